@@ -6,7 +6,7 @@
 ///
 ///     const BenchmarkGroup group("models", [] { report("encoder.base.share", 0.63); });
 ///
-/// A machine is never alone and no two are alike, so report ratios of two things measured in the same run.
+/// Other programs disturb measurements and machines differ, so report ratios of two things from one run.
 class BenchmarkGroup {
 public:
     BenchmarkGroup(std::string_view name, void (*run)());

@@ -1,12 +1,12 @@
-// Telling speakers apart, with networks of the true sizes and random weights: a segmentation with four
-// bidirectional LSTM layers of 128, an embedding of the ResNet-34 kind on 80 bins. Three speakers in each
-// window.
+// Speaker diarization, with networks of realistic sizes and random weights: a segmentation with four
+// bidirectional LSTM layers of 128, and an embedding like ResNet-34 on 80 bins. There are three speakers in
+// each window.
 //
-//   preparation.share   time for listening to a recording, as a share of its length; an hour in under five
-//                       minutes is 0.083
-//   preparation.work    the same in processor time, which other programs disturb less; so many cores' worth
-//   clustering.share    time to cluster an hour's 5,000 embeddings, as a share of that for listening to it
-//   memory.gigabytes    greatest memory of the process, when the clustering is done
+//   preparation.share   time to process a recording, as a share of its length; an hour in five minutes
+//                        is 0.083
+//   preparation.work    the same in processor time of all cores, which other programs disturb less
+//   clustering.share    time to cluster an hour's 5,000 embeddings, as a share of that to process the hour
+//   memory.gigabytes    peak memory of the process, after the clustering
 
 #include "Benchmarks/Benchmark.h"
 #include "Platform/Models/MLModel.h"
@@ -42,7 +42,7 @@ public:
         std::vector<int> shape;
     };
 
-    /// Over one or two dimensions, by the input's shape.
+    /// In one or two dimensions, depending on the input's shape.
     Value conv(const Value& x, int channels, int kernel, int stride, int padding) {
         const std::size_t dimensions = x.shape.size() - 2;
         std::vector<int> shape{x.shape[0], channels}, weight{channels, x.shape[1]};
@@ -84,7 +84,7 @@ public:
     Value reshape(const Value& x, const std::vector<int>& shape) {
         return add(shape, fmt::format("reshape(shape = {}, x = {})", ints(shape), x.name));
     }
-    /// Both directions of an LSTM over [steps, windows, values].
+    /// A bidirectional LSTM over [steps, windows, values].
     Value lstm(const Value& x, int hidden) {
         const auto weight = [&](int columns) { return writer_.weight({4 * hidden, columns}, 0.08f); };
         const std::vector<int> state{x.shape[1], 2 * hidden}, shape{x.shape[0], x.shape[1], 2 * hidden};
@@ -158,7 +158,7 @@ MLModel::Features give(const char* name, const MLMultiArray& array) {
         std::map<std::string, platform::MLFeatureValue>{{name, array}});
 }
 
-/// Random weights find no speakers, so each network runs for its time, and an answer is made up.
+/// Random weights find no speakers, so the networks only run to take their time, and the answers are made up.
 vantor::OfflineDiarizerModels makeModels(const platform::Path& folder) {
     writeSegmentation(folder / "Batch.mlmodelc", batch);
     writeEmbedding(folder / "Embedding.mlmodelc");
@@ -191,7 +191,7 @@ vantor::OfflineDiarizerModels makeModels(const platform::Path& folder) {
             MLModel({}, project), std::vector<double>(128, 1)};
 }
 
-/// An hour of six voices, each embedding off by as much as real ones are.
+/// An hour of six voices, with embeddings that vary as much as real ones.
 vantor::PreparedDiarization anHourOfEmbeddings() {
     std::mt19937 random(1);
     std::normal_distribution<float> normal;

@@ -8,8 +8,8 @@
 #include <functional>
 #include <vector>
 
-/// Seconds of the quickest run of each work, one after the other in every round: what else the machine does
-/// only ever adds to them, and to all alike.
+/// Returns the seconds of the fastest run of each function. Every round runs all of them in turn: other load
+/// on the machine only ever adds time, and to all alike.
 template<std::size_t N>
 std::array<double, N> quickest(int rounds, const std::array<std::function<void()>, N>& works) {
     std::array<double, N> best;
@@ -24,8 +24,8 @@ std::array<double, N> quickest(int rounds, const std::array<std::function<void()
     return best;
 }
 
-/// Reads memory once, with as many cores as are in use.
+/// Reads the memory once, on as many cores as the networks use.
 void readAll(const std::vector<std::uint64_t>& memory);
 
-/// Runs a measurement in a process of its own: memory and threads begin anew.
+/// Runs a measurement in a separate process, with fresh memory and threads.
 void apart(const std::function<void()>& measure);

@@ -1,11 +1,11 @@
-// The model runtime on networks of the true sizes of the public Whisper models, with random weights.
+// The model runtime, with networks of the same sizes as the public Whisper models and random weights.
 //
 //   encoder.SIZE.share      arithmetic rate of the encoder, as a share of that of a plain matrix product
 //   decoder.SIZE.multiple   time for one token, as a multiple of the time to read the decoder's weights once
-//   encoder.SIZE.memory     the most memory that loading and predicting took, by the size of the weight file
+//   encoder.SIZE.memory     peak memory for loading and predicting, as a multiple of the weight file's size
 //   decoder.SIZE.memory     the same
 //
-// ".one" behind a name: with one core instead of all.
+// ".one" at the end of a name: with one core instead of all.
 
 #include "Benchmarks/Benchmark.h"
 #include "Benchmarks/Measuring.h"
@@ -46,7 +46,7 @@ public:
     static constexpr std::int64_t side = 2048;
     static constexpr double operations = 2.0 * side * side * side;
 
-    /// With the runtime's way to share out the work, and with oneDNN's.
+    /// Distributes the work like the runtime; own() leaves that to oneDNN.
     void shared() {
         platform::network::multiply(side, side, side, {a_.data(), side, false}, {b_.data(), side, false},
                                     c_.data(), side);

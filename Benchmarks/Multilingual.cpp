@@ -1,8 +1,8 @@
-// What the multilingual live recogniser costs beside its networks: these cost nothing here, and hear a token
-// in every third frame among 13088.
+// The cost of the multilingual live recogniser without its networks. Their replacements take no time and
+// return a token in every third frame, out of 13,088.
 //
-//   decoding.realTime   of the sound's length, what finding the tokens takes
-//   growth              the second half hour of a text, relative to the first
+//   decoding.realTime   time to find the tokens, as a share of the sound's length
+//   growth              time for the second half-hour of a text, as a multiple of that for the first
 
 #include "Benchmarks/Benchmark.h"
 #include "Platform/System/Date.h"

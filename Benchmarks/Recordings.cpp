@@ -1,8 +1,8 @@
-// An hour of sound through the windows of the transducer, with networks that take 20 ms a window and hear
-// nothing.
+// An hour of sound, processed by the transducer in windows, with networks that take 20 ms per window and
+// recognise nothing.
 //
-//   windows.busy   of the time of the four workers, what they spend in the networks
-//   windows.held   windows of sound in memory at once, for each worker
+//   windows.busy   share of the four workers' time that is spent in the networks
+//   windows.held   windows of sound in memory at the same time, per worker
 
 #include "Benchmarks/Benchmark.h"
 #include "Platform/System/Date.h"
@@ -19,7 +19,7 @@ using platform::clocks::steadySeconds;
 
 namespace {
 
-/// One read is one window.
+/// Each read is one window.
 struct Noise : vantor::AudioSampleSource {
     mutable std::atomic<int> held = 0;
     mutable int mostHeld = 0;
@@ -52,7 +52,7 @@ void measureRecordings() {
     const vantor::AsrManager recognizer({.parallelChunkConcurrency = workers},
                                         {.encoder = encoder,
                                          .preprocessor = preprocessor,
-                                         .decoder = encoder, // never asked, as the joint network
+                                         .decoder = encoder, // never called, like the joint network
                                          .joint = encoder,
                                          .version = vantor::AsrModelVersion::v2});
     const double start = steadySeconds();

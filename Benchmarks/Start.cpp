@@ -1,6 +1,6 @@
-// The start of the real program, started by hand, with 500 meetings stored.
+// Starting the real program by hand, with 500 stored meetings.
 //
-//   icon.share    time until the icon stands in the panel, as a share of half a second
+//   icon.share    time until the icon appears in the panel, as a share of half a second
 
 #include "Benchmarks/Benchmark.h"
 #include "LavenaCore/Storage/TranscriptStore.h"

@@ -1,8 +1,8 @@
-// A tokenizer of the size of the public Whisper models': 50,000 merges and 1,600 added tokens.
+// A tokenizer of the same size as those of the public Whisper models: 50,000 merges and 1,600 added tokens.
 //
-//   load.share        time to build it from its file, as a share of the half second that it may take
+//   load.share        time to build it from its file, as a share of the half second allowed
 //   load.multiple     the same, as a multiple of the time to read the file as JSON
-//   encode.multiple   time to encode a megabyte of text, as a multiple of the time to cut it into words
+//   encode.multiple   time to encode a megabyte of text, as a multiple of the time to split it into words
 //   encode.timed.multiple     the same for text with a timestamp after every tenth word
 //   decode.multiple
 
@@ -29,7 +29,7 @@ struct Material {
     std::vector<std::string> words;
 };
 
-/// Words of random syllables; each merges from its beginning, letter by letter.
+/// Makes words of random syllables, with merges that build each one letter by letter.
 Material makeMaterial() {
     std::mt19937 random(1);
     const auto pick = [&](std::string_view letters) { return letters[random() % letters.size()]; };
@@ -80,7 +80,7 @@ std::string megabyte(const std::vector<std::string>& words, bool timed) {
     return text;
 }
 
-/// Seconds of the quickest of three runs: what else the machine does only ever adds to it.
+/// Returns the seconds of the fastest of three runs: other load on the machine only ever adds time.
 double quickest(const std::function<void()>& run) {
     double best = 1e9;
     for (int i = 0; i < 3; ++i) {

@@ -1,8 +1,8 @@
-// The greedy loop of a transducer, with networks of the true sizes of the European model and random weights:
-// a prediction network of two LSTM layers of 640, a joint network that chooses among 8193 tokens. One token
-// in three frames, as in speech.
+// The greedy loop of a transducer, with networks of the same sizes as in the European model and random
+// weights: a prediction network with two LSTM layers of 640, and a joint network that chooses among 8193
+// tokens. Emits one token per three frames, as in speech.
 //
-//   loop.share   of the time that decoding takes, what isn't spent in the networks
+//   loop.share   share of the decoding time that is spent outside the networks
 
 #include "Benchmarks/Benchmark.h"
 #include "Platform/Models/MLModel.h"
@@ -104,7 +104,7 @@ void writeJoint(const platform::Path& folder) {
                   "token_id, token_prob, duration");
 }
 
-/// The time inside the networks is counted. Random weights say nothing, so the answers are made up.
+/// Measures the time spent in the networks. Random weights recognise nothing, so the answers are made up.
 struct Networks {
     double seconds = 0;
     int steps = 0;

@@ -1,12 +1,12 @@
-// Networks of the default speech model's true sizes, with random weights in tables of 4 and 8 bits, as the
-// recogniser runs them.
+// Networks of the same sizes as in the default speech model, with random weights in 4-bit and 8-bit tables,
+// run in the same way as by the recogniser.
 //
-//   turbo.encoder.gain      time for a window in single precision by the time now
-//   turbo.decoder.multiple  time for a token by the time to read the weights once in 8 bits
-//   turbo.memory            the most memory that all networks took together, by the size of their files
-//   turbo.load              seconds to load them with the files in the disk's cache
-//   turbo.crowded           time for a window while another program has half of the cores, by that without
-//   turbo.outliers          time for a window with the largest weights stored apart, by that without
+//   turbo.encoder.gain      speed-up of a window, compared with single precision
+//   turbo.decoder.multiple  time for a token, divided by the time to read the weights once in 8 bits
+//   turbo.memory            peak memory of all networks together, divided by the size of their files
+//   turbo.load              seconds to load them if the files are in the system's cache
+//   turbo.crowded           slowdown of a window while another program uses half of the cores
+//   turbo.outliers          slowdown of a window if the largest weights are stored separately
 
 #include "Benchmarks/Benchmark.h"
 #include "Benchmarks/Measuring.h"
@@ -44,7 +44,7 @@ void measureEncoder(const std::filesystem::path& folder) {
     report("turbo.encoder.gain", before / after);
 }
 
-/// Keeps half of the cores busy while it lives and isn't paused.
+/// Keeps half of the cores busy, unless it's paused.
 class OtherProgram {
 public:
     OtherProgram() {
@@ -74,7 +74,7 @@ private:
 };
 
 void measureCrowded(const std::filesystem::path& folder) {
-    const OtherProgram other; // before there are threads
+    const OtherProgram other; // forks, so it comes before any threads
     const MLModel model(folder / "AudioEncoder.mlmodelc", quick);
     const auto input = window();
     model.prediction(input);

@@ -1,8 +1,8 @@
 // The speech recogniser with networks of the size of Whisper base, on sound that fills every window with
 // text.
 //
-//   predictions.share         part of a transcription's time that is spent inside predictions
-//   predictions.share.words   the same when words are timed
+//   predictions.share         share of a transcription's time that is spent in predictions
+//   predictions.share.words   the same with word timestamps
 
 #include "Auralex/Audio/AudioEncoding.h"
 #include "Auralex/Audio/FeatureExtracting.h"
@@ -23,7 +23,7 @@ using platform::Json;
 
 namespace {
 
-/// A vocabulary in Whisper's order; its words have no merges, for nothing is encoded.
+/// Writes a vocabulary in Whisper's order. It has no merges, as nothing is encoded.
 void writeTokenizer(const platform::Path& folder) {
     constexpr int textTokens = 50257;
     Json::Object vocabulary;
@@ -53,7 +53,7 @@ void writeTokenizer(const platform::Path& folder) {
             .write());
 }
 
-/// The stage's predictions add their time to `seconds`.
+/// Adds the time of the stage's predictions to `seconds`.
 template<class Stage>
 void measure(Stage& stage, double& seconds) {
     auto& owner = dynamic_cast<auralex::WhisperMLModel&>(stage);
@@ -84,7 +84,7 @@ void measureWhisper() {
     std::vector<float> sound(5 * whisper::samples);
     for (std::size_t i = 0; i < sound.size(); ++i)
         sound[i] = 0.3f * std::sin(0.1f * static_cast<float>(i % 100'000));
-    // Random networks are never sure of anything: no threshold may stop them.
+    // Random networks are never confident, so no threshold may stop them.
     auralex::DecodingOptions options{.temperatureFallbackCount = 0};
     options.compressionRatioThreshold = options.logProbThreshold = options.firstTokenLogProbThreshold =
         options.noSpeechThreshold = std::nullopt;

@@ -1,12 +1,12 @@
-// The application's window with a meeting of 10,000 utterances, drawn where nobody sees it. Shares above 1
-// would be felt.
+// The application's window with a meeting of 10,000 utterances, drawn off-screen. Users would notice a share
+// above 1.
 //
-//   open.share        time until the meeting stands in the window, as a share of 200 ms
-//   scroll.share      time to scroll on by some lines, as a share of 1/60 s
-//   jump.share        the same to anywhere in the meeting
-//   utterance.share   time for a new utterance at the front of the meeting, as a share of 5 ms
-//   utterance.growth  the same time as a multiple of that in a meeting of 100
-//   following.share   time for one at the end, which the list follows, as a share of 5 ms
+//   open.share        time until the window shows the meeting, as a share of 200 ms
+//   scroll.share      time to scroll by a few lines, as a share of 1/60 s
+//   jump.share        the same to any place in the meeting
+//   utterance.share   time for a new utterance at the start of the meeting, as a share of 5 ms
+//   utterance.growth  the same, as a multiple of the time in a meeting of 100 utterances
+//   following.share   time for one at the end, to which the list scrolls, as a share of 5 ms
 //   answer.share      time for a piece of a streamed answer of 10,000 letters, as a share of 5 ms
 
 #include "Benchmarks/Benchmark.h"
@@ -39,7 +39,7 @@ using namespace lavena;
 
 namespace {
 
-/// That the loop's thread is at work, whatever else the machine does.
+/// Returns the processor time of this thread, which other programs don't affect.
 double seconds(const std::function<void()>& run) {
     const auto now = [] {
         timespec time{};
@@ -88,7 +88,7 @@ public:
         pump();
     }
 
-    /// Begins a meeting to which so many utterances belong that follow later.
+    /// Starts a meeting that already has this number of utterances, all later than the new ones.
     std::int64_t record(int utterances) {
         model->startMeeting();
         pumpUntil([this] { return model->state().recording.isRecording(); });
@@ -101,7 +101,7 @@ public:
         }
         return id;
     }
-    /// Seconds until it stands in the window.
+    /// Returns the seconds until the window shows the meeting.
     double show(std::int64_t meeting) {
         model->setSelection(SidebarItem{other_});
         pump();
@@ -110,7 +110,7 @@ public:
             pump();
         });
     }
-    /// Seconds that a new utterance keeps the loop busy.
+    /// Returns the seconds for which a new utterance keeps the loop busy.
     double hear() {
         const std::size_t before = model->state().segments.size();
         speech_->say();

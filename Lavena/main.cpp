@@ -35,9 +35,9 @@ namespace environment = platform::environment;
 
 constexpr const char* qtTheme = "QT_QPA_PLATFORMTHEME";
 
-/// Null where there is no place for the lock; Lavena works without it.
+/// Null if the lock file can't be created; Lavena works without it.
 std::unique_ptr<platform::SingleInstance> takePlace() {
-    // Qt takes the token from the environment when it starts.
+    // Read now, because Qt removes the token from the environment when it starts.
     auto token = environment::get("XDG_ACTIVATION_TOKEN");
     if (!token) token = environment::get("DESKTOP_STARTUP_ID");
     try {
@@ -52,10 +52,10 @@ void tellOf(const platform::SingleInstance::Other& other) {
                other.program.empty() ? "?" : other.program.string());
 }
 
-/// Whether Qt is to show GNOME's own file dialog. By itself it takes an older one, white on a dark desktop.
-/// For this one it asks the service behind it at its start, and would wait 25 seconds for one that hangs.
+/// Whether Qt should show GNOME's own file dialog. By default it takes an older one, which is white on a dark
+/// desktop. Qt contacts the dialog's service when it starts, and would wait 25 seconds if that hangs.
 bool wantsGnomesDialog(bool isAtLogin) {
-    // At login the service starts slower than the program, and nobody waits for a window.
+    // At login, the service starts more slowly than the program, and nobody is waiting for a window.
     constexpr double loginSeconds = 10, otherSeconds = 2;
     return !environment::get(qtTheme) &&
            platform::gnome::hasFileDialog(isAtLogin ? loginSeconds : otherSeconds);
@@ -63,14 +63,14 @@ bool wantsGnomesDialog(bool isAtLogin) {
 
 QtMessageHandler writeMessage;
 
-/// Without a display Qt advises to install the program anew, and aborts.
+/// Without a display, Qt would advise reinstalling the program, and abort.
 void endWithoutDisplay(QtMsgType type, const QMessageLogContext& context, const QString& text) {
     if (type != QtFatalMsg) return writeMessage(type, context, text);
     fmt::print(stderr, "Lavena needs a display. lavena-cli does without one.\n");
     std::_Exit(EXIT_FAILURE);
 }
 
-/// What Qt itself says in dialogs and menus.
+/// Translates Qt's own texts in dialogs and menus.
 void translate(QTranslator& translator) {
     const Language language = preferredLanguage();
     if (language == Language::english) return; // as it was written
@@ -79,14 +79,14 @@ void translate(QTranslator& translator) {
         QCoreApplication::installTranslator(&translator);
 }
 
-/// The desktop takes it from the menu entry, where it finds that.
+/// For desktops that can't find the icon of the menu entry.
 QIcon applicationIcon() {
     const auto file = platform::folders::executable().parent_path().parent_path() /
                       "share/icons/hicolor/scalable/apps" / (std::string(desktopEntry) + ".svg");
     return QIcon(QFile::decodeName(file.c_str()));
 }
 
-/// Null when the database can't be used, which the user has then read.
+/// Null if the database can't be used; the user has then read why.
 std::unique_ptr<AppDelegate> start(const AppServices& services) {
     try {
         return std::make_unique<AppDelegate>(services);
@@ -104,14 +104,14 @@ std::unique_ptr<AppDelegate> start(const AppServices& services) {
 
 int main(int count, char** arguments) {
     platform::ignoreBrokenPipes();
-    platform::keepMemoryOutOfCrashFiles(); // the sound of a whole call is there
-    platform::keepHeapsSmall();            // it runs all day, and every call would leave some more behind
+    platform::keepMemoryOutOfCrashFiles(); // it holds the sound of a whole call
+    platform::keepHeapsSmall();            // Lavena runs all day, and every call would leave more behind
     const platform::Cancellation toldToEnd = platform::interruption::flag();
     const auto snapshots = environment::get("LAVENA_SNAPSHOT_DIR");
     auto place = snapshots ? nullptr : takePlace();
     if (place && place->other()) {
         tellOf(*place->other());
-        // The other may be a build folder's, which was tried before this one was installed.
+        // The other instance may be from a build folder, started before this one was installed.
         LoginItem(ownAutostart()).configureOnFirstLaunch();
         return EXIT_SUCCESS;
     }
@@ -122,7 +122,7 @@ int main(int count, char** arguments) {
     writeMessage = qInstallMessageHandler(endWithoutDisplay);
     QApplication application(count, arguments);
     qInstallMessageHandler(writeMessage);
-    if (isTold) environment::set(qtTheme, std::nullopt); // not for the programs that are started from here
+    if (isTold) environment::set(qtTheme, std::nullopt); // not for the programs that Lavena starts
     QTranslator translator;
     translate(translator);
     QGuiApplication::setDesktopFileName(plain(desktopEntry));
@@ -149,15 +149,16 @@ int main(int count, char** arguments) {
             if (place)
                 place->setShowHandler([&](const auto& request) {
                     loop.post([&delegate, request] {
-                        // Else that copy asks again, or takes the place.
+                        // Otherwise the new instance asks again or takes over.
                         if (delegate->reopen(request->activationToken)) request->shown();
                     });
                 });
-            std::optional<bool> wasQuitting; // when it was first told of the loss
+            std::optional<bool> wasQuitting; // when the loss was first reported
             whenDisplayIsLost([&] {
                 if (!wasQuitting) wasQuitting = delegate->isQuitting();
                 delegate->quitWithoutDisplay(loop);
-                // KDE brings a display back that has crashed. After a session's end it is the next one's.
+                // KDE restarts a crashed display server, so this program restarts, too. Not at the end of a
+                // session: the next display server belongs to the next session.
                 if (environment::get("QT_WAYLAND_RECONNECT") && !*wasQuitting && !toldToEnd.isCancelled())
                     platform::relaunch::now({std::string(LoginItem::argument)});
                 std::_Exit(EXIT_FAILURE);
@@ -170,12 +171,12 @@ int main(int count, char** arguments) {
             if (place) place->stopAnswering();
         }
     }
-    // A task that hears of no end must not keep an invisible program alive. What is written is whole at any
-    // time.
+    // A task that ignores its cancellation must not keep an invisible program alive. It can be cut off,
+    // because files are always complete.
     constexpr double limitSeconds = 10;
     everything.cancel();
     if (!platform::waitForAllTasks(limitSeconds)) {
-        // The system may keep a dead program for as long as a disk that it has asked doesn't answer.
+        // The system may keep a dead process, and its lock, until a hanging disk answers.
         place.reset();
         std::_Exit(status);
     }

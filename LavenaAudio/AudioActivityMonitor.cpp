@@ -18,19 +18,19 @@ using platform::Application;
 
 namespace {
 
-/// The call application that a program of this name belongs to, whatever the letter case.
+/// Returns the call application to which a program of this name belongs. Ignores case.
 std::optional<Application> callApplication(const std::string& program) {
     const std::string name = platform::text::lowercased(program);
     for (const CallApp& app : CallApp::all())
         for (const CallApp::Program& each : app.programs)
             if (std::ranges::find(each.packages, name) != each.packages.end())
                 return Application{each.bundlePrefix, each.name.empty() ? app.name : each.name};
-    // So that the system never takes itself for a caller.
+    // Recognised so that Lavena's own recording never counts as a call.
     if (name == "lavena" || name == "lavena-cli") return Application{"local.lavena.Lavena", "Lavena"};
     return std::nullopt;
 }
 
-/// Without the marks that steer how a text is laid out.
+/// The application's name without invisible formatting characters; its identifier if nothing is left.
 std::string displayName(const Application& application) {
     std::u32string name = platform::utf8::codePoints(application.name);
     std::erase_if(name, [](char32_t codePoint) {
@@ -44,7 +44,7 @@ std::string displayName(const Application& application) {
 } // namespace
 
 std::vector<AudioClientActivity> AudioActivityMonitor::snapshot() {
-    // Finding a process's application reads many files, so each process is looked up once while it is there.
+    // Finding a process's application reads many files, so the result is kept while the process uses sound.
     using Applications = std::map<std::int32_t, std::optional<Application>>;
     static std::mutex mutex;
     static Applications known;

@@ -8,11 +8,11 @@
 
 namespace lavena::AudioActivityMonitor {
 
-/// Who uses sound now. Never fails; empty when the sound server doesn't answer, which may take it half a
-/// minute to find out: any thread but a window's.
+/// Returns the processes that use sound now; none if the sound server doesn't answer. Never throws. Any
+/// thread but the main loop's: it may take half a minute.
 std::vector<AudioClientActivity> snapshot();
 
-/// Identifiers of the call applications that are installed here. Reads many files. Never fails; any thread.
+/// Returns the identifiers of the installed call applications. Reads many files. Never throws; thread-safe.
 std::set<std::string> installedApplications();
 
 } // namespace lavena::AudioActivityMonitor

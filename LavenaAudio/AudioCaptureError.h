@@ -6,17 +6,17 @@
 
 namespace lavena {
 
-/// What a live source of sound finds wrong by itself. The application words it for people.
+/// A failure of a live sound source. The application words the message for the user.
 class AudioCaptureError : public platform::Error {
 public:
     enum class Case {
-        deviceChangeFailed, ///< recording could not go on with another microphone
-        engine,             ///< recording could not begin
+        deviceChangeFailed, ///< switching to another microphone failed
+        engine,             ///< recording couldn't start, or the sound server is gone
         microphoneDenied,
         noInputDevice,
-        noDisplay, ///< the other programs' sound cannot be had
+        noDisplay, ///< the other programs' sound can't be recorded
     };
-    /// `reason` is the underlying failure; the last three have none.
+    /// `reason` is the message of the underlying failure; the last three cases have none.
     explicit AudioCaptureError(Case kind, const std::string& reason = "");
 
     Case kind;

@@ -6,13 +6,13 @@
 
 namespace lavena::AudioFileReader {
 
-/// What of a file's sound wasn't read.
+/// The parts of a file's sound that weren't read.
 struct Missing {
-    bool end = false;         ///< it promises more than it holds
-    bool otherTracks = false; ///< it has several sound tracks, of which one is read
+    bool end = false;         ///< the file is shorter than it claims to be
+    bool otherTracks = false; ///< it has several sound tracks; only one is read
 };
 
-/// The whole file as 16 kHz mono. Throws platform::AudioError, and CancellationError in a cancelled task.
+/// Returns the whole file as 16 kHz mono. Throws platform::AudioError, and CancellationError if cancelled.
 std::vector<float> samples(const platform::Path& path, Missing* missing = nullptr);
 
 } // namespace lavena::AudioFileReader

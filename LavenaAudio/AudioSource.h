@@ -12,10 +12,10 @@ namespace lavena {
 /// A piece of 16 kHz mono sound.
 struct TimedSamples {
     std::span<const float> samples;
-    /// When the first of them was heard, in platform::clocks::steadySeconds(). Without a time, the last one
+    /// When the first sample was heard, in platform::clocks::steadySeconds(). Without a time, the last sample
     /// counts as heard just now.
     std::optional<double> time = {};
-    bool isFromNextDevice = false; ///< and what follows
+    bool isFromNextDevice = false; ///< the first piece from a newly opened device
 };
 
 /// Where the sound of one side of a meeting comes from: a device, the other programs, a file.
@@ -23,17 +23,17 @@ class AudioSource {
 public:
     virtual ~AudioSource() = default;
 
-    /// Whose voice it carries; always the same.
+    /// The side of the meeting that it records; never changes.
     virtual Speaker speaker() const = 0;
-    /// Returns once sound is on its way, or throws the reason why it isn't. Called once.
+    /// Returns once the sound has started, or throws if it can't. Call it once.
     virtual void start() = 0;
-    /// Returns after running callbacks have ended; none is called afterwards. Also for a source that never
-    /// started. Never throws.
+    /// Waits for running callbacks; none is called afterwards. Also allowed if the source never started.
+    /// Never throws.
     virtual void stop() = 0;
 
-    /// Hears all sound in order, on a thread of the source's own. It may come late, if it has its time.
+    /// Receives all sound in order, on the source's own thread. Sound that has a time may arrive late.
     LockedCallback<TimedSamples> onSamples;
-    /// Hears what goes wrong while running.
+    /// Receives the errors that occur while the source runs.
     LockedCallback<std::exception_ptr> onError;
 };
 

@@ -15,7 +15,7 @@ public:
 
     LockedCallback& operator=(Function function) {
         std::lock_guard lock(mutex_);
-        function_.swap(function); // what it held is let go after the lock
+        function_.swap(function); // the old function is destroyed after the lock is released
         return *this;
     }
     Function get() const {

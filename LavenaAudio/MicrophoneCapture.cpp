@@ -20,7 +20,7 @@ using platform::Microphone;
 using platform::SampleConverter;
 
 void MicrophoneCapture::start() {
-    // Outside the lock, which its handler takes and its destructor waits for.
+    // Created before the lock is taken: its handler takes the lock, and its destructor waits for the handler.
     auto observer = std::make_unique<platform::MicrophoneObserver>([this] { recordAnew(); });
     std::lock_guard lock(mutex_);
     record(observer->device());
@@ -34,18 +34,18 @@ void MicrophoneCapture::stop() {
     observer = std::move(observer_);
 }
 
-/// One microphone's sound on its way, and the microphone that is heard until there is some.
+/// A new microphone's sound, and the previous microphone, which stays in use until the new one delivers.
 struct MicrophoneCapture::Sound {
     std::unique_ptr<Microphone> before;
-    double begin = 0; ///< up to there, the one before was heard
+    double begin = 0; ///< where the previous microphone's sound ends
     SampleConverter converter{16'000};
     ShiftRemoval shift;
-    std::vector<float> samples; ///< to be handed over
-    double time = 0;            ///< of the first of them
-    bool isNext = true;         ///< nothing is handed over yet
+    std::vector<float> samples; ///< not yet passed on
+    double time = 0;            ///< of the first of these samples
+    bool isNext = true;         ///< nothing has been passed on yet
 };
 
-/// Under the lock. What cannot be recorded leaves the microphone before as it is.
+/// Call with the lock held. If the device can't be recorded, the previous microphone stays in use.
 void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
     const auto sound = std::make_shared<Sound>();
     sound->before = std::move(microphone_);
@@ -71,7 +71,7 @@ void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
 void MicrophoneCapture::handOver(Sound& sound) {
     auto& [before, begin, converter, shift, samples, time, isNext] = sound;
     if (before) {
-        // It may have handed over nothing of the last 0.15 s yet.
+        // The previous microphone may still owe its last 0.15 s, so wait until the new one has as much.
         if (samples.size() < 2400) return;
         before.reset();
         begin = heardUntil_;

@@ -10,9 +10,10 @@
 
 namespace lavena {
 
-/// The user, through the microphone that his call uses. It follows him to another device while it runs,
-/// without a gap where both are there; when that fails, `onError` hears AudioCaptureError::deviceChangeFailed
-/// and the next change tries again. start() throws AudioCaptureError. Any thread, but for its own callbacks.
+/// Records the user through the microphone that their call uses. If the call moves to another device, the
+/// recording follows, without a gap while both are present. If that fails, `onError` receives
+/// AudioCaptureError::deviceChangeFailed, and the next change tries again. start() throws AudioCaptureError,
+/// or platform::AudioError without a sound server. Thread-safe, except from its own callbacks.
 class MicrophoneCapture : public AudioSource {
 public:
     ~MicrophoneCapture() override { stop(); }
@@ -28,8 +29,8 @@ private:
     void recordAnew();
 
     std::mutex mutex_; ///< starting, changing the device and stopping take turns
-    std::unique_ptr<platform::Microphone> microphone_; ///< the latest
-    double heardUntil_ = 0;                            ///< for the thread of the one microphone that is heard
+    std::unique_ptr<platform::Microphone> microphone_; ///< the one opened last
+    double heardUntil_ = 0;                            ///< used only by the thread of the microphone in use
     std::unique_ptr<platform::MicrophoneObserver> observer_; ///< while running
 };
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::int64_t chunkSamples = 480'000;
 
-/// What is no number counts as the loudest.
+/// NaN becomes full scale.
 std::int16_t encoded(float sample) {
     return std::int16_t((sample < 1 ? std::max(sample, -1.0f) : 1.0f) * 32767);
 }

@@ -13,28 +13,27 @@ namespace lavena {
 
 class SpeakerAudioSnapshot;
 
-/// What the others said in a meeting, in memory only: 16 kHz mono in 16 bits a sample, each stretch at its
-/// place on the meeting's timeline. Silence between stretches takes no room. Any thread.
+/// The others' side of a meeting, kept in memory only: 16 kHz mono, 16 bits per sample, each stretch at its
+/// position on the meeting's timeline. Gaps between stretches take no memory. Thread-safe.
 class SpeakerAudioBuffer {
 public:
     static constexpr int sampleRate = 16'000;
 
     explicit SpeakerAudioBuffer(double maxSeconds);
 
-    /// Samples that would exceed the capacity, or begin before the end of what is stored, are dropped
-    /// together; the log tells of the first such loss.
+    /// Appends the samples, or drops all of them if they would exceed the capacity or begin before the end of
+    /// what is stored. Only the first such loss is logged.
     void append(std::span<const float> samples, std::int64_t position);
 
     std::int64_t endPosition() const; ///< just after the last stored sample
     std::int64_t storedSamples() const;
-    /// All that is stored, as it is now. Copies no sound.
+    /// Returns everything stored so far, without copying the sound.
     std::shared_ptr<const SpeakerAudioSnapshot> snapshot() const;
     void clear();
 
 private:
     friend class SpeakerAudioSnapshot;
-    /// Its samples never move, and what is written stays as it is: snapshots read them while more are added
-    /// behind.
+    /// Samples never move or change once written, so snapshots can read them while more are appended.
     struct Chunk {
         std::int64_t start = 0;
         std::int64_t count = 0;
@@ -50,7 +49,7 @@ private:
     bool lossLogged_ = false;
 };
 
-/// A meeting's sound up to some moment. Never changes; any thread.
+/// The others' side of a meeting up to some moment. Immutable, thread-safe.
 class SpeakerAudioSnapshot : public vantor::AudioSampleSource {
 public:
     std::int64_t sampleCount() const override { return sampleCount_; }

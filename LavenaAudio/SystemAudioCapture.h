@@ -5,9 +5,9 @@
 
 namespace lavena {
 
-/// What the other programs play: during a call, the other people. It goes on after a restart of the sound
-/// server. When that isn't back within 10 s, `onError` hears AudioCaptureError::engine and no sound follows.
-/// start() throws AudioCaptureError::noDisplay. One thread, but for its own callbacks.
+/// Records what the other programs play: during a call, the other people. Survives a restart of the sound
+/// server. If that isn't back within 10 s, `onError` receives AudioCaptureError::engine and no more sound
+/// follows. start() throws AudioCaptureError::noDisplay. For one thread, except its own callbacks.
 class SystemAudioCapture : public AudioSource {
 public:
     ~SystemAudioCapture() override { stop(); }

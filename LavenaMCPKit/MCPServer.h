@@ -15,8 +15,8 @@ namespace lavena {
 
 class TranscriptStore;
 
-/// Answers the requests of one AI client, each a line of JSON-RPC, from the transcript database. Keeps
-/// nothing between them. One thread.
+/// Answers the JSON-RPC requests of one AI client, one per line, from the transcript database. Keeps no state
+/// between them. For one thread.
 class MCPServer {
 public:
     static constexpr std::array<std::string_view, 4> supportedProtocolVersions{"2025-11-25", "2025-06-18",
@@ -26,12 +26,12 @@ public:
     /// The store must outlive the server.
     explicit MCPServer(TranscriptStore& store);
 
-    /// The utterances of one get_transcript answer may have so many characters.
+    /// The most characters that the utterances of one get_transcript answer may have.
     std::int64_t maxResultCharacters = 120000;
 
-    /// A request has some hundred bytes. One of millions of values would take seconds and half a gigabyte.
+    /// In bytes. A request has a few hundred. Millions of values would take seconds and half a gigabyte.
     static constexpr std::size_t longestLine = 1 << 20;
-    /// Nothing where the client expects no answer. A longer line counts as no JSON.
+    /// Returns the response, if the client expects one. A line beyond `longestLine` is a parse error.
     std::optional<std::string> handleLine(std::string_view line);
     std::optional<JSONValue> handleMessage(const JSONValue& message);
 
@@ -48,7 +48,7 @@ public:
 
     /// The tools as the client sees them.
     static const JSONValue& tools();
-    /// The tool's answer. Arguments of a wrong type count as absent. Throws ToolError and StoreError.
+    /// Returns the tool's answer. Ignores arguments of the wrong type. Throws ToolError and StoreError.
     std::string callTool(std::string_view name, const JSONValue& arguments);
 
 private:

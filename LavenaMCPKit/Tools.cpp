@@ -129,8 +129,8 @@ std::string MCPServer::getTranscript(const JSONValue& arguments) {
                     iso8601(meeting->startedAt), meeting->isOngoing() ? "trwa" : "zakończone");
     if (segments.empty()) return answer + "Brak nowych wypowiedzi.";
 
-    // As many as fit, but one in any case. A client that says where it stopped reads on from there; any other
-    // gets the newest.
+    // As many as fit, but at least one. A client that says where it stopped reads on from there; others get
+    // the newest.
     const bool readsOn = afterId.has_value();
     if (!readsOn) std::reverse(segments.begin(), segments.end());
     TranscriptFormatter formatter = formatter_;
@@ -166,7 +166,7 @@ std::string MCPServer::searchTranscripts(const JSONValue& arguments) {
     const auto hits = store_.search(*query, integer(arguments, "meeting_id"), limit(arguments, 50, 200));
     if (hits.empty()) return fmt::format("Brak wyników dla „{}”.", *query);
 
-    std::map<std::int64_t, TranscriptFormatter> formatters; // by meeting
+    std::map<std::int64_t, TranscriptFormatter> formatters; // by meeting id
     std::vector<std::string> lines;
     for (const Segment& hit : hits) {
         const auto [entry, isNew] = formatters.try_emplace(hit.meetingId, formatter_);

@@ -11,13 +11,13 @@ namespace {
 
 using platform::streams::writeErrors;
 
-/// Read-only; an empty database is made first where there is none yet.
+/// Opens the database read-only. Creates an empty one first if there is none.
 std::unique_ptr<lavena::TranscriptStore> openStore(const platform::Path& path) {
     if (!lavena::TranscriptStore::exists(path)) lavena::TranscriptStore(path, false);
     return std::make_unique<lavena::TranscriptStore>(path, true);
 }
 
-/// Until the client leaves.
+/// Answers requests until the client disconnects.
 void serve(lavena::MCPServer& server) {
     platform::streams::InputLines requests(lavena::MCPServer::longestLine);
     while (const auto line = requests.next())

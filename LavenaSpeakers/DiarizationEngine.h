@@ -17,21 +17,21 @@ namespace lavena {
 class SpeakerAudioSnapshot;
 class SpeakerDiarizer;
 
-/// The application's one place for telling speakers apart: whatever meeting asks, one pass runs after the
-/// other, in the order of the calls. Any thread.
+/// Tells speakers apart for the whole application: runs the passes of all meetings one at a time, in the
+/// order of the calls. Thread-safe.
 class DiarizationEngine {
 public:
-    /// What the passes over one meeting leave for each other; see SpeakerDiarizer.
+    /// What a pass over a meeting leaves for the next one; see SpeakerDiarizer.
     using Heard = std::shared_ptr<const vantor::PreparedDiarization>;
     using Pass = std::function<std::vector<SpeakerTurn>(std::shared_ptr<const SpeakerAudioSnapshot>, Heard&)>;
 
-    /// With a SpeakerDiarizer of its own, which the first pass loads and the others keep.
+    /// Uses a SpeakerDiarizer of its own. The first pass loads its models, later ones reuse them.
     DiarizationEngine();
     explicit DiarizationEngine(std::shared_ptr<SpeakerDiarizer> diarizer);
     explicit DiarizationEngine(Pass pass);
 
-    /// Waits for its turn and the pass, and throws what that throws. Cancelling the caller doesn't end a
-    /// pass; cancelling the task in which the engine was made does.
+    /// Blocks until earlier passes and this one have ended, and rethrows what the pass throws. Cancelling the
+    /// caller doesn't end a pass; cancelling the task that created the engine does.
     std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio, Heard& heard);
 
 private:

@@ -14,7 +14,7 @@ namespace {
 
 constexpr double longestMeeting = 3 * 3600;
 
-/// A pass tells apart everything again, so passes get rarer as a meeting gets longer.
+/// Every pass covers the whole meeting again, so passes get rarer as it gets longer.
 bool isDue(double seconds, double lastPassSeconds) {
     if (lastPassSeconds == 0) return seconds >= 60;
     return seconds - lastPassSeconds >= std::max(120.0, 0.25 * lastPassSeconds);
@@ -40,7 +40,7 @@ bool MeetingDiarization::livePassIfDue() {
     try {
         return pass(false);
     } catch (const std::exception&) {
-        return false; // logged; a later pass hears all of it again
+        return false; // already logged; a later pass covers the same sound again
     }
 }
 
@@ -92,7 +92,7 @@ void MeetingDiarization::letSoundGo() {
     heard_.reset();
 }
 
-/// Waits for room on a full disk with what the last pass has found: nobody can find that out again.
+/// If the disk is full, the last pass waits for space: the sound is gone, so it can't be repeated.
 void MeetingDiarization::store(const std::vector<SpeakerTurn>& turns, bool final) {
     for (;; platform::sleepSeconds(1)) {
         try {

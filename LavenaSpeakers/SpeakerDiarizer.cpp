@@ -26,7 +26,7 @@ std::vector<SpeakerTurn> turns(const Diarize& diarize) {
         for (const auto& segment : diarize().segments)
             segments.push_back({segment.startTimeSeconds, segment.endTimeSeconds, segment.speakerId});
     } catch (const vantor::OfflineDiarizationError& error) {
-        // Others who listen all the time are no failure.
+        // No speech is no failure: the others may only have listened.
         if (error.kind != vantor::OfflineDiarizationError::Case::noSpeechDetected) throw;
     }
     constexpr double mergeGap = 0.05;

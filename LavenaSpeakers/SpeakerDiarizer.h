@@ -16,28 +16,28 @@ namespace lavena {
 
 class SpeakerAudioSnapshot;
 
-/// Tells the speakers of a recording apart: 16 kHz mono in, turns of numbered speakers out, none for a
-/// recording without speech. Call prepare() first. One operation at a time. Failures are those of the
-/// toolkit; a cancelled task ends them early.
+/// Tells the speakers of a 16 kHz mono recording apart: returns the turns of numbered speakers, none if there
+/// is no speech. Call prepare() first. One operation at a time. Throws what the toolkit throws; cancelling
+/// the task ends an operation early.
 class SpeakerDiarizer {
 public:
-    /// ~/.local/share/Lavena/models/diarization, by the user's own folders.
+    /// Lavena/models/diarization in ~/.local/share, or in $XDG_DATA_HOME if that is set.
     static platform::Path defaultModelsFolder();
     static bool isSupported();
 
-    /// Without `speakers` their number is found; without `threshold` clusters merge at the usual distance.
+    /// Without `speakers`, detects their number; without `threshold`, clusters merge at the usual distance.
     explicit SpeakerDiarizer(std::optional<int> speakers = {}, std::optional<double> threshold = {},
                              platform::Path folder = defaultModelsFolder());
     ~SpeakerDiarizer();
     SpeakerDiarizer(const SpeakerDiarizer&) = delete;
 
-    /// Loads the models, fetching what is missing into the folder, which is made. Once they are loaded it
-    /// does nothing.
+    /// Loads the models. Creates the folder if needed and downloads missing models into it. A no-op once they
+    /// are loaded.
     void prepare();
 
     std::vector<SpeakerTurn> diarize(std::vector<float> samples);
-    /// `heard` is what the last pass over the same meeting left, and is left for the next one: so a pass only
-    /// listens to what is new. It holds the meeting's sound.
+    /// `heard` carries results from one pass over a meeting to the next, so that each analyses only the new
+    /// sound. It keeps the meeting's sound in memory.
     std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio,
                                      std::shared_ptr<const vantor::PreparedDiarization>* heard = nullptr);
 

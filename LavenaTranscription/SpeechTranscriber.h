@@ -13,18 +13,18 @@ struct RecognisedSpeech {
     std::vector<TimedWord> words; ///< seconds from the first sample
 };
 
-/// Turns 16 kHz mono sound into text. Blocks its caller and throws what goes wrong.
+/// Turns 16 kHz mono sound into text. Blocks the caller; throws on failure.
 class SpeechTranscriber {
 public:
     virtual ~SpeechTranscriber() = default;
 
     virtual std::string transcribe(std::span<const float> samples) = 0;
-    /// The same text, as quickly, with about when each word was said.
+    /// Returns the same text, as quickly, with approximate word times.
     virtual RecognisedSpeech transcribeTimed(std::span<const float> samples) {
         return {transcribe(samples), {}};
     }
-    /// With exact times. The recogniser listens for these, too: the text may be another one, and where a
-    /// pause is long, this takes longer. Neither has words where the recogniser has no times for them.
+    /// Returns the text with exact word times. They are decoded together, so the text may differ, and long
+    /// pauses take longer. Neither function returns words if the recogniser has no times for them.
     virtual RecognisedSpeech transcribeWords(std::span<const float> samples) {
         return {transcribe(samples), {}};
     }

@@ -16,12 +16,12 @@ using platform::clocks::steadySeconds;
 namespace {
 
 constexpr double sampleRate = 16'000;
-/// A source may be late by so much before the meeting's clock counts the difference as silence.
+/// Gaps of up to this many samples in a source's sound are ignored; longer ones count as silence.
 constexpr std::int64_t toleratedGap = 8000;
-/// A side from which no sound has come for so many seconds has nothing more to say: its source is gone. The
-/// sound server may take as long to come back.
+/// Seconds without sound after which a source counts as gone. A restarting sound server may take that long.
 constexpr double patience = 10;
-/// An utterance ends with more silence than that: what the others begin to say then is no echo in it.
+/// Every utterance ends with more silence than this, in seconds. If the others begin to speak only then, it
+/// can't contain their echo.
 constexpr double silentEnd = 0.5;
 static_assert(silentEnd < SpeechSegmenter::Config().silenceToClose);
 
@@ -47,8 +47,8 @@ TranscriptionPipeline::~TranscriptionPipeline() {
 
 double TranscriptionPipeline::meetingSeconds() const { return steadySeconds() - startTime_; }
 
-/// Under the lock: the present, for the echo suppressor. While something said before isn't recognised it
-/// stands still, so that the user's words wait for it.
+/// The current time for the echo suppressor. Stands still while earlier speech isn't recognised yet, so that
+/// the user's words wait for it. Call with the lock held.
 double TranscriptionPipeline::provenSeconds() const {
     const double now = meetingSeconds();
     double recognised = now;
@@ -59,7 +59,7 @@ double TranscriptionPipeline::provenSeconds() const {
     return std::min(now, recognised + silentEnd + suppressor_.holdSeconds);
 }
 
-/// Under the lock.
+/// Call with the lock held.
 bool TranscriptionPipeline::othersSpeak() const {
     const auto found = sides_.find(Speaker::others);
     if (found == sides_.end()) return false;
@@ -82,7 +82,7 @@ void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sour
             if (onSourceError) onSourceError(speaker, error);
         };
     }
-    // Cancelling whoever starts the meeting must not lose what was said: the worker ends with the queue.
+    // Cancelling the caller must not lose speech, so the worker ends only with the queue.
     worker_ = platform::Task<>(
         [this] {
             while (const auto item = queue_.next()) {
@@ -171,7 +171,7 @@ void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     enqueue(std::move(items), std::move(lock));
 }
 
-/// Counts them while nobody can look, then lets go of the lock.
+/// Counts the items under the lock, then releases it and queues them.
 void TranscriptionPipeline::enqueue(std::vector<Item> items, std::unique_lock<std::mutex> lock) {
     auto backlog = std::int64_t(backlog_.size());
     for (const Item& item : items) backlog_.insert(item.utterance.startSample);
@@ -182,7 +182,7 @@ void TranscriptionPipeline::enqueue(std::vector<Item> items, std::unique_lock<st
     }
 }
 
-/// With their times they tell the others apart. All other words only tell echoes from answers.
+/// The others' word times are stored to tell their speakers apart. Other words only help to detect echoes.
 bool TranscriptionPipeline::keepsWords(Speaker speaker) const {
     return speaker == Speaker::others && speakerAudio_;
 }
@@ -243,7 +243,8 @@ void TranscriptionPipeline::persist(std::vector<TranscribedUtterance> utterances
         }
     }
     if (onSegment) std::ranges::for_each(stored, onSegment);
-    // That of a retry was reported before, unless what is stored now looks like the end of it.
+    // A retry's failure was reported before. It is reported again only if something was stored, which looks
+    // like the end of the problem.
     if (failure && (!isRetry || !stored.empty()) && onError) onError(failure);
 }
 

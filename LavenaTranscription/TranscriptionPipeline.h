@@ -29,16 +29,15 @@ class SpeechTranscriber;
 class TranscriptStore;
 struct TimedSamples;
 
-/// Writes one meeting into the database while it goes on: the sound of its sources is cut into utterances,
-/// recognised one after the other and stored. Times are seconds from the meeting's start. What can't be
-/// stored, on a full disk, say, is kept and tried again with the next utterance and at the end.
+/// Transcribes one meeting into the database while it goes on: cuts the sound of its sources into utterances,
+/// recognises them one at a time and stores them. Times are seconds from the meeting's start. Utterances that
+/// can't be stored, say on a full disk, are kept and retried with the next one and at the end.
 ///
-/// Set the callbacks, then start(), and at the end stop() and drain(): from one thread, and not from a
-/// callback. The callbacks run on the pipeline's own threads, several at once, with no lock held, and must
-/// not throw.
+/// Set the callbacks, then call start(), and at the end stop() and drain(), all from one thread and not from
+/// a callback. The callbacks run on various threads, several at once, with no lock held, and must not throw.
 class TranscriptionPipeline {
 public:
-    /// With `speakerAudio`, what the others say is also kept there, and their words are stored with times.
+    /// With `speakerAudio`, the others' sound is also kept there, and their words are stored with times.
     TranscriptionPipeline(std::shared_ptr<TranscriptStore> store, std::int64_t meetingId,
                           platform::Date meetingStart, std::shared_ptr<SpeechTranscriber> transcriber,
                           HallucinationFilter filter, bool echoSuppression,
@@ -47,22 +46,22 @@ public:
     TranscriptionPipeline(const TranscriptionPipeline&) = delete;
     TranscriptionPipeline& operator=(const TranscriptionPipeline&) = delete;
 
-    std::function<void(const Segment&)> onSegment;      ///< stored
-    std::function<void(std::exception_ptr)> onError;    ///< an utterance was not recognised or not stored
-    std::function<void(std::int64_t)> onBacklogChange;  ///< utterances not yet done with
-    std::function<void(std::int64_t)> onEchoSuppressed; ///< all microphone utterances dropped so far
+    std::function<void(const Segment&)> onSegment;      ///< a segment was stored
+    std::function<void(std::exception_ptr)> onError;    ///< an utterance couldn't be recognised or stored
+    std::function<void(std::int64_t)> onBacklogChange;  ///< utterances still to be recognised
+    std::function<void(std::int64_t)> onEchoSuppressed; ///< microphone utterances dropped so far
     std::function<void(Speaker, std::exception_ptr)> onSourceError;
 
-    /// Starts the sources in their order. When one fails, what the others heard is processed and the failure
-    /// thrown. Once only.
+    /// Starts the sources in order. If one fails, processes what the others have recorded and throws the
+    /// failure. Call it once.
     void start(std::vector<std::shared_ptr<AudioSource>> sources);
-    /// Ends the sources. What they heard is still being recognised.
+    /// Stops the sources. What they recorded is still being recognised.
     void stop();
-    /// Returns once every utterance is recognised and stored, after stop(). False when some can't be stored:
-    /// the next call tries them again.
+    /// Call it after stop(). Returns once every utterance is recognised and stored, or false if some can't be
+    /// stored; the next call retries them.
     bool drain();
 
-    /// How long nobody has spoken on that side, also when nothing comes from there any more. Any thread.
+    /// How long nobody has spoken on that side, even if its source has stopped delivering. Thread-safe.
     double silentSeconds(Speaker speaker);
 
 private:
@@ -73,7 +72,7 @@ private:
 
     struct Side {
         SideSegmenter segmenter;
-        double heardAt = 0; ///< when its last sound came
+        double heardAt = 0; ///< when sound last arrived
     };
 
     double meetingSeconds() const; ///< now
@@ -88,7 +87,7 @@ private:
 
     const std::shared_ptr<TranscriptStore> store_;
     const std::int64_t meetingId_;
-    const double startTime_; ///< of the meeting, by the clock that stands still while the machine sleeps
+    const double startTime_; ///< of the meeting, by the clock that stops while the computer sleeps
     const std::shared_ptr<SpeechTranscriber> transcriber_;
     const HallucinationFilter filter_;
     const bool echoSuppression_;
@@ -98,12 +97,12 @@ private:
     platform::Stream<Item> queue_;
     platform::Task<> worker_, ticker_;
 
-    std::mutex mutex_; ///< for what follows, and the order in which `speakerAudio_` grows
+    std::mutex mutex_; ///< for the members below, and the order of appends to `speakerAudio_`
     std::map<Speaker, Side> sides_;
     EchoSuppressor suppressor_;
-    std::multiset<std::int64_t> backlog_; ///< first samples of the utterances not yet done with
+    std::multiset<std::int64_t> backlog_; ///< first samples of the utterances still to be recognised
 
-    std::mutex storing_; ///< held while storing, for the order in which that happens
+    std::mutex storing_; ///< held while storing, to keep the utterances in order
     std::deque<TranscribedUtterance> unstored_;
 };
 

@@ -22,8 +22,8 @@ bool haveSameModel(const Settings& a, const Settings& b) {
     return a.model == b.model && a.downloadBase == b.downloadBase && a.bundledBase == b.bundledBase;
 }
 
-/// The hub's client counts files, and nearly all of a model lies in two of them: where its size is known, the
-/// bytes tell more.
+/// The hub client counts files, but two files make up nearly all of a model. If the model's size is known,
+/// the downloaded bytes are a better measure.
 double shareOfDownload(const Settings& settings, double shareOfFiles) {
     const SpeechModelOption* model = SpeechModelOption::option(settings.model);
     if (!model) return shareOfFiles;
@@ -68,7 +68,7 @@ std::shared_ptr<Auralex> makeEngine(const Settings& settings,
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const platform::Error&) {
-        // Its files may be damaged, also those that an interrupted download had left.
+        // The files may be damaged, even those of an interrupted download: check them and fetch them again.
         if (model->base != settings.downloadBase) throw;
     }
     return load(download(settings, onPhase, true), settings, onPhase);
@@ -104,9 +104,9 @@ void WhisperTranscriber::update(const Settings& settings) {
         if (!haveSameModel(settings, settings_)) unused = std::move(engine_);
         settings_ = settings;
         promptTokens_.reset();
-        loaded_.notify_all(); // who waits for the old model needn't any more
+        loaded_.notify_all(); // nobody needs to wait for the old model any more
     }
-    // Letting go of a large model takes a while.
+    // Freeing a large model takes a while.
     if (unused) platform::Task<>([unused = std::move(unused)] {});
 }
 
@@ -129,8 +129,8 @@ RecognisedSpeech WhisperTranscriber::transcribeWords(std::span<const float> samp
     return recognise(samples, {.wordTimestamps = true});
 }
 
-/// The engine with the chosen model, which is loaded if need be. Another one may be loaded beside it, when
-/// the user has changed his mind; the same one never twice.
+/// Returns the engine for the chosen model, which it loads if needed. If the user changes their choice
+/// meanwhile, two models may load at once, but never the same one twice.
 std::shared_ptr<Auralex> WhisperTranscriber::engine(const PhaseCallback& onPhase) {
     const PhaseCallback report = onPhase ? onPhase : [](Phase) {};
     const platform::CancellationHandler wake([this] {
@@ -178,14 +178,14 @@ RecognisedSpeech WhisperTranscriber::recognise(std::span<const float> samples,
             options.promptTokens = tokenizer->encode(" " + *settings_.vocabularyPrompt);
             std::erase_if(*options.promptTokens,
                           [&](int token) { return token >= tokenizer->specialTokens().specialTokenBegin; });
-            // Not those of a model that the user has just replaced.
+            // Don't keep the tokens of a model that the user has just replaced.
             if (engine == engine_) promptTokens_ = options.promptTokens;
         }
     }
     options.detectLanguage = !options.language;
     options.skipSpecialTokens = true;
 
-    // The engine leaves the last second of any sound out, and so all of a short utterance.
+    // The engine ignores the last second of any sound, and so all of a short utterance.
     constexpr std::size_t shortest = 17'600;
     std::vector<float> padded;
     if (samples.size() < shortest) {

@@ -18,25 +18,25 @@ struct DecodingOptions;
 
 namespace lavena {
 
-/// The speech recogniser of the user's choice. It fetches and loads the model when it is first needed and
-/// keeps it. Any thread; `settings`, `update` and `isReady` never wait for the others. What is virtual lets a
-/// test recognise by a script.
+/// Recognises speech with the model that the user has chosen, which it downloads and loads on first use and
+/// then keeps. Thread-safe; `settings`, `update` and `isReady` never wait for the other functions. The
+/// virtual functions let a test script the recogniser.
 class WhisperTranscriber : public SpeechTranscriber {
 public:
     struct Settings {
         std::string model{SpeechModelOption::defaultId};
-        std::optional<std::string> language = "pl"; ///< nothing: the recogniser finds out
+        std::optional<std::string> language = "pl"; ///< if empty, the recogniser detects it
         std::optional<std::string> vocabularyPrompt;
-        platform::Path downloadBase;               ///< where models are put, and looked for first
-        std::optional<platform::Path> bundledBase; ///< holds models that came with the program
+        platform::Path downloadBase;               ///< where models are downloaded to, and searched for first
+        std::optional<platform::Path> bundledBase; ///< holds the models shipped with the program
 
-        Settings(); ///< models lie beside the transcript database
+        Settings(); ///< keeps models beside the transcript database
         Settings(const LavenaSettings& settings, platform::Path downloadBase);
         bool operator==(const Settings&) const = default;
 
         struct LocalModel {
             platform::Path folder;
-            platform::Path base; ///< under which it was found
+            platform::Path base; ///< the base folder that contains it
         };
         std::optional<LocalModel> localModel() const;
     };
@@ -57,11 +57,11 @@ public:
     bool isReady() const; ///< the chosen model is loaded
     static bool isDownloaded(const Settings& settings) { return settings.localModel().has_value(); }
 
-    /// Fetches and loads the chosen model as far as needed. `onPhase` may be called on any thread. Throws
+    /// Downloads and loads the chosen model as far as needed. `onPhase` may be called on any thread. Throws
     /// what the hub client and the engine throw.
     virtual void prepare(const PhaseCallback& onPhase = {});
 
-    /// All prepare first, if need be.
+    /// These call prepare() first if needed.
     std::string transcribe(std::span<const float> samples) override;
     RecognisedSpeech transcribeTimed(std::span<const float> samples) override;
     RecognisedSpeech transcribeWords(std::span<const float> samples) override;
@@ -73,9 +73,9 @@ private:
     mutable std::mutex mutex_;
     std::condition_variable loaded_;
     Settings settings_;
-    std::vector<Settings> loading_; ///< what is being fetched or loaded, each model once
+    std::vector<Settings> loading_; ///< models being downloaded or loaded, each once
     std::shared_ptr<auralex::Auralex> engine_;
-    std::optional<std::vector<int>> promptTokens_; ///< once needed
+    std::optional<std::vector<int>> promptTokens_; ///< of the vocabulary, computed on first use
 };
 
 } // namespace lavena

@@ -39,7 +39,7 @@ std::optional<std::string> Arguments::subject() {
 void Arguments::refuseRest() {
     if (words_.empty()) return;
     const auto isOption = [](const std::string& word) {
-        return word.starts_with("-") || word.starts_with("–"); // as a word processor writes it
+        return word.starts_with("-") || word.starts_with("–"); // a word processor turns "--" into a dash
     };
     if (const auto unknown = std::ranges::find_if(words_, isOption); unknown != words_.end())
         throw CommandError("nieznana opcja albo brak jej wartości: " + *unknown);

@@ -7,20 +7,20 @@
 
 namespace lavena::cli {
 
-/// The words behind the command. Each is taken out as the command asks for it, its subject last: what is left
-/// then is misspelt or meant for another command, and refused.
+/// The words after the command. Each is removed when the command asks for it, the subject last. What is left
+/// then is misspelt or belongs to another command, and is refused.
 class Arguments {
 public:
     explicit Arguments(std::vector<std::string> words);
 
-    /// The word behind that name; of several the first one counts. A name that nothing follows stays.
+    /// Returns the word after that name, the first one if it is repeated. A name at the end isn't removed.
     std::optional<std::string> option(std::string_view name);
     bool flag(std::string_view name);
 
     std::optional<std::string> first() const;
-    /// The file or the question that the command is for. Throws CommandError like `refuseRest`.
+    /// Returns the file or question that the command is about. Throws CommandError like `refuseRest`.
     std::optional<std::string> subject();
-    /// Throws CommandError for a word that nobody asked for.
+    /// Throws CommandError if any word is left.
     void refuseRest();
 
 private:

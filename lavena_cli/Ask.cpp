@@ -45,7 +45,7 @@ std::unique_ptr<TranscriptStore> openDatabase(const platform::Path& path) {
     }
 }
 
-/// The one with the id as typed, or the latest.
+/// Returns the meeting with the id that the user typed, or the latest.
 Meeting findMeeting(TranscriptStore& store, const std::optional<std::string>& id) {
     std::optional<Meeting> meeting;
     try {
@@ -56,14 +56,14 @@ Meeting findMeeting(TranscriptStore& store, const std::optional<std::string>& id
             meeting = store.meeting(*number);
         }
     } catch (const StoreError&) {
-        // To the user it is as good as not there.
+        // To the user, a meeting that can't be read doesn't exist.
     }
     if (!meeting)
         throw CommandError(id ? "nie ma spotkania " + *id : "brak spotkań w bazie " + store.path().string());
     return *meeting;
 }
 
-/// Commands for the terminal aren't text: somebody in the meeting may have talked the program into them.
+/// Removes control characters: somebody in the meeting may have talked the AI program into terminal commands.
 std::string withoutCommands(std::string_view text) {
     std::string result;
     for (const char32_t letter : platform::utf8::codePoints(text))
@@ -85,7 +85,7 @@ void ask(Session& session) {
         throw CommandError("podaj pytanie\n\n" + usage());
     const auto engine = arguments.option("--engine").value_or("claude-code");
     const auto meetingId = arguments.option("--meeting");
-    arguments.subject(); // a mistyped "--meeting" must not send the latest meeting instead
+    arguments.subject(); // refuses a mistyped "--meeting", which would otherwise send the latest meeting
     const Program program = findProgram(engine);
     const auto store = openDatabase(LavenaPaths::databasePath());
     const Meeting meeting = findMeeting(*store, meetingId);
@@ -103,7 +103,7 @@ void ask(Session& session) {
                                                    streamed += piece;
                                                    platform::streams::writeOutput(withoutCommands(piece));
                                                });
-    // After a lost connection the program has begun anew, right behind the half that it had told.
+    // After a lost connection the program starts its answer again, right after the half that it has sent.
     if (streamed != answer)
         platform::streams::writeOutput((streamed.empty() ? "" : "\n\n") + withoutCommands(answer));
     platform::streams::writeOutput("\n");

@@ -30,7 +30,7 @@ std::string description(const CallDetector::Event& event) {
     return fmt::format("{}(appId: \"{}\")", hasStarted ? "started" : "ended", event.appId);
 }
 
-/// Until the user ends it, or whoever reads the output has left.
+/// Prints changes until the user stops it or nobody reads the output any more.
 void watch() {
     CallDetector detector(3, 10);
     std::set<std::string> enabled;

@@ -7,7 +7,7 @@
 
 namespace lavena::cli {
 
-/// One line for each program that uses sound, with what the call detection takes it for.
+/// Returns a line for each program that uses sound, with what call detection takes it for.
 std::string describe(const std::vector<AudioClientActivity>& activities);
 
 } // namespace lavena::cli

@@ -53,7 +53,7 @@ int run(std::vector<std::string> words) {
     } catch (const std::exception& error) {
         message = error.what();
     }
-    // Whoever ended the command knows why it failed.
+    // If the user has stopped the command, they know why it failed.
     if (!platform::isCancelled()) platform::streams::writeErrors("lavena-cli: " + message + "\n");
     return 1;
 }

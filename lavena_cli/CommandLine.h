@@ -5,10 +5,10 @@
 
 namespace lavena::cli {
 
-/// Does what the words behind the program's name ask for. Returns the exit status.
+/// Runs the command that the words after the program's name ask for. Returns the exit status.
 int run(std::vector<std::string> words);
 
-/// How the program is called.
+/// The help text.
 std::string usage();
 
 } // namespace lavena::cli

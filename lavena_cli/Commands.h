@@ -1,7 +1,7 @@
 #pragma once
 
-/// One function a command. Each takes what it needs from the session, writes its results to the standard
-/// output and everything else to the standard error, and throws what makes it fail.
+/// One function per command. Each takes what it needs from the session, writes its results to standard output
+/// and everything else to standard error, and throws if it fails.
 namespace lavena::cli {
 
 struct Session;

@@ -16,7 +16,7 @@ namespace lavena::cli {
 
 namespace {
 
-/// Nothing when the recognition fails, which is a result here.
+/// Returns nothing if the recognition fails: that is a result here, too.
 template<class Recognise>
 auto attempt(const Recognise& recognise) -> std::optional<decltype(recognise())> {
     try {
@@ -52,7 +52,7 @@ void compareWords(Session& session) {
                 "[{:.1f} s, {:.1f} s długości, słów: {}]\n  bez:  {}\n  ze:   {}\n  słowa:{}\n",
                 start(utterance), duration(utterance.samples.size()), timed ? int(timed->words.size()) : -1,
                 plain.value_or(failed), timed ? timed->text : failed, words)))
-            return; // its reader has left
+            return; // nobody reads the output any more
     }
 }
 

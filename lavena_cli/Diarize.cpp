@@ -32,7 +32,7 @@ using Turns = std::vector<SpeakerTurn>;
 
 constexpr double scoreStep = 0.01;
 
-/// What is no number counts as not given.
+/// Ignores text that isn't a number.
 std::optional<int> speakerCount(const std::optional<std::string>& text) {
     const auto count = text ? numbers::parseInteger(*text, true) : std::nullopt;
     return count && std::in_range<int>(*count) ? std::optional(int(*count)) : std::nullopt;
@@ -56,11 +56,11 @@ void printTranscript(Session& session, const std::vector<Utterance>& spoken, con
         const auto speaker = SpeakerTurns::speaker(start(utterance), end(utterance), turns);
         if (!writeOutput(fmt::format("**Rozmówca {}** ({}): {}\n", speaker ? fmt::to_string(*speaker) : "?",
                                      TranscriptFormatter::timestamp(start(utterance)), text)))
-            return; // its reader has left
+            return; // nobody reads the output any more
     }
 }
 
-/// How well the turns agree with the reference, as they are and with one speaker for each utterance.
+/// Describes how well the turns agree with the reference, as they are and with one speaker per utterance.
 std::string comparison(const Reference& reference, const DiarizationScore& score, const Turns& turns,
                        const std::vector<Utterance>& spoken) {
     std::vector<std::string> pairs;
@@ -80,7 +80,7 @@ std::string comparison(const Reference& reference, const DiarizationScore& score
                        wholeScore.correct * 100, wholeScore.confused * 100, wholeScore.missed * 100);
 }
 
-/// How many words get the right speaker when each utterance has one, and when each word has its own.
+/// Reports how many words get the right speaker, with one speaker per utterance and with one per word.
 void reportWords(Session& session, const Reference& reference, const DiarizationScore& score,
                  const Turns& turns, const std::vector<Utterance>& spoken, double length) {
     const auto isRight = [&](std::optional<int> speaker, std::string_view label) {
@@ -142,7 +142,7 @@ void diarize(Session& session) {
         try {
             printTranscript(session, spoken, turns);
         } catch (const platform::Error&) {
-            if (!platform::isCancelled()) printTurns(turns); // the half that stands
+            if (!platform::isCancelled()) printTurns(turns); // these are complete, unlike the text
             throw;
         }
     } else {

@@ -7,8 +7,8 @@
 
 namespace lavena::cli {
 
-/// A recording in the place of what the others say in a live meeting. `start` plays all of it, as fast as it
-/// is taken, then a second of silence that closes the last utterance.
+/// Plays a recording as the others' side of a live meeting. `start` delivers all of it, as fast as the
+/// callback takes it, then a second of silence that closes the last utterance.
 class FileSource : public AudioSource {
 public:
     explicit FileSource(std::vector<float> samples) : samples_(std::move(samples)) {}
@@ -18,7 +18,7 @@ public:
     void stop() override {}
 
 private:
-    std::vector<float> samples_; ///< let go when played: hours of sound are large
+    std::vector<float> samples_; ///< freed once played: hours of sound are large
 };
 
 } // namespace lavena::cli

@@ -33,13 +33,13 @@ namespace {
 
 using platform::streams::writeErrors;
 
-/// A database file that goes with the command, however that ends.
+/// A database file that is deleted when the command ends, for whatever reason.
 class TemporaryDatabase {
 public:
     TemporaryDatabase() = default;
     TemporaryDatabase(const TemporaryDatabase&) = delete;
     ~TemporaryDatabase() {
-        std::error_code ignored; // what stays is cleared with the system's temporary files
+        std::error_code ignored; // the system clears leftovers with its temporary files
         for (const char* ending : {"", "-wal", "-shm"})
             std::filesystem::remove(path.string() + ending, ignored);
     }
@@ -48,8 +48,8 @@ public:
         platform::folders::temporary() / ("lavena-meeting-" + platform::uuid() + ".sqlite");
 };
 
-/// The recogniser as the pipeline gets it. The pipeline recognises to the end even when the command is told
-/// to end; from then on this refuses, and the end is near.
+/// Wraps the recogniser for the pipeline, which finishes its queue even if the command is cancelled. From
+/// then on this refuses every utterance, so that the pipeline ends soon.
 class StoppableTranscriber : public SpeechTranscriber {
 public:
     explicit StoppableTranscriber(std::shared_ptr<SpeechTranscriber> transcriber)
@@ -72,18 +72,18 @@ private:
     const std::shared_ptr<SpeechTranscriber> transcriber_;
 };
 
-/// Writes down the recording as if it were a meeting that goes on. Tells how many utterances got lost.
+/// Transcribes the recording like a live meeting. Reports how many utterances couldn't be recognised.
 void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptStore>& store,
                 std::int64_t meetingId, const std::shared_ptr<SpeechTranscriber>& sessionTranscriber,
                 const std::shared_ptr<SpeakerAudioBuffer>& speakerAudio) {
     const auto transcriber = std::make_shared<StoppableTranscriber>(sessionTranscriber);
     const auto source = std::make_shared<FileSource>(std::move(recording));
-    std::mutex mutex; // for the next three
+    std::mutex mutex; // for the next three variables
     int unrecognised = 0;
     std::string reason;
     std::exception_ptr unstored;
 
-    // From here on the pipeline's clock runs: sound that comes late is moved.
+    // Its clock starts here, so create it last: a delay would shift all of the sound.
     TranscriptionPipeline pipeline(store, meetingId, platform::Date::now(), transcriber,
                                    HallucinationFilter(HallucinationFilter::defaultPhrases()), false,
                                    speakerAudio);
@@ -93,7 +93,7 @@ void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptSt
             std::rethrow_exception(failure);
         } catch (const StoreError&) {
             unstored = failure;
-            transcriber->cancellation.cancel(); // the rest would be lost as well
+            transcriber->cancellation.cancel(); // the rest couldn't be stored either
         } catch (const std::exception& error) {
             ++unrecognised;
             reason = error.what();
@@ -109,7 +109,7 @@ void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptSt
         writeErrors(fmt::format("wypowiedzi nierozpoznane: {} ({})\n", unrecognised, reason));
 }
 
-/// Whether the words are the text, but for the spacing.
+/// Whether the words make up the text, apart from the spacing.
 bool addUp(const std::vector<TimedWord>& words, std::string_view text) {
     using platform::text::Space, platform::text::splitAtSpace;
     std::string joined;
@@ -132,7 +132,7 @@ std::string statistics(const std::vector<Segment>& segments, const MeetingSpeake
                        segments.size(), withWords, numbers.size(), differing);
 }
 
-/// How far the transcript names those who really spoke.
+/// Describes how often the transcript names the right speaker.
 std::string comparison(const std::vector<Segment>& segments, const MeetingSpeakers& speakers,
                        const Reference& reference) {
     std::vector<SpeakerTurn> found;
@@ -182,7 +182,7 @@ void meeting(Session& session) {
     if (referenceFile && !reference)
         writeErrors("nie mogę odczytać " + *referenceFile + ", nie będzie oceny trafności\n");
     session.prepareTranscriber();
-    // Hours of recognition are lost on a user who then can't fetch these.
+    // Fetch these models first: if that fails, the user should learn it before hours of recognition.
     const auto diarizer = std::make_shared<SpeakerDiarizer>();
     if (withSpeakers) prepare(*diarizer);
 
@@ -214,7 +214,7 @@ void meeting(Session& session) {
         store->endMeeting(meeting.id, platform::Date::now());
         meeting = store->meeting(meeting.id).value_or(meeting);
     } catch (const StoreError&) {
-        // The transcript is whole; it lacks no more than the time of its end.
+        // The transcript is complete; only its end time is missing.
     }
     std::ranges::stable_sort(segments, {}, &Segment::start);
     platform::streams::writeOutput(

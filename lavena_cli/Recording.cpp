@@ -41,7 +41,7 @@ std::vector<float> audible(std::vector<float> recording) {
 double duration(std::size_t samples) { return double(samples) / 16'000; }
 
 std::vector<Utterance> utterances(std::span<const float> recording) {
-    constexpr std::size_t minute = 60 * 16'000; // fed at once, hours would stand in memory once more
+    constexpr std::size_t minute = 60 * 16'000; // fed at once, hours of sound would be in memory twice
     SpeechSegmenter segmenter;
     std::vector<Utterance> utterances;
     while (!recording.empty()) {

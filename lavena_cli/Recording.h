@@ -11,14 +11,14 @@
 /// An audio file as the commands see it: 16 kHz mono samples.
 namespace lavena::cli {
 
-/// The whole file, audible, given as the user typed it. Throws CommandError, also when he named none.
+/// Reads the whole file that the user named, made audible. Throws CommandError, also if they named none.
 std::vector<float> readRecording(const std::optional<std::string>& file);
-/// Louder where it was made at the back of a hall, say, and hardly a word would count as speech.
+/// Amplifies a recording that is too quiet to count as speech, say from the back of a hall.
 std::vector<float> audible(std::vector<float> recording);
 
 double duration(std::size_t samples); ///< seconds
 
-/// The speech in a recording, cut as in a live meeting.
+/// Cuts the speech out of a recording as in a live meeting.
 std::vector<Utterance> utterances(std::span<const float> recording);
 double start(const Utterance& utterance); ///< seconds from the start of the recording
 double end(const Utterance& utterance);

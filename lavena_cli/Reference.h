@@ -7,17 +7,17 @@
 #include <string_view>
 #include <vector>
 
-/// Files that say who really spoke when: start, end and speaker in each line, seconds, separated by blanks.
-/// Anything else is passed over, as are lines that begin with "#".
+/// Reference files say who really spoke when. Each line has the start and end in seconds and the speaker,
+/// separated by spaces. Other lines, and those that begin with "#", are ignored.
 namespace lavena::cli {
 
 using Reference = std::vector<LabelledSegment>;
 
 Reference parseReference(std::string_view text);
-/// Nothing when there is no readable text.
+/// Empty if the file can't be read or isn't text.
 std::optional<Reference> readReference(const platform::Path& file);
 
-/// Who speaks at that moment, if the reference names one speaker and no other. Empty if not.
+/// Returns who speaks at that moment if the reference names exactly one speaker, otherwise an empty text.
 std::string_view soleSpeaker(const Reference& reference, double seconds);
 
 } // namespace lavena::cli

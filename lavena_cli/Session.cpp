@@ -18,7 +18,7 @@ namespace lavena::cli {
 
 namespace {
 
-/// Begins and ends no line while a download goes on, so that its reports replace each other.
+/// Download reports have no line feed, so that each one overwrites the last.
 std::string description(WhisperTranscriber::Phase phase, const std::string& model) {
     using Kind = WhisperTranscriber::Phase::Kind;
     switch (phase.kind) {
@@ -36,7 +36,7 @@ std::string description(WhisperTranscriber::Phase phase, const std::string& mode
 
 Session Session::start(std::string_view command, std::vector<std::string> words) {
     Arguments arguments(std::move(words));
-    // Before the speech model's, which has the same name.
+    // Taken first, because the speech model's option has the same name.
     auto askModel = command == "ask" ? arguments.option("--model") : std::nullopt;
 
     const platform::Path database = LavenaPaths::databasePath();

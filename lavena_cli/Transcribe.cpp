@@ -15,7 +15,7 @@ void lavena::cli::transcribe(Session& session) {
     std::vector<float> recording = readRecording(session.arguments.subject());
     const double length = duration(recording.size());
     const std::vector<Utterance> spoken = utterances(recording);
-    recording = std::vector<float>(); // hours of it, before the model needs room
+    recording = std::vector<float>(); // frees hours of sound before the model needs the memory
     const Stopwatch preparation;
     session.prepareTranscriber();
     const double preparationSeconds = preparation.seconds();
@@ -31,7 +31,7 @@ void lavena::cli::transcribe(Session& session) {
         longestSeconds = std::max(longestSeconds, seconds);
         if (!filter.accepts(text)) continue;
         ++kept;
-        // Once its reader has left, as "less" does, hours of work would be for nobody.
+        // If the reader of the output has gone, as when the user quits "less", nobody needs the rest.
         if (!platform::streams::writeOutput(
                 fmt::format("[{}] {}\n", TranscriptFormatter::timestamp(start(utterance)), text)))
             break;

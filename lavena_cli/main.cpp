@@ -7,7 +7,7 @@ int main(int argc, char** argv) {
     platform::ignoreBrokenPipes();
     const platform::CancellationScope scope(platform::interruption::flag());
     const int status = lavena::cli::run({argv + 1, argv + argc});
-    // Whatever still works for a command that was told to end needs no waiting for.
+    // If the command was interrupted, the program ends here, without waiting for its tasks.
     if (status != 0) platform::interruption::finish();
     platform::waitForAllTasks();
     return status;

@@ -16,12 +16,12 @@ class AudioChunking {
 public:
     virtual ~AudioChunking() = default;
 
-    /// In order of time. The chunks are parts of `audioArray`, which must outlive them.
+    /// Returns the chunks in order of time. They refer to `audioArray`, which must outlive them.
     virtual std::vector<AudioChunk> chunkAll(std::span<const float> audioArray, std::int64_t maxChunkLength,
                                              const std::optional<DecodingOptions>& decodeOptions) const = 0;
 
-    /// Moves the results of each chunk to where the chunk stands in the whole, in place, and returns them in
-    /// one list. What failed is logged and left out.
+    /// Shifts the results of each chunk, in place, to the chunk's position in the audio, and returns them in
+    /// one list. Failures are logged and left out.
     static TranscriptionResults
     updateSeekOffsetsForResults(const std::vector<Outcome<TranscriptionResults>>& chunkedResults,
                                 const std::vector<AudioChunk>& audioChunks);

@@ -5,13 +5,13 @@
 
 namespace auralex {
 
-/// The encoder, by the network "AudioEncoder". Any number of threads.
+/// The encoder, based on the network "AudioEncoder". Thread-safe.
 class AudioEncoder : public AudioEncoding, public WhisperMLModel {
 public:
     AudioEncoder() { eightBitWidth = platform::MLModelConfiguration::worthEightBits; }
 
     std::optional<std::int64_t> embedSize() const override;
-    std::optional<std::int64_t> sequenceLength() const; ///< frames a window
+    std::optional<std::int64_t> sequenceLength() const; ///< frames per window
     /// Throws WhisperError, CancellationError and what the network throws.
     std::optional<AudioEncoderOutputType> encodeFeatures(const FeatureExtractorOutputType& features) override;
 };

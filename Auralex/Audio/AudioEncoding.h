@@ -7,7 +7,7 @@
 
 namespace auralex {
 
-/// The stage that turns a mel spectrogram into what the text decoder listens to.
+/// The stage that turns a mel spectrogram into the text decoder's audio input.
 class AudioEncoding {
 public:
     virtual ~AudioEncoding() = default;

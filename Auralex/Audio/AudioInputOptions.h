@@ -8,11 +8,11 @@
 
 namespace auralex {
 
-/// How a sound file becomes samples.
+/// How to turn a sound file into samples.
 struct AudioInputOptions {
-    /// How several channels become one.
+    /// How to mix several channels into one.
     struct SumChannels {
-        std::optional<std::vector<int>> channels; ///< nothing: all
+        std::optional<std::vector<int>> channels; ///< absent or empty: all
         bool operator==(const SumChannels&) const = default;
     };
     struct SpecificChannel {
@@ -24,10 +24,10 @@ struct AudioInputOptions {
     struct FullFile {
         bool operator==(const FullFile&) const = default;
     };
-    /// Piece by piece, while earlier pieces are transcribed.
+    /// Reads piece by piece, while earlier pieces are transcribed.
     struct Incremental {
         double chunkDurationSeconds = 120;
-        int maxBufferedChunks = 2; ///< pieces read and not yet transcribed
+        int maxBufferedChunks = 2; ///< pieces read but not yet transcribed
         bool operator==(const Incremental&) const = default;
     };
     using AudioLoadingMode = std::variant<FullFile, Incremental>;

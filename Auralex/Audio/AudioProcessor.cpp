@@ -49,7 +49,7 @@ float AudioProcessor::calculateRelativeEnergy(std::span<const float> signal, std
     const float level = decibels(calculateAverageEnergy(signal));
     const float floor = reference ? decibels(std::max(1e-8f, *reference)) : -60;
     const float relative = std::min((level - floor) / (0 - floor), 1.0f);
-    return relative >= 0 ? relative : 0; // silence against silence is no number
+    return relative >= 0 ? relative : 0; // also for NaN: the first buffer has an infinite reference
 }
 
 std::vector<bool> AudioProcessor::calculateVoiceActivityInChunks(std::span<const float> signal,

@@ -21,7 +21,7 @@ using platform::text::characterCount;
 
 namespace {
 
-/// False ends a decoding that repeats itself or guesses; nothing lets it go on.
+/// Returns false to end a decoding that repeats itself or guesses, otherwise nothing.
 std::optional<bool> shouldStopEarly(const TranscriptionProgress& progress, const DecodingOptions& options,
                                     int compressionCheckWindow) {
     if (std::ssize(progress.tokens) > compressionCheckWindow) {
@@ -36,26 +36,26 @@ std::optional<bool> shouldStopEarly(const TranscriptionProgress& progress, const
 
 } // namespace
 
-/// The state, and the way of its changes to the caller. The thread that makes a change only queues it: it may
-/// be the one that records.
+/// The state, and the queue of its changes for the caller. The thread that makes a change only queues it, as
+/// it may be the recording thread.
 struct AudioStreamTranscriber::Shared {
     using Snapshot = std::shared_ptr<const State>;
     using Changes = platform::Stream<Snapshot>;
 
-    std::mutex running; ///< held by the run that records: the next one waits until its last words are written
-    std::mutex mutex;   ///< of everything below
+    std::mutex running; ///< held by the run that records; the next one waits until that has finished its text
+    std::mutex mutex;   ///< guards everything below
     Snapshot state = std::make_shared<const State>();
     Changes changes;
     int run = 0;
-    int transcription = 0; ///< the number of the one whose progress counts
+    int transcription = 0; ///< number of the one whose progress counts
 
-    /// One run from its claim to its stop.
+    /// One run, from when it is claimed until it is stopped.
     struct Run {
         int number = 0;
         Snapshot before;
         Changes changes;
     };
-    /// Nothing when there is one already.
+    /// Returns nothing if a run is already in progress.
     std::optional<Run> claimRun() {
         const std::lock_guard lock(mutex);
         if (state->isRecording) return std::nullopt;
@@ -95,7 +95,7 @@ struct AudioStreamTranscriber::Shared {
 
     void onProgress(const TranscriptionProgress& progress, int ofTranscription) {
         const std::lock_guard lock(mutex);
-        if (ofTranscription != transcription) return; // a late word of one that has ended
+        if (ofTranscription != transcription) return; // late progress of one that has ended
         const auto fallbacks = static_cast<int>(progress.timings.totalDecodingFallbacks);
         if (characterCount(progress.text) < characterCount(state->currentText)) {
             if (fallbacks == state->currentFallbacks) {
@@ -133,7 +133,7 @@ void AudioStreamTranscriber::startStreamTranscription() {
     auto run = shared_->claimRun();
     if (!run) return;
     const std::lock_guard running(shared_->running);
-    // Tells what has changed even when this task is cancelled.
+    // Reports the changes even if this task is cancelled.
     const platform::Task<> delivery(
         [callback = stateChangeCallback_, known = run->before, changes = run->changes]() mutable {
             while (auto newest = changes.next()) {
@@ -144,7 +144,7 @@ void AudioStreamTranscriber::startStreamTranscription() {
         },
         platform::Cancellation());
     shared_->change([](State& next) {
-        // A new recording counts from its own start.
+        // Positions count from the start of the new recording.
         next.lastBufferSize = 0;
         next.lastConfirmedSegmentEndSeconds = 0;
     });
@@ -166,7 +166,7 @@ void AudioStreamTranscriber::startStreamTranscription() {
     try {
         while (shared_->isGoingOn(*run)) {
             const bool isLost = audioProcessor_->isRecordingLost();
-            transcribeCurrentBuffer(); // also what came last
+            transcribeCurrentBuffer(); // even after a loss, for the last samples
             if (isLost)
                 throw WhisperError(WhisperError::Case::audioProcessingFailed, "The recording has broken off");
         }
@@ -228,7 +228,7 @@ void AudioStreamTranscriber::transcribeCurrentBuffer() {
     });
 }
 
-/// The recording behind what is settled: an hour of it isn't copied for its last words.
+/// Transcribes the recording from that time on. Copies only that part, as the whole may be an hour long.
 std::vector<TranscriptionSegment> AudioStreamTranscriber::transcribeFrom(float startSeconds) {
     const std::int64_t first = std::llround(startSeconds * Constants::sampleRate);
     const std::vector<float> samples = audioProcessor_->audioSamples(static_cast<std::size_t>(first));

@@ -19,33 +19,33 @@ class SegmentSeeking;
 class TextDecoding;
 class WhisperTokenizer;
 
-/// Records a microphone and transcribes it meanwhile. Each time there is another second of sound, it
-/// transcribes again what is not settled yet: the newest segments may still change, older ones are confirmed.
-/// Any thread.
+/// Records a microphone and transcribes it at the same time. After each further second of sound, it
+/// transcribes again what isn't confirmed yet: the newest segments may still change, older ones are
+/// confirmed. Thread-safe.
 class AudioStreamTranscriber {
 public:
     struct State {
         bool isRecording = false;
         int currentFallbacks = 0;       ///< of the text that is being decoded
-        std::size_t lastBufferSize = 0; ///< samples there were at the last transcription
+        std::size_t lastBufferSize = 0; ///< number of samples at the last transcription
         float lastConfirmedSegmentEndSeconds = 0;
         std::vector<float> bufferEnergy; ///< relative, one for every 0.1 s recorded
-        std::string currentText;         ///< as far as it is decoded, or "Waiting for speech..."
+        std::string currentText;         ///< the text decoded so far, or "Waiting for speech..."
         std::vector<TranscriptionSegment> confirmedSegments;
         std::vector<TranscriptionSegment> unconfirmedSegments;
         std::vector<std::string> unconfirmedText; ///< what `currentText` was before it became shorter
 
         bool operator==(const State&) const = default;
     };
-    /// Hears of changes, in order, on a thread of its own. While it is busy others pass by: it goes on with
-    /// the newest state. `oldState` is the one that it heard of last.
+    /// Called with changes, in order, on a thread of its own. Skips the changes that happen during a call,
+    /// and continues with the newest state. `oldState` is the previous call's `newState`.
     using StateChangeCallback = std::function<void(const State& oldState, const State& newState)>;
 
     struct Settings {
         int requiredSegmentsForConfirmation = 2; ///< how many of the newest segments stay unconfirmed
         bool useVAD = true;                      ///< transcribe only when somebody has spoken
-        float silenceThreshold = 0.3f;           ///< relative energy of a voice
-        int compressionCheckWindow = 60; ///< so many newest tokens that repeat themselves end a decoding
+        float silenceThreshold = 0.3f;           ///< relative energy above which there is a voice
+        int compressionCheckWindow = 60; ///< decoding stops if this many newest tokens repeat themselves
         std::optional<AudioProcessing::DeviceId> inputDeviceID;
     };
 
@@ -58,11 +58,10 @@ public:
                            const DecodingOptions& decodingOptions, const Settings& settings,
                            StateChangeCallback stateChangeCallback = {});
 
-    /// Records and transcribes until somebody stops it; returns at once when it is running already, or when
-    /// the user doesn't allow recording. Throws what prevents the recording; a later failure is logged and
-    /// ends it.
+    /// Records and transcribes until it is stopped. Returns at once if it is already running, or if the user
+    /// doesn't allow recording. Throws if the recording can't start; a later failure is logged and ends it.
     void startStreamTranscription();
-    /// Ends the recording; a transcription going on is the last.
+    /// Ends the recording. A transcription in progress is still finished.
     void stopStreamTranscription();
 
 private:
@@ -79,7 +78,7 @@ private:
     DecodingOptions decodingOptions_;
     Settings settings_;
     StateChangeCallback stateChangeCallback_;
-    std::shared_ptr<Shared> shared_; ///< with callbacks that may outlive this
+    std::shared_ptr<Shared> shared_; ///< shared with callbacks that may outlive this
 };
 
 } // namespace auralex

@@ -4,7 +4,7 @@
 
 namespace auralex {
 
-/// Hears a voice wherever it is loud enough. By default in frames of 0.1 s.
+/// Treats everything that is loud enough as a voice. Frames last 0.1 s by default.
 class EnergyVAD : public VoiceActivityDetector {
 public:
     static constexpr float defaultEnergyThreshold = 0.02f;
@@ -19,7 +19,7 @@ public:
 
     std::vector<bool> voiceActivity(std::span<const float> samples) const override;
 
-    const float energyThreshold; ///< root mean square of a frame's samples, above which it has a voice
+    const float energyThreshold; ///< frames with a greater root mean square have a voice
 };
 
 } // namespace auralex

@@ -12,7 +12,7 @@ class FeatureExtracting {
 public:
     virtual ~FeatureExtracting() = default;
     virtual std::optional<std::int64_t> melCount() const = 0;
-    /// Samples a window; nothing when the stage doesn't know.
+    /// Returns the samples per window; nothing if the stage doesn't know.
     virtual std::optional<std::int64_t> windowSamples() const = 0;
     virtual std::optional<FeatureExtractorOutputType>
     logMelSpectrogram(const AudioProcessorOutputType& fromAudio) = 0;

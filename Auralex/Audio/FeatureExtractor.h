@@ -5,7 +5,7 @@
 
 namespace auralex {
 
-/// The mel spectrogram, by the network "MelSpectrogram". Any number of threads.
+/// The mel spectrogram, based on the network "MelSpectrogram". Thread-safe.
 class FeatureExtractor : public FeatureExtracting, public WhisperMLModel {
 public:
     std::optional<std::int64_t> melCount() const override;

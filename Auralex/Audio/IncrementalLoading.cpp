@@ -18,7 +18,7 @@ using platform::Path;
 
 namespace {
 
-/// A second or less at the end of a file makes no chunk of its own.
+/// The last second of a file, or less, doesn't become a chunk of its own.
 constexpr std::int64_t windowPadding = Constants::sampleRate;
 
 /// The task that fills the stream.
@@ -31,7 +31,7 @@ struct IncrementalLoader {
     VADAudioChunker chunker;
     platform::Stream<IncrementalFileChunk> stream;
 
-    int bufferedChunks = 0; ///< handed out, and not known to be consumed
+    int bufferedChunks = 0; ///< handed out, but not yet reported as consumed
     platform::Stream<std::monostate> consumed;
 
     void operator()() {
@@ -51,14 +51,14 @@ struct IncrementalLoader {
             return AudioProcessor::convertToMono(piece, channelMode);
         });
         std::vector<float> pending;
-        std::int64_t offset = 0; // of pending within the file
+        std::int64_t offset = 0; // position of `pending` in the file
         while (!reader.isAtEnd()) {
             const std::size_t enough = std::max(pending.size() + readAhead, std::size_t(maxChunkLength) + 1);
             while (pending.size() < enough && !reader.isAtEnd()) reader.read(pending);
             if (pending.empty()) break;
             std::int64_t done = 0;
             for (const AudioChunk& chunk : chunker.chunkAll(pending, maxChunkLength, std::nullopt)) {
-                // What is read next may make it longer.
+                // This chunk may get longer with the samples read next.
                 if (!reader.isAtEnd() && chunk.seekOffsetIndex + maxChunkLength > std::ssize(pending)) break;
                 handOut({offset + chunk.seekOffsetIndex,
                          std::vector(chunk.audioSamples.begin(), chunk.audioSamples.end())});
@@ -74,7 +74,7 @@ struct IncrementalLoader {
         if (bufferedChunks < maxBufferedChunks) {
             ++bufferedChunks;
         } else {
-            consumed.next(); // waits
+            consumed.next(); // waits until one is consumed
         }
         const auto signalled = std::make_shared<std::atomic_flag>();
         stream.push({std::move(chunk), [consumed = consumed, signalled]() mutable {
@@ -95,7 +95,7 @@ StreamReader<IncrementalFileChunk> AudioProcessor::loadFileIncrementally(
     if (!std::isfinite(chunkDurationSeconds) || chunkDurationSeconds <= 0)
         refuse("Incremental chunk duration must be greater than 0");
     if (maxBufferedChunks < 1) refuse("Incremental chunk buffer size must be greater than 0");
-    // It would be all padding, and never become a chunk.
+    // Such a chunk would be all padding, and never be returned.
     if (maxChunkLength <= windowPadding) refuse("Incremental chunk length must be greater than 1 second");
     if (!platform::files::exists(fromPath)) refuse("Audio file not found at path: " + fromPath.string());
 

@@ -23,24 +23,24 @@ using platform::Microphone;
 using platform::SampleConverter;
 
 struct AudioProcessor::Recorder {
-    // The recording itself. `control` is held by whoever starts, pauses or ends it, until that is done.
+    // The recording itself. `control` is held while it is started, paused or ended.
     std::mutex control;
     int recordings = 0; ///< started so far
     std::optional<DeviceId> lastInputDevice;
 
-    // What it heard.
+    // What has been recorded.
     std::mutex mutex;
-    /// Of the last recording that was asked for as one. It is replaced under both locks, so either will do to
-    /// use it.
+    /// The stream of the current recording, unused unless that was started as one. Replaced under both locks,
+    /// so holding either is enough to use it.
     platform::Stream<std::vector<float>> stream;
-    std::deque<float> samples; ///< grows without moving, and is cut at its front
+    std::deque<float> samples; ///< a deque, to grow without moving and be cut at the front
     std::vector<BufferEnergy> energy;
     SampleCallback callback;
     int relativeEnergyWindow = 20;
     std::atomic<bool> isInputSuppressed = false;
     std::atomic<bool> isLost = false;
 
-    std::unique_ptr<Microphone> microphone; ///< goes first: its thread uses the rest
+    std::unique_ptr<Microphone> microphone; ///< destroyed first, as its thread uses the rest
 
     /// Returns the recording's number.
     int start(std::optional<DeviceId> inputDeviceID, SampleCallback newCallback,
@@ -52,7 +52,7 @@ struct AudioProcessor::Recorder {
             stream = newStream;
             samples.clear();
             energy.clear();
-            callback.swap(newCallback); // the old one goes without the lock, for it may own anything
+            callback.swap(newCallback); // the old one is destroyed without the lock, as it may own anything
         }
         open(inputDeviceID);
         return ++recordings;
@@ -111,7 +111,7 @@ struct AudioProcessor::Recorder {
 
     void replaceCallback(SampleCallback newCallback) {
         const std::lock_guard lock(mutex);
-        stream.finish(); // nothing feeds it any more
+        stream.finish(); // nothing feeds it any longer
         callback.swap(newCallback);
     }
 
@@ -222,9 +222,9 @@ AudioProcessor::startStreamingRecordingLive(std::optional<DeviceId> inputDeviceI
     return {stream, [recorder = std::weak_ptr(recorder_), recording] {
                 const auto alive = recorder.lock();
                 if (!alive) return;
-                SampleCallback unused; // goes without the locks, for it may own anything
+                SampleCallback unused; // destroyed without the locks, as it may own anything
                 const std::lock_guard control(alive->control);
-                if (alive->recordings != recording) return; // another one has begun
+                if (alive->recordings != recording) return; // another one has started
                 alive->stop();
                 const std::lock_guard lock(alive->mutex);
                 alive->callback.swap(unused);

@@ -9,8 +9,8 @@
 
 namespace auralex {
 
-/// The reading end of a stream. When its last copy goes, read to the end or not, `onTermination` runs: time
-/// for whoever fills the stream to stop.
+/// The reading end of a stream. When its last copy is destroyed, `onTermination` runs, even if the stream
+/// wasn't read to the end, so that the writer can stop.
 template<class T>
 class StreamReader {
 public:
@@ -18,7 +18,7 @@ public:
         : stream_(std::move(stream)),
           termination_(nullptr, [action = std::move(onTermination)](void*) { action(); }) {}
 
-    /// As platform::Stream::next().
+    /// Same as platform::Stream::next().
     std::optional<T> next() { return stream_.next(); }
 
 private:

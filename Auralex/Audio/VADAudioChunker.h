@@ -8,14 +8,15 @@ namespace auralex {
 
 class VoiceActivityDetector;
 
-/// Cuts long audio in the middle of the longest silence in the second half of each window. Any thread.
+/// Cuts long audio in the middle of the longest silence in the second half of each window. Thread-safe.
 class VADAudioChunker : public AudioChunking {
 public:
-    /// A clip's last `windowPadding` samples make no chunk of their own. Without a detector, an EnergyVAD.
+    /// The last `windowPadding` samples of a clip don't become a separate chunk. Uses an EnergyVAD by
+    /// default.
     explicit VADAudioChunker(std::int64_t windowPadding,
                              std::shared_ptr<const VoiceActivityDetector> vad = nullptr);
 
-    /// Throws WhisperError when a clip begins outside the audio.
+    /// Throws WhisperError if a clip begins outside the audio.
     std::vector<AudioChunk> chunkAll(std::span<const float> audioArray, std::int64_t maxChunkLength,
                                      const std::optional<DecodingOptions>& decodeOptions) const override;
 

@@ -7,7 +7,7 @@
 
 namespace auralex {
 
-/// Tells, frame by frame, whether somebody speaks. Never changes; any thread.
+/// Detects, frame by frame, whether somebody speaks. Immutable and thread-safe.
 class VoiceActivityDetector {
 public:
     struct Range {
@@ -20,14 +20,14 @@ public:
     VoiceActivityDetector(int sampleRate, int frameLengthSamples, int frameOverlapSamples);
     virtual ~VoiceActivityDetector() = default;
 
-    /// One answer a frame, the last one maybe short.
+    /// Returns one value per frame. The last frame may be shorter.
     virtual std::vector<bool> voiceActivity(std::span<const float> samples) const = 0;
 
-    /// The stretches of samples with voice.
+    /// Returns the stretches with voice, in samples.
     virtual std::vector<Range> calculateActiveChunks(std::span<const float> samples) const;
     virtual std::int64_t voiceActivityIndexToAudioSampleIndex(std::int64_t frame) const;
     virtual float voiceActivityIndexToSeconds(std::int64_t frame) const;
-    /// The frames of the longest run without voice, the first of equals; nothing when there is none.
+    /// Returns the longest run of frames without voice, the first one in a tie. Nothing if there is none.
     virtual std::optional<Range> findLongestSilence(const std::vector<bool>& voiceActivity) const;
 
     const int sampleRate;

@@ -17,7 +17,7 @@ using platform::CancellationError;
 
 namespace {
 
-/// Tells the reporter of segments as they stand in something longer, of which their audio is a part.
+/// Shifts segments to their position in a longer recording before they are reported.
 SegmentDiscoveryCallback shifted(const SegmentDiscoveryCallback& reporter, std::int64_t samples) {
     if (!reporter) return {};
     return [reporter, samples](std::vector<TranscriptionSegment> segments) {
@@ -39,7 +39,7 @@ Auralex::Outcomes onlyFailure(const char* message) {
     return {{{}, std::make_exception_ptr(WhisperError(WhisperError::Case::transcriptionFailed, message))}};
 }
 
-/// At least so many units, however many there were.
+/// Raises the total to at least that many units.
 void raiseTotal(const platform::Progress& progress, std::int64_t units) {
     platform::Progress same = progress;
     if (same.totalUnits() < units) same.setTotalUnits(units);
@@ -90,7 +90,7 @@ TranscriptionResults Auralex::transcribeChunks(std::span<const float> audioArray
     raiseTotal(progress(), std::ssize(chunks));
 
     DecodingOptions chunkOptions = decodeOptions;
-    chunkOptions.clipTimestamps.clear(); // the chunks lie within them
+    chunkOptions.clipTimestamps.clear(); // the chunks are within these already
     AudioArrays arrays;
     std::vector<std::int64_t> offsets;
     for (const AudioChunk& chunk : chunks) {
@@ -100,7 +100,8 @@ TranscriptionResults Auralex::transcribeChunks(std::span<const float> audioArray
     Outcomes outcomes = transcribeWithOptions(
         arrays, std::vector<std::optional<DecodingOptions>>(chunks.size(), chunkOptions), offsets, callback);
 
-    // So many at once may have been too much for the machine. A model that can't be loaded stays that way.
+    // Many chunks at once may have been too much for the machine, so failed ones are tried again one by one.
+    // That won't help if the model can't be loaded.
     const bool isLoadable = modelState() != tensyl::ModelState::loading;
     for (std::size_t i = 0; i < outcomes.size(); ++i) {
         platform::checkCancellation();
@@ -110,7 +111,7 @@ TranscriptionResults Auralex::transcribeChunks(std::span<const float> audioArray
                     .front());
     }
     platform::checkCancellation();
-    // A failed chunk leaves a gap, but nothing at all must not pass for silence.
+    // A failed chunk leaves a gap. But if all have failed, the result must not look like silence.
     if (!outcomes.empty() && std::all_of(outcomes.begin(), outcomes.end(),
                                          [](const auto& outcome) { return outcome.failure != nullptr; }))
         std::rethrow_exception(outcomes.front().failure);
@@ -145,7 +146,8 @@ TranscriptionResults Auralex::runTranscribeTask(std::span<const float> audioArra
     }
 }
 
-/// Well or not, this work is over. Behind the last one the next call counts afresh.
+/// Completes this share of the progress, whether the work has succeeded or not. If it was the last one, the
+/// next call starts a new progress.
 void Auralex::endShare(platform::Progress share) {
     if (!share.isFinished()) {
         share.setTotalUnits(1);

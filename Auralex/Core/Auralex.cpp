@@ -82,7 +82,7 @@ void Auralex::setupModels(const std::optional<std::string>& model, const ModelRe
         try {
             modelFolder = Auralex::download(variant, repository);
         } catch (const std::exception& error) {
-            platform::checkCancellation(); // which is no fault of the name
+            platform::checkCancellation(); // a cancellation doesn't mean that the name is wrong
             throw WhisperError(WhisperError::Case::modelsUnavailable,
                                fmt::format("Model not found. Please check the model or repo name and try "
                                            "again.\nError: {}",
@@ -109,7 +109,7 @@ void Auralex::loadModels(bool prewarmMode) {
     const platform::Path encoder = locate("AudioEncoder");
     const platform::Path decoder = locate("TextDecoder");
 
-    // A stage of the caller's own may stand on something else than a model.
+    // A custom stage needn't be based on a model.
     if (auto* stage = dynamic_cast<WhisperMLModel*>(featureExtractor.get())) {
         Logging::debug("Loading feature extractor");
         stage->loadModel(mel, modelCompute.melCompute, prewarmMode);
@@ -171,7 +171,7 @@ void Auralex::loadTokenizerIfNeeded() {
     Logging::debug(fmt::format("Loaded tokenizer in {:.2f}s", seconds));
 }
 
-/// The first to come starts the load, on a task of its own: it must not end when that one's caller gives up.
+/// The first caller starts loading, in a separate task that goes on if that caller is cancelled.
 void Auralex::loadModelsIfNeeded() {
     const auto loading = loading_.modify([this](platform::Task<>& current) {
         if (modelState() == ModelState::loaded) return platform::Task<>();

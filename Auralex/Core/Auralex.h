@@ -23,14 +23,14 @@ namespace auralex {
 
 class TranscribeTask;
 
-/// Where models are fetched from, and where they are put.
+/// Where models are downloaded from, and to.
 struct ModelRepository {
     std::string id = "tensylinc/auralex-coreml";
     std::optional<platform::Path> downloadBase = {};
     std::optional<std::string> token = {};
     std::optional<std::string> endpoint = {};
     bool useBackgroundSession = false;
-    bool provesFiles = false; ///< after a failed load: finds the damaged ones
+    bool provesFiles = false; ///< finds damaged files; for use after a failed load
 };
 
 /// The speech recogniser: sound in, timed text out.
@@ -38,24 +38,24 @@ struct ModelRepository {
 ///     Auralex engine({.modelFolder = folder});
 ///     auto results = engine.transcribe(samples, DecodingOptions{.wordTimestamps = true});
 ///
-/// Samples are 16 kHz mono. Everything blocks, ends early with CancellationError when its task is cancelled,
-/// and throws WhisperError and what the stages throw. Several threads may transcribe at once: the first loads
-/// the models for all. Replace stages and folders, and load or unload by hand, only while nobody transcribes.
+/// Samples are 16 kHz mono. Every call blocks. It throws CancellationError if its task is cancelled,
+/// WhisperError, and what the stages throw. Several threads may transcribe at once: the first one loads the
+/// models for all. Replace stages and folders, and load or unload models yourself, only while nobody
+/// transcribes.
 class Auralex {
 public:
     static constexpr int sampleRate = Constants::sampleRate;
     static constexpr int hopLength = 160;
     static constexpr float secondsPerTimeToken = Constants::secondsPerTimeToken;
-    static std::string deviceName(); ///< as the configurations of model support name machines
+    static std::string deviceName(); ///< the machine's name in configurations of model support
 
-    // Which models there are. The first four never fail: without a network they answer from the built-in
-    // configuration.
+    // The available models. The first four never fail: without a network they use the built-in configuration.
 
     static ModelSupport recommendedModels();
     static ModelSupport
     recommendedRemoteModels(const ModelRepository& repository = {},
                             const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
-    /// The variants for this machine that match any of the globs, from tiny to large.
+    /// Returns the variants for this machine that match any of the globs, from tiny to large.
     static std::vector<std::string>
     fetchAvailableModels(const ModelRepository& repository = {},
                          const std::vector<std::string>& matching = {"*"},
@@ -66,13 +66,13 @@ public:
                             const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
 
     using ProgressCallback = std::function<void(const platform::Progress&)>;
-    /// Brings the one variant whose folder ends so ("base") onto this computer; returns its folder. One that
-    /// is here, whole, has to do where the hub can't be asked. Throws WhisperError when none or several
-    /// match, and what the hub client throws.
+    /// Downloads the one variant whose folder name ends with `variant`, such as "base", and returns its model
+    /// folder. If the hub can't be reached, uses a complete local copy. Throws WhisperError if none or
+    /// several match, and what the hub client throws.
     static platform::Path download(const std::string& variant, const ModelRepository& repository = {},
                                    const ProgressCallback& progressCallback = {});
 
-    /// Finds or downloads the model folder, prewarms and loads, as far as the configuration asks for it.
+    /// Finds or downloads the model folder, prewarms and loads the models, as the configuration requests.
     explicit Auralex(const AuralexConfig& config = {});
     virtual ~Auralex(); ///< ends a live recording
     Auralex(const Auralex&) = delete;
@@ -83,9 +83,9 @@ public:
     std::shared_ptr<AudioEncoding> audioEncoder;
     std::shared_ptr<TextDecoding> textDecoder;
     std::shared_ptr<SegmentSeeking> segmentSeeker;
-    std::shared_ptr<const VoiceActivityDetector> voiceActivityDetector; ///< null: one that goes by loudness
+    std::shared_ptr<const VoiceActivityDetector> voiceActivityDetector; ///< null: an EnergyVAD
     ModelComputeOptions modelCompute;
-    AudioInputOptions audioInputOptions; ///< for calls that bring none
+    AudioInputOptions audioInputOptions; ///< for calls without their own
     std::optional<platform::Path> modelFolder;
     std::optional<platform::Path> tokenizerFolder;
 
@@ -98,55 +98,57 @@ public:
 
     ModelVariant modelVariant() const { return modelVariant_.get(); }
     tensyl::ModelState modelState() const { return modelState_.get(); }
-    /// What loading cost; each result has its own, which begins with these.
+    /// The timings of loading. Each result has its own, which start with these.
     TranscriptionTimings currentTimings() const { return currentTimings_.get(); }
-    /// Of the work going on: a new one after it has finished or was cancelled.
+    /// The progress of the current work. Replaced by a new one once that has finished or was cancelled.
     platform::Progress progress() const { return progress_.get(); }
     std::shared_ptr<const WhisperTokenizer> tokenizer() const { return tokenizer_.get(); }
-    void setTokenizer(std::shared_ptr<const WhisperTokenizer> tokenizer); ///< also the text decoder's
+    void setTokenizer(std::shared_ptr<const WhisperTokenizer> tokenizer); ///< also sets the text decoder's
     bool useBackgroundDownloadSession() const { return useBackgroundDownloadSession_; }
 
-    /// Sets `modelFolder`: the given one, or if `download` the one of `model` or of the recommended variant.
+    /// Sets `modelFolder` to the given folder. If there is none and `download` is set, downloads `model` or
+    /// the recommended variant.
     void setupModels(const std::optional<std::string>& model, const ModelRepository& repository,
                      const std::optional<platform::Path>& givenFolder, bool download,
                      const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
     void prewarmModels() { loadModels(true); }
-    /// With `prewarmMode` the models are only made ready for this machine; the stages end without them.
+    /// In prewarm mode, the models are only prepared for this machine, and the stages end up without them.
     void loadModels(bool prewarmMode = false);
     void loadTokenizerIfNeeded();
-    void unloadModels(); ///< the tokenizer stays
+    void unloadModels(); ///< keeps the tokenizer
     void clearState();   ///< ends a live recording and forgets the timings
     static void loggingCallback(Logging::Callback callback);
 
-    /// One result, or with chunking by voice one for each chunk, in order. Without a segment callback the
-    /// engine's own hears the segments. A chunk that fails is tried once more, alone. What fails again is
-    /// logged as an error and left out; when that is all, the first failure is thrown.
+    /// Returns one result or, with VAD chunking, one for each chunk, in order. Without a segment callback,
+    /// the engine's own is called. A chunk that fails is tried once more, on its own. If it fails again, it
+    /// is logged as an error and left out; if all do, the first failure is thrown.
     virtual TranscriptionResults transcribe(std::span<const float> audioArray,
                                             const std::optional<DecodingOptions>& decodeOptions = {},
                                             const TranscriptionCallback& callback = {},
                                             const SegmentDiscoveryCallback& segmentCallback = {});
-    /// For a part of something longer: callbacks hear of segments where they stand in the whole. The results'
-    /// own times begin with the array.
+    /// The same for a part of a longer recording: callbacks get the segments at their place in the whole
+    /// recording. The results' own times are relative to the array.
     virtual TranscriptionResults transcribeAtOffset(std::span<const float> audioArray,
                                                     std::int64_t audioArrayOffset,
                                                     const std::optional<DecodingOptions>& decodeOptions = {},
                                                     const TranscriptionCallback& callback = {},
                                                     const SegmentDiscoveryCallback& segmentCallback = {});
-    /// One array, however long, never cut into chunks: one result. Only the given callback hears of segments.
+    /// Returns one result for an array of any length, which isn't cut into chunks. Segments are reported only
+    /// to the given callback.
     virtual TranscriptionResults runTranscribeTask(std::span<const float> audioArray,
                                                    const std::optional<DecodingOptions>& decodeOptions = {},
                                                    const TranscriptionCallback& callback = {},
                                                    const SegmentDiscoveryCallback& segmentCallback = {});
-    /// What transcribes one array, made of the engine's stages. Subclasses may make a task of their own.
+    /// Creates the task that transcribes one array with the engine's stages. Subclasses may return their own.
     virtual std::unique_ptr<TranscribeTask>
     setupTranscribeTask(const TranscriptionTimings& timings, const platform::Progress& progress,
                         const std::shared_ptr<const WhisperTokenizer>& tokenizer);
 
     using AudioArrays = std::vector<std::span<const float>>;
     using Outcomes = std::vector<Outcome<TranscriptionResults>>;
-    /// Many arrays, as many at once as the greatest `concurrentWorkerCount` says (0: a few a core). One
-    /// outcome an array, in their order; never throws. `seekOffsets` says where each array stands for the
-    /// segment callback. The progress callback's `windowId` is the number of the array.
+    /// Transcribes many arrays, as many at once as the greatest `concurrentWorkerCount` (0: a few per core).
+    /// Returns one outcome per array, in order; never throws. `seekOffsets` are the arrays' positions for the
+    /// segment callback. The progress callback's `windowId` is the index of the array.
     virtual Outcomes
     transcribeWithOptions(const AudioArrays& audioArrays,
                           const std::vector<std::optional<DecodingOptions>>& decodeOptionsArray,
@@ -155,22 +157,22 @@ public:
     virtual Outcomes transcribeWithResults(const AudioArrays& audioArrays,
                                            const std::optional<DecodingOptions>& decodeOptions = {},
                                            const TranscriptionCallback& callback = {});
-    /// Nothing where an array failed.
+    /// The same, with nothing for each failed array.
     std::vector<std::optional<TranscriptionResults>>
     transcribe(const AudioArrays& audioArrays, const std::optional<DecodingOptions>& decodeOptions = {},
                const TranscriptionCallback& callback = {});
 
-    /// Any sound file, whole or piece by piece.
+    /// Transcribes a sound file of any kind, as a whole or piece by piece.
     virtual TranscriptionResults transcribeFile(const platform::Path& audioPath,
                                                 const std::optional<AudioInputOptions>& inputOptions = {},
                                                 const std::optional<DecodingOptions>& decodeOptions = {},
                                                 const TranscriptionCallback& callback = {});
-    /// One outcome a file, in their order; never throws.
+    /// Returns one outcome per file, in order; never throws.
     virtual Outcomes transcribeFilesWithResults(const std::vector<platform::Path>& audioPaths,
                                                 const std::optional<AudioInputOptions>& inputOptions = {},
                                                 const std::optional<DecodingOptions>& decodeOptions = {},
                                                 const TranscriptionCallback& callback = {});
-    /// Nothing where a file failed.
+    /// The same, with nothing for each failed file.
     std::vector<std::optional<TranscriptionResults>>
     transcribeFiles(const std::vector<platform::Path>& audioPaths,
                     const std::optional<AudioInputOptions>& inputOptions = {},
@@ -179,9 +181,9 @@ public:
 
     struct DetectedLanguage {
         std::string language;                   ///< a code
-        std::map<std::string, float> langProbs; ///< logarithms, by code
+        std::map<std::string, float> langProbs; ///< log probabilities by code
     };
-    /// From the first 30 s. Only multilingual models can tell.
+    /// Uses the first 30 s. Throws unless the model is multilingual.
     virtual DetectedLanguage detectLanguage(std::span<const float> audioArray);
     DetectedLanguage detectLanguageOfFile(const platform::Path& audioPath);
 

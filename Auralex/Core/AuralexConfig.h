@@ -20,19 +20,19 @@ class SegmentSeeking;
 class TextDecoding;
 class VoiceActivityDetector;
 
-/// What an engine is built from. Read once, at construction; whatever is absent gets the engine's default.
+/// The configuration of an engine, read once at construction. Absent values get the engine's defaults.
 struct AuralexConfig {
-    std::optional<std::string> model; ///< variant to download; nothing: the one recommended for this machine
-    std::optional<platform::Path> downloadBase; ///< where downloaded models lie
+    std::optional<std::string> model;           ///< variant to download; absent: the recommended one
+    std::optional<platform::Path> downloadBase; ///< folder for downloaded models
     std::optional<std::string> modelRepo;       ///< "owner/name"
     std::optional<std::string> modelToken;
     std::optional<std::string> modelEndpoint;
-    std::optional<platform::Path> modelFolder;     ///< holds the models already: nothing is downloaded
-    std::optional<platform::Path> tokenizerFolder; ///< nothing: `downloadBase`
+    std::optional<platform::Path> modelFolder;     ///< already has the models: nothing is downloaded
+    std::optional<platform::Path> tokenizerFolder; ///< absent: `downloadBase`
     std::optional<ModelComputeOptions> computeOptions;
     std::optional<AudioInputOptions> audioInputConfig;
 
-    // Stages of your own, shared with the engine.
+    // Custom stages, shared with the engine.
     std::shared_ptr<AudioProcessing> audioProcessor;
     std::shared_ptr<FeatureExtracting> featureExtractor;
     std::shared_ptr<AudioEncoding> audioEncoder;
@@ -45,8 +45,8 @@ struct AuralexConfig {
     bool verbose = false; ///< false silences the logger of the whole process
     Logging::LogLevel logLevel = Logging::LogLevel::info;
     std::optional<bool> prewarm;
-    std::optional<bool> load; ///< nothing: when `modelFolder` is set
-    bool download = false;    ///< fetch a model when `modelFolder` is absent
+    std::optional<bool> load; ///< absent: only if `modelFolder` is set
+    bool download = false;    ///< download a model if `modelFolder` is absent
     bool useBackgroundDownloadSession = false;
 };
 

@@ -131,7 +131,7 @@ std::vector<std::optional<TranscriptionResults>> Auralex::transcribeFiles(
 }
 
 Auralex::DetectedLanguage Auralex::detectLanguageOfFile(const platform::Path& audioPath) {
-    constexpr double seconds = 30; // more has no influence
+    constexpr double seconds = 30; // the detection uses no more
     return detectLanguage(
         AudioProcessor::loadAudioAsFloatArray(audioPath, AudioInputOptions::SumChannels(), 0, seconds));
 }

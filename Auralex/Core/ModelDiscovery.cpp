@@ -21,7 +21,7 @@ namespace {
 
 constexpr const char* revision = "main";
 
-/// Where a model is here already, nobody wants to wait for a hub that says nothing.
+/// How long to wait for an unresponsive hub if there is a local copy of the model.
 constexpr double secondsForUpdates = 5;
 
 HubApi hubFor(const ModelRepository& repository, double silenceSeconds = 60) {
@@ -33,7 +33,7 @@ HubApi hubFor(const ModelRepository& repository, double silenceSeconds = 60) {
                    .silenceSeconds = silenceSeconds});
 }
 
-/// The folders at the top of the repository that hold a match.
+/// Returns the top-level folders of the repository that contain a match.
 std::set<std::string> publishedFolders(const HubApi& hub, const HubApi::Repo& repo,
                                        const std::string& pattern) {
     std::set<std::string> folders;
@@ -42,7 +42,7 @@ std::set<std::string> publishedFolders(const HubApi& hub, const HubApi::Repo& re
     return folders;
 }
 
-/// The same in the mirror, of those that hold a whole engine.
+/// The same for the local mirror, but only folders with a complete set of models.
 std::set<std::string> mirroredFolders(const HubApi& hub, const HubApi::Repo& repo,
                                       const std::string& pattern) {
     const auto hasModel = [](const platform::Path& folder, const char* name) {
@@ -63,8 +63,8 @@ std::set<std::string> mirroredFolders(const HubApi& hub, const HubApi::Repo& rep
 }
 
 struct Match {
-    std::set<std::string> folders; ///< one, if the variant is clear
-    std::string pattern;           ///< that found them
+    std::set<std::string> folders; ///< exactly one if the variant is unambiguous
+    std::string pattern;           ///< the one that found them
 };
 
 Match foldersOf(const std::string& variant, const HubApi& hub, const HubApi::Repo& repo,
@@ -136,7 +136,7 @@ platform::Path Auralex::download(const std::string& variant, const ModelReposito
                                  const ProgressCallback& progressCallback) {
     HubApi hub = hubFor(repository);
     const HubApi::Repo repo{repository.id};
-    // Where the hub can't be asked, or nothing can be written, the model that is here has to do.
+    // If the hub can't be reached, or nothing can be written, the local copy is used.
     const Match local = repository.provesFiles ? Match() : foldersOf(variant, hub, repo, mirroredFolders);
     const bool isHere = local.folders.size() == 1;
     if (isHere) hub = hubFor(repository, secondsForUpdates);

@@ -27,8 +27,8 @@ std::vector<std::string> joined(std::vector<std::string> first, const std::vecto
     return tensyl::orderedSet(first);
 }
 
-/// A remote group gains what the first built-in group with one of its identifiers supports; built-in groups
-/// that share no identifier with any remote one follow.
+/// Adds to each remote group the models supported by the first built-in group that shares an identifier with
+/// it. Built-in groups that share none with any remote group are appended.
 std::vector<DeviceSupport> merged(std::vector<DeviceSupport> remote,
                                   const std::vector<DeviceSupport>& fallback) {
     const auto shareIdentifier = [](const DeviceSupport& a, const DeviceSupport& b) {
@@ -216,7 +216,7 @@ std::vector<std::string> formatModelFiles(const std::vector<std::string>& paths)
             return folder.ends_with(size) || (size == "large" && folder.find(size) != folder.npos);
         });
     };
-    // The first size that the name contains: an English-only model stands beside its multilingual twin.
+    // The first size that the name contains, so that an English-only model is next to its multilingual twin.
     const auto family = [](const std::string& folder) {
         return std::find_if(
                    allModelVariants.begin(), allModelVariants.end(),

@@ -9,7 +9,7 @@
 
 namespace auralex {
 
-/// The model variants for a group of machines, by the names of their folders.
+/// The model variants for a group of machines, by folder name.
 struct ModelSupport {
     std::string defaultModel;           ///< the recommended one
     std::vector<std::string> supported; ///< in the order of the configuration
@@ -19,17 +19,17 @@ struct ModelSupport {
 };
 
 struct DeviceSupport {
-    std::optional<std::string> chips;     ///< for people
-    std::vector<std::string> identifiers; ///< beginnings of machine model identifiers
+    std::optional<std::string> chips;     ///< for display
+    std::vector<std::string> identifiers; ///< prefixes of machine identifiers
     ModelSupport models;
 
     bool operator==(const DeviceSupport&) const = default;
 };
 
-/// Which model variants run on which machines. Never changes; any thread.
+/// Which model variants run on which machines. Immutable and thread-safe.
 class ModelSupportConfig {
 public:
-    /// `includeFallback` merges it with the built-in configuration, if it is one of that name.
+    /// `includeFallback` merges it with the built-in configuration, if that is for the same repository.
     ModelSupportConfig(std::string repoName, std::string repoVersion,
                        std::vector<DeviceSupport> deviceSupports, bool includeFallback = true);
 
@@ -37,13 +37,14 @@ public:
     const std::string& repoVersion() const { return repoVersion_; }
     const std::vector<DeviceSupport>& deviceSupports() const { return deviceSupports_; }
     const std::vector<std::string>& knownModels() const { return knownModels_; }
-    /// For a machine that belongs to no group.
+    /// For machines that belong to no group.
     const DeviceSupport& defaultSupport() const { return defaultSupport_; }
 
-    /// By the longest identifier that the machine's begins with.
+    /// Returns the models for the group with the longest prefix of the machine's identifier.
     const ModelSupport& modelSupport(std::string_view machineIdentifier) const;
 
-    /// The file in a model repository; merges like the constructor. Throws platform::JsonError.
+    /// Reads a model repository's configuration file; merges like the constructor. Throws
+    /// platform::JsonError.
     static ModelSupportConfig fromJson(const platform::Json& json);
     platform::Json toJson() const;
 
@@ -58,9 +59,9 @@ private:
 namespace Constants {
 
 inline constexpr const char* defaultRemoteConfigName = "config.json";
-/// HF_ENDPOINT, else the public model hub.
+/// Returns HF_ENDPOINT if set, otherwise the public model hub.
 std::string defaultRemoteEndpoint();
-/// Built in, for when no newer one can be had.
+/// The built-in configuration, for when no newer one is available.
 const ModelSupportConfig& fallbackModelSupportConfig();
 const std::vector<std::string>& knownModels();
 
@@ -68,10 +69,10 @@ const std::vector<std::string>& knownModels();
 
 namespace ModelUtilities {
 
-/// Nothing: the built-in configuration.
+/// Without a configuration, uses the built-in one.
 ModelSupport modelSupport(std::string_view machineIdentifier,
                           const std::optional<ModelSupportConfig>& config = std::nullopt);
-/// The distinct folders of model variants among paths of a repository, from tiny to large.
+/// Returns the distinct folders of model variants among the paths of a repository, from tiny to large.
 std::vector<std::string> formatModelFiles(const std::vector<std::string>& paths);
 
 } // namespace ModelUtilities

@@ -15,15 +15,15 @@ public:
     explicit ResultWriting(platform::Path outputDir) : outputDir(std::move(outputDir)) {}
     virtual ~ResultWriting() = default;
 
-    /// Writes or replaces the file `name` with the format's own extension. The value is the file's address;
-    /// never throws.
+    /// Writes or replaces the file `name` plus the format's extension. Returns the file's URL; never throws.
     Outcome<std::string> write(const TranscriptionResult& result, const std::string& name) const;
 
-    /// "01:02:05,250"; without hours below one, unless they are always wanted. Milliseconds are cut off.
+    /// Returns "01:02:05,250", or "02:05,250" below one hour unless `alwaysIncludeHours`. Truncates
+    /// milliseconds.
     static std::string formatTime(float seconds, bool alwaysIncludeHours, std::string_view decimalMarker);
-    /// One subtitle, numbered, as SRT files have it.
+    /// Returns a numbered subtitle in SRT format.
     static std::string formatSegment(int index, float start, float end, std::string_view text);
-    /// The same as WebVTT files have it.
+    /// Returns a subtitle in WebVTT format.
     static std::string formatTiming(float start, float end, std::string_view text);
 
     const platform::Path outputDir;
@@ -42,7 +42,7 @@ protected:
     std::string content(const TranscriptionResult& result) const override;
 };
 
-/// Subtitles: a block for each word where words have times, else for each segment.
+/// SRT subtitles: one for each word if words have times, otherwise one for each segment.
 class WriteSRT : public ResultWriting {
 public:
     using ResultWriting::ResultWriting;
@@ -52,7 +52,7 @@ protected:
     std::string content(const TranscriptionResult& result) const override;
 };
 
-/// The same for the web.
+/// The same in WebVTT format.
 class WriteVTT : public ResultWriting {
 public:
     using ResultWriting::ResultWriting;

@@ -15,11 +15,11 @@ namespace auralex::ModelUtilities {
 
 namespace {
 
-/// Whether each token that steers the decoder has its place among the model's logits.
+/// Returns whether the model has a logit for each token that controls the decoder.
 bool fits(const WhisperTokenizer& tokenizer, std::optional<std::int64_t> logitsDim) {
     if (!logitsDim) return true;
     const auto lastTime = tokenizer.convertTokenToId("<|30.00|>");
-    // The public vocabularies end with it, and differ by single tokens before.
+    // The public vocabularies end with this token, and their sizes differ by single tokens only.
     if (lastTime && *logitsDim >= englishLogitsDim && *logitsDim <= largev3LogitsDim)
         return *lastTime + 1 == *logitsDim;
     const SpecialTokens& special = tokenizer.specialTokens();
@@ -71,7 +71,7 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
               const std::vector<platform::Path>& additionalSearchPaths, bool useBackgroundSession,
               std::optional<std::int64_t> logitsDim) {
     const std::string name = tokenizerNameForVariant(variant);
-    // It is asked only after the copy in its mirror has failed.
+    // Verifies files, as the hub is asked only after the copy in its mirror has failed.
     const tensyl::HubApi hub(
         {.downloadBase = tokenizerFolder, .useBackgroundSession = useBackgroundSession, .provesFiles = true});
     const platform::Path hubFolder = hub.localRepoLocation({name});
@@ -79,7 +79,7 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
     std::vector<platform::Path> folders{hubFolder};
     if (tokenizerFolder) folders.push_back(*tokenizerFolder);
     folders.insert(folders.end(), additionalSearchPaths.begin(), additionalSearchPaths.end());
-    const bool isOnHub = logitsDim.value_or(englishLogitsDim) >= englishLogitsDim; // smaller ones are not
+    const bool isOnHub = logitsDim.value_or(englishLogitsDim) >= englishLogitsDim; // smaller ones aren't
     std::optional<platform::Path> unfit;
     for (const platform::Path& folder : folders) {
         const platform::Path file = folder / "tokenizer.json";
@@ -97,7 +97,7 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
         } catch (const std::exception& error) {
             platform::checkCancellation();
             Logging::debug(fmt::format("Error loading local tokenizer: {}", error.what()));
-            if (isOnHub) break; // a fresh copy may do better
+            if (isOnHub) break; // a fresh copy may work
         }
     }
 

@@ -131,7 +131,7 @@ std::optional<DecodingFallback> DecodingFallback::judge(const DecodingOptions& o
                                                         bool isFirstTokenLogProbTooLow, float noSpeechProb,
                                                         float compressionRatio, float avgLogProb) {
     if (isFirstTokenLogProbTooLow) return DecodingFallback{true, "firstTokenLogProbThreshold"};
-    // Silence comes before the tests of quality: it is never worth another attempt.
+    // Silence is tested before the quality, as it is never worth another attempt.
     if (options.noSpeechThreshold && noSpeechProb > *options.noSpeechThreshold)
         return DecodingFallback{false, "silence"};
     if (options.compressionRatioThreshold && compressionRatio > *options.compressionRatioThreshold)

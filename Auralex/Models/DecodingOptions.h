@@ -18,36 +18,35 @@ enum class ChunkingStrategy { none, vad };
 std::string_view description(ChunkingStrategy strategy);
 std::optional<ChunkingStrategy> chunkingStrategy(std::string_view text);
 
-/// A stretch of samples to be transcribed.
+/// A range of samples to transcribe.
 struct SeekClip {
     std::int64_t start = 0;
     std::int64_t end = 0;
     bool operator==(const SeekClip&) const = default;
 };
 
-/// How to decode.
 struct DecodingOptions {
     bool verbose = false; ///< log results, segments and timings
     DecodingTask task = DecodingTask::transcribe;
-    std::optional<std::string> language; ///< "en"; nothing: "en", unless it is detected
+    std::optional<std::string> language; ///< a code; if absent, "en" unless it is detected
     float temperature = 0;
     float temperatureIncrementOnFallback = 0.2f;
-    int temperatureFallbackCount = 5;              ///< further attempts after a window's first
-    int sampleLength = Constants::maxTokenContext; ///< most tokens sampled in one window
-    int topK = 5; ///< at temperatures above 0, one of so many likeliest tokens is drawn
+    int temperatureFallbackCount = 5;              ///< retries per window
+    int sampleLength = Constants::maxTokenContext; ///< maximum number of tokens sampled per window
+    int topK = 5; ///< at temperatures above 0, draws one of this many likeliest tokens
     bool usePrefillPrompt = true;
     bool detectLanguage = !usePrefillPrompt;
     bool skipSpecialTokens = false;
     bool withoutTimestamps = false;
     bool wordTimestamps = false;
-    std::optional<float> maxInitialTimestamp;  ///< seconds; only carried
+    std::optional<float> maxInitialTimestamp;  ///< seconds; has no effect
     std::optional<std::int64_t> maxWindowSeek; ///< samples
-    /// Starts and ends in seconds, in turn, of what is transcribed; an odd one runs to the end, none means
-    /// all.
+    /// The ranges to transcribe, as alternating start and end times in seconds. If the last end is missing,
+    /// the range extends to the end of the audio; empty means everything.
     std::vector<float> clipTimestamps;
     float windowClipTime = 1;                     ///< seconds at the end of a clip in which no window begins
-    std::optional<std::vector<int>> promptTokens; ///< earlier text
-    std::optional<std::vector<int>> prefixTokens; ///< what each window is made to begin with
+    std::optional<std::vector<int>> promptTokens; ///< earlier text, as context
+    std::optional<std::vector<int>> prefixTokens; ///< forced beginning of each window's text
     bool suppressBlank = false;
     std::vector<int> suppressTokens;
     std::optional<float> compressionRatioThreshold = 2.4f;
@@ -57,21 +56,21 @@ struct DecodingOptions {
     int concurrentWorkerCount = 16; ///< audio arrays transcribed at once
     std::optional<ChunkingStrategy> chunkingStrategy;
 
-    /// The clips as sample positions, neither sorted nor checked against the audio's length.
+    /// Returns the clips as sample positions, neither sorted nor checked against the length of the audio.
     std::vector<SeekClip> prepareSeekClips(std::int64_t contentFrames) const;
     bool operator==(const DecodingOptions&) const = default;
 
-    /// Every key but those of the optional fields must be there: no defaults are filled in.
+    /// All keys except those of optional fields must be present: there are no defaults.
     static DecodingOptions fromJson(const platform::Json& json);
     platform::Json toJson() const;
 };
 
-/// The judgement on a decoded window.
+/// The verdict on a decoded window.
 struct DecodingFallback {
     bool needsFallback = false; ///< decode it again, at the next temperature
     std::string fallbackReason; ///< the test that decided: "silence" or the name of a threshold
 
-    /// Nothing when the window passes every test.
+    /// Returns nothing if the window passes every test.
     static std::optional<DecodingFallback> judge(const DecodingOptions& options,
                                                  bool isFirstTokenLogProbTooLow, float noSpeechProb,
                                                  float compressionRatio, float avgLogProb);

@@ -12,12 +12,12 @@
 
 namespace auralex {
 
-/// What decoding one window once gave. Default: the empty result.
+/// The result of one attempt to decode a window. Empty by default.
 struct DecodingResult {
     std::string language;
     std::map<std::string, float> languageProbs; ///< by code, when the language was detected
     std::vector<int> tokens;
-    std::vector<TokenLogProbs> tokenLogProbs; ///< one a token
+    std::vector<TokenLogProbs> tokenLogProbs; ///< one per token
     std::string text;
     float avgLogProb = 0;
     float noSpeechProb = 0;
@@ -26,7 +26,7 @@ struct DecodingResult {
     std::optional<DecodingCache> cache;
     std::optional<TranscriptionTimings> timings;
     std::optional<DecodingFallback> fallback;
-    bool isCutShort = false; ///< the window says more than the decoder has places for
+    bool isCutShort = false; ///< the window has more text than the decoder can hold
 };
 
 } // namespace auralex

@@ -9,13 +9,13 @@
 
 namespace auralex {
 
-/// What one stage hands to the next: an array between the stages of this engine. Stages of your own may agree
-/// on another kind of value.
+/// The values passed from stage to stage. This engine's stages pass arrays; custom stages may agree on
+/// another type.
 using AudioProcessorOutputType = platform::MLFeatureValue;
 using FeatureExtractorOutputType = platform::MLFeatureValue;
 using AudioEncoderOutputType = platform::MLFeatureValue;
 
-// The inputs and outputs of the three networks. Their fields are named as the networks name them.
+// The inputs and outputs of the three networks. Their fields have the names that the networks use.
 
 class MelSpectrogramInput : public platform::MLFeatureProvider {
 public:
@@ -55,7 +55,7 @@ public:
     platform::MLMultiArray decoder_key_padding_mask;
 };
 
-/// What a network gave. An array that it should have given and didn't throws WhisperError, modelsUnavailable.
+/// The outputs of a network. Reading a required array that is missing throws WhisperError, modelsUnavailable.
 class ModelOutput : public platform::MLFeatureProvider {
 public:
     explicit ModelOutput(std::shared_ptr<const platform::MLFeatureProvider> features)
@@ -89,7 +89,7 @@ public:
     platform::MLMultiArray logits() const { return required("logits"); }
     platform::MLMultiArray key_cache_updates() const { return required("key_cache_updates"); }
     platform::MLMultiArray value_cache_updates() const { return required("value_cache_updates"); }
-    /// Only from models that can time words.
+    /// Only returned by models that can time words.
     std::optional<platform::MLMultiArray> alignment_heads_weights() const {
         return provider->multiArray("alignment_heads_weights");
     }

@@ -5,7 +5,7 @@
 
 namespace auralex {
 
-/// The sizes in which Whisper exists.
+/// The sizes of Whisper models.
 enum class ModelVariant {
     tiny,
     tinyEn,

@@ -23,11 +23,11 @@ struct TranscriptionResultStruct {
 
     bool operator==(const TranscriptionResultStruct&) const = default;
     static TranscriptionResultStruct fromJson(const platform::Json& json);
-    platform::Json toJson() const; ///< without "seekTime" when there is none
+    platform::Json toJson() const; ///< omits "seekTime" if there is none
 };
 
-/// The result of a transcription, shared between those who make it and those who read it. Each property has a
-/// lock of its own: `result->text.get()`.
+/// The result of a transcription, shared between the threads that write and read it. Each property has its
+/// own lock: `result->text.get()`.
 class TranscriptionResult {
 public:
     TranscriptionResult(std::string text, std::vector<TranscriptionSegment> segments, std::string language,
@@ -37,30 +37,30 @@ public:
     tensyl::PropertyLock<std::vector<TranscriptionSegment>> segments; ///< in order of time
     tensyl::PropertyLock<std::string> language;                       ///< a code
     tensyl::PropertyLock<TranscriptionTimings> timings;
-    /// Where this audio begins within a longer recording, in seconds; set for a part of one.
+    /// Where this audio begins in a longer recording, in seconds; absent if it isn't part of one.
     tensyl::PropertyLock<std::optional<float>> seekTime;
 
     std::vector<WordTiming> allWords() const;
-    void logSegments() const; ///< a line each, for debugging
-    void logTimings() const;  ///< a report, as information
+    void logSegments() const; ///< one line each, at debug level
+    void logTimings() const;  ///< a report, at info level
 
     static std::shared_ptr<TranscriptionResult> fromJson(const platform::Json& json);
-    platform::Json toJson() const; ///< "seekTime" is null when there is none
+    platform::Json toJson() const; ///< "seekTime" is null if there is none
 };
 
 using TranscriptionResults = std::vector<std::shared_ptr<TranscriptionResult>>;
 
 using platform::Outcome;
 
-/// Nothing where the work failed.
+/// Returns the values, with nothing for each failed outcome.
 std::vector<std::optional<TranscriptionResults>>
 toOptionalArrays(const std::vector<Outcome<TranscriptionResults>>& outcomes);
 
-/// Hears how a window's decoding goes on, on threads that wait for nobody: possibly on several at once, and
-/// possibly still when the transcription has returned, so it must own what it uses. False ends that window
+/// Called as the decoding of a window progresses. Runs on background threads, possibly on several at once and
+/// even after the transcription has returned, so it must own what it uses. Returning false ends the window
 /// early.
 using TranscriptionCallback = std::function<std::optional<bool>(const TranscriptionProgress&)>;
-/// Hears the segments of each window, once, possibly on several threads at once.
+/// Called once with the segments of each window, possibly on several threads at once.
 using SegmentDiscoveryCallback = std::function<void(const std::vector<TranscriptionSegment>&)>;
 
 } // namespace auralex

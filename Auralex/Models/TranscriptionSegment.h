@@ -10,8 +10,8 @@
 
 namespace auralex {
 
-/// Log probabilities by token id, for one place in a sequence. Nearly always one entry, which needs no memory
-/// of its own.
+/// Log probabilities by token id, for one position in a sequence. Nearly always a single entry, which needs
+/// no allocation.
 class TokenLogProbs {
 public:
     TokenLogProbs() = default;
@@ -20,7 +20,7 @@ public:
     std::optional<float> find(int token) const;
     void set(int token, float logProb);
     std::size_t size() const { return first_ ? 1 + others_.size() : 0; }
-    /// Whatever the order of the entries.
+    /// Ignores the order of the entries.
     bool operator==(const TokenLogProbs& other) const;
 
     static TokenLogProbs fromJson(const platform::Json& json);
@@ -37,7 +37,7 @@ private:
 
 /// A word and when it was said, in seconds from the start of the audio.
 struct WordTiming {
-    std::string word; ///< with its leading blank
+    std::string word; ///< with its leading space
     std::vector<int> tokens;
     float start = 0;
     float end = 0;
@@ -53,17 +53,17 @@ struct WordTiming {
 /// A stretch of speech between two timestamps.
 struct TranscriptionSegment {
     std::int64_t id = 0;
-    std::int64_t seek = 0; ///< first sample of the window that gave it, at 16 kHz
+    std::int64_t seek = 0; ///< first sample of its window, at 16 kHz
     float start = 0;       ///< seconds from the start of the audio
     float end = 0;
     std::string text;
     std::vector<int> tokens;
-    std::vector<TokenLogProbs> tokenLogProbs; ///< one a token
+    std::vector<TokenLogProbs> tokenLogProbs; ///< one per token
     float temperature = 0;
     float avgLogprob = 0;
     float compressionRatio = 0;
     float noSpeechProb = 0;
-    std::optional<std::vector<WordTiming>> words; ///< nothing unless word times were asked for
+    std::optional<std::vector<WordTiming>> words; ///< absent unless word times were requested
 
     float duration() const { return end - start; }
     bool operator==(const TranscriptionSegment&) const = default;

@@ -11,13 +11,13 @@
 
 namespace auralex {
 
-/// Now, in seconds since 2001-01-01 00:00:00 UTC. Never runs backwards while the program lives, so that two
-/// of them also make a duration.
+/// Returns the time in seconds since 2001-01-01 00:00:00 UTC. Never runs backwards during the program's life,
+/// so the difference of two is a valid duration.
 double absoluteTime();
 
-/// What a transcription cost. Durations are seconds, `total…` are counts.
+/// The time spent on a transcription. Durations are in seconds, `total…` are counts.
 struct TranscriptionTimings {
-    double pipelineStart = std::numeric_limits<double>::max(); ///< absoluteTime(); the greatest: not yet
+    double pipelineStart = std::numeric_limits<double>::max(); ///< absoluteTime(); the maximum means not yet
     double firstTokenTime = std::numeric_limits<double>::max();
     double inputAudioSeconds = 0.001;
     double modelLoading = 0;
@@ -60,7 +60,7 @@ struct TranscriptionTimings {
     platform::Json toJson() const;
 };
 
-/// How far the decoding of one window has come.
+/// The progress of decoding one window.
 struct TranscriptionProgress {
     TranscriptionTimings timings;
     std::string text;

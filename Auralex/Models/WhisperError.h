@@ -6,7 +6,7 @@
 
 namespace auralex {
 
-/// Every failure of the engine: which stage it lies in, and what went wrong as `what()`.
+/// A failure of the engine: `kind` is the stage, `what()` the reason.
 class WhisperError : public platform::Error {
 public:
     enum class Case {
@@ -17,14 +17,14 @@ public:
         segmentingFailed,
         loadAudioFailed,
         prepareDecoderInputsFailed,
-        transcriptionFailed, ///< a stage gave nothing or was called wrongly
+        transcriptionFailed, ///< a stage returned nothing or was called incorrectly
         decodingFailed,
         microphoneUnavailable, ///< for callers; the engine itself never throws it
         initializationError,   ///< likewise
     };
     WhisperError(Case kind, const std::string& message) : Error(message), kind(kind) {}
 
-    /// The message, for people. Each call also logs it as an error.
+    /// Returns the message for display. Each call also logs it as an error.
     std::string errorDescription() const;
     bool operator==(const WhisperError& other) const;
 

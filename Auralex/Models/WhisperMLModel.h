@@ -10,7 +10,7 @@
 
 namespace auralex {
 
-/// Where each network should run. All run on the processor here; `cpuOnly` keeps one in single precision.
+/// Where each network should run. Here, all run on the processor; `cpuOnly` forces single precision.
 struct ModelComputeOptions {
     platform::MLComputeUnits melCompute = platform::MLComputeUnits::cpuAndGPU;
     platform::MLComputeUnits audioEncoderCompute = platform::MLComputeUnits::cpuAndNeuralEngine;
@@ -19,21 +19,21 @@ struct ModelComputeOptions {
     bool operator==(const ModelComputeOptions&) const = default;
 };
 
-/// A stage that stands on one network. Any thread may ask for the model; it stays alive while held.
+/// A stage based on one network. Its model can be read from any thread and stays alive while it is held.
 class WhisperMLModel : public tensyl::MLModelLoading {
 public:
-    /// Nothing until loaded.
+    /// Returns nothing until a model is loaded.
     std::optional<platform::MLModel> model() const { return model_.get(); }
     void setModel(std::optional<platform::MLModel> model) { model_.set(std::move(model)); }
 
-    /// Blocks; throws MLModelError and then leaves the stage as it was. In prewarm mode the model is only
-    /// made ready for this machine: the stage ends without one.
+    /// Blocks. If it throws MLModelError, the stage is unchanged. In prewarm mode, the model is only prepared
+    /// for this machine, and the stage ends up without one.
     void loadModel(const platform::Path& file, platform::MLComputeUnits computeUnits,
                    bool prewarmMode = false) override;
     void unloadModel() override;
     tensyl::ModelState modelState() const;
 
-    /// That of `MLModelConfiguration`, for the next time a model is loaded for other units than `cpuOnly`.
+    /// `MLModelConfiguration::eightBitWidth` for the next model loaded, unless its units are `cpuOnly`.
     std::int64_t eightBitWidth = 0;
 
 private:

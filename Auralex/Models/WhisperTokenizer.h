@@ -7,7 +7,7 @@
 
 namespace auralex {
 
-/// The tokens that steer the decoder. Default: where the public multilingual vocabularies have them.
+/// The tokens that control the decoder. The defaults are their ids in the public multilingual vocabularies.
 struct SpecialTokens {
     int endToken = 50257;
     int englishToken = 50259;
@@ -24,7 +24,7 @@ struct SpecialTokens {
     bool operator==(const SpecialTokens&) const = default;
 };
 
-/// The engine's view of a tokenizer. Never changes; any thread.
+/// The engine's interface to a tokenizer. Immutable and thread-safe.
 class WhisperTokenizer {
 public:
     struct WordTokens {

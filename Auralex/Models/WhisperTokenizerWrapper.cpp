@@ -29,7 +29,7 @@ constexpr std::pair<const char*, int SpecialTokens::*> specialTexts[] = {
     {" ", &SpecialTokens::whitespaceToken},
 };
 
-/// Chinese, Japanese, Thai, Lao and Burmese put no blanks between words.
+/// Chinese, Japanese, Thai, Lao and Burmese don't put spaces between words.
 bool isOfScriptWithoutBlanks(char32_t c) {
     constexpr std::pair<char32_t, char32_t> ranges[] = {{0x0E00, 0x0EFF}, {0x1000, 0x109F},  {0x3040, 0x30FF},
                                                         {0x31F0, 0x31FF}, {0x3400, 0x4DBF},  {0x4E00, 0x9FFF},
@@ -39,7 +39,8 @@ bool isOfScriptWithoutBlanks(char32_t c) {
                        [c](const auto& range) { return range.first <= c && c <= range.second; });
 }
 
-/// By the script of most of the text. One of these letters says as much as three of an alphabet.
+/// Returns whether most of the text is in such a script. One of its characters says as much as three letters
+/// of an alphabet.
 bool isWrittenWithoutBlanks(std::string_view text) {
     std::size_t without = 0, others = 0;
     for (std::size_t position = 0; position < text.size();) {
@@ -94,7 +95,7 @@ WhisperTokenizerWrapper::splitToWordTokens(const std::vector<int>& tokenIds) con
     return isWrittenWithoutBlanks(decode(text)) ? splitOnUnicode(tokenIds) : splitOnSpaces(tokenIds);
 }
 
-/// A piece ends with each token that completes a character. One that stays incomplete at the end is dropped.
+/// Ends a piece with each token that completes a character. An incomplete character at the end is dropped.
 WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnUnicode(const std::vector<int>& tokens) const {
     const std::string whole = decode(tokens);
     const std::vector<std::string_view> wholeCharacters = platform::text::characters(whole);
@@ -107,7 +108,8 @@ WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnUnicode(const std::
         const std::vector<std::string_view> characters = platform::text::characters(text);
         const auto broken = std::find(characters.begin(), characters.end(), replacementCharacter);
         if (broken != characters.end()) {
-            // Unless the whole text is broken at the same place, the rest of the character is still to come.
+            // Unless the whole text has a replacement character there, too, the rest of this one is yet to
+            // come.
             const std::size_t place = charactersBefore + (broken - characters.begin());
             if (place >= wholeCharacters.size() || wholeCharacters[place] != replacementCharacter) continue;
         }

@@ -6,10 +6,10 @@
 
 namespace auralex {
 
-/// The engine's view of a tokenizer of any kind.
+/// Adapts any tokenizer to the engine's interface.
 class WhisperTokenizerWrapper : public WhisperTokenizer {
 public:
-    /// `tokenizerFolder` is where it was loaded from, if anywhere.
+    /// `tokenizerFolder` is the folder that it was loaded from, if any.
     explicit WhisperTokenizerWrapper(tensyl::TokenizerWrapper tokenizer,
                                      std::optional<platform::Path> tokenizerFolder = std::nullopt);
 
@@ -19,7 +19,8 @@ public:
     std::optional<std::string> convertIdToToken(int id) const override;
     const SpecialTokens& specialTokens() const override { return specialTokens_; }
     const std::set<int>& allLanguageTokens() const override { return allLanguageTokens_; }
-    /// Words as they are written, a mark being a word of its own; whole characters in scripts without blanks.
+    /// Splits into written words, with punctuation marks as separate words; into characters for scripts
+    /// without spaces.
     WordTokens splitToWordTokens(const std::vector<int>& tokenIds) const override;
 
     const std::optional<platform::Path>& tokenizerFolder() const { return tokenizerFolder_; }

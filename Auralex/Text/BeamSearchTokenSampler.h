@@ -7,11 +7,10 @@
 
 namespace auralex {
 
-/// Settings of a search that follows several sequences at once. The search itself isn't implemented: sampling
-/// throws WhisperError.
+/// Settings for a beam search. The search itself isn't implemented: sampling throws WhisperError.
 class BeamSearchTokenSampler : public TokenSampling {
 public:
-    /// Throws WhisperError when `beamSize` times `patience` makes no candidate.
+    /// Throws WhisperError if `beamSize` times `patience` is less than one candidate.
     BeamSearchTokenSampler(int beamSize, int eotToken, float patience);
 
     void reset() { finishedSequences.clear(); }

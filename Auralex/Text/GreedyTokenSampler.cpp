@@ -14,7 +14,7 @@ using platform::Float16;
 
 namespace {
 
-/// The ids of the greatest scores, best first.
+/// Returns the ids of the greatest scores, best first.
 std::vector<int> greatest(std::span<const Float16> scores, int count) {
     std::vector<float> x(scores.size());
     platform::convert(scores.data(), x.data(), x.size());

@@ -7,7 +7,7 @@
 
 namespace auralex {
 
-/// The score of each token, by its id. Throws unless they are float16 without gaps.
+/// Returns the score of each token, by id. Throws unless they are contiguous float16.
 inline std::span<platform::Float16> scoresOf(const platform::MLMultiArray& logits) {
     if (!logits.isContiguous())
         throw WhisperError(WhisperError::Case::decodingLogitsFailed, "The logits have gaps");

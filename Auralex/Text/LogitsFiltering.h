@@ -10,8 +10,8 @@ namespace auralex {
 class LogitsFiltering {
 public:
     virtual ~LogitsFiltering() = default;
-    /// Sets the scores of what must not come next to minus infinity, in place. `logits` is [1, 1, V] of
-    /// float16; `tokens` is the window's sequence so far, its forced beginning included.
+    /// Sets the scores of tokens that must not come next to minus infinity, in place. `logits` is [1, 1, V]
+    /// of float16; `tokens` is the window's sequence so far, including the forced prompt.
     virtual void filterLogits(const platform::MLMultiArray& logits, const std::vector<int>& tokens) const = 0;
 };
 

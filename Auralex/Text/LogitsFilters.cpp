@@ -17,7 +17,7 @@ namespace {
 
 const auto impossible = static_cast<Float16>(-INFINITY);
 
-/// From `begin` up to `end`, as far as the vocabulary goes.
+/// Suppresses the tokens from `begin` up to `end` that are in the vocabulary.
 void suppress(std::span<Float16> scores, int begin, int end) {
     const auto size = static_cast<int>(scores.size());
     begin = std::clamp(begin, 0, size);
@@ -52,7 +52,8 @@ void SuppressBlankFilter::filterLogits(const MLMultiArray& logits, const std::ve
 void TimestampRulesFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>& tokens) const {
     std::ptrdiff_t begin = sampleBegin_;
     if (isModelMultilingual_) {
-        // Behind the start and the language, wherever the prompt ends: the model may choose it itself.
+        // The task follows the start and the language, even beyond the prompt: the model may choose it
+        // itself.
         const auto end = tokens.begin() + std::min(std::ssize(tokens), std::max<std::ptrdiff_t>(begin, 3));
         const auto task = std::find_if(tokens.begin(), end, [&](int token) {
             return token == specialTokens_.transcribeToken || token == specialTokens_.translateToken;
@@ -77,16 +78,16 @@ void TimestampRulesFilter::filterLogits(const MLMultiArray& logits, const std::v
             suppress(scores, 0, specialTokens_.endToken);
         else if (isBehindOne)
             suppress(scores, timeBegin, vocabulary);
-        // Only the one that closes a pair may repeat the time before it.
+        // Only a timestamp that closes a pair may repeat the previous time.
         suppress(scores, timeBegin, isOpen ? *last : *last + 1);
     } else if (!sampled.empty()) {
-        // The first segment began with the prompt's own time.
+        // The first segment began at the prompt's own timestamp.
         const auto prompt = std::span(tokens).first(static_cast<std::size_t>(begin));
         const auto opening = std::find_if(prompt.rbegin(), prompt.rend(), isTimestamp);
         if (opening != prompt.rend()) suppress(scores, timeBegin, *opening + 1);
     }
 
-    // Compared as the log probabilities that half precision can tell apart.
+    // Compares the log probabilities as rounded to half precision.
     const auto others = platform::summarizeScores(scores.first(timeBegin));
     const auto timestamps = platform::summarizeScores(scores.subspan(timeBegin));
     const float greater = std::max(others.logSumExp, timestamps.logSumExp);

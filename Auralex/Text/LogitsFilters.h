@@ -9,7 +9,7 @@
 
 namespace auralex {
 
-/// Never these tokens. Ids outside the vocabulary have no effect.
+/// Rules out these tokens. Ids outside the vocabulary have no effect.
 class SuppressTokensFilter : public LogitsFiltering {
 public:
     explicit SuppressTokensFilter(std::vector<int> suppressTokens);
@@ -19,7 +19,7 @@ private:
     std::vector<int> suppressTokens_;
 };
 
-/// A window neither begins with a blank nor ends before it began. `sampleBegin` is the length of the forced
+/// Keeps a window from beginning with a space or the end token. `sampleBegin` is the length of the forced
 /// prompt, here and below.
 class SuppressBlankFilter : public LogitsFiltering {
 public:
@@ -32,8 +32,9 @@ private:
     int sampleBegin_;
 };
 
-/// Timestamps come in pairs, never run backwards, and come whenever they are likelier together than any
-/// single other token. Does nothing until a multilingual model has chosen its task, or the prompt has.
+/// Makes timestamps come in pairs and never run backwards, and forces one if together they are likelier than
+/// any single other token. For a multilingual model, does nothing until the prompt or the model has chosen
+/// the task.
 class TimestampRulesFilter : public LogitsFiltering {
 public:
     TimestampRulesFilter(const SpecialTokens& specialTokens, int sampleBegin, bool isModelMultilingual)
@@ -48,7 +49,7 @@ private:
     bool isModelMultilingual_;
 };
 
-/// Only the tokens of languages.
+/// Allows only language tokens.
 class LanguageLogitsFilter : public LogitsFiltering {
 public:
     LanguageLogitsFilter(std::set<int> allLanguageTokens, int sampleBegin)

@@ -78,20 +78,20 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
         });
     };
 
-    // One segment ends and the next begins between two timestamps.
+    // Two successive timestamps separate two segments.
     std::vector<std::size_t> sliceEnds;
     for (std::size_t i = 1; i < count; ++i)
         if (isTimestamp(i - 1) && isTimestamp(i)) sliceEnds.push_back(i);
 
     if (sliceEnds.empty()) {
         float duration = static_cast<float>(segmentSize) / static_cast<float>(sampleRate);
-        for (std::size_t i = 1; i < count; ++i) // the one behind the text: the other is the window's start
+        for (std::size_t i = 1; i < count; ++i) // the one after the text: the other is the window's start
             if (tokens[i] > timeToken && tokens[i - 1] < textEnd) duration = secondsOf(tokens[i]);
         addSegment(0, count, 0, duration);
         return {windowEnd, std::move(segments)};
     }
 
-    // The last token is the end of the text.
+    // The last token is the end token.
     const bool endsWithText = count >= 3 && !isTimestamp(count - 3) && !isTimestamp(count - 1);
     const bool endsWithSingleTimestamp = endsWithText && isTimestamp(count - 2);
     const bool endsWithoutTimestamp = endsWithText && !isTimestamp(count - 2);
@@ -114,7 +114,7 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
 
 std::optional<SegmentSeeker::WholePart> SegmentSeeker::wholePart(const DecodingResult& result, int timeToken,
                                                                  const WhisperTokenizer& tokenizer) const {
-    constexpr float leastSeconds = 1; // no speech fills the decoder's places in less
+    constexpr float leastSeconds = 1; // no speech fills the decoder in less time
     const std::vector<int>& tokens = result.tokens;
     const SpecialTokens& special = tokenizer.specialTokens();
     const auto isTimestamp = [&](int token) { return token >= timeToken; };
@@ -149,7 +149,7 @@ std::optional<SegmentSeeker::WholePart> SegmentSeeker::wholePart(const DecodingR
         float seconds = 0;
     } sentence, word;
     std::size_t count = 0;
-    // The last word may be half a one: at best it is left to the next window.
+    // The last word may be incomplete, so it is always left to the next window.
     for (std::size_t i = 0; i + 1 < words.size(); ++i) {
         count += words[i].tokens.size();
         const WordTiming& next = words[i + 1];
@@ -158,7 +158,7 @@ std::optional<SegmentSeeker::WholePart> SegmentSeeker::wholePart(const DecodingR
         word = {count, next.start};
         if (endsSentence(words[i])) sentence = word;
     }
-    // The pause behind a sentence is a better place than any between two words.
+    // The pause after a sentence is a better place to cut than between two words.
     const Cut& cut = 2 * sentence.seconds > word.seconds ? sentence : word;
     if (cut.seconds < leastSeconds) return std::nullopt;
     return part(cut.tokens, cut.seconds);
@@ -194,7 +194,7 @@ SegmentSeeker::Path SegmentSeeker::dynamicTimeWarping(const MLMultiArray& matrix
     const auto columns = static_cast<std::size_t>(matrix.shape()[1]);
     const std::vector<float> cells = matrix.toFloats();
 
-    // Where the cheapest way into each cell comes from. Row and column 0 lie before the matrix.
+    // The direction from which the cheapest path enters each cell. Row and column 0 are before the matrix.
     enum Step : std::uint8_t { diagonal, up, left };
     platform::Matrix<std::uint8_t> steps(rows + 1, columns + 1, left);
     constexpr double unreachable = std::numeric_limits<double>::infinity();
@@ -299,7 +299,7 @@ std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordT
     };
 
     std::vector<WordTiming> opened;
-    bool isOpening = false; // the last one is marks behind a blank, which belong to the next word
+    bool isOpening = false; // the last entry is marks after a space, which belong to the next word
     for (const WordTiming& word : alignment) {
         if (isOpening) {
             append(opened.back(), word);
@@ -316,7 +316,7 @@ std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordT
 
     std::vector<WordTiming> closed;
     for (WordTiming& word : opened) {
-        // Also an opening mark that touches the word before it: "I- I think".
+        // This includes an opening mark that touches the word before it: "I- I think".
         const bool isClosing =
             holds(appended, platform::text::trimmed(word.word, blanks)) || holds(prepended, word.word);
         if (isClosing && !closed.empty() && !closed.back().word.empty() && !closed.back().word.ends_with(' '))
@@ -336,7 +336,7 @@ SegmentSeeker::updateSegmentsWithWordTimings(std::vector<TranscriptionSegment> s
                                              float maxDuration, const WhisperTokenizer& tokenizer) const {
     const float offset = static_cast<float>(seek) / static_cast<float>(Constants::sampleRate);
     const int textEnd = tokenizer.specialTokens().specialTokenBegin;
-    std::optional<float> previousEnd; // of the word before, or of the segment before
+    std::optional<float> previousEnd; // of the previous word or segment
     auto next = mergedAlignment.begin();
     for (TranscriptionSegment& segment : segments) {
         auto& words = segment.words.emplace();
@@ -351,7 +351,7 @@ SegmentSeeker::updateSegmentsWithWordTimings(std::vector<TranscriptionSegment> s
                             .start = tensyl::rounded(offset + next->start, 2),
                             .end = tensyl::rounded(offset + next->end, 2),
                             .probability = tensyl::rounded(next->probability, 2)};
-            // A word too short to have been said began in the gap before it.
+            // A word too short to have been spoken must have begun in the gap before it.
             if (word.duration() < median / 4 && previousEnd && *previousEnd < word.start)
                 word.start = tensyl::rounded(word.start - std::min(median / 2, word.start - *previousEnd), 2);
             previousEnd = word.end;
@@ -361,14 +361,14 @@ SegmentSeeker::updateSegmentsWithWordTimings(std::vector<TranscriptionSegment> s
             WordTiming& first = words.front();
             WordTiming* const second = words.size() > 1 ? &words[1] : nullptr;
             WordTiming& last = words.back();
-            // Behind a pause the first words tend to reach back into it.
+            // After a pause, the first words tend to reach back into it.
             if (first.end - lastSpeechTimestamp > 4 * median &&
                 (first.duration() > maxDuration || (second && second->end - first.start > 2 * maxDuration))) {
                 if (second && second->duration() > maxDuration)
                     first.end = second->start = std::max(second->end / 2, second->end - maxDuration);
                 first.start = std::max(lastSpeechTimestamp, first.end - maxDuration);
             }
-            // The model's own timestamps win where the words stray far from them.
+            // If the words stray far from the model's own timestamps, the timestamps win.
             if (segment.start < first.end && first.start < segment.start - 0.5f)
                 first.start = std::max(0.0f, std::min(segment.start, first.end - median));
             else

@@ -8,8 +8,8 @@
 
 namespace auralex {
 
-/// Cuts at the timestamps that the model wrote, and times words by where the model listened. Subclasses may
-/// replace single steps.
+/// Cuts segments at the model's timestamps, and times words by the model's attention to the audio. Subclasses
+/// may replace single steps.
 class SegmentSeeker : public SegmentSeeking {
 public:
     SeekPointAndSegments findSeekPointAndSegments(const DecodingResult& decodingResult,
@@ -24,33 +24,33 @@ public:
                                                         std::string_view appendPunctuations,
                                                         float lastSpeechTimestamp) const override;
 
-    /// What can stand of a window that says more than the decoder has places for.
+    /// The usable part of a window that has more text than the decoder can hold.
     struct WholePart {
         DecodingResult result;
-        float endSeconds = 0; ///< within the window; there the next one begins
+        float endSeconds = 0; ///< within the window; the next one begins there
     };
-    /// Up to the last phrase that a timestamp closes, else up to where the last sentence or word ends.
-    /// Nothing when that is no step forward.
+    /// Returns the part up to the last phrase closed by a timestamp, otherwise up to the last whole sentence
+    /// or word. Nothing if that is less than a second.
     virtual std::optional<WholePart> wholePart(const DecodingResult& result, int timeToken,
                                                const WhisperTokenizer& tokenizer) const;
 
-    /// Steps through a matrix from its first to its last cell: row textIndices[k], column timeIndices[k]. The
-    /// first few may be -1.
+    /// A path through a matrix from its first to its last cell. Step k is at row textIndices[k] and column
+    /// timeIndices[k]; the first few may be -1.
     struct Path {
         std::vector<int> textIndices;
         std::vector<int> timeIndices;
         bool operator==(const Path&) const = default;
     };
-    /// The way with the greatest sum of cells.
+    /// Returns the path with the greatest sum of cells.
     virtual Path dynamicTimeWarping(const platform::MLMultiArray& matrix) const;
 
-    /// The words with their times within the window. Row i of the weights belongs to token i.
+    /// Returns the words with their times within the window. Row i of the weights belongs to token i.
     virtual std::vector<WordTiming> findAlignment(const std::vector<int>& wordTokenIds,
                                                   const platform::MLMultiArray& alignmentWeights,
                                                   const std::vector<float>& tokenLogProbs,
                                                   const WhisperTokenizer& tokenizer) const;
 
-    /// What a word may last, in seconds.
+    /// Limits for the duration of a word, in seconds.
     struct DurationConstraints {
         float median = 0;
         float max = 0;
@@ -59,12 +59,12 @@ public:
     calculateWordDurationConstraints(const std::vector<WordTiming>& alignment) const;
     virtual std::vector<WordTiming> truncateLongWordsAtSentenceBoundaries(std::vector<WordTiming> alignment,
                                                                           float maxDuration) const;
-    /// Joins marks to the word before or behind them; each set is one text that holds the marks. Those that
-    /// find no word lose their text, but keep their tokens' place.
+    /// Joins punctuation to the next word (`prepended`) or the previous one (`appended`); each text lists its
+    /// marks. Marks without such a word lose their text, but keep their place and tokens.
     virtual std::vector<WordTiming> mergePunctuations(const std::vector<WordTiming>& alignment,
                                                       std::string_view prepended,
                                                       std::string_view appended) const;
-    /// Deals the words out to the segments, whose times then follow their words.
+    /// Distributes the words among the segments, and adjusts the segments' times to their words.
     virtual std::vector<TranscriptionSegment>
     updateSegmentsWithWordTimings(std::vector<TranscriptionSegment> segments,
                                   const std::vector<WordTiming>& mergedAlignment, std::int64_t seek,

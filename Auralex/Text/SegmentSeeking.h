@@ -12,18 +12,18 @@
 
 namespace auralex {
 
-/// Cuts what a window said into segments, and says where the next window begins. Any thread.
+/// Cuts the text of a window into segments, and determines where the next window begins. Thread-safe.
 class SegmentSeeking {
 public:
     struct SeekPointAndSegments {
         std::int64_t seek = 0;
-        std::optional<std::vector<TranscriptionSegment>> segments; ///< nothing for a silent window
-        bool isTextLeft = false; ///< the window was cut short: its speech goes on at `seek`
+        std::optional<std::vector<TranscriptionSegment>> segments; ///< absent for a silent window
+        bool isTextLeft = false; ///< the window was cut short; its speech continues at `seek`
     };
 
     virtual ~SegmentSeeking() = default;
 
-    /// The window begins at the sample `currentSeek`; `timeToken` is the token of its 0.00 s.
+    /// The window begins at sample `currentSeek`; `timeToken` is the token for 0.00 s.
     virtual SeekPointAndSegments findSeekPointAndSegments(const DecodingResult& decodingResult,
                                                           const DecodingOptions& options,
                                                           std::int64_t allSegmentsCount,
@@ -31,8 +31,8 @@ public:
                                                           int sampleRate, int timeToken,
                                                           const WhisperTokenizer& tokenizer) const = 0;
 
-    /// The segments of one window with their words. Row i of the weights belongs to the i-th token of the
-    /// segments.
+    /// Adds the words, with their times, to the segments of one window. Row i of the weights belongs to the
+    /// i-th token of the segments.
     virtual std::vector<TranscriptionSegment>
     addWordTimestamps(std::vector<TranscriptionSegment> segments,
                       const platform::MLMultiArray& alignmentWeights, const WhisperTokenizer& tokenizer,

@@ -25,9 +25,9 @@ using namespace TextUtilities;
 
 namespace {
 
-/// Tells the caller how a window goes on, from a thread of its own: neither a slow caller nor the work of
-/// putting it into words delays the decoder, and all is told in order. The caller's 'no' reaches the decoder
-/// as the window's flag.
+/// Reports a window's progress to the caller, in order and on a separate thread, so that neither a slow
+/// callback nor preparing the text for it delays the decoder. If the callback returns false, a flag stops the
+/// decoder.
 class ProgressReporter {
 public:
     ProgressReporter(const TranscriptionCallback& callback, const DecodingOptions& options,
@@ -43,7 +43,7 @@ public:
                     skipsSpecialTokens ? textTokens(tokens, tokenizer->specialTokens().specialTokenBegin)
                                        : tokens);
                 progress->compressionRatio = compressionRatio(tokens);
-                // While the prompt is fed there is nothing to stop.
+                // There is nothing to stop while the prompt is being fed.
                 if (callback(*progress).value_or(true) || tokens.size() <= forcedTokens) continue;
                 Logging::debug("Early stopping");
                 flags.set(true, id);
@@ -51,10 +51,10 @@ public:
             flags.remove(id);
         };
         try {
-            // The end of the transcription is no reason to keep its last words from the caller.
+            // Not cancelled with the transcription, so that the caller still gets its last reports.
             platform::Task<>(tell, platform::Cancellation());
         } catch (const platform::Error& failure) {
-            Logging::error("No progress is told:", failure.what()); // and the text comes without it
+            Logging::error("No progress is told:", failure.what()); // the transcription works without it
             isNeeded_ = false;
         }
     }
@@ -82,7 +82,7 @@ TextDecoderInput decoderInput(const DecodingInputs& inputs, const AudioEncoderOu
             inputs.keyCache,
             inputs.valueCache,
             inputs.kvCacheUpdateMask,
-            embeddings->unchanging(), // a window is decoded before its array can hold the next one
+            embeddings->unchanging(), // the array isn't reused before the window is decoded
             inputs.decoderKeyPaddingMask};
 }
 
@@ -101,7 +101,7 @@ float mean(std::span<const float> values) {
     return std::accumulate(values.begin(), values.end(), 0.0f) / static_cast<float>(values.size());
 }
 
-/// What a finished sequence says, from the start of its transcript to the end token.
+/// Returns the result for a finished sequence, from the start of its transcript to the end token.
 DecodingResult resultOf(std::span<const int> tokens, std::span<const float> logProbs,
                         const DecodingOptions& options, const WhisperTokenizer& tokenizer) {
     const SpecialTokens& special = tokenizer.specialTokens();
@@ -131,8 +131,8 @@ DecodingResult resultOf(std::span<const int> tokens, std::span<const float> logP
     return result;
 }
 
-/// The rows of the tokens from `first` on, of which those up to `written` were written in this decoding. No
-/// step belongs to `first` or to the last token; what earlier decodings left there must not count.
+/// Returns the rows of the tokens from `first` on. This decoding has written those up to `written`, except
+/// `first`. The other rows are cleared, as they hold weights from earlier decodings.
 MLMultiArray alignmentOf(const MLMultiArray& weights, std::int64_t first, std::int64_t written,
                          std::int64_t tokens) {
     const auto rows = [&](std::int64_t begin, std::int64_t end) {
@@ -211,7 +211,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
     const auto filters = createLogitsFilters(options, static_cast<int>(promptLength), *tokenizer);
     ProgressReporter reporter(callback, options, tokens.size(), tokenizer, earlyStopActor_);
 
-    // One place is left for the end token.
+    // Leaves room for the end token.
     const std::int64_t mostTokens =
         std::min<std::int64_t>(Constants::maxTokenContext, inputs.kvCacheUpdateMask.count()) - 1;
     const std::int64_t loopCount = std::min(promptLength + options.sampleLength - 1, mostTokens);
@@ -235,14 +235,14 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
     };
 
     int nextToken = tokens.back();
-    std::int64_t alignedRows = 0; // the first is never written
+    std::int64_t alignedRows = 0; // the first row is never written
     bool isFirstTokenLogProbTooLow = false, isFull = false;
     for (std::int64_t position = 0; position < loopCount; ++position) {
         ++timings.totalDecodingLoops;
         const bool isLastPromptToken = position == promptLength - 1;
         if (position < promptLength) {
             int& forced = tokens[position];
-            // The prompt's 0.00 gives way to the time at which the model heard the first word.
+            // The prompt's 0.00 is replaced by the time at which the model heard the first word.
             if (isLastPromptToken && forced >= special.timeTokenBegin &&
                 nextToken >= special.timeTokenBegin) {
                 forced = nextToken;
@@ -315,7 +315,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
         result.cache->alignmentWeights = alignmentOf(
             inputs.alignmentWeights, static_cast<std::int64_t>(first), alignedRows, std::ssize(tokens));
     result.timings = timings;
-    // A text that runs in circles fills every place too.
+    // A text that repeats itself endlessly fills the decoder, too.
     result.isCutShort = isFull && !(result.fallback && result.fallback->needsFallback);
     return result;
 }

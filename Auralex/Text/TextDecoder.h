@@ -25,8 +25,8 @@ public:
                                   TokenSampling& sampler, const DecodingOptions& options,
                                   platform::Float16 temperature) override;
 
-    /// This decoder's own filters, then those that the options ask for. `initialPromptIndex` is the length of
-    /// the forced prompt.
+    /// Returns this decoder's own filters, then those that the options request. `initialPromptIndex` is the
+    /// length of the forced prompt.
     std::vector<std::shared_ptr<const LogitsFiltering>>
     createLogitsFilters(const DecodingOptions& options, int initialPromptIndex,
                         const WhisperTokenizer& tokenizer) const;

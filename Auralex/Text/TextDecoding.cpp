@@ -23,7 +23,7 @@ std::int64_t known(std::optional<std::int64_t> size, const char* name) {
     return *size;
 }
 
-/// The last `count` tokens, and of these the text.
+/// Returns the text tokens among the last `count` tokens.
 std::vector<int> lastText(const std::vector<int>& tokens, std::ptrdiff_t count, int specialTokenBegin) {
     const auto last = std::min(static_cast<std::size_t>(count), tokens.size());
     return TextUtilities::textTokens(std::span(tokens).last(last), specialTokenBegin);
@@ -33,7 +33,7 @@ void requireThat(bool fits, const char* what) {
     if (!fits) throw WhisperError(WhisperError::Case::decodingFailed, what);
 }
 
-/// A cache, [1, E, 1, S], and what a step adds to it, [1, E, 1, n].
+/// Inserts the output of a step, [1, E, 1, n], into a cache, [1, E, 1, S].
 void insertColumns(const MLMultiArray& cache, const MLMultiArray& slice, std::int64_t at) {
     const auto& to = cache.shape();
     const auto& from = slice.shape();

@@ -28,23 +28,23 @@ public:
     bool isModelMultilingual = false;
     std::vector<std::shared_ptr<const LogitsFiltering>> logitsFilters; ///< applied before the options' own
 
-    // Read from the model; nothing without one.
+    // Properties of the model; nothing if none is loaded.
     virtual bool supportsWordTimestamps() const = 0;
     virtual std::optional<std::int64_t> logitsSize() const = 0; ///< size of the vocabulary
     virtual std::optional<std::int64_t> kvCacheEmbedDim() const = 0;
     virtual std::optional<std::int64_t> kvCacheMaxSequenceLength() const = 0;
-    virtual std::optional<std::int64_t> windowSize() const = 0; ///< audio frames a window
+    virtual std::optional<std::int64_t> windowSize() const = 0; ///< audio frames per window
     virtual std::optional<std::int64_t> embedSize() const = 0;
 
-    /// One step of the model; nothing without a model.
+    /// Runs one step of the model. Returns nothing if none is loaded.
     virtual std::optional<TextDecoderOutput> predictLogits(const TextDecoderInput& input) = 0;
     virtual DecodingInputs prepareDecoderInputs(const std::vector<int>& initialPrompt);
-    /// Makes the prompt that the options ask for the initial one. Without options it is the start of a
-    /// transcript alone.
+    /// Sets the initial prompt that the options ask for. Without options, it is only the token that starts a
+    /// transcript.
     virtual void prefillDecoderInputs(DecodingInputs& inputs, const std::optional<DecodingOptions>& options);
-    /// Decodes one window from the initial prompt on; the inputs must be fresh or reset. The arrays of the
-    /// result's cache are the inputs' own: use them before the next decoding. Row i of its alignment weights
-    /// belongs to token i of the result.
+    /// Decodes one window, starting with the initial prompt; the inputs must be new or reset. The result's
+    /// cache shares its arrays with the inputs, so use it before the next decoding. Row i of its alignment
+    /// weights belongs to token i of the result.
     virtual DecodingResult decodeText(const AudioEncoderOutputType& encoderOutput, DecodingInputs& inputs,
                                       TokenSampling& sampler, const DecodingOptions& options,
                                       const TranscriptionCallback& callback) = 0;
@@ -53,11 +53,11 @@ public:
                                           TokenSampling& sampler, const DecodingOptions& options,
                                           platform::Float16 temperature) = 0;
 
-    /// Writes what a step returned, [1, E, 1, n], into the caches' columns from `insertAtIndex` on.
+    /// Writes the output of a step, [1, E, 1, n], into the caches' columns from `insertAtIndex` on.
     static void updateKVCache(const platform::MLMultiArray& keyTensor, const platform::MLMultiArray& keySlice,
                               const platform::MLMultiArray& valueTensor,
                               const platform::MLMultiArray& valueSlice, std::int64_t insertAtIndex);
-    /// Writes a step's weights into the row behind `insertAtIndex`: that of the token which the step gave.
+    /// Writes a step's weights into the row after `insertAtIndex`, which belongs to the token it produced.
     static void updateAlignmentWeights(const platform::MLMultiArray& alignmentTensor,
                                        const platform::MLMultiArray& alignmentSlice,
                                        std::int64_t insertAtIndex);

@@ -21,8 +21,8 @@ float compressionRatio(const std::vector<int>& tokens) {
 
 float compressionRatio(std::string_view text) {
     if (text.empty()) return std::numeric_limits<float>::infinity();
-    // The quickest compression finds a decoder that runs in circles as surely as any other. Better ones also
-    // find the turns of phrase that people repeat, and send half a minute of sound speech back to be guessed.
+    // The fastest compression detects a decoder stuck in a loop as reliably as any other. Better ones also
+    // find phrases that people really repeat, and half a minute of good text would be decoded again.
     constexpr int quickest = 1;
     return static_cast<float>(text.size()) / static_cast<float>(platform::deflated(text, quickest).size());
 }

@@ -16,10 +16,10 @@ struct SamplingResult {
 class TokenSampling {
 public:
     virtual ~TokenSampling() = default;
-    /// The token that follows `tokens`. `logits` holds a float16 score for each token of the vocabulary.
+    /// Returns the token that follows `tokens`. `logits` is a float16 score for each token of the vocabulary.
     virtual SamplingResult update(const std::vector<int>& tokens, const platform::MLMultiArray& logits,
                                   const std::vector<float>& logProbs) = 0;
-    /// Closes the sequence with the end token if it isn't.
+    /// Appends the end token if the sequence doesn't end with it.
     virtual void finalize(std::vector<int>& tokens, std::vector<float>& logProbs) = 0;
 };
 

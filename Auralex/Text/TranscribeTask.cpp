@@ -27,7 +27,7 @@ namespace {
 
 constexpr auto sampleRate = static_cast<float>(Constants::sampleRate);
 
-/// The samples in so many seconds; 0 for what is no length of time.
+/// Converts seconds to samples; 0 for an invalid duration.
 std::int64_t samplesIn(float seconds) {
     return std::max<std::int64_t>(platform::numbers::truncated(seconds * sampleRate).value_or(0), 0);
 }
@@ -40,7 +40,7 @@ T required(std::optional<T> output, const char* failure) {
     return std::move(*output);
 }
 
-/// The weights of what was heard in so many samples of the window.
+/// Returns the weights for the window's first `samples`.
 platform::MLMultiArray heardBefore(const platform::MLMultiArray& weights, std::int64_t samples) {
     auto shape = weights.shape();
     shape.back() =
@@ -48,7 +48,7 @@ platform::MLMultiArray heardBefore(const platform::MLMultiArray& weights, std::i
     return platform::MLMultiArray(weights.memory(), shape, weights.dataType(), weights.strides());
 }
 
-/// No time lies behind the end of the sound.
+/// Limits all times to the end of the audio.
 void endBy(float endSeconds, std::vector<TranscriptionSegment>& segments) {
     const auto shorten = [&](auto& part) {
         part.start = std::min(part.start, endSeconds);
@@ -61,8 +61,8 @@ void endBy(float endSeconds, std::vector<TranscriptionSegment>& segments) {
     }
 }
 
-/// A window's turn in the networks, while this lives. They share out one window's work among all cores, so a
-/// few at a time are as quick as many and need less memory. The wait ends with a cancellation.
+/// Holds one of a few slots for running the networks. They spread one window's work over all cores, so a few
+/// windows at a time are as fast as many and need less memory. Waiting for a slot can be cancelled.
 class Turn {
 public:
     Turn() { free().next(); }
@@ -80,7 +80,7 @@ private:
     }
 };
 
-/// Each further one is the next step of the ladder, in half precision all the way.
+/// Returns the temperature of each attempt, computed in half precision throughout.
 std::vector<Float16> temperatures(const DecodingOptions& options) {
     const auto first = static_cast<Float16>(options.temperature);
     const auto increment = static_cast<Float16>(options.temperatureIncrementOnFallback);
@@ -101,7 +101,7 @@ struct TranscribeTask::Run {
     std::optional<std::string> detectedLanguage;
     std::vector<TranscriptionSegment> segments;
     std::vector<int> tokens;
-    bool isTextLeft = false; ///< the last window broke off where the next one begins
+    bool isTextLeft = false; ///< the last window was cut short, and its text continues in the next one
 };
 
 TranscribeTask::TranscribeTask(
@@ -212,7 +212,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
     }
     const DecodingResult result = decodeWithFallback(run, embeddings, callback);
     turn.reset();
-    // Also behind a silent window, or the next one would be decoded on this one's cache.
+    // Even after a silent window, or the next one would be decoded with this one's cache.
     run.inputs.reset(Constants::maxTokenContext);
 
     start = absoluteTime();
@@ -222,7 +222,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
                                                  Constants::sampleRate, special.timeTokenBegin, *tokenizer_);
     seek = std::max(seek, nextSeek);
     run.isTextLeft = isTextLeft;
-    // What the model hears in the silence that fills up the last window, nobody said.
+    // Whatever the model hears in the padding of the last window, nobody said it.
     const bool isFilledUp = segmentSize < windowSamples;
     if (segments && isFilledUp)
         std::erase_if(*segments, [&](const auto& segment) { return segment.start >= endSeconds; });
@@ -236,7 +236,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
             Constants::defaultAppendPunctuations, startSeconds);
         addTime(timings.decodingWordTimestamps, alignmentStart);
         ++timings.totalTimestampAlignmentRuns;
-        // Without time tokens the one segment is all that was said, wherever its words seem to lie.
+        // Without timestamps the only segment is the whole text, so it is kept wherever its words seem to be.
         if (!options.withoutTimestamps)
             std::erase_if(*segments, [](const auto& segment) { return !(segment.start < segment.end); });
         if (!segments->empty() && !isTextLeft) seek = std::max(seek, samplesIn(segments->back().end));
@@ -249,7 +249,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
         }
     }
     if (options.maxWindowSeek) seek = windowStart + std::min(seek - windowStart, *options.maxWindowSeek);
-    // A window that ends where it began, and it would be decoded for ever.
+    // A window must end after it began, or it would be decoded for ever.
     if (seek <= windowStart) seek = windowStart + segmentSize;
     if (!segments) return seek;
     if (isFilledUp) endBy(endSeconds, *segments);
@@ -320,7 +320,7 @@ DecodingResult TranscribeTask::decodeWithFallback(Run& run, const AudioEncoderOu
         Logging::info(fmt::format("Fallback #{} ({})", attempt, result->fallback->fallbackReason));
     }
     if (!result) throw WhisperError(WhisperError::Case::decodingFailed, "Decoding failed");
-    // What silence was taken for says nothing about the speech before it.
+    // The language of a silent window says nothing about the speech before it.
     if (languageBefore &&
         TextUtilities::textTokens(result->tokens, tokenizer_->specialTokens().specialTokenBegin).empty())
         run.detectedLanguage = languageBefore;

@@ -16,11 +16,11 @@
 
 namespace auralex {
 
-/// Transcribes one array of samples, window by window. Made for one run. A subclass may look at each window
+/// Transcribes one array of samples, window by window; for a single run. Subclasses may inspect each window
 /// before it is encoded and change its segments afterwards.
 class TranscribeTask {
 public:
-    /// Without a progress or an audio processor it makes its own.
+    /// Creates its own progress and audio processor if none is given.
     TranscribeTask(const TranscriptionTimings& currentTimings, std::optional<platform::Progress> progress,
                    std::shared_ptr<AudioProcessing> audioProcessor,
                    std::shared_ptr<AudioEncoding> audioEncoder,

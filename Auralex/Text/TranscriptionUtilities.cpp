@@ -54,7 +54,7 @@ TranscriptionTimings merged(const std::vector<TranscriptionTimings>& parts) {
         for (const Field field : added) all.*field += part.*field;
     }
     if (parts.empty()) all.pipelineStart = all.firstTokenTime = 0;
-    // Parts that ran at the same time took no longer than from the first start to the last end.
+    // Parts that ran in parallel took no longer than from the first start to the last end.
     all.fullPipeline = std::min(all.fullPipeline, end - all.pipelineStart);
     return all;
 }
@@ -109,7 +109,7 @@ mergeTranscriptionResults(const TranscriptionResults& results,
         if (!results[i]) continue;
         text += results[i]->text.get();
         if (timings.empty()) language = results[i]->language.get();
-        auto id = std::ssize(timings); // not unique: callers count on it
+        auto id = std::ssize(timings); // not unique: callers rely on it
         for (TranscriptionSegment& segment : results[i]->segments.get()) {
             segment.id = id++;
             segments.push_back(std::move(segment));

@@ -8,30 +8,30 @@
 #include <string>
 #include <vector>
 
-/// Work on finished results.
+/// Helpers for finished results.
 namespace auralex::TranscriptionUtilities {
 
-/// The segment as it stands when its audio begins so many seconds later, or so many samples.
+/// Returns the segment shifted by that many seconds, or samples.
 TranscriptionSegment updateSegmentTimings(TranscriptionSegment segment, float seekTime);
 TranscriptionSegment updateSegmentTimingsBySamples(TranscriptionSegment segment,
                                                    std::int64_t seekOffsetIndex);
 
-/// Whether one of the segments begins when `segment` does, whatever it says.
+/// Returns whether any of the segments has the same start as `segment`, regardless of its text.
 bool contains(const std::vector<TranscriptionSegment>& segments, const TranscriptionSegment& segment);
 
-/// One result of several, some of which may be missing (null). Its text is that of the words, if given.
+/// Merges several results into one, skipping null ones. Its text is that of the words, if given.
 std::shared_ptr<TranscriptionResult>
 mergeTranscriptionResults(const TranscriptionResults& results,
                           const std::optional<std::vector<WordTiming>>& confirmedWords = std::nullopt);
 
-/// The words of `second` that agree with `first` from the start on, whatever their case and punctuation.
+/// Returns the first words of `second` that agree with those of `first`, ignoring case and punctuation.
 std::vector<WordTiming> findLongestCommonPrefix(const std::vector<WordTiming>& first,
                                                 const std::vector<WordTiming>& second);
-/// The rest of `second`.
+/// Returns the rest of `second`.
 std::vector<WordTiming> findLongestDifferentSuffix(const std::vector<WordTiming>& first,
                                                    const std::vector<WordTiming>& second);
 
-/// A line a segment: "[1.50 --> 2.25] text", or the text alone.
+/// Returns one line per segment: "[1.50 --> 2.25] text", or only the text.
 std::vector<std::string> formatSegments(const std::vector<TranscriptionSegment>& segments,
                                         bool withTimestamps = true);
 

@@ -14,7 +14,7 @@ namespace lavena {
 
 Alert::Answer Alert::ask(QWidget* parent) const {
     using Style::step;
-    static QPointer<QDialog> open; // the tray's menu works on while a question stands there
+    static QPointer<QDialog> open; // the tray's menu still works while a question is open
     if (open) {
         open->raise();
         open->activateWindow();
@@ -46,7 +46,7 @@ Alert::Answer Alert::ask(QWidget* parent) const {
     auto* no = makeButton(L::cancel(), [&dialog] { dialog.reject(); });
     auto* yes = makeButton(accept, [&dialog] { dialog.accept(); });
     for (auto* button : {no, yes}) {
-        button->setAutoDefault(true); // Return presses the one that Tab has reached
+        button->setAutoDefault(true); // Return presses the one that has the focus
         buttons->addWidget(button);
     }
     column->addLayout(buttons);

@@ -9,16 +9,16 @@ namespace lavena {
 /// A question that must be answered before anything else.
 struct Alert {
     std::string title, message;
-    std::string accept;       ///< the first button
-    bool isDangerous = false; ///< accepting loses something: then Return cancels
-    std::string suppression;  ///< a check box, if there is a text
+    std::string accept;       ///< text of the button that accepts
+    bool isDangerous = false; ///< accepting loses something, so Return cancels
+    std::string suppression;  ///< text of a check box; none if empty
 
     struct Answer {
         bool isAccepted = false, isSuppressed = false; ///< the latter only when accepted
         explicit operator bool() const { return isAccepted; }
     };
-    /// Waits for the answer while the loop goes on. Comes to the front of all programs. While another
-    /// question is open, that one does, and this counts as refused.
+    /// Waits for the answer while the event loop runs. Brings the question to the front. If another one is
+    /// already open, brings that to the front instead, and this one counts as refused.
     Answer ask(QWidget* parent = nullptr) const;
 };
 

@@ -8,7 +8,7 @@ namespace lavena {
 
 namespace {
 
-/// Hands the key on to whatever the control stands in.
+/// Passes the Return key on to the control's parent.
 class ReturnPasser : public QObject {
 public:
     using QObject::QObject;
@@ -22,7 +22,7 @@ public:
     }
 };
 
-/// Some people click everything twice. By then the button that stops may stand where the one was that starts.
+/// Some people double-click everything. By the second click, "Stop" may have taken the place of "Start".
 class OnceButton : public QPushButton {
 public:
     using QPushButton::QPushButton;

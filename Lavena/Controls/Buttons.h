@@ -10,14 +10,14 @@
 
 namespace lavena {
 
-/// A button with a text. The one main button of a place is filled: `setDefault(true)`; one that should stay
-/// in the background has neither box nor strong colour: `setFlat(true)`.
+/// Makes a button with a text. `setDefault(true)` fills it, for the main button of a view; `setFlat(true)`
+/// removes its box and strong colour, for one that should stay in the background.
 QPushButton* makeButton(std::string_view title, std::function<void()> onPress = {});
 
-/// Return is for the main button of the place, also on desktops where this control would take it.
+/// Leaves the Return key to the main button, even on desktops where this control would use it.
 void leaveReturn(QWidget* control);
 
-/// Just a symbol; its name is the tooltip, and what a screen reader says.
+/// A button with only a symbol. Its name is the tooltip, and what a screen reader says.
 class SymbolButton : public QToolButton {
 public:
     SymbolButton(Symbol symbol, std::string_view name, std::function<void()> onPress = {});

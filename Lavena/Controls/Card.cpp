@@ -24,7 +24,7 @@ void Card::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     Style::drawBox(painter, rect(), Style::colour(Style::Colour::raised),
                    Style::colour(Style::Colour::hairline), Style::cornerRadius() + 2);
-    painter.setRenderHint(QPainter::Antialiasing); // lines of equal strength at 150 %, too
+    painter.setRenderHint(QPainter::Antialiasing); // equally thick lines, even at a scale of 150 %
     bool isFirst = true;
     for (int i = 0; i < rows_->count(); ++i) {
         const QWidget* row = rows_->itemAt(i)->widget();
@@ -47,7 +47,7 @@ CardRow::CardRow(std::string_view title, std::string_view help, QWidget* control
     line->setSpacing(Style::step(3));
     line->addLayout(texts, 1);
     if (control) line->addWidget(control, 0, Qt::AlignVCenter);
-    if (dynamic_cast<Switch*>(control)) line->addSpacing(-Switch::ring); // ends where buttons do
+    if (dynamic_cast<Switch*>(control)) line->addSpacing(-Switch::ring); // aligned with the buttons
     setHelp(help);
 }
 
@@ -56,7 +56,7 @@ void CardRow::setHelp(std::string_view help) {
     help_->setVisible(!help.empty());
 }
 
-/// The whole row belongs to its switch.
+/// A click anywhere in the row toggles its switch.
 void CardRow::mouseReleaseEvent(QMouseEvent* event) {
     auto* toggle = dynamic_cast<Switch*>(control_);
     if (toggle && toggle->isEnabled() && event->button() == Qt::LeftButton && rect().contains(event->pos()))

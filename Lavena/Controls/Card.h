@@ -8,12 +8,12 @@ class QVBoxLayout;
 
 namespace lavena {
 
-/// A box with round corners whose rows are divided by hairlines. Hidden rows leave no trace.
+/// A box with round corners and hairlines between its rows. Hidden rows leave no gap.
 class Card : public QWidget {
 public:
     explicit Card(QWidget* parent = nullptr);
 
-    /// At the end. Gives the row back.
+    /// Appends the row and returns it.
     template<class Row>
     Row* add(Row* row) {
         addRow(row);
@@ -29,8 +29,8 @@ private:
     QVBoxLayout* rows_;
 };
 
-/// A row of a card: a title, perhaps a line of help below it, and a control at the other end, which the title
-/// names to screen readers. What the control says itself they read, too.
+/// A row of a card: a title, perhaps a line of help below it, and a control at the other end. Screen readers
+/// read the title as the control's name, and then the control's own text.
 class CardRow : public QWidget {
 public:
     explicit CardRow(std::string_view title, std::string_view help = {}, QWidget* control = nullptr);

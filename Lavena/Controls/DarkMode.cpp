@@ -46,8 +46,8 @@ std::optional<bool> DarkMode::wanted() {
 }
 
 void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> tell) {
-    // Only the first question may start the service. At logout the window may become active when the service
-    // has gone: started again then, it would hang until long after the next login.
+    // Only the first request may start the service. At logout, the window may become active after the service
+    // has ended. If started again then, the service would hang until long after the next login.
     const auto ask = [tell = std::move(tell), known = std::make_shared<std::optional<bool>>(known),
                       mayStart = std::make_shared<bool>(!known)] {
         QDBusMessage next = question();
@@ -57,21 +57,21 @@ void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> tell) 
             answer->deleteLater();
             if (answer->isError()) return;
             const auto wanted = meaning(answer->reply());
-            // GNOME takes its wish back where the user wants light windows again.
+            // GNOME withdraws its preference when the user wants light windows again.
             if (std::exchange(*known, wanted) != wanted) tell(wanted.value_or(false));
         });
     };
-    // Where the service came later than the program, nobody has told of the first wish.
+    // If the service started after this program, nobody has reported the first preference.
     QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, [ask](Qt::ApplicationState state) {
         if (state == Qt::ApplicationActive) ask();
     });
-    constexpr int patienceMilliseconds = 500; // a Qt theme that follows the desktop by itself goes first
+    constexpr int patienceMilliseconds = 500; // a Qt theme that follows the desktop on its own goes first
     auto* soon = new QTimer(qGuiApp);
     soon->setSingleShot(true);
     soon->setInterval(patienceMilliseconds);
     QObject::connect(soon, &QTimer::timeout, ask);
     QDBusConnection::sessionBus().connect(service, path, interface, "SettingChanged", soon, SLOT(start()));
-    // At login that service starts slower than the program. This answer waits for it.
+    // At login, the service may start after this program. This request waits for it.
     if (!known) soon->start();
 }
 

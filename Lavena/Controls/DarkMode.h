@@ -3,12 +3,12 @@
 #include <functional>
 #include <optional>
 
-/// Whether the user wants dark windows, as his desktop tells all programs. Qt of this age doesn't ask.
+/// Whether the user wants dark windows, as the desktop tells all programs. This version of Qt doesn't ask.
 namespace lavena::DarkMode {
 
-/// Nothing where the desktop doesn't say. Waits a tenth of a second at most.
+/// Returns nothing if the desktop doesn't say. Waits at most a tenth of a second.
 std::optional<bool> wanted();
-/// Calls the function when the desktop no longer wants what was `known`.
+/// Calls the function whenever the preference changes; `known` is the last one known.
 void watch(std::optional<bool> known, std::function<void(bool)> tell);
 
 } // namespace lavena::DarkMode

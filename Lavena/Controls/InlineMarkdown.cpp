@@ -35,19 +35,19 @@ auto look(const StyledText& piece) {
 struct Mark {
     std::size_t piece;
     char kind;
-    std::size_t length, left; ///< as written; not used yet
+    std::size_t length, left; ///< as written; not matched yet
     bool opens, closes;
 };
 
 /// A "[" that may begin a link.
 struct Bracket {
-    std::size_t piece, mark; ///< its own; the first mark behind it
+    std::size_t piece, mark; ///< its own; the first mark after it
     bool isImage;
-    bool isActive = true; ///< no link stands inside another
+    bool isActive = true; ///< false once it contains a link: links can't be nested
 };
 
-/// Follows the two steps of the standard: a pass over the text finds code, links and the runs of marks; each
-/// stretch of marks is then matched from the inside out.
+/// Works in the two steps of the standard: one pass over the text finds code, links and runs of marks; then
+/// the marks of each stretch are matched from the inside out.
 class Parser {
 public:
     explicit Parser(std::string_view text) : text_(text) {
@@ -103,14 +103,14 @@ private:
         }
     }
 
-    /// Text without a meaning of its own.
+    /// Adds text that isn't markup.
     void take(std::size_t length) { add(text_.substr(at_, length)), at_ += length; }
     void add(std::string_view text) {
         if (pieces_.empty() || isClosed_) pieces_.emplace_back();
         isClosed_ = false;
         pieces_.back().text += text;
     }
-    /// A piece that can still turn out to be markup.
+    /// Adds a separate piece, which may still turn out to be markup.
     void own(std::size_t length) {
         own({std::string(text_.substr(at_, length))});
         at_ += length;
@@ -184,9 +184,9 @@ private:
                (opener.length % 3 == 0 && closer.length % 3 == 0);
     }
 
-    /// Matches the marks from this one on, and forgets them.
+    /// Matches the marks from this one on, and removes them.
     void match(std::size_t bottom) {
-        // Below these no opener fits, by what the rule of `fits` looks at.
+        // For each case that `fits` distinguishes: no opener before this mark fits.
         std::array<std::size_t, 18> floors;
         floors.fill(bottom);
         for (std::size_t c = bottom; c < marks_.size(); ++c) {
@@ -236,7 +236,7 @@ private:
         at_ = end;
     }
 
-    /// `(address "title")` at `end`, which moves behind it.
+    /// Reads `(address "title")` at `end`, and moves that past it.
     std::optional<std::string> target(std::size_t& end) const {
         const auto skipSpace = [&](std::size_t from) {
             return std::min(text_.find_first_not_of(" \t\n", from), text_.size());
@@ -325,17 +325,17 @@ private:
     }
 
     const std::string_view text_;
-    /// Many languages whose letters have no capitals put no blank between a bold quotation or heading and the
-    /// next word, or none before its ending: "**「計画」**を", "**期限:**3月", "**'계획'**을". The standard
-    /// would leave the marks there. Single ones stay as it reads them: those may multiply or lead to a
-    /// footnote.
+    /// Whether there are letters without capitals. Many languages that have them put no space between a bold
+    /// quotation or heading and the next word or ending: "**「計画」**を", "**期限:**3月", "**'계획'**을". By
+    /// the standard, those marks would stay in the text. Single marks follow the standard: they may mean a
+    /// multiplication or a footnote.
     bool isRunOn_ = false;
     std::size_t at_ = 0;
     std::vector<StyledText> pieces_;
     bool isClosed_ = false; ///< the last piece takes no more text
     std::vector<Mark> marks_;
     std::vector<Bracket> brackets_;
-    std::set<std::size_t> unclosedCode_; ///< lengths of runs of "`" that nothing closes
+    std::set<std::size_t> unclosedCode_; ///< lengths of runs of "`" that are never closed
 };
 
 } // namespace

@@ -6,7 +6,7 @@
 
 namespace lavena {
 
-/// A stretch of text that looks the same.
+/// A stretch of text in one style.
 struct StyledText {
     std::string text;
     bool isEmphasized = false, isStrong = false, isStruck = false, isCode = false;
@@ -15,9 +15,9 @@ struct StyledText {
     bool operator==(const StyledText&) const = default;
 };
 
-/// Reads the markup inside a line or paragraph as CommonMark does, with "~~" for what is struck out. White
-/// space stays as written; HTML is text, and of an image its description is left. Never fails: markup that
-/// isn't finished is text.
+/// Parses the markup inside a line or paragraph as CommonMark does, with "~~" for struck-out text. Keeps
+/// white space. HTML stays text, and images are replaced by their descriptions. Never fails: unfinished
+/// markup is text.
 std::vector<StyledText> parseInlineMarkdown(std::string_view markdown);
 
 } // namespace lavena

@@ -30,7 +30,7 @@ std::string isolated(std::string_view title) {
 Qt::LayoutDirection directionOf(const QString& text) {
     const QString beginning = text.left(1000); // somebody may paste a book
     int fromRight = 0, fromLeft = 0;
-    bool isCounted = false, isIsolated = false; // the word
+    bool isCounted = false, isIsolated = false; // the current word
     for (const char32_t letter : beginning.toStdU32String()) {
         const QChar::Direction direction = QChar::direction(letter);
         const bool isFromRight = direction == QChar::DirR || direction == QChar::DirAL;
@@ -43,7 +43,7 @@ Qt::LayoutDirection directionOf(const QString& text) {
             isCounted = true;
         }
     }
-    // What begins in such a script goes on in it, however many names and terms are foreign.
+    // A text that begins in a right-to-left script usually stays in it, despite many foreign names and terms.
     const int weight = beginning.isRightToLeft() ? 3 : 1;
     return fromRight > 0 && fromRight * weight >= fromLeft ? Qt::RightToLeft : Qt::LeftToRight;
 }
@@ -58,13 +58,13 @@ Label::Label(std::string_view text, Style::Colour colour, Style::TextSize size, 
     : colour_(colour), size_(size), weight_(weight) {
     setTextFormat(Qt::PlainText);
     setWordWrap(true);
-    setForegroundRole(QPalette::WindowText); // on every ground
+    setForegroundRole(QPalette::WindowText); // on any background
     setText(text);
     takeLook();
 }
 
 void Label::setText(std::string_view text) {
-    // Beside a control "&" would mark a key.
+    // In a control's label, "&" would mark a shortcut key.
     if (const QString changed = buddy() ? plainForButton(text) : plain(text); changed != this->text())
         QLabel::setText(changed);
 }
@@ -143,7 +143,7 @@ void SymbolLabel::setSymbol(Symbol symbol, Style::Colour colour) {
     update();
 }
 
-/// As high as a line, so that it stands right beside the first of several.
+/// As high as a line of text, so that it aligns with the first of several lines.
 QSize SymbolLabel::sizeHint() const {
     return {Style::symbolSize(), std::max(Style::symbolSize(), QFontMetrics(Style::body()).height())};
 }

@@ -12,8 +12,7 @@
 namespace lavena {
 
 // Much of what is shown was written or said by strangers. Qt takes "<" for the start of HTML in some places,
-// and "&" for the mark of a key in others.
-// These give it text that it shows as it stands.
+// and "&" for the mark of a shortcut key in others. These functions return text that it shows unchanged.
 
 /// For labels of this file, fields, titles and accessible names.
 QString plain(std::string_view text);
@@ -21,17 +20,17 @@ QString plain(std::string_view text);
 QString plainForButton(std::string_view text);
 /// For tooltips and standard message boxes.
 QString plainForToolTip(std::string_view text);
-/// Screen readers take a tooltip for the widget's description, marks and all: this gives them the text.
+/// Sets a tooltip. Screen readers would read out its markup, so they get the plain text as a description.
 void setPlainToolTip(QWidget& widget, std::string_view text);
 
-/// Where the text is read from: most of its words decide, for the first may be a foreign one.
+/// Returns the reading direction of most of the words, because the first may be a foreign one.
 Qt::LayoutDirection directionOf(const QString& text);
-/// For a title within a sentence of ours: each keeps its own order.
+/// Prepares a title for a sentence of the interface, so that each keeps its own reading direction.
 std::string isolated(std::string_view title);
-/// For painting one line at the left, its words in their own order.
+/// Returns the flags for painting one line, left-aligned and in its own reading direction.
 int lineFlags(const QString& line);
 
-/// Text as it stands, on as many lines as it needs. Follows the desktop's font and colours.
+/// Plain text on as many lines as it needs. Follows the desktop's font and colours.
 class Label : public QLabel {
 public:
     explicit Label(std::string_view text = {}, Style::Colour colour = Style::Colour::text,
@@ -39,9 +38,9 @@ public:
 
     void setText(std::string_view text);
     void setColour(Style::Colour colour);
-    /// The user can mark and copy it, by keyboard too.
+    /// Lets the user select and copy the text, also with the keyboard.
     Label* selectable();
-    /// It stands beside this control, and says to screen readers what that is for.
+    /// Makes this the label of a control, which screen readers read out with it.
     Label* naming(QWidget* control);
 
 protected:
@@ -55,7 +54,7 @@ private:
     const QFont::Weight weight_;
 };
 
-/// One line, shortened in the middle where there is no room; then the whole text is its tooltip.
+/// One line. If there is no room, it is shortened in the middle and its tooltip has the whole text.
 class LineLabel : public Label {
 public:
     explicit LineLabel(std::string_view text = {}, Style::Colour colour = Style::Colour::text,
@@ -69,7 +68,7 @@ protected:
     bool event(QEvent* event) override;
 };
 
-/// A symbol beside a text that says the same: screen readers pass it over.
+/// A symbol beside a text that says the same, so screen readers skip it.
 class SymbolLabel : public QWidget {
 public:
     SymbolLabel(Symbol symbol, Style::Colour colour);

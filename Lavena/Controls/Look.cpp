@@ -20,12 +20,12 @@ using Style::step;
 
 bool isEnabled(const QStyleOption& option) { return option.state & QStyle::State_Enabled; }
 
-/// Only those who use the keyboard need to see where they are.
+/// Only keyboard users need to see the focus.
 bool showsFocus(const QStyleOption& option) {
     return option.state & QStyle::State_HasFocus && option.state & QStyle::State_KeyboardFocusChange;
 }
 
-/// What a pointer over it, or a press, adds.
+/// Draws the highlight of a control that is pressed or under the pointer.
 void drawTouch(const QStyleOption& option, QPainter& painter, const QRectF& box) {
     if (!isEnabled(option)) return;
     if (option.state & (QStyle::State_Sunken | QStyle::State_On))
@@ -145,7 +145,7 @@ void drawScrollBar(const QStyleOptionSlider& option, QPainter& painter, const QR
                    std::min(handle.width(), handle.height()) / 2);
 }
 
-/// A thin line; who shows it says the rest in words.
+/// Draws a thin line; the text beside it says the rest.
 void drawProgress(const QStyleOptionProgressBar& option, QPainter& painter) {
     constexpr double height = 6;
     QRectF bar(option.rect.x(), option.rect.center().y() - height / 2, option.rect.width(), height);
@@ -158,7 +158,7 @@ void drawProgress(const QStyleOptionProgressBar& option, QPainter& painter) {
                        std::min(height, bar.width()) / 2);
 }
 
-/// Half of a spin box's buttons.
+/// Draws one of the two arrows of a spin box.
 void drawArrow(QPainter& painter, const QRectF& box, bool isUp, const QColor& colour) {
     const double y = isUp ? -1.5 : 1.5;
     const QPointF points[] = {{-3, -y}, {0, y}, {3, -y}};
@@ -174,12 +174,12 @@ void drawArrow(QPainter& painter, const QRectF& box, bool isUp, const QColor& co
 
 void Look::polish(QWidget* widget) {
     QProxyStyle::polish(widget);
-    // By itself it draws its choices without asking the style.
+    // By default, a combo box draws its choices without the style.
     if (auto* combo = dynamic_cast<QComboBox*>(widget))
         combo->setItemDelegate(new QStyledItemDelegate(combo));
 }
 
-/// Some desktops leave the hints in empty fields black, on dark fields too.
+/// Some desktops leave placeholder texts black, even in dark fields.
 void Look::polish(QPalette& palette) {
     QProxyStyle::polish(palette);
     QColor placeholder = palette.color(QPalette::Text);
@@ -200,7 +200,7 @@ void Look::drawPrimitive(PrimitiveElement element, const QStyleOption* option, Q
             drawField(*option, *painter);
         return;
     case PE_FrameLineEdit:  // part of the panel
-    case PE_FrameFocusRect: // each control shows its own
+    case PE_FrameFocusRect: // each control draws its own
     case PE_FrameButtonBevel:
         return;
     case PE_Frame: // of lists, texts and a combo box's choices
@@ -235,7 +235,7 @@ void Look::drawPrimitive(PrimitiveElement element, const QStyleOption* option, Q
 void Look::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                        const QWidget* widget) const {
     switch (element) {
-    case CE_PushButtonBevel: // KDE's style asks nobody for its panel
+    case CE_PushButtonBevel: // KDE's style would draw its own panel
         return drawButton(*option, *painter);
     case CE_PushButtonLabel:
         return drawButtonLabel(*qstyleoption_cast<const QStyleOptionButton*>(option), *painter);
@@ -259,7 +259,7 @@ void Look::drawControl(ControlElement element, const QStyleOption* option, QPain
         if (option->state & State_Selected && isEnabled(*option))
             Style::drawBox(*painter, option->rect,
                            colour(Colour::text, option->state & State_Sunken ? 0.12 : 0.07));
-        // Alt alone gives the bar the keyboard: then its keys are of use.
+        // Alt alone moves the focus to the bar. Only then do the letters work without Alt, so underline them.
         const int underline = widget && widget->hasFocus() ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
         return drawItemText(painter, option->rect, Qt::AlignCenter | Qt::TextSingleLine | underline,
                             option->palette, isEnabled(*option), item->text, QPalette::WindowText);
@@ -287,7 +287,7 @@ void Look::drawComplexControl(ComplexControl control, const QStyleOptionComplex*
                           Symbol::chevronDown, colour(Colour::softer, isEnabled(*option) ? 1 : 0.4));
     }
     case CC_ToolButton: {
-        // Whoever opens a menu says so by its symbol.
+        // No arrow for menus: the buttons' own symbols show that they open one.
         QStyleOptionToolButton button = *qstyleoption_cast<const QStyleOptionToolButton*>(option);
         button.features &= ~(QStyleOptionToolButton::HasMenu | QStyleOptionToolButton::MenuButtonPopup);
         QProxyStyle::drawComplexControl(control, &button, painter, widget);
@@ -321,7 +321,7 @@ QSize Look::sizeFromContents(ContentsType type, const QStyleOption* option, cons
         return contents + QSize(step(3), step(2));
     case CT_ComboBox:
         return contents + QSize(Style::symbolSize() + step(6), step(2.5));
-    case CT_SpinBox: // whose buttons don't shrink with the letters
+    case CT_SpinBox: // its buttons don't shrink with the font
         return contents + QSize(step(1.5) + std::max(step(4), 20), step(1));
     case CT_ProgressBar:
         return {step(30), step(2)};
@@ -425,7 +425,7 @@ int Look::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWid
 int Look::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                     QStyleHintReturn* returned) const {
     switch (hint) {
-    case SH_ComboBox_Popup: // a list that scrolls, for a hundred languages
+    case SH_ComboBox_Popup: // a scrolling list, for a hundred languages
     case SH_ScrollView_FrameOnlyAroundContents:
     case SH_DialogButtonBox_ButtonsHaveIcons:
         return 0;

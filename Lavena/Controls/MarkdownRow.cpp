@@ -29,11 +29,11 @@ bool canBeFollowed(const std::string& link) {
 
 QFont fixedFont(const QFont& beside) {
     QFont font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
-    font.setPointSizeF(beside.pointSizeF() * 0.93); // such letters look larger
+    font.setPointSizeF(beside.pointSizeF() * 0.93); // fixed-width letters look larger
     return font;
 }
 
-/// Breaks stay within the paragraph.
+/// Turns line feeds into breaks within the paragraph.
 QString inParagraph(std::string_view text) { return plain(text).replace('\n', QChar::LineSeparator); }
 
 void insert(QTextCursor& cursor, std::string_view markdown, const QFont& font,
@@ -65,7 +65,7 @@ void insertListItem(QTextCursor& cursor, const MarkdownBlock& item, Qt::LayoutDi
     const double column =
         std::max(metrics.horizontalAdvance(plain(item.marker)), metrics.horizontalAdvance("0.")) + step(1.25);
     QTextBlockFormat hanging;
-    // What is read from the right has its marker there. Qt mirrors only the kind of the tab.
+    // Right-to-left text has its marker on the right. Qt mirrors only the type of the tab.
     const bool isMirrored = direction == Qt::RightToLeft;
     isMirrored ? hanging.setRightMargin(column) : hanging.setLeftMargin(column);
     hanging.setTextIndent(-column);
@@ -107,14 +107,14 @@ void insertTable(QTextCursor& cursor, const std::vector<std::vector<std::string>
             insert(inside, text, Style::font(Style::TextSize::body, r == 0 ? QFont::DemiBold : QFont::Normal),
                    directionOf(plain(text)));
         }
-    // Behind a table there is always a paragraph.
+    // After a table there is always a paragraph, which gets no height.
     cursor.movePosition(QTextCursor::End);
     QTextBlockFormat none;
     none.setLineHeight(0, QTextBlockFormat::FixedHeight);
     cursor.setBlockFormat(none);
 }
 
-/// As a spreadsheet takes it.
+/// Returns the text with tabs between the cells, as spreadsheets expect it.
 QString withTabs(const std::vector<std::vector<std::string>>& rows) {
     QStringList lines;
     for (const auto& row : rows) {
@@ -146,7 +146,7 @@ int guessedTextHeight(std::size_t letters, int width) {
 }
 
 std::vector<Qt::LayoutDirection> directionsOf(const std::vector<MarkdownBlock>& blocks) {
-    // Commands stay as they are in every language, and some of them still arrive.
+    // Ignores code, which is the same in every language, even if its end hasn't arrived yet.
     static const QRegularExpression code("`[^`]*(`|$)");
     std::vector<Qt::LayoutDirection> directions;
     const auto isItem = [&](std::size_t index) {
@@ -208,7 +208,7 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
     }
     case MarkdownBlock::Kind::table:
         insertTable(cursor, block.rows);
-        wrap(*row.text, QTextOption::WordWrap); // else names break in one column beside room in another
+        wrap(*row.text, QTextOption::WordWrap); // otherwise names break although another column has room
         row.copied = withTabs(block.rows);
         over(step(1.75), [&text = *row.text](QPainter& painter, QRectF box) {
             box.setWidth(std::min(box.width(), text.idealWidth() + 2 * step(1.75)));

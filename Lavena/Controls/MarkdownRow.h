@@ -5,15 +5,14 @@
 
 namespace lavena {
 
-/// Where each of an answer's blocks is read from. The items of a list all have their markers on one side.
+/// Returns the reading direction of each block of an answer; all items of a list have the same one.
 std::vector<Qt::LayoutDirection> directionsOf(const std::vector<MarkdownBlock>& blocks);
-/// One block of an answer, formatted. Of links only those to the web and to people can be followed; nothing
-/// is ever fetched.
+/// Formats one block of an answer. Only web and mail links can be followed; nothing is ever downloaded.
 TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection direction);
 
 /// A document in the window's font, without margins, for the rows of a TextColumn.
 std::unique_ptr<QTextDocument> makeTextDocument();
-/// How high so many letters are on lines of this width, more or less.
+/// Estimates the height of that many letters on lines of this width.
 int guessedTextHeight(std::size_t letters, int width);
 
 } // namespace lavena

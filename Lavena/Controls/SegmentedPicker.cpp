@@ -57,7 +57,7 @@ SegmentedPicker::SegmentedPicker(const std::vector<std::string>& titles,
     for (std::size_t i = 0; i < titles.size(); ++i) {
         auto* segment = segments_.emplace_back(new Segment(titles[i]));
         line->addWidget(segment, 1);
-        // Arrow keys check without a click.
+        // The arrow keys check a button without a click.
         connect(segment, &QAbstractButton::toggled, this, [this, i, onChoice](bool isOn) {
             if (isOn && !signalsBlocked()) onChoice(i);
         });

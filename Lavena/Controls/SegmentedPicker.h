@@ -10,8 +10,8 @@ class QAbstractButton;
 
 namespace lavena {
 
-/// One of a few, side by side; the arrow keys move between them. `choose` tells nobody; only the user's own
-/// choice calls the function.
+/// Lets the user choose one of a few options side by side, also with the arrow keys. Only the user's choice
+/// calls the function; `choose` doesn't.
 class SegmentedPicker : public QWidget {
 public:
     SegmentedPicker(const std::vector<std::string>& titles, std::function<void(std::size_t)> onChoice);

@@ -7,13 +7,13 @@ class QPainter;
 
 namespace lavena {
 
-/// Something is under way, nobody knows how long. As large as a symbol; turns only while it is seen.
+/// Shows that something will take an unknown time. As large as a symbol; turns only while it is visible.
 class Spinner : public QWidget {
 public:
     explicit Spinner(QWidget* parent = nullptr);
 
     QSize sizeHint() const override;
-    /// As it stands at this moment, for lists that draw their own. They redraw it every `interval` ms.
+    /// Draws the current state, for lists that paint their own rows and repaint this every `interval` ms.
     static void draw(QPainter& painter, const QRectF& box);
     static constexpr int interval = 80;
 

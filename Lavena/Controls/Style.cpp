@@ -35,7 +35,7 @@ QColor mixed(const QColor& a, const QColor& b, double shareOfB) {
     return QColor::fromRgbF(mix(a.redF(), b.redF()), mix(a.greenF(), b.greenF()), mix(a.blueF(), b.blueF()));
 }
 
-/// As the eye sees it, from 1 to 21.
+/// Returns the contrast as the eye sees it, from 1 to 21.
 double contrast(const QColor& a, const QColor& b) {
     const auto light = [](const QColor& colour) {
         const auto linear = [](double part) {
@@ -48,7 +48,7 @@ double contrast(const QColor& a, const QColor& b) {
     return std::max(ratio, 1 / ratio);
 }
 
-/// Nearer to the text's colour, as far as it takes.
+/// Moves a colour towards the text's until it can be read on this background.
 QColor readable(const QColor& colour, const QColor& ground, const QColor& text) {
     constexpr double enoughForSmallLetters = 4.5;
     QColor result = colour;
@@ -60,14 +60,14 @@ QColor readable(const QColor& colour, const QColor& ground, const QColor& text) 
 } // namespace
 
 void prepare(QApplication& application) {
-    // What Qt takes where no desktop names any. KDE's own style calls that desktop's colours the standard.
+    // Qt takes these colours if the desktop sets none. KDE's own style would return the desktop's colours.
     const std::unique_ptr<QStyle> plain(QStyleFactory::create("fusion"));
     const bool hasColours = QApplication::palette() != plain->standardPalette();
     const bool dark = isDark();
     QApplication::setStyle(new Look(application.style()->name()));
     const QPalette given = QApplication::palette();
     const std::optional<bool> wanted = DarkMode::wanted();
-    // GNOME's Qt theme may give light colours, however dark the user wants the windows.
+    // GNOME's Qt theme may use light colours even if the user wants dark windows.
     if (!hasColours || wanted.value_or(dark) != dark) useOwnColours(wanted.value_or(dark));
     // Qt asks a desktop for its colours only once.
     DarkMode::watch(wanted, [hasColours, dark, given](bool isWanted) {
@@ -78,15 +78,15 @@ void prepare(QApplication& application) {
             useOwnColours(isWanted);
     });
     QFont font = QApplication::font();
-    // What Qt takes where no desktop names a font, and too small to read for long.
+    // Qt takes this font if the desktop sets none. It is too small to read for long.
     if (font.family() == "Sans Serif" && font.pointSizeF() == 9) font.setPointSizeF(10.5);
-    // Set even as it is: once GTK's theme changes, Qt's for GNOME may give a typewriter's font for it.
+    // Set it even if unchanged: otherwise, Qt may take a monospaced font when GNOME's GTK theme changes.
     QGuiApplication::setFont(font);
-    // On X11 Qt hears of larger letters by itself.
+    // On X11, Qt applies the user's text size itself.
     const double scale = QGuiApplication::platformName() == "wayland" ? platform::gnome::textScale() : 1;
     if (scale == 1) return;
     font.setPointSizeF(font.pointSizeF() * scale);
-    QApplication::setFont(font); // for menus and buttons, too, whose fonts Qt has from GTK
+    QApplication::setFont(font); // for menus and buttons, too, whose fonts Qt takes from GTK
 }
 
 void useOwnColours(bool dark) {
@@ -125,7 +125,7 @@ QFont font(TextSize size, QFont::Weight weight) {
     const double factor = size == TextSize::title ? 1.12 : size == TextSize::caption ? 0.86 : 1;
     if (font.pointSizeF() > 0)
         font.setPointSizeF(font.pointSizeF() * factor);
-    else // a desktop that counts in pixels
+    else // a desktop with font sizes in pixels
         font.setPixelSize(int(std::lround(font.pixelSize() * factor)));
     font.setWeight(weight);
     return font;
@@ -155,7 +155,7 @@ QColor colour(Colour colour) {
         return palette.color(QPalette::Highlight);
     case Colour::onAccent:
         return palette.color(QPalette::HighlightedText);
-    case Colour::inAccent: // KDE's own is a light blue
+    case Colour::inAccent: // KDE's accent is a light blue
         return readable(palette.color(QPalette::Highlight), palette.color(QPalette::Base),
                         palette.color(QPalette::Text));
     case Colour::hairline:

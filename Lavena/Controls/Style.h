@@ -7,24 +7,24 @@
 class QApplication;
 class QPainter;
 
-/// How everything in the window looks: one place for each distance, text size and colour. All of it follows
-/// the desktop's font and palette and is asked for anew when they change.
+/// How everything in the window looks: the one place for distances, text sizes and colours. They follow the
+/// desktop's font and palette, so ask for them again when those change.
 ///
-/// The standard controls (buttons, fields, menus, check boxes) take this look by themselves.
+/// The standard controls (buttons, fields, menus, check boxes) take this look automatically.
 namespace lavena::Style {
 
-/// Gives the standard controls the look. Desktops without colours of their own get ours, for light and for
-/// dark. Call it once, before any window.
+/// Gives the standard controls this look. If the desktop has no colours of its own, sets ours, light or dark.
+/// Call it once, before opening any window.
 void prepare(QApplication& application);
-/// Our colours, whatever the desktop's are.
+/// Sets our colours, whatever the desktop's are.
 void useOwnColours(bool dark);
 
-/// So many quarters of the body's line height, in pixels. Every distance is one of these.
+/// Returns a number of quarters of the body's line height, in pixels. Use it for every distance.
 int step(double quarters);
 int cornerRadius();
 int symbolSize();
 
-/// The desktop's own font; one step up and half bold; one and a half steps down.
+/// `body` is the desktop's size, `title` a little larger, `caption` smaller.
 enum class TextSize { body, title, caption };
 QFont font(TextSize size, QFont::Weight weight);
 QFont body();
@@ -36,8 +36,8 @@ enum class Colour {
     raised,  ///< cards, buttons and fields on a surface
     hairline,
     text,
-    softer,    ///< text that accompanies
-    accent,    ///< the user's own words, his question, the one main button
+    softer,    ///< secondary text
+    accent,    ///< the user's own words and questions, the main button
     onAccent,  ///< text on that button
     inAccent,  ///< text of that colour, strong enough to be read on a surface
     recording, ///< red
@@ -46,7 +46,7 @@ enum class Colour {
     running,   ///< blue: something is under way
 };
 QColor colour(Colour colour);
-/// As a tint over what is there: 0 to 1.
+/// The same as a tint; the opacity is from 0 to 1.
 QColor colour(Colour colour, double opacity);
 bool isDark();
 

@@ -6,13 +6,13 @@
 
 namespace lavena {
 
-/// On or off. `setChecked` tells nobody; only the user's own change calls the function.
+/// An on/off switch. Only a change by the user calls the function; `setChecked` doesn't.
 class Switch : public QAbstractButton {
 public:
     explicit Switch(std::function<void(bool)> onChange = {});
 
     QSize sizeHint() const override;
-    static constexpr int ring = 3; ///< room around it, for the mark of the keyboard's focus
+    static constexpr int ring = 3; ///< margin for the mark of the keyboard focus
 
 protected:
     void paintEvent(QPaintEvent* event) override;

@@ -11,10 +11,10 @@ namespace lavena {
 
 namespace {
 
-/// SVG on a canvas of 16 by 16; a thin black line unless it says otherwise.
+/// SVG shapes on a canvas of 16 by 16, drawn as thin black lines unless they say otherwise.
 struct Drawing {
     const char* lines;
-    const char* cut = ""; ///< taken out of the lines again
+    const char* cut = ""; ///< cut out of the lines
 };
 
 #define RING "<circle cx='8' cy='8' r='6.2'/>"
@@ -98,7 +98,7 @@ void render(QPainter& painter, const QRectF& box, const char* shapes) {
         .render(&painter, box);
 }
 
-/// `size` in the pixels of the screen.
+/// `size` is in device pixels.
 QPixmap pixmap(Symbol symbol, QSize size, const QColor& colour) {
     const QString key = QString("lavena-symbol-%1-%2x%3-%4")
                             .arg(int(symbol))

@@ -37,9 +37,9 @@ enum class Symbol {
     xmarkOctagonFilled,
 };
 
-/// Sharp at every scale, in the colour that the role has when it is drawn; greyed where disabled.
+/// Returns an icon that is sharp at every scale and takes its colour when drawn; greyed out if disabled.
 QIcon symbol(Symbol symbol, Style::Colour colour = Style::Colour::text);
-/// In the middle of the box, as large as everywhere.
+/// Draws the symbol in its usual size, centred in the box.
 void drawSymbol(QPainter& painter, const QRectF& box, Symbol symbol, const QColor& colour);
 
 } // namespace lavena

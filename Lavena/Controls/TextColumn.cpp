@@ -38,7 +38,7 @@ QTextCursor between(QTextDocument& text, int from, int to) {
     return cursor;
 }
 
-/// Says that the text goes on beyond an edge.
+/// Shows that the text continues beyond an edge.
 class Hairline : public QWidget {
 public:
     using QWidget::QWidget;
@@ -61,7 +61,7 @@ TextColumn::TextColumn() : upperEdge_(new Hairline(this)), lowerEdge_(new Hairli
     readTextColumnsOut();
     setFrameShape(NoFrame);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    // Its room is always kept: texts must not break anew when it appears.
+    // Always shown, because texts must not be wrapped again when it appears.
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
     setFocusPolicy(Qt::StrongFocus);
     viewport()->setMouseTracking(true);
@@ -143,7 +143,7 @@ void TextColumn::replaced(std::size_t first) {
 }
 
 void TextColumn::restyled() {
-    // What was measured is the best guess that there is.
+    // The old heights are the best guesses.
     for (Slot& slot : slots_) {
         slot.isMeasured = false;
         slot.laid.reset();
@@ -162,7 +162,7 @@ void TextColumn::arrange() {
 void TextColumn::place() {
     if (isArranging_) return;
     isArranging_ = true;
-    // Who marks text needs it to stand still.
+    // The text must not move while the user selects some of it.
     isAtEnd_ && !isSelecting_ ? placeFromEnd() : placeFromTop();
     placeWidgets();
     forgetFarRows();
@@ -196,7 +196,7 @@ void TextColumn::placeWidgets() {
         if (const Row& row = laid(i); !row.text) {
             QWidget* stands = shown.emplace_back(widget(i));
             QRect box = boxOf(i).marginsRemoved(row.margins);
-            // Texts were measured with all the width.
+            // Widgets with wrapped text were measured at full width.
             if (!stands->hasHeightForWidth()) box.setWidth(std::min(box.width(), stands->sizeHint().width()));
             stands->setGeometry(box);
             stands->show();
@@ -241,7 +241,7 @@ void TextColumn::scrollContentsBy(int, int) {
     const int distance = bar.value() - position_;
     if (distance == 0) return;
     stopAnimation();
-    // A short way is gone by true heights, so that what is read moves by just as much.
+    // Short distances use measured heights, so that the text moves exactly that far.
     std::abs(distance) < 2 * viewport()->height() ? moveBy(distance) : moveTo(bar.value());
     isAtEnd_ = distance > 0 && bar.value() == bar.maximum();
     position_ = bar.value();
@@ -267,7 +267,7 @@ void TextColumn::scrollToEnd(bool isAnimated) {
     isSelecting_ = false;
     arrange();
     if (!isAnimated || slots_.empty()) return;
-    // Only the last page moves past, however far the way was.
+    // Only the last page scrolls past, however long the distance.
     const int way = viewport()->height();
     auto* animation = new QVariantAnimation(this);
     animation->setDuration(250);
@@ -326,7 +326,7 @@ void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
         QAbstractTextDocumentLayout::Selection selection;
         selection.format.setBackground(back);
         selection.format.setForeground(front);
-        // Paragraph by paragraph: their ends would be marked as if they were letters.
+        // One paragraph at a time: otherwise their ends would be marked like letters.
         for (QTextBlock block = row.text->begin(); block.isValid(); block = block.next()) {
             const int start = std::max(from, block.position()),
                       end = std::min(to, block.position() + block.length() - 1);
@@ -348,7 +348,7 @@ void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
     painter.restore();
 }
 
-// Marking and copying
+// Selecting and copying
 
 TextColumn::Place TextColumn::placeAt(const QPoint& point) {
     if (slots_.empty()) return {};
@@ -463,7 +463,7 @@ void TextColumn::mouseReleaseEvent(QMouseEvent* event) {
     isSelecting_ = false;
     if (anchor_ == cursor_) {
         if (!pressedLink_.isEmpty() && linkAt(event->pos()) == pressedLink_) follow(pressedLink_);
-        if (wasAtEnd_ && !isAtEnd_) scrollToEnd(); // he just clicked while something came
+        if (wasAtEnd_ && !isAtEnd_) scrollToEnd(); // the user only clicked, while new rows arrived
     } else if (QClipboard* clipboard = QApplication::clipboard(); clipboard->supportsSelection()) {
         clipboard->setText(selectedText(), QClipboard::Selection);
     }
@@ -476,12 +476,12 @@ void TextColumn::mouseDoubleClickEvent(QMouseEvent* event) {
     sinceDoubleClick_.start();
 }
 
-/// A link may bear the name of another place than it leads to.
+/// Shows a link's address, because its text may name another one.
 bool TextColumn::viewportEvent(QEvent* event) {
     if (event->type() != QEvent::ToolTip) return QAbstractScrollArea::viewportEvent(event);
     const auto* question = static_cast<QHelpEvent*>(event);
     const QString address = linkAt(question->pos());
-    // On one line: how it begins says whose place it is.
+    // On one line, because the beginning of an address shows whose it is.
     const QString line =
         QFontMetrics(QToolTip::font()).elidedText(address, Qt::ElideRight, viewport()->width());
     QToolTip::showText(question->globalPos(),
@@ -549,7 +549,7 @@ std::vector<TextColumn::Link> TextColumn::linksInSight() {
                 if (address.isEmpty()) continue;
                 const int from = fragment.position(), to = from + fragment.length();
                 if (!links.empty() && links.back() == Link{i, links.back().from, from, address})
-                    links.back().to = to; // one link with several looks
+                    links.back().to = to; // one link in several styles
                 else
                     links.push_back({i, from, to, address});
             }
@@ -557,7 +557,7 @@ std::vector<TextColumn::Link> TextColumn::linksInSight() {
     return links;
 }
 
-/// Tab goes from link to link, then on.
+/// Tab moves from link to link, then to the next control.
 bool TextColumn::focusNextPrevChild(bool isNext) {
     const std::vector<Link> links = linksInSight();
     const auto current = focusedLink_ ? std::ranges::find(links, *focusedLink_) - links.begin() : -1;

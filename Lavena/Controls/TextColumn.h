@@ -19,14 +19,14 @@ class QPainter;
 
 namespace lavena {
 
-/// Where its lines may break. In a TextColumn words break at the latest where they don't fit.
+/// Sets where lines may break. In a TextColumn, a word that doesn't fit is broken in any case.
 void wrap(QTextDocument& text, QTextOption::WrapMode mode);
 
-/// A column of texts, as many as there may be. Only what is seen is laid out; of the rest it guesses the
-/// height. The user marks and copies across rows. What he reads stays where it is while rows change, unless
-/// he looks at the end: then the end stays in sight.
+/// A column with any number of texts. Only visible rows are laid out; the height of the others is guessed.
+/// The user can select and copy across rows. While rows change, the text on screen stays where it is, unless
+/// the user is at the end: then the end stays visible.
 ///
-/// Derived classes say what the rows are, and tell when they change.
+/// Derived classes supply the rows and report when they change.
 class TextColumn : public QAbstractScrollArea {
 public:
     TextColumn();
@@ -43,34 +43,34 @@ public:
     std::function<void(const QString&)> onLink; ///< the user follows a link to this address
 
     struct Row {
-        std::unique_ptr<QTextDocument> text;                            ///< null where a widget stands
+        std::unique_ptr<QTextDocument> text;                            ///< null if the row is a widget
         QMargins margins;                                               ///< around the text
-        std::function<void(QPainter&, const QRectF& text)> behind = {}; ///< draws what lies under the text
-        QString separator = "\n\n"; ///< from the row before, when both are copied
-        QString copied = {};        ///< if set, what is copied of the whole row
+        std::function<void(QPainter&, const QRectF& text)> behind = {}; ///< draws the background of the text
+        QString separator = "\n\n"; ///< between the previous row and this one, when both are copied
+        QString copied = {};        ///< if set, replaces the text when the whole row is copied
     };
     virtual std::size_t count() const = 0;
-    /// What is in sight, for those who read it out.
+    /// The visible rows, for screen readers.
     std::size_t firstInSight() const { return first_; }
     std::size_t endOfSight() const { return end_; }
-    QRect boxOf(std::size_t index) const;       ///< in the viewport; of a row in sight
-    QWidget* widgetOf(std::size_t index) const; ///< null where a text stands
-    /// What a screen reader says.
+    QRect boxOf(std::size_t index) const;       ///< in the viewport; for visible rows only
+    QWidget* widgetOf(std::size_t index) const; ///< null if the row is a text
+    /// What a screen reader reads out.
     virtual QString spoken(std::size_t index) const;
 
 protected:
     virtual Row row(std::size_t index) const = 0;
     virtual int guessedHeight(std::size_t index, int width) const = 0;
-    /// What stands in place of a text; the derived class keeps it.
+    /// The widget of a row that has no text; the derived class owns it.
     virtual QWidget* widget(std::size_t) const { return nullptr; }
 
-    /// All rows are others now: shows their end.
+    /// All rows were replaced: scrolls to the end.
     void reset();
-    /// A new row stands here.
+    /// A row was inserted at this index.
     void inserted(std::size_t index);
-    /// From here on the rows are others, though each may begin like the one before.
+    /// The rows from this index on were replaced. Each may begin like the old one, so the selection stays.
     void replaced(std::size_t first);
-    /// The same rows look different.
+    /// The same rows look different now.
     void restyled();
 
     bool event(QEvent* event) override;
@@ -92,9 +92,9 @@ private:
     struct Slot {
         int height = 0; ///< guessed until it is measured
         bool isMeasured = false;
-        std::unique_ptr<Row> laid; ///< while in sight or nearly so
+        std::unique_ptr<Row> laid; ///< while visible or nearly so
     };
-    /// A letter of a row.
+    /// A position in a row's text.
     struct Place {
         std::size_t row = 0;
         int letter = 0;
@@ -109,7 +109,7 @@ private:
 
     Row& laid(std::size_t index);
     int measured(std::size_t index);
-    void arrange(); ///< places what is in sight, and draws it anew
+    void arrange(); ///< places and repaints the visible rows
     void place();
     void placeFromTop();
     void placeFromEnd();
@@ -130,21 +130,21 @@ private:
 
     QWidget *upperEdge_, *lowerEdge_;
     std::vector<Slot> slots_;
-    std::size_t first_ = 0, end_ = 0; ///< the rows in sight: from the first to before the end
-    int cut_ = 0;                     ///< so many pixels of the first lie above the upper edge
+    std::size_t first_ = 0, end_ = 0; ///< the visible rows; `end_` is the first one after them
+    int cut_ = 0;                     ///< pixels of the first row above the upper edge
     int position_ = 0;                ///< of the scroll bar, as it was last set
     bool isAtEnd_ = true, isArranging_ = false;
-    std::size_t laidFrom_ = 0, laidTo_ = 0; ///< no row outside is laid out
+    std::size_t laidFrom_ = 0, laidTo_ = 0; ///< no row outside this range is laid out
 
-    Place anchor_, cursor_;    ///< the selection lies between
-    bool isSelecting_ = false; ///< the pointer's button is down
-    bool wasAtEnd_ = true;     ///< when it went down
+    Place anchor_, cursor_;    ///< the ends of the selection
+    bool isSelecting_ = false; ///< the mouse button is down
+    bool wasAtEnd_ = true;     ///< when the button was pressed
     QPoint pointer_;
     QString pressedLink_;
-    QBasicTimer edgeTimer_; ///< while the pointer marks text beyond an edge
+    QBasicTimer edgeTimer_; ///< scrolls while the user selects text beyond an edge
     QElapsedTimer sinceDoubleClick_;
     std::optional<Link> focusedLink_;
-    std::vector<QPointer<QWidget>> shown_; ///< the widgets in sight
+    std::vector<QPointer<QWidget>> shown_; ///< the visible widgets
     QPointer<QAbstractAnimation> animation_;
 };
 

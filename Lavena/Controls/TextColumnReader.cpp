@@ -80,10 +80,10 @@ public:
 
 private:
     TextColumn& column_;
-    mutable std::map<int, QAccessible::Id> rows_; ///< those that somebody has asked for
+    mutable std::map<int, QAccessible::Id> rows_; ///< created on first use
 };
 
-/// One of several buttons, whose common name says what they choose.
+/// Whether this is a group of buttons of which one is chosen; its name says what they choose.
 bool isChoice(const QWidget& widget) {
     const auto* first = widget.findChild<QAbstractButton*>(QString(), Qt::FindDirectChildrenOnly);
     return first && first->autoExclusive();
@@ -95,7 +95,7 @@ void readTextColumnsOut() {
     static const bool isInstalled = [] {
         QAccessible::installFactory([](const QString&, QObject* object) -> QAccessibleInterface* {
             if (auto* column = dynamic_cast<TextColumn*>(object)) return new ColumnReader(*column);
-            // Screen readers say the name of a group, but not that of a mere widget.
+            // Screen readers read out the name of a group, but not that of a plain widget.
             auto* widget = qobject_cast<QWidget*>(object);
             return widget && isChoice(*widget) ? new QAccessibleWidget(widget, QAccessible::Grouping)
                                                : nullptr;

@@ -2,8 +2,8 @@
 
 namespace lavena {
 
-/// Lets screen readers see every TextColumn as a list with an entry for each row, and buttons of which one is
-/// chosen as a group with its name.
+/// Presents every TextColumn to screen readers as a list with an item for each row, and buttons of which one
+/// is chosen as a group with its name.
 void readTextColumnsOut();
 
 } // namespace lavena

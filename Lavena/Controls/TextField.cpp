@@ -20,7 +20,7 @@ TextField::TextField(std::string_view placeholder, int minimumLines, int maximum
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     viewport()->setAutoFillBackground(false);
     document()->setDocumentMargin(0);
-    document()->clearUndoRedoStacks(); // or the user could take that back
+    document()->clearUndoRedoStacks(); // otherwise, the user could undo the margin
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     adjustHeight();
     connect(this, &QPlainTextEdit::textChanged, this, [this] {
@@ -40,7 +40,7 @@ void TextField::setText(std::string_view text) {
     adjustHeight();
 }
 
-/// Arabic and Hebrew begin at the right.
+/// Aligns Arabic and Hebrew to the right.
 void TextField::align() {
     QTextOption option = document()->defaultTextOption();
     const auto direction = directionOf(toPlainText());
@@ -54,9 +54,9 @@ void TextField::adjustHeight() {
     using Style::step;
     setViewportMargins(step(2), step(1.5), step(2), step(1.5));
     const auto* layout = document()->documentLayout();
-    const int lines = int(layout->documentSize().height()); // as this document counts it
+    const int lines = int(layout->documentSize().height()); // this kind of document returns lines, not pixels
     setVerticalScrollBarPolicy(lines < maximumLines_ ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
-    // Each line is rounded by itself, and some scripts need higher ones.
+    // Each line is rounded up on its own, and some scripts need higher lines.
     double text =
         std::clamp(lines, minimumLines_, maximumLines_) * std::ceil(QFontMetricsF(font()).lineSpacing());
     if (lines <= maximumLines_) {
@@ -65,7 +65,7 @@ void TextField::adjustHeight() {
             all += layout->blockBoundingRect(block).height();
         text = std::max(text, all);
     }
-    // With a pixel less below the last it could be scrolled.
+    // With one pixel less, the text could be scrolled.
     const int height = int(std::ceil(text)) + 1 + 2 * step(1.5);
     if (height != this->height() || minimumHeight() != height) setFixedHeight(height);
 }

@@ -14,7 +14,7 @@ public:
     TextField(std::string_view placeholder, int minimumLines, int maximumLines);
 
     std::string text() const;
-    void setText(std::string_view text); ///< tells nobody
+    void setText(std::string_view text); ///< without calling `onChange`
 
     std::function<void()> onChange;
     std::function<void()> onReturn; ///< if set, only Shift and Return start a new line

@@ -23,7 +23,7 @@ struct Colours {
     QColor pen, tint, red;
 };
 
-/// Draws on a canvas of 18 by 18 whose y grows upwards. What it erases is only its own.
+/// Draws on a canvas of 18 by 18 whose y axis points upwards. Erasing affects only its own drawing.
 class Drawing {
 public:
     Drawing(QImage& canvas, const Colours& colours) : painter_(&canvas), colours_(colours) {
@@ -89,7 +89,7 @@ private:
         }
     }
 
-    /// A card, with an antenna while something is on the air.
+    /// A card, with an antenna while a recording starts, runs or ends.
     void note(Badge antenna) {
         strokeBar({2.5, 1.5, 12, 11}, 2.2, 1.4);
         for (const QRectF& text : {QRectF(5, 8.95, 7, 1.3), QRectF(5, 6.25, 5, 1.3), QRectF(5, 3.55, 6, 1.3)})
@@ -201,12 +201,12 @@ QColor tint(bool onDark) {
     return onDark ? QColor::fromRgbF(1, 0.56f, 0.5f) : QColor::fromRgbF(0.8f, 0.27f, 0.22f);
 }
 
-/// Most desktops have a dark panel whatever the windows are; KDE's looks like them unless its theme is one
-/// for dark or light, as with Debian's own look.
+/// Most desktops have a dark panel, even with light windows. KDE's looks like the windows unless its theme is
+/// always dark or always light, as in Debian's own look.
 bool isPanelDark() {
     if (platform::environment::get("XDG_CURRENT_DESKTOP").value_or("").find("KDE") == std::string::npos)
         return true;
-    for (const char* choice : {"plasmarc", "kdedefaults/plasmarc"}) { // the user's, the look's
+    for (const char* choice : {"plasmarc", "kdedefaults/plasmarc"}) { // the user's, then the look's
         const auto file = platform::folders::configuration() / choice;
         const QSettings settings(QFile::decodeName(file.c_str()), QSettings::IniFormat);
         const QString theme = settings.value("Theme/name").toString();
@@ -217,7 +217,7 @@ bool isPanelDark() {
     return Style::isDark();
 }
 
-/// A soft rim in the opposite colour, for where the panel is not what it seemed to be.
+/// Adds a soft rim in the opposite colour, in case the panel's colour was guessed wrong.
 QPixmap rimmed(const QImage& icon, QColor colour, double opacity) {
     colour.setAlphaF(0.45f);
     QImage shade = icon;

@@ -12,10 +12,10 @@ class QRectF;
 /// The drawings of the icon in the system tray.
 namespace lavena::MenuBarIcon {
 
-/// For the tray. Nobody can ask for the colour of its panel, so it shows on dark and on light ones.
+/// For the tray. Its panel's colour can't be queried, so the icon is visible on dark and on light ones.
 QIcon image(std::string_view style, Badge badge, Indicator indicator);
 
-/// As large as the box, in the colours of the window.
+/// Draws the icon as large as the box, in the colours of the window.
 void draw(QPainter& painter, const QRectF& box, std::string_view style, Badge badge, Indicator indicator);
 
 } // namespace lavena::MenuBarIcon

@@ -8,8 +8,8 @@
 
 namespace lavena {
 
-/// A widget that shows something of the model, for as long as it lives. The derived class calls `changed` at
-/// the end of its constructor.
+/// A widget that observes the model for as long as it exists. The derived class calls `changed` at the end of
+/// its constructor.
 template<class Widget = QWidget>
 class View : public Widget, protected AppObserver {
 public:

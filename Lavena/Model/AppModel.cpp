@@ -14,7 +14,7 @@ namespace lavena {
 namespace {
 
 std::shared_ptr<DiarizationEngine> makeDiarization(const platform::Cancellation& cancellation) {
-    const platform::CancellationScope scope(cancellation); // it ends the engine's passes
+    const platform::CancellationScope scope(cancellation); // cancelling it ends the engine's passes
     return std::make_shared<DiarizationEngine>();
 }
 
@@ -66,7 +66,7 @@ void AppModel::Jobs::start() {
     checkForUpdatesWhenDue();
 }
 
-/// A crash leaves meetings without their ends, on a slow computer those of a whole day.
+/// Ends the meetings that a crash has left open, on a slow computer perhaps those of a whole day.
 void AppModel::Jobs::recover() {
     if (!services.isOnlyCopy || store->isReadOnly()) return;
     std::vector<std::string> titles;
@@ -78,7 +78,7 @@ void AppModel::Jobs::recover() {
     if (!titles.empty()) notifier.post(L::cutOffTitle(), L::cutOffBody(titles));
 }
 
-/// Tries again where that can't be stored, as on a full disk: until then the meeting gets no file.
+/// Retries if the end can't be stored, say on a full disk: until then the meeting gets no file.
 void AppModel::Jobs::endAtLastUtterance(const Meeting& meeting) {
     background.run(
         dataWork,
@@ -100,7 +100,7 @@ void AppModel::Jobs::endAtLastUtterance(const Meeting& meeting) {
 }
 
 AppModel::Jobs::~Jobs() {
-    // Nobody will hear of it, but what was said is written down.
+    // Nothing is shown any more, but everything that was said still gets stored.
     if (state.recording.isRecording())
         beside(
             [live = *live, end = meetingEnder(), now = model.meetingTime()] {
@@ -119,7 +119,7 @@ bool AppModel::isFirstRun() const { return jobs_->isFirstRun; }
 void AppModel::addObserver(AppObserver& observer) { jobs_->observers.push_back(&observer); }
 void AppModel::removeObserver(AppObserver& observer) { std::erase(jobs_->observers, &observer); }
 
-/// An observer may remove itself and others while it is told.
+/// Observers may remove themselves or others during the call.
 void AppModel::Jobs::tell(const std::function<void(AppObserver&)>& call) {
     for (AppObserver* observer : std::vector(observers))
         if (std::ranges::find(observers, observer) != observers.end()) call(*observer);
@@ -154,7 +154,7 @@ void AppModel::showError(std::string message) {
     jobs_->changed(Change::banner);
 }
 
-/// It is no longer true.
+/// Hides an error message that no longer applies.
 void AppModel::Jobs::takeBack(const std::string& error) {
     if (state.banner && state.banner->message == error) model.dismissBanner();
 }

@@ -15,23 +15,23 @@
 
 namespace lavena {
 
-/// The application without its windows: it notices calls, records them, has them recognised, keeps the
-/// meetings, their files and speakers, and answers questions. One for the life of the process.
+/// The application without its windows: detects calls, records and transcribes them, manages the meetings
+/// with their files and speakers, and answers questions. One instance per process.
 ///
-/// Everything here belongs to the main loop's thread and returns at once; what takes long runs in tasks, and
-/// its result arrives as a change of the state. Nothing throws but the constructor.
+/// Use it on the main loop's thread only. Functions return at once: long work runs in tasks, and its results
+/// arrive as changes of the state. Only the constructor throws.
 class AppModel {
 public:
     /// Opens the database, closes the meetings that a crash left open, and starts its regular work. Throws
     /// StoreError or platform::FileError when the database can't be used.
     explicit AppModel(AppServices services);
-    /// Cancels what still runs; nothing reaches the main loop afterwards.
+    /// Cancels running tasks, but still stores what was said. Nothing reaches the main loop afterwards.
     ~AppModel();
     AppModel(const AppModel&) = delete;
     AppModel& operator=(const AppModel&) = delete;
 
     const AppState& state() const;
-    /// Until removed. An observer may remove itself, or others, while it is called.
+    /// Calls the observer until it is removed. It may remove itself or others during a call.
     void addObserver(AppObserver& observer);
     void removeObserver(AppObserver& observer);
 
@@ -41,7 +41,7 @@ public:
     const platform::Path& databasePath() const;
     bool isFirstRun() const; ///< there was no settings file
 
-    // What the user looks at
+    // What is on screen
     void setSelection(std::optional<SidebarItem> item); ///< shows the meeting, too
     void setSetupPane(SetupPane pane);
     void dismissBanner();
@@ -57,8 +57,8 @@ public:
     void grantNextPermission();
     void relaunch();
     void setLaunchAtLogin(bool on);
-    /// Stores the key, or removes it when it is blank. The keyring may ask the user first; `done` then hears
-    /// whether it holds what it should.
+    /// Stores the key, or removes the stored one if `key` is blank. The keyring may ask the user first;
+    /// `done` then receives whether it worked.
     void setAPIKey(std::string key, std::function<void(bool)> done = {});
     void prepareModel(); ///< downloads and loads the chosen speech model as far as needed
 
@@ -69,29 +69,29 @@ public:
     bool assistantReady() const;
 
     // Meetings
-    /// The one that is being recorded, else the latest that is still being written down.
+    /// The meeting being recorded, otherwise the latest that is still being transcribed.
     std::optional<Meeting> recordingMeeting() const;
-    /// Now, by the clock of the recording: its start and the seconds since, as for its utterances, whatever
-    /// date the computer has. It stands still while that sleeps.
+    /// The current time by the recording's clock: its start plus the seconds since, like the times of its
+    /// utterances. Ignores changes of the computer's clock, and stops while the computer sleeps.
     platform::Date meetingTime() const;
     void renameMeeting(std::int64_t id, std::string_view title);
-    void deleteMeeting(std::int64_t id); ///< not the one that is being recorded
-    /// Tells of the meeting's transcript file, if there is one. It outlives the meeting: it is the user's
-    /// own. Where his folder doesn't answer, none is told of after a second.
+    void deleteMeeting(std::int64_t id); ///< does nothing while it is being recorded or transcribed
+    /// Passes on the meeting's transcript file, or nothing if there is none or the user's folder doesn't
+    /// answer within a second. The file belongs to the user and outlives the meeting.
     void findTranscriptFile(std::int64_t id, std::function<void(const std::optional<platform::Path>&)> then);
 
     // Recording
     enum class StopReason { manual, callEnded };
     void startMeeting(std::optional<std::string> autoApp = {});
     void stopMeeting(StopReason reason);
-    /// While the application is about to end no recording begins, neither by hand nor with a call.
+    /// While the application is about to quit, no recording can start, neither by hand nor with a call.
     void setEnding(bool isEnding);
-    /// A call that goes on counts as one that begins, as at the application's start.
+    /// Lets the call in progress start a recording, as at the application's start.
     void noticeCallAnew();
-    void notifyOfConsent(); ///< reminds the user, beside his work, to tell the others
+    void notifyOfConsent(); ///< shows a notification that reminds the user to tell the others
 
-    // Applications in which calls take place
-    std::vector<CallAppChoice> callAppChoices() const; ///< changes with the settings
+    // Call applications
+    std::vector<CallAppChoice> callAppChoices() const; ///< changes are reported as Change::settings
     std::string callAppName(std::string_view key) const;
     void hideDiscoveredApp(std::string_view key);
 
@@ -100,21 +100,21 @@ public:
     void copyTranscript();
     void revealTranscriptFile(std::int64_t id);
     void showTranscriptFolder();
-    void showDataFolder(); ///< marked in the folder that holds it
+    void showDataFolder(); ///< selected in its parent folder
     void chooseTranscriptFolder();
 
     // Questions about the meeting shown
     const ChatState* currentChat() const; ///< null before the first question
     bool canAsk(std::string_view text) const;
-    bool ask(std::string_view question); ///< whether it went to an engine
+    bool ask(std::string_view question); ///< returns whether it was sent to an engine
     void cancelAsk();
 
-    // Who answers
+    // The assistant
     void setEngine(ChatEngine engine);
     void setLocalProgramsAllowed(bool allowed);
     void refreshPrograms();
     void checkEngine();
-    /// What registers the transcript server with AI programs, ready for a shell or a settings file.
+    /// Commands and settings that register the transcript server with AI programs, ready to be pasted.
     std::string claudeCodeCommand() const;
     std::string codexCommand() const;
     std::string geminiCommand() const;
@@ -127,7 +127,7 @@ public:
     void openLink(std::string address); ///< only https, http and mailto
 
 private:
-    struct Jobs; ///< one file for each kind of work
+    struct Jobs; ///< one source file for each kind of work
     std::unique_ptr<Jobs> jobs_;
 };
 

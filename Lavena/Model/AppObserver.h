@@ -10,7 +10,7 @@ enum class Change : std::uint32_t {
     selection = 1 << 0, ///< `selection`, `setupPane`
     meetings = 1 << 1,  ///< `meetings`
     counts = 1 << 2,    ///< `segmentCounts`
-    meeting = 1 << 3,   ///< `meeting`; its utterances are told apart, see below
+    meeting = 1 << 3,   ///< `meeting`; for its utterances see below
     speakers = 1 << 4,  ///< `speakers`
     identifying = 1 << 5,
     /// `recording`, `backlog`, `echoSuppressed`, `activeCallApp`, `autoRecordingApp`, `unsavedReason`
@@ -32,7 +32,7 @@ public:
 
     constexpr Changes operator|(Changes other) const { return Changes(bits_ | other.bits_); }
     constexpr Changes& operator|=(Changes other) { return *this = *this | other; }
-    /// Whether any of these is among them.
+    /// Whether at least one of these is set.
     constexpr bool has(Changes any) const { return (bits_ & any.bits_) != 0; }
     constexpr explicit operator bool() const { return bits_ != 0; }
 
@@ -42,16 +42,16 @@ private:
 };
 constexpr Changes operator|(Change a, Change b) { return Changes(a) | Changes(b); }
 
-/// Hears what changes in an AppModel, on the main loop. Override what you need.
+/// Receives the changes of an AppModel, on the main loop. Override what you need.
 class AppObserver {
 public:
     virtual ~AppObserver() = default;
 
-    /// Once after a turn of the loop in which anything changed, however often.
+    /// Called once after a turn of the loop in which anything changed, however often.
     virtual void changed(Changes) {}
 
-    /// The utterances shown are told at once, so that a list can follow row by row: all of them were
-    /// replaced, or a new one stands at this place.
+    /// Called immediately when the utterances shown change, so that a list can follow row by row: all of them
+    /// were replaced, or one was inserted at this index.
     virtual void segmentsReplaced() {}
     virtual void segmentInserted(std::size_t) {}
 };

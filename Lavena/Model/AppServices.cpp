@@ -20,7 +20,7 @@ namespace lavena {
 
 namespace {
 
-/// Nobody is asked here: only trying tells.
+/// This desktop has no microphone permission to query, so this tries to record.
 PermissionState tryMicrophone() {
     MicrophoneCapture microphone;
     try {
@@ -28,7 +28,7 @@ PermissionState tryMicrophone() {
     } catch (const AudioCaptureError& error) {
         if (error.kind == AudioCaptureError::Case::microphoneDenied) return PermissionState::denied;
     } catch (const platform::Error&) {
-        // A recording will say what is wrong.
+        // Starting a recording will report it.
     }
     return PermissionState::granted;
 }

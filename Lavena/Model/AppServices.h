@@ -27,20 +27,20 @@ class AudioSource;
 class DiarizationEngine;
 class WhisperTranscriber;
 
-/// How the desktop opens this program at login.
+/// The entry by which the desktop starts this program at login.
 std::shared_ptr<platform::Autostart> ownAutostart();
 
-/// What AppModel reaches beyond its own files: the real things unless a test puts others in their place.
-/// Functions are called in tasks, and may block, but for those of the last group.
+/// What AppModel uses beyond its own files: the real services unless a test replaces them. The functions are
+/// called in tasks and may block, except those of the last group.
 struct AppServices {
     explicit AppServices(platform::MainLoop& loop);
 
     platform::MainLoop& loop;
-    platform::Path databasePath;     ///< settings and models lie beside it
-    platform::Path resources;        ///< the folder of what came with the program: notices, perhaps models
+    platform::Path databasePath;     ///< settings and models are beside it
+    platform::Path resources;        ///< files shipped with the program: notices, perhaps models
     platform::Path transcriptServer; ///< lavena-mcp
-    /// Whether no other copy of the application is at work. The meeting that one records looks like one that
-    /// a crash left open.
+    /// Whether no other instance is running. A meeting that another one records looks like one left open by a
+    /// crash.
     bool isOnlyCopy = true;
 
     // The desktop
@@ -49,34 +49,34 @@ struct AppServices {
     std::shared_ptr<platform::Notifications> notifications;
     std::shared_ptr<platform::Opener> opener;
     std::function<std::set<std::string>()> installedApplications; ///< identifiers of call applications
-    /// As long as somebody holds the result, the computer doesn't fall asleep by itself.
+    /// Keeps the computer from falling asleep on its own for as long as the result is held.
     std::function<std::shared_ptr<void>()> stayAwake;
 
     // Sound
-    std::shared_ptr<WhisperTranscriber> transcriber;                 ///< null: one by the user's settings
-    std::shared_ptr<DiarizationEngine> diarization;                  ///< null: one of the model's own
+    std::shared_ptr<WhisperTranscriber> transcriber;                 ///< null: one with the user's settings
+    std::shared_ptr<DiarizationEngine> diarization;                  ///< null: AppModel creates its own
     std::function<std::vector<AudioClientActivity>()> audioActivity; ///< who uses sound now
     /// New sources for one recording: the microphone, then the other programs.
     std::function<std::vector<std::shared_ptr<AudioSource>>()> audioSources;
-    /// What the user allows at the start, and how he is asked. This desktop asks nobody: the microphone is
-    /// denied when it refuses a recording, and granted again when a request gets through.
+    /// The permissions at the start, and how to request them. This desktop never asks the user: the
+    /// microphone counts as denied once it refuses a recording, and as granted once a request succeeds.
     PermissionState microphone = PermissionState::granted;
     PermissionState screenRecording = PermissionState::granted;
     std::function<PermissionState()> requestMicrophone;
     std::function<PermissionState()> requestScreenRecording = [] { return PermissionState::granted; };
 
-    // Who answers
-    ClaudeClient claude; ///< how the Messages API is asked, but for the user's settings
-    std::function<std::optional<platform::Path>(ChatEngine)> findProgram; ///< of a local AI program
+    // The assistant
+    ClaudeClient claude; ///< client of the Messages API, without the user's settings
+    std::function<std::optional<platform::Path>(ChatEngine)> findProgram; ///< finds a local AI program
     HTTPTransport updateTransport;                                        ///< empty: the program's own client
 
-    /// What only a window can do. Each returns at once; the receiver is called on the main loop, and not at
-    /// all when the user changes his mind. The folders where the questions begin are there, and answer.
+    /// What only a window can do. Each returns at once; the receiver is called on the main loop, or never if
+    /// the user cancels. The folders in which the dialogs start exist and respond.
     using PathReceiver = std::function<void(platform::Path)>;
     std::function<void(platform::Path proposed, PathReceiver)> askForFile = [](auto&&...) {};
     std::function<void(platform::Path start, PathReceiver)> askForFolder = [](auto&&...) {};
     std::function<void(std::string)> copyText = [](auto&&) {};
-    std::function<void()> relaunch = [] {}; ///< ends the program as the user does, and starts it again
+    std::function<void()> relaunch = [] {}; ///< quits the program as if the user did, and restarts it
 };
 
 } // namespace lavena

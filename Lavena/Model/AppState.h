@@ -15,13 +15,13 @@
 #include <unordered_map>
 #include <vector>
 
-/// All that the application's windows, menu and icon show. Plain values: AppModel alone changes them.
+/// Everything that the application's windows, menu and icon show. Plain values that only AppModel changes.
 namespace lavena {
 
 /// In the order in which the setup offers them; `count` stays last.
 enum class SetupPane { general, recording, assistant, files, count };
 
-/// What the sidebar has selected: a meeting, or the setup.
+/// The selected row of the sidebar: a meeting or the setup.
 struct SidebarItem {
     std::optional<std::int64_t> meeting;
 
@@ -40,20 +40,20 @@ struct ModelStatus {
     bool operator==(const ModelStatus&) const = default;
 };
 
-/// One meeting at a time is recorded. Where recognising takes longer than speaking, those before it may still
-/// be on their way into the transcript.
+/// Only one meeting is recorded at a time. If recognition is slower than speech, the transcription of earlier
+/// ones may still be running.
 struct RecordingState {
     enum class Case { idle, starting, recording };
     Case kind = Case::idle;
     std::int64_t meeting = 0;         ///< while recording
-    std::set<std::int64_t> finishing; ///< meetings that are over and still being written down
-    bool isEnding = false;            ///< the application is about to end: no other one begins
+    std::set<std::int64_t> finishing; ///< meetings that are over and still being transcribed
+    bool isEnding = false;            ///< the application is about to quit: no recording can start
 
     bool isRecording() const { return kind == Case::recording; }
     bool mayStart() const { return kind == Case::idle && !isEnding; }
-    /// Nothing is being recorded or written down.
+    /// No meeting is being recorded or transcribed.
     bool isIdle() const { return kind == Case::idle && finishing.empty(); }
-    /// Whether this meeting is being recorded, or still being written down.
+    /// Whether this meeting is being recorded or transcribed.
     bool concerns(std::int64_t id) const {
         return (isRecording() && meeting == id) || finishing.contains(id);
     }
@@ -63,7 +63,7 @@ struct RecordingState {
 /// The message strip of the main window.
 struct Banner {
     enum class Kind { error, info };
-    std::string id; ///< a new one for every message, also for one that repeats itself
+    std::string id; ///< new for every message, even a repeated one
     Kind kind = Kind::error;
     std::string message;
 
@@ -72,11 +72,11 @@ struct Banner {
 
 enum class PermissionState { granted, denied, notDetermined };
 
-/// Why a recording can't start now, in the order in which the reasons are looked at.
+/// Why a recording can't start now, in the order in which the reasons are checked.
 enum class StartBlocker {
     permissions,
     modelMissing,
-    modelNotPrepared, ///< it is there, and nothing loads it
+    modelNotPrepared, ///< it is downloaded, but nothing is loading it
     modelPreparing,
     modelFailed,
 };
@@ -89,7 +89,7 @@ struct UpdateState {
     bool operator==(const UpdateState&) const = default;
 };
 
-/// The try-out of the chosen local AI program.
+/// The test of the chosen local AI program.
 struct EngineCheck {
     enum class Case { idle, running, ok, failed };
     Case kind = Case::idle;
@@ -100,9 +100,9 @@ struct EngineCheck {
 
 enum class LoginItemState { enabled, disabled, needsApproval };
 
-/// An application whose calls can be recorded by themselves.
+/// An application whose calls can be recorded automatically.
 struct CallAppChoice {
-    std::string key; ///< as `LavenaSettings::autoApps` holds it
+    std::string key; ///< as in `LavenaSettings::autoApps`
     std::string name;
     bool isBrowser = false;
     bool isDiscovered = false; ///< seen using the microphone; only such a row can be hidden
@@ -112,10 +112,10 @@ struct CallAppChoice {
 
 struct ChatItem {
     enum class Role { user, assistant, notice };
-    std::string id; ///< stays while the text grows
+    std::string id; ///< stays the same while the text grows
     Role role = Role::user;
     std::string text;
-    bool isFinal = true; ///< false while the answer still arrives
+    bool isFinal = true; ///< false while the answer is still arriving
 
     bool operator==(const ChatItem&) const = default;
 };
@@ -126,7 +126,7 @@ struct ChatState {
 
     ChatSession session;
     std::vector<ChatItem> items;      ///< oldest first
-    std::optional<std::string> usage; ///< what the last answer of the API cost
+    std::optional<std::string> usage; ///< tokens used by the API's last answer
     bool isAsking = false;
     std::int64_t version = 0; ///< grows with every change
 };
@@ -148,7 +148,7 @@ struct AppState {
     std::int64_t echoSuppressed = 0;              ///< microphone utterances of the recording dropped as echo
     std::optional<std::string> activeCallApp;     ///< key of the application now in a call
     std::optional<std::string> autoRecordingApp;  ///< key of the one whose call started the recording
-    std::string unsavedReason; ///< why what was said last can't be saved yet; empty when nothing waits
+    std::string unsavedReason; ///< why utterances can't be saved yet; empty if none are waiting
 
     std::optional<Banner> banner;
     LavenaSettings settings;
@@ -165,7 +165,7 @@ struct AppState {
     std::optional<std::map<std::string, std::string>> cliPaths;
     EngineCheck engineCheck;
 
-    /// Whether the application may end without a word lost.
+    /// Whether the application can quit without losing a word.
     bool isAllSaved() const { return recording.isIdle() && unsavedReason.empty(); }
 };
 

@@ -2,7 +2,7 @@
 
 namespace lavena {
 
-/// Only the loop's thread closes, so there it may look without the lock.
+/// Only the loop's thread closes the mailbox, so it can read `loop_` without the lock.
 std::function<void()> Mailbox::whileOpen(std::function<void()> function) {
     return [self = shared_from_this(), function = std::move(function)] {
         if (self->loop_) function();

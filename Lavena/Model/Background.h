@@ -13,22 +13,22 @@
 
 namespace lavena {
 
-/// The way to a main loop for those who may outlive whom they report to. Any thread.
+/// Lets tasks post to a main loop that they may outlive. Thread-safe.
 class Mailbox : public std::enable_shared_from_this<Mailbox> {
 public:
     explicit Mailbox(platform::MainLoop& loop) : loop_(&loop) {}
 
-    /// As the loop does it, but for what is due after `close()`.
+    /// As in MainLoop, but functions that are due after `close()` are dropped.
     void post(std::function<void()> function);
     void after(double seconds, std::function<void()> function);
-    /// What any thread may call, to have the loop call `handler` with copies of the same arguments.
+    /// Returns a function for any thread, which has the loop call `handler` with copies of its arguments.
     template<class Handler>
     auto receiver(Handler handler) {
         return [self = shared_from_this(), handler = std::move(handler)](const auto&... news) {
             self->post([handler, news...] { handler(news...); });
         };
     }
-    /// On the loop's thread. The loop is not touched afterwards.
+    /// Call it on the loop's thread. The loop is not used afterwards.
     void close();
 
 private:
@@ -38,12 +38,11 @@ private:
     platform::MainLoop* loop_; ///< null once closed
 };
 
-/// Starts a task and forgets it. It never fails: where the system refuses a thread, the caller's does the
-/// work.
+/// Starts a task and detaches it. Never fails: if the system refuses a thread, the work runs on the caller's.
 void beside(const std::function<void()>& work, const platform::Cancellation& cancellation);
 
-/// Runs functions one after the other, in the order in which they came, beside whoever adds them. All that
-/// was added runs, whoever dies or is cancelled meanwhile. Any thread.
+/// Runs functions on another thread, one at a time and in the order in which they were added. All of them
+/// run, even if the queue is destroyed or the caller cancelled meanwhile. Thread-safe.
 class SerialQueue {
 public:
     void add(std::function<void()> function);
@@ -59,16 +58,16 @@ private:
     std::shared_ptr<State> state_ = std::make_shared<State>();
 };
 
-/// Work that must not hold up the main loop. Belongs to the loop's thread.
+/// Runs work that must not block the main loop. For the loop's thread only.
 class Background {
 public:
     explicit Background(platform::MainLoop& loop) : mailbox(std::make_shared<Mailbox>(loop)) {}
-    /// Cancels what runs. Nothing reaches the loop afterwards.
+    /// Cancels running tasks; queued work still runs. Nothing reaches the loop afterwards.
     ~Background();
     Background(const Background&) = delete;
 
-    /// Calls `work` in a task of its own, which the returned flag cancels, then `done` on the loop. That gets
-    /// a std::shared_future with the result or the failure.
+    /// Calls `work` in a task of its own, then `done` on the loop, with a std::shared_future that holds the
+    /// result or the failure. The returned flag cancels the task.
     template<class Work, class Done>
     platform::Cancellation run(Work work, Done done) {
         const platform::Cancellation flag = cancellation.child();
@@ -80,7 +79,7 @@ public:
         queue.add(job(std::move(work), std::move(done)));
     }
 
-    /// For a queue: the same work, which ends with the application because it is no loss.
+    /// Wraps work for a queue so that it is cancelled when the application quits. For work that may get lost.
     template<class Work>
     auto expendable(Work work) const {
         return [work = std::move(work), end = cancellation] {
@@ -90,7 +89,7 @@ public:
         };
     }
 
-    /// Whether a result is still to come.
+    /// Whether any result is still outstanding.
     bool isBusy() const { return *running_ > 0; }
 
     const std::shared_ptr<Mailbox> mailbox;
@@ -101,7 +100,7 @@ private:
     std::function<void()> job(Work work, Done done) {
         using Task = std::packaged_task<std::invoke_result_t<Work&>()>;
         ++*running_;
-        // What the work owns goes before anybody hears that it ended: a task's result would keep it.
+        // Frees what the work owns as soon as it ends; the task would keep it as long as its result.
         const auto task = std::make_shared<Task>([work = std::make_shared<Work>(std::move(work))]() mutable {
             return (*std::exchange(work, nullptr))();
         });

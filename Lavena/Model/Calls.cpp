@@ -9,17 +9,17 @@
 namespace lavena {
 
 void AppModel::Jobs::updateCallMonitor() {
-    ++callMonitor; // the one before ends
+    ++callMonitor; // stops the previous monitor
     if (areCallsWatched()) return lookAtCalls(callMonitor);
     callDetector = CallDetector(callDetector.startDelay, callDetector.endDelay);
     state.activeCallApp.reset();
     changed(Change::recording);
 }
 
-/// A recording that began with a call ends with it, also when no more are wanted.
+/// A recording that began with a call ends with it, even if automatic recording is now switched off.
 bool AppModel::Jobs::areCallsWatched() const { return state.settings.autoRecord || state.autoRecordingApp; }
 
-/// Every two seconds, as long as the sound server answers as fast.
+/// Looks every two seconds, or less often if the sound server answers slowly.
 void AppModel::Jobs::lookAtCalls(int monitor) {
     constexpr double pauseSeconds = 2;
     if (monitor != callMonitor) return;
@@ -45,15 +45,16 @@ void AppModel::Jobs::takeIn(std::vector<AudioClientActivity> activities, double 
             }
         });
 
-    // An AppImage isn't installed, but can be chosen all the same.
+    // An AppImage isn't installed, but the user can choose it once it has been seen in use.
     for (const AudioClientActivity& activity : activities)
         if (const auto key = CallApp::key(activity);
             key && activity.input && CallApp::app(*key) && installedApps.insert(*key).second)
             changed(Change::settings);
 
     const std::set<std::string> enabled(settings.autoApps.begin(), settings.autoApps.end());
-    // Firefox plays on after a call, in silence, until its page is closed. But somebody who is muted may only
-    // be listening, and everybody reads for a while. Where nothing is recorded, nobody knows what it plays.
+    // After a call, Firefox plays silence until its page is closed, so output that has been silent for long
+    // doesn't count. Shorter silence does: a muted user may be listening, or everybody reading. Without a
+    // recording, nobody knows what is played.
     constexpr double longestPause = 300;
     if (live) callHeardAt = std::max(callHeardAt, atSeconds - live->pipeline->silentSeconds(Speaker::others));
     if (atSeconds - callHeardAt > longestPause)
@@ -77,7 +78,7 @@ void AppModel::Jobs::takeIn(std::vector<AudioClientActivity> activities, double 
     model.startMeeting(callDetector.activeCall());
 }
 
-/// Asked at every look: a call that began too early for its recording is recorded from when it can be.
+/// Checked at every look: a call that began before it could be recorded is recorded as soon as it can be.
 bool AppModel::Jobs::isAutomaticStartDue() const {
     return callDetector.activeCall() && !isCallHandled && state.recording.mayStart() &&
            state.settings.autoRecordAllowed(services.loop.now()) && model.permissionsGranted() &&
@@ -104,7 +105,7 @@ std::vector<CallAppChoice> AppModel::callAppChoices() const {
         if (jobs_->installedApps.contains(app.id))
             choices.push_back({app.id, callAppName(app.id), app.isBrowser, false});
     for (const DiscoveredApp& app : state().settings.discoveredApps)
-        if (!jobs_->installedApps.contains(app.bundleID)) // known meanwhile
+        if (!jobs_->installedApps.contains(app.bundleID)) // now a known call application
             choices.push_back({app.bundleID, app.name, false, true});
     return choices;
 }

@@ -17,10 +17,10 @@ std::string trimmed(std::string_view text) {
     return std::string(platform::text::trimmed(text, platform::text::Space::blanksAndBreaks));
 }
 
-/// What an engine says.
+/// An engine's answer.
 struct Reply {
     std::string text;
-    JSONValue::Array content; ///< the same as the session keeps it; nothing if it refused
+    JSONValue::Array content; ///< as the session keeps it; empty if the engine refused
     std::optional<std::string> usage;
 };
 using Engine = std::function<Reply(const JSONValue::Array& messages, const TextReceiver& onText)>;
@@ -44,12 +44,12 @@ Engine localProgram(ChatEngine engine, std::function<platform::Path()> find,
     };
 }
 
-/// Text that has come from an engine and isn't in the chat yet.
+/// Text that an engine has sent and that isn't in the chat yet.
 struct TextOnItsWay {
     std::mutex mutex;
     std::string text;
 
-    /// Whether there was none.
+    /// Returns whether this is the first text since the last take().
     bool add(std::string_view piece) {
         const std::lock_guard lock(mutex);
         text += piece;
@@ -94,7 +94,7 @@ bool AppModel::ask(std::string_view typed) {
             return refuse(L::engineMissing(*program));
         engine = localProgram(chosen, jobs.programFinder(chosen), jobs.programModel(chosen));
     } else {
-        // The keyring itself is asked in the task: it may take its time.
+        // The task itself reads the keyring, which may take a while.
         if (jobs.isKeyringRead && !state().hasAPIKey) return refuse(L::missingKey());
         ClaudeClient client = jobs.services.claude;
         client.config.effort = settings.claudeEffort;
@@ -115,14 +115,14 @@ bool AppModel::ask(std::string_view typed) {
                 segments = store->segments(meeting.id, session.lastSentSegmentId());
                 current = store->meeting(meeting.id);
             } catch (const StoreError&) {
-                // The question may be about what was sent before.
+                // Ask all the same: the question may be about utterances that were sent before.
             }
             const Meeting& asked = current ? *current : meeting;
-            // The rules for the engines explain the Polish words, whatever the language of the windows.
+            // The engines' prompt explains the Polish labels, whatever the language of the interface.
             session.formatter = {Language::polish, store->speakers(meeting.id)};
             const auto messages =
                 session.beginTurn(question, segments, asked.endedAt.value_or(now) - asked.startedAt);
-            session.formatter.speakers = {}; // speakers take much room
+            session.formatter.speakers = {}; // speakers take a lot of memory
             Reply reply = engine(messages, onText);
             session.commit(std::move(reply.content));
             return Jobs::Answer{std::move(session), std::move(reply.text), std::move(reply.usage)};
@@ -133,7 +133,7 @@ bool AppModel::ask(std::string_view typed) {
     return true;
 }
 
-/// For the task: hands text on, at most about twelve times a second.
+/// Returns a receiver for the task, which updates the chat at most about twelve times a second.
 ClaudeClient::TextReceiver AppModel::Jobs::answerReceiver(std::int64_t meetingId,
                                                           const std::string& answerId) {
     return [=, this, mailbox = background.mailbox,
@@ -148,7 +148,7 @@ ClaudeClient::TextReceiver AppModel::Jobs::answerReceiver(std::int64_t meetingId
     };
 }
 
-/// Null when the meeting, or the answer, has gone.
+/// Null if the meeting or the answer no longer exists.
 ChatItem* AppModel::Jobs::answerLine(std::int64_t meetingId, const std::string& answerId) {
     const auto chat = state.chats.find(meetingId);
     if (chat == state.chats.end()) return nullptr;
@@ -162,7 +162,7 @@ void AppModel::Jobs::answered(std::int64_t meetingId, const std::string& answerI
     if (!line) return;
     ChatState& chat = state.chats.at(meetingId);
     const auto explain = [line](std::string reason) {
-        *line = {platform::uuid(), ChatItem::Role::notice, std::move(reason)}; // text on its way misses it
+        *line = {platform::uuid(), ChatItem::Role::notice, std::move(reason)}; // late text won't find it now
     };
     try {
         if (answers.extract(meetingId).mapped().isCancelled()) throw platform::CancellationError();

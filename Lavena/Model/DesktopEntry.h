@@ -4,8 +4,8 @@
 
 namespace lavena {
 
-/// By this name, with the ending ".desktop", the desktop knows the application: its menu entry, its windows,
-/// its notifications and whether it opens at login.
+/// The name of the application's desktop entry, without ".desktop". The desktop uses it for the menu entry,
+/// the windows, the notifications and the autostart.
 inline constexpr std::string_view desktopEntry = "local.lavena.Lavena";
 
 } // namespace lavena

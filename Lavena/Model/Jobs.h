@@ -32,19 +32,19 @@ class TranscriptionPipeline;
 struct LiveMeeting {
     std::int64_t id = 0;
     platform::Date startedAt;
-    double startSeconds = 0; ///< the same, by the loop's steady clock: all its times are counted from there
+    double startSeconds = 0; ///< the same by the loop's steady clock, on which all its times are based
     std::shared_ptr<TranscriptionPipeline> pipeline = {};
     std::shared_ptr<MeetingDiarization> diarization = {}; ///< null when speakers aren't to be told apart
-    std::shared_ptr<void> awake = {};                     ///< the computer, as long as it listens
-    std::string microphoneError = {};                     ///< the last that was shown
+    std::shared_ptr<void> awake = {};                     ///< keeps the computer awake while it records
+    std::string microphoneError = {};                     ///< the last one shown
     double microphoneErrorSeconds = 0;                    ///< from the meeting's start
 };
 
-/// The fields of AppModel, and the steps of its operations. They stand in groups, one for each source file.
+/// The members of AppModel and the steps of its operations, in groups, one for each source file.
 ///
-/// Nothing here makes the main loop wait: what writes to a disk, asks the desktop or computes for long runs
-/// in `background`, and its result is handled on the loop. By then a meeting may have gone, another one be
-/// shown, a setting have changed.
+/// Nothing here blocks the main loop: disk writes, requests to the desktop and long computations run in
+/// `background`, and their results are handled on the loop. By then the meeting may have been deleted,
+/// another one selected or a setting changed.
 struct AppModel::Jobs {
     Jobs(AppModel& model, AppServices services);
     ~Jobs();
@@ -54,8 +54,8 @@ struct AppModel::Jobs {
     AppState state;
     Background background;
     const std::shared_ptr<TranscriptStore> store; ///< for tasks
-    TranscriptStore reader;                       ///< for the loop: it waits for no writer
-    SerialQueue dataWork;                         ///< on the database and the settings
+    TranscriptStore reader;                       ///< for the loop: never waits for a writer
+    SerialQueue dataWork;                         ///< work on the database and the settings
 
     // AppModel.cpp
     std::vector<AppObserver*> observers;
@@ -70,7 +70,7 @@ struct AppModel::Jobs {
 
     // Readiness.cpp
     const std::shared_ptr<WhisperTranscriber> transcriber;
-    int preparation = 0; ///< number of the last one; what others report doesn't count
+    int preparation = 0; ///< number of the latest; reports of earlier ones are ignored
     bool isPreparing = false;
     WhisperTranscriber::Settings transcriberSettings() const;
     void findModel();
@@ -93,7 +93,7 @@ struct AppModel::Jobs {
     const bool isFirstRun;
 
     // Meetings.cpp
-    std::string readingError; ///< the last that was shown
+    std::string readingError; ///< the last one shown
     void readingFailed(const StoreError& failure);
     void reloadMeetings();
     void countUtterances();
@@ -108,8 +108,8 @@ struct AppModel::Jobs {
     // Recording.cpp
     std::optional<LiveMeeting> live; ///< from the start of its sources to its end
     bool isLive(std::int64_t id) const { return live && live->id == id; }
-    std::string storingError;       ///< the last that was shown
-    std::set<std::int64_t> unsaved; ///< meetings of which something waits until the disk takes it
+    std::string storingError;       ///< the last one shown
+    std::set<std::int64_t> unsaved; ///< meetings with utterances that wait for space on the disk
     void storingFailed(std::int64_t id, const StoreError& failure);
     void allStored(std::int64_t id);
     void setRecording(RecordingState::Case kind, std::int64_t meeting = 0);
@@ -125,10 +125,10 @@ struct AppModel::Jobs {
     // Calls.cpp
     CallDetector callDetector{3, 10};
     CallAppDiscovery callDiscovery;
-    bool isCallHandled = false;          ///< the call in progress has had its automatic start
-    double callHeardAt = 0;              ///< when it held the microphone last, or others spoke
-    int callMonitor = 0;                 ///< number of the last one; the others end
-    std::set<std::string> installedApps; ///< ids of call applications, also of those seen in use
+    bool isCallHandled = false;          ///< the call in progress needs no automatic start any more
+    double callHeardAt = 0;              ///< when the call last used the microphone, or the others last spoke
+    int callMonitor = 0;                 ///< number of the latest; earlier ones stop
+    std::set<std::string> installedApps; ///< ids of call applications, including those seen in use
     void updateCallMonitor();
     bool areCallsWatched() const;
     void lookAtCalls(int monitor);
@@ -143,18 +143,18 @@ struct AppModel::Jobs {
 
     // Transcripts.cpp
     const std::shared_ptr<TranscriptKeeper> keeper;
-    SerialQueue fileWork;                           ///< of the keeper
+    SerialQueue fileWork;                           ///< all work of the keeper
     std::map<std::int64_t, double> scheduledWrites; ///< when the meetings' files are due, by the steady clock
     std::set<std::int64_t> writing;                 ///< meetings whose files are being written
-    std::string writingError;                       ///< the last that was shown
+    std::string writingError;                       ///< the last one shown
     using FileReceiver = std::function<void(const std::optional<platform::Path>&)>;
     using KeeperResult = std::shared_future<TranscriptKeeper::Result>;
-    platform::Path exportFolder = platform::folders::documents(); ///< where the user saved a copy last
+    platform::Path exportFolder = platform::folders::documents(); ///< where the user last saved a copy
     void look(std::function<std::optional<platform::Path>()> question, FileReceiver then);
     void findStart(platform::Path folder, const std::function<void(const platform::Path&)>& then);
     std::function<void(std::int64_t id, platform::Date end)> meetingEnder() const;
     void writeTranscript(std::int64_t id, bool force, const FileReceiver& then = {});
-    /// What a retry can't write was said before.
+    /// A retry doesn't report a failure again.
     void updateTranscript(std::int64_t id, bool isRetry = false);
     void outdateTranscript(std::int64_t id);
     std::optional<platform::Path> written(std::int64_t id, const platform::Path& folder,
@@ -164,13 +164,13 @@ struct AppModel::Jobs {
     void finishTranscripts(bool isRetry);
 
     // Chat.cpp
-    /// What a question leaves in its chat.
+    /// The result of a question.
     struct Answer {
         ChatSession session;
         std::string text;
         std::optional<std::string> usage;
     };
-    std::map<std::int64_t, platform::Cancellation> answers; ///< flags of those on their way, by meeting
+    std::map<std::int64_t, platform::Cancellation> answers; ///< cancel the pending ones, by meeting
     ClaudeClient::TextReceiver answerReceiver(std::int64_t meetingId, const std::string& answerId);
     ChatItem* answerLine(std::int64_t meetingId, const std::string& answerId);
     void answered(std::int64_t meetingId, const std::string& answerId,
@@ -179,7 +179,7 @@ struct AppModel::Jobs {
 
     // Programs.cpp
     platform::Cancellation engineCheck;
-    int engineChecks = 0; ///< number of the last one; the results of others don't count
+    int engineChecks = 0; ///< number of the latest; results of earlier ones are ignored
     std::function<platform::Path()> programFinder(ChatEngine engine) const;
     std::optional<std::string> programModel(ChatEngine engine) const;
     void setEngineCheck(EngineCheck check);

@@ -45,7 +45,7 @@ bool Keychain::setAPIKey(std::string_view key) const {
             keyring_->store(name, trimmed);
         return true;
     } catch (const platform::DesktopError& error) {
-        // Why, and never what: the key stays out of the log.
+        // The log gets the reason, never the key.
         platform::log(platform::LogLevel::error, "local.lavena", "keychain",
                       std::string("The key can't be changed: ") + error.what());
         return false;

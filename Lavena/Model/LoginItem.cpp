@@ -13,7 +13,7 @@ LoginItemState LoginItem::state() const {
 }
 
 void LoginItem::configureOnFirstLaunch() {
-    // With the desktop's settings, not with the transcripts: those may move to another computer.
+    // Kept with the desktop's settings, because the transcripts may move to another computer.
     const auto mark = platform::folders::configuration() / "Lavena" / "login-item-configured";
     if (platform::files::exists(mark) || !autostart_->isInstalled()) return;
     try {
@@ -21,7 +21,7 @@ void LoginItem::configureOnFirstLaunch() {
         platform::files::write(mark, "");
         autostart_->set(true);
     } catch (const platform::Error&) {
-        // The setup shows how things are, and the user can switch it on there.
+        // The setup shows the actual state, and the user can switch it on there.
     }
 }
 

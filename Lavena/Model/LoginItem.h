@@ -11,17 +11,17 @@ class Autostart;
 
 namespace lavena {
 
-/// Whether Lavena opens when the user logs in. Reads and writes small files; any thread.
+/// Whether Lavena starts when the user logs in. Reads and writes small files; thread-safe.
 class LoginItem {
 public:
     explicit LoginItem(std::shared_ptr<platform::Autostart> autostart);
 
-    /// The program's argument when it was opened in this way.
+    /// The argument that the program gets when it is started at login.
     static constexpr std::string_view argument = "--at-login";
 
     LoginItemState state() const;
-    /// An installed Lavena opens at login from its first start on, until the user says otherwise: this asks
-    /// for it once and never again, even if that failed.
+    /// Switches this on when an installed Lavena starts for the first time. Tries only once, even if that
+    /// fails, so the user's own choice stands from then on.
     void configureOnFirstLaunch();
     /// Throws platform::Error.
     void set(bool on);

@@ -7,7 +7,7 @@
 
 namespace lavena {
 
-/// What can still be read is shown all the same. Lists are read again and again: each failure is said once.
+/// Lists are read often, so a repeated failure isn't shown again. What can still be read is shown anyway.
 void AppModel::Jobs::readingFailed(const StoreError& failure) {
     if (const std::string message = L::describe(failure); message != readingError)
         model.showError(readingError = message);
@@ -25,8 +25,8 @@ void AppModel::Jobs::reloadMeetings() {
     countUtterances();
 }
 
-/// Of each meeting once, and only of those that are seen: after some years a slow disk takes long even for
-/// that. From then on they are counted as they come.
+/// Counts each listed meeting only once, because that can take long on a slow disk after some years. Later
+/// utterances are counted as they arrive.
 void AppModel::Jobs::countUtterances() {
     std::vector<std::int64_t> uncounted;
     for (const Meeting& meeting : state.meetings)
@@ -34,12 +34,12 @@ void AppModel::Jobs::countUtterances() {
     if (uncounted.empty()) return;
     struct Counts {
         std::vector<std::pair<std::int64_t, std::int64_t>> byMeeting;
-        std::optional<StoreError> failure; ///< the last, which costs no other meeting its number
+        std::optional<StoreError> failure; ///< the last one; the other meetings still get their numbers
     };
     background.run(
         [path = services.databasePath, uncounted] {
             Counts counts;
-            TranscriptStore own(path, true); // nobody waits for it
+            TranscriptStore own(path, true); // a store of its own, so that nobody has to wait
             for (const std::int64_t id : uncounted) {
                 platform::checkCancellation();
                 try {
@@ -62,7 +62,7 @@ void AppModel::Jobs::countUtterances() {
         });
 }
 
-/// Nothing happens if it is shown already.
+/// Does nothing if the meeting is already shown.
 void AppModel::Jobs::show(std::int64_t id) {
     if (isShown(id)) return;
     reloadShownMeeting(id);
@@ -86,13 +86,13 @@ void AppModel::Jobs::reloadShownMeeting(std::int64_t id) {
     changed(Change::meeting);
 }
 
-/// A meeting that has changed, wherever it stands.
+/// Reloads a meeting that has changed, wherever it is shown.
 void AppModel::Jobs::reload(std::int64_t id) {
     reloadMeetings();
     if (isShown(id)) reloadShownMeeting(id);
 }
 
-/// Reads what is known of the speakers anew, if the meeting is shown.
+/// Reloads the speakers if the meeting is shown.
 void AppModel::Jobs::refreshSpeakers(std::int64_t id) {
     if (!isShown(id)) return;
     background.run(
@@ -132,7 +132,7 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
             } catch (const std::exception& failure) {
                 return jobs.model.showError(L::describe(failure));
             }
-            // The folder may take longer than the database.
+            // In a queue of its own, because the folder may be slower than the database.
             const auto folder = jobs.state.settings.transcriptFolderURL();
             jobs.background.run(
                 jobs.fileWork,
@@ -148,7 +148,7 @@ void AppModel::deleteMeeting(std::int64_t id) {
         jobs.dataWork,
         [store = jobs.store, keeper = jobs.keeper, fileWork = jobs.fileWork, id]() mutable {
             store->deleteMeeting(id);
-            fileWork.add([keeper, id] { keeper->forget(id); }); // behind a write that may still run
+            fileWork.add([keeper, id] { keeper->forget(id); }); // after a write that may still be running
         },
         [this, id](const std::shared_future<void>& result) {
             try {
@@ -161,15 +161,15 @@ void AppModel::deleteMeeting(std::int64_t id) {
         });
 }
 
-/// Deleted words are still there. While somebody reads the database it is in vain, and tried again: in a
-/// minute, and at each start.
+/// The journal still holds deleted words. It can't be emptied while the database is in use, so this retries
+/// every minute and at each start.
 void AppModel::Jobs::emptyJournal() {
     background.run([store = store] { return store->emptyJournal(); },
                    [this](const std::shared_future<bool>& isEmpty) {
                        try {
                            if (isEmpty.get()) return;
                        } catch (const std::exception&) {
-                           // As on a full disk.
+                           // For example, the disk is full.
                        }
                        background.mailbox->after(60, [this] { emptyJournal(); });
                    });
@@ -184,7 +184,7 @@ void AppModel::Jobs::deleted(std::int64_t id) {
     state.segmentCounts.erase(id);
     reloadMeetings();
     changed(Change::chat);
-    // Chosen in this moment, it was no longer there to be shown.
+    // If the user selected it at the last moment, it was already too late to show it.
     if (!isShown(id) && state.selection != SidebarItem{id}) return;
 
     state.meeting.reset();

@@ -10,7 +10,7 @@ namespace lavena::MenuBarIcon {
 
 enum class Badge { none, busy, recording }; ///< busy: a recording starts or ends
 
-/// How it shows a recording.
+/// How the icon shows a recording.
 enum class Indicator {
     tint, ///< the icon in red
     triangle,
@@ -23,7 +23,7 @@ inline constexpr std::array allIndicators{Indicator::tint, Indicator::triangle, 
 /// The indicator's name as written above, as the settings hold it.
 std::string_view rawValue(Indicator indicator);
 std::optional<Indicator> indicatorWithRawValue(std::string_view text);
-/// Those offered for a style, in order.
+/// Returns the indicators offered for a style, in order.
 std::vector<Indicator> choices(std::string_view style);
 
 } // namespace lavena::MenuBarIcon

@@ -9,12 +9,12 @@ class Notifications;
 
 namespace lavena {
 
-/// Lavena's notifications on the desktop. This desktop asks nobody for permission. Any thread.
+/// Lavena's notifications on the desktop, which need no permission here. Thread-safe.
 class Notifier {
 public:
     explicit Notifier(std::shared_ptr<platform::Notifications> notifications);
 
-    /// Returns at once. Where nothing can be shown, nothing is. A click hands the target back.
+    /// Returns at once. Does nothing if the desktop shows no notifications. A click passes `target` back.
     void post(std::string title, std::string body, std::string target = "") const;
 
 private:

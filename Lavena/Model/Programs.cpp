@@ -13,7 +13,7 @@ using platform::Path;
 
 void AppModel::setEngine(ChatEngine engine) {
     Jobs& jobs = *jobs_;
-    ++jobs.engineChecks; // what the last one finds doesn't count
+    ++jobs.engineChecks; // ignores the result of the running check
     jobs.engineCheck.cancel();
     jobs.setEngineCheck({});
     update([engine](LavenaSettings& settings) { settings.chatEngine = rawValue(engine); });
@@ -49,7 +49,7 @@ void AppModel::refreshPrograms() {
         });
 }
 
-/// For a task: the program as the last search found it, or a search of its own. Throws CLIRunError.
+/// For a task: returns the program that the last search found, or searches itself. Throws CLIRunError.
 std::function<Path()> AppModel::Jobs::programFinder(ChatEngine engine) const {
     std::optional<Path> known;
     if (state.cliPaths)
@@ -95,17 +95,17 @@ void AppModel::checkEngine() {
             } catch (const std::exception& failure) {
                 check = {EngineCheck::Case::failed, L::describe(failure)};
             }
-            // The user may have chosen another one meanwhile.
+            // The user may have chosen another engine meanwhile.
             if (number == jobs.engineChecks && state().settings.engine() == engine)
                 jobs.setEngineCheck(std::move(check));
         });
 }
 
-// What registers the transcript server
+// Registering the transcript server with AI programs
 
 namespace {
 
-/// For a shell, which would take some characters for its own in plain quotes.
+/// Quotes text for a shell: in single quotes if it has characters that are special in double quotes.
 std::string quoted(const std::string& text) {
     if (text.find_first_of("\"$`\\!") == text.npos) return '"' + text + '"';
     return "'" + platform::text::replacing(text, "'", "'\\''") + "'";
@@ -113,8 +113,8 @@ std::string quoted(const std::string& text) {
 
 } // namespace
 
-/// AI programs start the server without the user's environment, so they must tell it where his data lie if
-/// not in the usual place.
+/// AI programs start the server without the user's environment, so the command must name the database if it
+/// isn't in the usual place.
 std::string AppModel::Jobs::serverCommand() const {
     const std::string program = quoted(services.transcriptServer.string());
     return hasOwnDataFolder() ? "env LAVENA_DB=" + quoted(services.databasePath.string()) + " " + program
@@ -129,7 +129,7 @@ std::string AppModel::claudeCodeCommand() const {
     return "claude mcp add --scope user lavena -- " + jobs_->serverCommand();
 }
 std::string AppModel::codexCommand() const { return "codex mcp add lavena -- " + jobs_->serverCommand(); }
-/// Without a scope it would be known in one folder alone, and in the home folder it is refused.
+/// Without a scope, the server would be known in one folder only, and refused in the home folder.
 std::string AppModel::geminiCommand() const {
     return "gemini mcp add --scope user lavena " + jobs_->serverCommand();
 }

@@ -49,7 +49,7 @@ std::optional<StartBlocker> AppModel::startBlocker() const {
     return std::nullopt;
 }
 
-// What the user allows
+// Permissions
 
 void AppModel::requestMicrophone() { jobs_->requestMicrophone(); }
 
@@ -131,7 +131,7 @@ void AppModel::relaunch() {
         showError(L::relaunchFailed());
 }
 
-/// What the desktop is asked to open or show.
+/// Asks the desktop to open or show something.
 void AppModel::Jobs::open(std::function<void(platform::Opener&)> request) {
     background.run([opener = services.opener, request = std::move(request)] { request(*opener); },
                    [this](const std::shared_future<void>& result) {
@@ -193,12 +193,12 @@ void AppModel::prepareModel() {
         });
 }
 
-/// The user may have chosen another model since that preparation began.
+/// Ignores earlier preparations: the user may have chosen another model since.
 void AppModel::Jobs::setModelStatus(int ofPreparation, ModelStatus status) {
     if (ofPreparation != preparation || state.modelStatus == status) return;
     state.modelStatus = std::move(status);
     changed(Change::readiness);
-    // Not before: when he asks for the model, nothing may move under his pointer.
+    // Not earlier: while the user clicks to get the model, nothing must move under the pointer.
     if (state.modelStatus.kind != ModelStatus::Case::ready) return;
     using enum StartBlocker;
     for (const StartBlocker reason : {modelMissing, modelNotPrepared, modelPreparing, modelFailed})

@@ -36,7 +36,7 @@ void AppModel::Jobs::createMeeting(const std::optional<std::string>& autoApp) {
         model.setSetupPane(SetupPane::general);
         return model.setSelection(SidebarItem::setup());
     }
-    // Now, not once the sources run: what they find wrong by then must stay to be read.
+    // Dismissed now and not once the sources run, because errors that they report must stay visible.
     if (unsaved.empty()) model.dismissBanner();
     const platform::Date now = services.loop.now();
     const double startSeconds = services.loop.steadySeconds();
@@ -57,14 +57,14 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
     live = LiveMeeting{meeting.id, meeting.startedAt, startSeconds};
     if (state.settings.identifySpeakers && SpeakerDiarizer::isSupported())
         live->diarization = std::make_shared<MeetingDiarization>(diarization, store, meeting.id);
-    // Its start by the clock as it is now: that may have been set since.
+    // The meeting's start by the clock as it is now; somebody may have set it since.
     const platform::Date start = platform::Date::now() - (services.loop.steadySeconds() - startSeconds);
     const auto pipeline = std::make_shared<TranscriptionPipeline>(
         store, meeting.id, start, transcriber, HallucinationFilter(HallucinationFilter::defaultPhrases()),
         state.settings.echoSuppression, live->diarization ? live->diarization->audio : nullptr);
     live->pipeline = pipeline;
     state.backlog[meeting.id] = state.echoSuppressed = 0;
-    state.segmentCounts[meeting.id] = 0; // from now on its utterances count when they are reported
+    state.segmentCounts[meeting.id] = 0; // from now on, utterances are counted as they are reported
 
     Mailbox& loop = *background.mailbox;
     pipeline->onSegment = loop.receiver([this](const Segment& segment) { stored(segment); });
@@ -106,7 +106,7 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
                    });
 }
 
-/// Nothing of the meeting remains.
+/// Deletes the meeting and reports the failure.
 void AppModel::Jobs::startFailed(const std::exception& failure, const std::optional<std::string>& autoApp) {
     const auto* capture = dynamic_cast<const AudioCaptureError*>(&failure);
     if (capture && capture->kind == AudioCaptureError::Case::microphoneDenied) {
@@ -117,12 +117,12 @@ void AppModel::Jobs::startFailed(const std::exception& failure, const std::optio
         state.backlog.erase(unheard->id);
         background.run(
             dataWork, [store = store, id = unheard->id] { store->deleteMeeting(id); },
-            // A row that stays is closed at the next start.
+            // If it can't be deleted, the next start ends it.
             [this, id = unheard->id](const std::shared_future<void>&) { deleted(id); });
     }
     setRecording(RecordingState::Case::idle);
     model.showError(L::describe(failure));
-    // Who counts on it has the call before him, not the window.
+    // A user who relies on automatic recording is looking at the call, not at the window.
     if (autoApp) notifier.post(L::autoFailedTitle(model.callAppName(*autoApp)), L::describe(failure));
 }
 
@@ -130,7 +130,7 @@ void AppModel::Jobs::started(const std::optional<std::string>& autoApp) {
     setRecording(RecordingState::Case::recording, live->id);
     state.autoRecordingApp = autoApp;
     watchSpeakers(live->id);
-    // Around a table, nobody touches it for an hour.
+    // In a meeting around a table, nobody may touch the computer for an hour.
     background.run(services.stayAwake,
                    [this, id = live->id](const std::shared_future<std::shared_ptr<void>>& awake) {
                        if (isLive(id)) live->awake = awake.get();
@@ -157,10 +157,10 @@ void AppModel::Jobs::allStored(std::int64_t id) {
 }
 
 void AppModel::Jobs::stored(const Segment& segment) {
-    allStored(segment.meetingId); // as far as is known: who couldn't store the next says so right after
+    allStored(segment.meetingId); // if the next one can't be stored, that is reported right after
     scheduleTranscript(segment.meetingId);
     ++state.segmentCounts[segment.meetingId];
-    // The user has plugged in another microphone, or the same one again.
+    // The microphone works again: the user has plugged in another one, or the same one again.
     if (isLive(segment.meetingId) && segment.speaker == Speaker::me &&
         segment.start > live->microphoneErrorSeconds)
         takeBack(live->microphoneError);
@@ -171,19 +171,19 @@ void AppModel::Jobs::stored(const Segment& segment) {
     };
     auto& segments = state.segments;
     const auto place = std::ranges::lower_bound(segments, segment, order);
-    // It may have been read with the meeting before it was reported.
+    // The segment may already have been read with the meeting.
     if (place != segments.end() && place->id == segment.id) return;
     const auto index = std::size_t(place - segments.begin());
     segments.insert(place, segment);
     tell([index](AppObserver& observer) { observer.segmentInserted(index); });
 }
 
-/// On a slow computer it takes minutes until all is written down: the next meeting doesn't wait for that.
+/// On a slow computer, transcription goes on for minutes. The next meeting doesn't wait for it.
 void AppModel::stopMeeting(StopReason reason) {
     Jobs& jobs = *jobs_;
     if (!state().recording.isRecording()) return;
     const platform::Date end = meetingTime();
-    jobs.live->awake.reset(); // what waits to be written down survives a sleep
+    jobs.live->awake.reset(); // the remaining transcription survives a sleep
     const LiveMeeting meeting = *std::exchange(jobs.live, std::nullopt);
     auto endedApp = std::exchange(jobs.state.autoRecordingApp, std::nullopt);
     if (reason != StopReason::callEnded) endedApp.reset();
@@ -212,8 +212,8 @@ platform::Date AppModel::meetingTime() const {
     return live ? live->startedAt + (loop.steadySeconds() - live->startSeconds) : loop.now();
 }
 
-/// Tries again where the disk is full, with what was said and found no room: only then is the meeting's file
-/// written to its end, and the user told that it is there. Soon, for until then he shall not quit.
+/// If the disk is full, retries this and the utterances that couldn't be stored. Only then is the meeting's
+/// file completed and the user notified. The pause is short because the user shouldn't quit before that.
 void AppModel::Jobs::storeEnd(const LiveMeeting& meeting, platform::Date end,
                               const std::optional<std::string>& endedApp, bool isRetry) {
     background.run(
@@ -232,11 +232,11 @@ void AppModel::Jobs::storeEnd(const LiveMeeting& meeting, platform::Date end,
                 if (!isStored && !unsaved.contains(meeting.id))
                     storingFailed(meeting.id, StoreError(StoreError::Case::full));
             } catch (const StoreError&) {
-                // Not even the end.
+                // Not even the end could be stored.
             }
             constexpr double pauseSeconds = 10;
             if (!isStored) {
-                outdateTranscript(meeting.id); // there may be room when the application ends
+                outdateTranscript(meeting.id); // there may be space by the time the application quits
                 return background.mailbox->after(pauseSeconds,
                                                  [=, this] { storeEnd(meeting, end, endedApp, true); });
             }

@@ -26,7 +26,7 @@ void AppModel::update(const std::function<void(LavenaSettings&)>& change) {
     jobs.transcriber->update(jobs.transcriberSettings());
     if (now.autoRecord != before.autoRecord) jobs.updateCallMonitor();
     if (now.speechModel != before.speechModel) {
-        ++jobs.preparation; // the one that runs goes on for nobody
+        ++jobs.preparation; // the running one no longer counts
         jobs.isPreparing = false;
         jobs.findModel();
     }
@@ -36,7 +36,7 @@ void AppModel::finishOnboarding(bool autoRecord, std::string language, bool chec
     const std::vector<CallAppChoice> apps = callAppChoices();
     update([&](LavenaSettings& settings) {
         settings.autoRecord = autoRecord;
-        // Browsers count once their user has chosen them. With nothing else here, no call would.
+        // Browsers count only if chosen. If nothing else is installed, choose them, or no call is noticed.
         if (std::ranges::all_of(apps, &CallAppChoice::isBrowser)) {
             std::erase(settings.autoApps, "browser");
             settings.autoApps.emplace_back("browser");

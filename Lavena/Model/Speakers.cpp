@@ -19,7 +19,7 @@ void AppModel::Jobs::watchSpeakers(std::int64_t id) {
     });
 }
 
-/// The last pass, over the whole meeting. Then the networks may have nothing to do for hours.
+/// Runs the last pass, over the whole meeting, then frees the networks' memory: they may be idle for hours.
 void AppModel::Jobs::identifySpeakers(const LiveMeeting& meeting) {
     const auto rest = [this] {
         background.run(platform::MLModel::releaseIdle, [](const std::shared_future<void>&) {});

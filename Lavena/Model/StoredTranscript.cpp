@@ -8,7 +8,7 @@ namespace lavena {
 
 std::vector<Segment> StoredTranscript::readSegments(TranscriptStore& store, std::int64_t meetingId) {
     std::vector<Segment> segments = store.segments(meetingId);
-    std::ranges::stable_sort(segments, {}, &Segment::start); // they come by id
+    std::ranges::stable_sort(segments, {}, &Segment::start); // the store returns them by id
     return segments;
 }
 

@@ -13,16 +13,16 @@ namespace lavena {
 
 class TranscriptStore;
 
-/// All that is stored of a meeting, ready to be written in the language of the windows. Reading and writing
-/// take long for a long meeting.
+/// Everything stored about a meeting, ready to be formatted in the user's language. Reading and formatting a
+/// long meeting take a while.
 struct StoredTranscript {
     Meeting meeting;
     std::vector<Segment> segments; ///< by start, then by id
     TranscriptFormatter formatter;
 
-    /// Nothing for a meeting that isn't there. Throws StoreError.
+    /// Returns nothing if there is no such meeting. Throws StoreError.
     static std::optional<StoredTranscript> read(TranscriptStore& store, std::int64_t meetingId);
-    /// The meeting's utterances in the order in which people read them. Throws StoreError.
+    /// Returns the meeting's utterances in reading order. Throws StoreError.
     static std::vector<Segment> readSegments(TranscriptStore& store, std::int64_t meetingId);
 
     std::string markdown() const { return formatter.markdown(meeting, segments); }

@@ -21,23 +21,24 @@ using platform::Path;
 
 namespace {
 
-/// So many of the newest meetings are watched.
+/// The number of newest meetings whose files are watched.
 constexpr int watchedMeetings = 30;
 
-/// Of all but the speakers' names, which people may type into the file.
+/// Leaves out the speaker section, where people may type names.
 std::string digest(std::string_view file) {
-    constexpr std::string_view unicodeMark = "\uFEFF"; // of some editors
+    constexpr std::string_view unicodeMark = "\uFEFF"; // some editors add it
     if (file.starts_with(unicodeMark)) file.remove_prefix(unicodeMark.size());
     return platform::Digest::hex(platform::Digest::Kind::sha1, SpeakerSection::transcriptPart(file));
 }
 
-/// From now on a file with this digest is ours.
+/// Remembers that Lavena wrote the text with this digest.
 void claim(const std::string& version, TranscriptRecord& record) {
-    std::erase(record.versions, version); // the latest stands at the end
+    std::erase(record.versions, version); // the latest comes last
     record.versions.push_back(version);
 }
 
-/// In the time zone in which its file was made. In this computer's own, its clocks may change until the end.
+/// Sets the UTC offset with which the meeting's file was created, unless it is this computer's own: then
+/// daylight saving time may still begin or end during the meeting.
 Meeting inItsZone(Meeting meeting, const TranscriptRecord& record) {
     if (record.offsetSeconds != platform::calendar::local(meeting.startedAt).offsetSeconds)
         meeting.offsetSeconds = record.offsetSeconds;
@@ -49,7 +50,7 @@ Meeting inItsZone(Meeting meeting, const TranscriptRecord& record) {
 TranscriptKeeper::TranscriptKeeper(std::shared_ptr<TranscriptStore> store)
     : store_(std::move(store)), records_(store_->path().parent_path()) {}
 
-// Which file is the meeting's
+// Finding a meeting's file
 
 std::optional<Path> TranscriptKeeper::find(const Meeting& meeting, const Path& folder) const {
     const TranscriptRecord record = records_.find(meeting);
@@ -59,8 +60,8 @@ std::optional<Path> TranscriptKeeper::find(const Meeting& meeting, const Path& f
     return files::exists(named) ? std::optional(named) : std::nullopt;
 }
 
-/// Tells whether this text of a file is ours: we have written it, or nobody knows who did, as in a folder
-/// from another computer, and it says what is stored. The record knows it from then on.
+/// Returns whether Lavena wrote this text: either it is in the record, or it equals the stored transcript, as
+/// in a folder copied from another computer. In the second case it is added to the record.
 bool TranscriptKeeper::recognise(std::string_view file, const Meeting& meeting, TranscriptRecord& record) {
     const std::string version = digest(file);
     if (std::ranges::find(record.versions, version) != record.versions.end()) return true;
@@ -78,12 +79,12 @@ bool TranscriptKeeper::recognise(std::string_view file, const Meeting& meeting, 
 TranscriptKeeper::Owner TranscriptKeeper::ownerOf(std::string_view file, const Meeting& meeting,
                                                   TranscriptRecord& record) {
     if (recognise(file, meeting, record) && !SpeakerSection::hasNotes(file)) return Owner::lavena;
-    if (record.isBegun && record.file.empty()) return Owner::stranger; // the meeting's is still to be made
+    if (record.isBegun && record.file.empty()) return Owner::stranger; // the meeting's own is yet to be made
     const bool isBegun = record.isBegun || TranscriptFormatter::isBegun(file);
     return isBegun && !meeting.isOngoing() ? Owner::userOfBeginning : Owner::user;
 }
 
-/// Reads the file, and notes where the meeting's is: so it is found under another title and after a journey.
+/// Returns the file's text, and records where the meeting's file is in case its title or time zone changes.
 std::string TranscriptKeeper::examine(const Path& file, const Meeting& meeting) {
     TranscriptRecord record = records_.find(meeting);
     std::string text = files::readIfPossible(file);
@@ -109,31 +110,31 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     Path file = find(meeting, folder).value_or(TranscriptFiles::file(meeting, folder));
     auto found = files::readIfPresent(file);
     const Owner owner = found ? ownerOf(*found, meeting, record) : Owner::lavena;
-    records_.set(record); // before the names, which stand in the transcript, too
+    records_.set(record); // before the new names are stored, because they change the transcript
     const bool hadNewNames = found && owner != Owner::stranger &&
                              store_->setSpeakerNames(meetingId, SpeakerSection::names(*found));
     if (hadNewNames) transcript->formatter.speakers.names = store_->speakerNames(meetingId);
 
     if (owner == Owner::userOfBeginning || owner == Owner::stranger) {
-        // All of the call gets another file, named after the next second that is free.
+        // The complete transcript gets another file, named after the next free second.
         while (files::exists(file = TranscriptFiles::file(meeting, folder))) {
             ++record.offsetSeconds;
             meeting = inItsZone(meeting, record);
         }
-        record.file.clear(); // until it is made
+        record.file.clear(); // until it exists
         found.reset();
     }
     if (owner != Owner::user) {
         const std::string text = transcript->markdown();
         claim(digest(text), record);
-        records_.set(record); // before the file: whoever is killed in between knows either version
+        records_.set(record); // before the file: after a crash in between, both versions are known
         const auto written = found == text ? file : TranscriptFiles::write(text, file, found);
-        if (!written) return {file, hadNewNames}; // somebody has saved it meanwhile: the next time
+        if (!written) return {file, hadNewNames}; // somebody has just saved it: retry next time
         file = *written;
         record.isBegun = meeting.isOngoing();
     }
     record.file = TranscriptFiles::rename(file, meeting);
-    // On a slow disk all that takes its time, and the meeting may have another title by now.
+    // On a slow disk this takes a while, and the meeting may have been renamed meanwhile.
     const auto now = store_->meeting(meetingId);
     record.isUnfinished = meeting.isOngoing() || (now && now->title != meeting.title);
     records_.set(record);
@@ -145,15 +146,15 @@ TranscriptKeeper::Result TranscriptKeeper::update(std::int64_t meetingId, const 
     if (!meeting || find(*meeting, folder)) return write(meetingId, folder);
     TranscriptRecord record = records_.find(*meeting);
     if (!record.wasIn(folder)) return record.isUnfinished ? write(meetingId, folder) : Result();
-    // Its user has deleted it, unless the folder is missing, too, or can't be looked into, which throws: then
-    // its disk may come back.
+    // The user has deleted it, unless the folder is missing as well or can't be read (which throws): then its
+    // disk may come back.
     record.isUnfinished = !files::isFolder(folder) || files::readIfPresent(record.file);
     records_.set(record);
     return {};
 }
 
 TranscriptKeeper::Result TranscriptKeeper::rename(const Meeting& before, const Path& folder) {
-    if (const auto file = find(before, folder)) examine(*file, before); // by the name that it still has
+    if (const auto file = find(before, folder)) examine(*file, before); // found by its old name
     return update(before.id, folder);
 }
 
@@ -175,25 +176,25 @@ std::vector<std::int64_t> TranscriptKeeper::unfinishedMeetings() {
 
 std::vector<std::int64_t> TranscriptKeeper::changedMeetings(const std::vector<Meeting>& meetings,
                                                             const Path& folder) {
-    // The latest calls' files may be open in an editor, whoever spoke there.
+    // Even without speakers, the files of the latest meetings may be open in an editor.
     const auto isWatched = [&, ids = store_->diarizedMeetingIds()](const Meeting& meeting) {
         return ids.contains(meeting.id) || (!meeting.isOngoing() && &meeting - meetings.data() < 5);
     };
     std::vector<std::int64_t> found;
     for (const Meeting& meeting :
          meetings | std::views::filter(isWatched) | std::views::take(watchedMeetings)) {
-        platform::checkCancellation(); // a slow disk takes its time over each
+        platform::checkCancellation(); // on a slow disk, each file takes a while
         const auto file = find(meeting, folder);
         if (!file || !hasChanged(*file)) continue;
         const std::string text = examine(*file, meeting);
         if (!changedNames(SpeakerSection::names(text), store_->speakerNames(meeting.id)).empty() ||
-            (!meeting.isOngoing() && TranscriptFormatter::isBegun(text))) // an editor was open since the call
+            (!meeting.isOngoing() && TranscriptFormatter::isBegun(text))) // an editor saved an old text
             found.push_back(meeting.id);
     }
     return found;
 }
 
-/// Since the last question.
+/// Whether the file has changed since the last call.
 bool TranscriptKeeper::hasChanged(const Path& file) {
     const auto info = files::info(file);
     if (!info) return false;

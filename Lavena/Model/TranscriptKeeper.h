@@ -17,55 +17,56 @@ namespace lavena {
 
 class TranscriptStore;
 
-/// Keeps the meetings' transcript files up to date, and takes in the speakers' names that people type into
-/// them. A file in which somebody has changed more than these is his own from then on: it is read and
-/// renamed, never written. If that has only the beginning of a call, all of it gets another file once it is
-/// over. One thread at a time, unless it says otherwise; all of it may take as long as a slow disk does.
+/// Keeps the meetings' transcript files up to date and imports the speakers' names that people type into
+/// them. If somebody changes more than that, the file is theirs from then on: it is read and renamed, but
+/// never written. If it holds only the beginning of a call, the complete transcript gets another file. One
+/// thread at a time unless stated otherwise; everything may take as long as a slow disk does.
 class TranscriptKeeper {
 public:
     explicit TranscriptKeeper(std::shared_ptr<TranscriptStore> store);
 
-    /// The meeting's file, if it is there. Any thread.
+    /// Returns the meeting's file if it exists. Thread-safe.
     std::optional<platform::Path> find(const Meeting& meeting, const platform::Path& folder) const;
 
     struct Result {
         std::optional<platform::Path> file; ///< nothing for a meeting without utterances
-        bool hadNewNames = false;           ///< they are stored now
+        bool hadNewNames = false;           ///< which are now stored
     };
-    /// Takes in the names and brings the file up to date, with the name for the meeting's title. Throws
-    /// platform::FileError and StoreError; the file then counts as unfinished.
+    /// Imports the names, updates the file and names it after the meeting's title. Throws platform::FileError
+    /// and StoreError; the file then counts as unfinished.
     Result write(std::int64_t meetingId, const platform::Path& folder);
-    /// The same for a file that is there or still expected: one that its user has deleted stays so.
+    /// The same, but only for a file that exists or is still expected: doesn't recreate one that the user has
+    /// deleted.
     Result update(std::int64_t meetingId, const platform::Path& folder);
-    /// The same for a meeting that had another title before.
+    /// The same for a meeting that has just been renamed; `before` has the old title.
     Result rename(const Meeting& before, const platform::Path& folder);
 
-    /// The meeting is to have a file, whatever happens until it is written. Any thread. Throws StoreError,
-    /// also where a full disk doesn't take that.
+    /// Records that the meeting needs a file, so that it gets one even after a crash. Thread-safe. Throws
+    /// StoreError, also if the disk is full.
     void expect(std::int64_t meetingId);
-    /// What is stored of the meeting changes, and the file that it may have with it, whatever happens until
-    /// that is written. Any thread.
+    /// Records that the meeting's file, if it has one, is outdated, so that it is updated even after a crash.
+    /// Thread-safe.
     void outdate(std::int64_t meetingId, const platform::Path& folder) {
         records_.outdate(meetingId, folder);
     }
-    /// The meetings that are over and whose files are unfinished. Throws StoreError.
+    /// Returns the meetings that are over but whose files are unfinished. Throws StoreError.
     std::vector<std::int64_t> unfinishedMeetings();
-    /// Of a deleted meeting the file stays, and nothing else.
+    /// Forgets the file of a deleted meeting, but doesn't delete it.
     void forget(std::int64_t meetingId) { records_.remove(meetingId); }
 
-    /// Which of the meetings have files that were saved and are to be written again: with names that aren't
-    /// stored, or without the meeting's end, by an editor that was open since. Reads only what has changed
-    /// since the last call; a file that can't be read has none. Throws StoreError.
+    /// Returns the meetings whose files somebody has saved and that must be written again: with new names, or
+    /// without the meeting's end because an editor had an earlier text open. Reads only files that have
+    /// changed since the last call, and skips those that can't be read. Throws StoreError.
     std::vector<std::int64_t> changedMeetings(const std::vector<Meeting>& meetings,
                                               const platform::Path& folder);
 
 private:
-    /// Of the file that stands where the meeting's belongs.
+    /// Who owns the file that was found for a meeting.
     enum class Owner {
         lavena,          ///< nobody has changed more than the speakers' names
         user,            ///< somebody has
         userOfBeginning, ///< the same, and the file ends before the call did
-        stranger,        ///< it was there before the meeting's, as in a folder that several people have
+        stranger,        ///< it was there before the meeting's own, as in a shared folder
     };
 
     bool recognise(std::string_view file, const Meeting& meeting, TranscriptRecord& record);
@@ -75,7 +76,7 @@ private:
 
     const std::shared_ptr<TranscriptStore> store_;
     TranscriptRecords records_;
-    /// What the system says of a file: modified when, size, number. Every save changes it.
+    /// A file's modification time, size and inode. Every save changes it.
     using Stamp = std::tuple<double, std::uint64_t, std::uint64_t>;
     std::map<platform::Path, Stamp> examined_; ///< files already searched for names
 };

@@ -14,8 +14,8 @@ using platform::Path;
 
 namespace {
 
-/// Without the file's name: that holds the meeting's title, and what was shown last goes into the report for
-/// support.
+/// Leaves out the file's name, because it contains the meeting's title, and the last message shown goes into
+/// the report for support.
 std::string reason(const std::exception& failure, const Path& folder) {
     if (const auto* known = dynamic_cast<const platform::FileError*>(&failure))
         return L::describe(platform::FileError("write", folder, known->number));
@@ -26,8 +26,8 @@ std::string reason(const std::exception& failure, const Path& folder) {
 
 // The files that the application keeps
 
-/// Asks about the user's folders, which may lie on a slow disk or on one that never answers: then there is
-/// nothing to tell after a second.
+/// Runs a query on the user's folders, which may be on a slow or hanging disk. `then` receives nothing if
+/// there is no answer after a second.
 void AppModel::Jobs::look(std::function<std::optional<Path>()> question, FileReceiver then) {
     const auto receiver = std::make_shared<FileReceiver>(std::move(then));
     const auto tell = [receiver](const std::optional<Path>& path) {
@@ -38,7 +38,7 @@ void AppModel::Jobs::look(std::function<std::optional<Path>()> question, FileRec
     background.mailbox->after(1, [tell] { tell(std::nullopt); });
 }
 
-/// Where a dialog begins: in the folder, the nearest one above that is there, or the user's home.
+/// Passes on the folder in which a dialog starts: this one, its nearest existing parent, or the user's home.
 void AppModel::Jobs::findStart(Path folder, const std::function<void(const Path&)>& then) {
     look(
         [folder = std::move(folder)]() mutable -> std::optional<Path> {
@@ -49,7 +49,7 @@ void AppModel::Jobs::findStart(Path folder, const std::function<void(const Path&
         [then](const std::optional<Path>& start) { then(start.value_or(platform::folders::home())); });
 }
 
-/// For a task. Whoever is killed after a meeting's end still knows that its file isn't written.
+/// For a task. Records that the file isn't written yet before it ends the meeting, in case of a crash.
 std::function<void(std::int64_t id, platform::Date end)> AppModel::Jobs::meetingEnder() const {
     return [store = store, keeper = keeper,
             isSaved = state.settings.saveTranscriptFiles](std::int64_t id, platform::Date end) {
@@ -58,7 +58,7 @@ std::function<void(std::int64_t id, platform::Date end)> AppModel::Jobs::meeting
     };
 }
 
-/// `force` writes it whatever the settings say. `then` hears of the file, if the meeting has one.
+/// `force` overrides the settings. `then` receives the file, if the meeting has one.
 void AppModel::Jobs::writeTranscript(std::int64_t id, bool force, const FileReceiver& then) {
     scheduledWrites.erase(id);
     if (!force && !state.settings.saveTranscriptFiles) return;
@@ -73,26 +73,26 @@ void AppModel::Jobs::writeTranscript(std::int64_t id, bool force, const FileRece
         });
 }
 
-/// Makes no file anew that the user has deleted.
+/// Does not recreate a file that the user has deleted.
 void AppModel::Jobs::updateTranscript(std::int64_t id, bool isRetry) {
     const Path folder = state.settings.transcriptFolderURL();
     const auto update = [keeper = keeper, id, folder] { return keeper->update(id, folder); };
     const auto done = [=, this](const KeeperResult& result) { written(id, folder, result, isRetry); };
     if (isRetry)
-        background.run(fileWork, background.expendable(update), done); // the next start tries it, too
+        background.run(fileWork, background.expendable(update), done); // the next start retries it
     else
         background.run(fileWork, update, done);
 }
 
-/// The file is to change once more, at the next start if need be.
+/// Marks the file as outdated, so that it is updated at the next start at the latest.
 void AppModel::Jobs::outdateTranscript(std::int64_t id) {
-    // Behind the write of the meeting's end.
+    // After the write at the meeting's end.
     fileWork.add([keeper = keeper, id, folder = state.settings.transcriptFolderURL()] {
         keeper->outdate(id, folder);
     });
 }
 
-/// What every work of the keeper ends with. Gives the meeting's file.
+/// Handles the result of all work of the keeper. Returns the meeting's file.
 std::optional<Path> AppModel::Jobs::written(std::int64_t id, const Path& folder, const KeeperResult& result,
                                             bool isRetry) {
     try {
@@ -105,13 +105,13 @@ std::optional<Path> AppModel::Jobs::written(std::int64_t id, const Path& folder,
     } catch (const std::exception& failure) {
         if (isRetry) return std::nullopt;
         writingError = L::transcriptFileFailed(folder.string(), reason(failure, folder));
-        // That words wait for the same disk is more important.
+        // That utterances are waiting for the same disk is more important.
         if (unsaved.empty()) model.showError(writingError);
     }
     return std::nullopt;
 }
 
-/// Ten seconds after the first of many requests; later where the disk is slower than that.
+/// Writes the file ten seconds after the first of many requests, or later if the disk is slower than that.
 void AppModel::Jobs::scheduleTranscript(std::int64_t id) {
     if (!state.settings.saveTranscriptFiles || scheduledWrites.contains(id)) return;
     const double due = scheduledWrites[id] = services.loop.steadySeconds() + 10;
@@ -123,7 +123,7 @@ void AppModel::Jobs::scheduleTranscript(std::int64_t id) {
     });
 }
 
-/// Every minute: what couldn't be written, or was cut off by the end of the program.
+/// Every minute, writes the files that failed before or that the end of the program interrupted.
 void AppModel::Jobs::finishTranscripts(bool isRetry) {
     const auto again = [this] { background.mailbox->after(60, [this] { finishTranscripts(true); }); };
     if (!state.settings.saveTranscriptFiles) return again();
@@ -133,13 +133,13 @@ void AppModel::Jobs::finishTranscripts(bool isRetry) {
                        try {
                            for (const std::int64_t id : meetings.get()) updateTranscript(id, isRetry);
                        } catch (const StoreError&) {
-                           // In a minute.
+                           // Retried in a minute.
                        }
                        again();
                    });
 }
 
-/// Every three seconds.
+/// Every three seconds, takes in what people have saved in the files.
 void AppModel::Jobs::takeInChanges() {
     const auto again = [this] { background.mailbox->after(3, [this] { takeInChanges(); }); };
     if (!state.settings.saveTranscriptFiles) return again();
@@ -152,7 +152,7 @@ void AppModel::Jobs::takeInChanges() {
                        try {
                            for (const std::int64_t id : meetings.get()) writeTranscript(id, false);
                        } catch (const StoreError&) {
-                           // Until the next look.
+                           // Retried at the next look.
                        }
                        again();
                    });

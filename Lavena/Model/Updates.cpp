@@ -9,7 +9,7 @@
 
 namespace lavena {
 
-/// Four times a day; the settings say how often that leads to a check.
+/// Runs four times a day; the settings decide how often that leads to a check.
 void AppModel::Jobs::checkForUpdatesWhenDue() {
     if (state.settings.onboardingDone && state.settings.updateCheckDue(services.loop.now()))
         model.checkForUpdates(false);
@@ -31,12 +31,12 @@ void AppModel::checkForUpdates(bool manual) {
             try {
                 result = answer.get();
             } catch (const std::exception&) {
-                // By itself it tries again at the next look.
+                // An automatic check is repeated later.
                 return jobs.setUpdateState({manual ? Case::failed : Case::idle});
             }
             update([&](LavenaSettings& settings) { settings.lastUpdateCheck = jobs.services.loop.now(); });
             if (result.kind == Result::Case::upToDate) return jobs.setUpdateState({Case::upToDate});
-            // The system version that an entry may ask for is another system's.
+            // Ignores the minimum system version, which refers to another system.
             jobs.setUpdateState({Case::available, result.info});
             if (!manual)
                 jobs.notifier.post(L::updateAvailableTitle(result.info.version), L::updateAvailableBody());
@@ -48,7 +48,7 @@ void AppModel::Jobs::setUpdateState(UpdateState update) {
     changed(Change::update);
 }
 
-// What support wants to know
+// The report for support
 
 namespace {
 

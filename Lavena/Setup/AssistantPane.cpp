@@ -20,7 +20,7 @@ using Style::step;
 
 namespace {
 
-/// While the question stands there, the pane may go: a call begins, and its transcript is shown.
+/// The pane may disappear while the question is open: when a call begins, its transcript is shown.
 void ask(const Alert& question, QWidget* window, const std::function<void()>& onAccept) {
     QTimer::singleShot(0, qApp, [question, window = QPointer(window), onAccept] {
         if (question.ask(window)) onAccept();
@@ -48,7 +48,7 @@ void AssistantPane::addProvider() {
         engines, [](const std::string& name) { return L::engineName(*chatEngineWithRawValue(name)); },
         [this](const std::string& name) { model_.setEngine(*chatEngineWithRawValue(name)); });
     auto* chosen = section->add(new CardRow(L::provider(), {}, choice));
-    only->setMinimumHeight(choice->sizeHint().height()); // the switch below stays where it is
+    only->setMinimumHeight(choice->sizeHint().height()); // keeps the switch below in its place
 
     section->add(makeToggle(
         L::localProgramsToggle(), L::localProgramsHelp(), [this] { return settings().allowLocalPrograms; },

@@ -8,7 +8,7 @@ class QVBoxLayout;
 
 namespace lavena {
 
-/// A title that opens and closes what stands below it. Closed at first.
+/// A title that shows and hides the content below it. Closed at first.
 class Disclosure : public QWidget {
 public:
     explicit Disclosure(std::string_view title);

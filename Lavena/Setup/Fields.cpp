@@ -23,7 +23,7 @@ Choice::Choice(const std::vector<std::string>& values,
 }
 
 void Choice::choose(std::string_view value) { setCurrentIndex(findData(plain(value))); }
-/// In a small window the end of a long name may be missing; the menu has it whole.
+/// In a small window, the end of a long name may be cut off; the menu shows all of it.
 QSize Choice::minimumSizeHint() const {
     const QSize size = sizeHint();
     return {std::min(size.width(), step(50)), size.height()};
@@ -31,7 +31,7 @@ QSize Choice::minimumSizeHint() const {
 void Choice::wheelEvent(QWheelEvent* event) { event->ignore(); }
 
 TimeField::TimeField(std::string_view name, std::function<void(int)> onChange) {
-    setLocale(QLocale::c()); // Qt reads no other digits, and would show them
+    setLocale(QLocale::c()); // Qt would show other digits, but can't read them
     setDisplayFormat("HH:mm");
     setWrapping(true);
     setAccessibleName(plain(name));
@@ -42,7 +42,7 @@ TimeField::TimeField(std::string_view name, std::function<void(int)> onChange) {
 void TimeField::setMinutes(std::int64_t minutes) {
     const int known = int(std::clamp<std::int64_t>(minutes, 0, 24 * 60 - 1));
     const QTime stored(known / 60, known % 60);
-    if (time() == stored) return; // it may be half typed over
+    if (time() == stored) return; // the user may be typing a new one
     const QSignalBlocker quietly(this);
     setTime(stored);
 }
@@ -99,12 +99,12 @@ void PathField::shorten() {
 void PathField::focusInEvent(QFocusEvent* event) {
     QLineEdit::focusInEvent(event);
     shorten();
-    // A click would end the selection again.
+    // The click would clear the selection again.
     QTimer::singleShot(0, this, &QLineEdit::selectAll);
 }
 void PathField::focusOutEvent(QFocusEvent* event) {
     QLineEdit::focusOutEvent(event);
-    if (event->reason() != Qt::PopupFocusReason) shorten(); // its menu copies what is marked
+    if (event->reason() != Qt::PopupFocusReason) shorten(); // its context menu copies the selection
 }
 void PathField::resizeEvent(QResizeEvent* event) {
     QLineEdit::resizeEvent(event);

@@ -11,17 +11,17 @@
 #include <string_view>
 #include <vector>
 
-/// Fields of the setup. Only what the user does calls their functions, and the wheel scrolls the pane, never
-/// a value.
+/// Fields of the setup. Only changes by the user call their functions, and the mouse wheel scrolls the pane,
+/// never a value.
 namespace lavena {
 
-/// One of many, in a menu.
+/// A menu with one of many values chosen.
 class Choice : public QComboBox {
 public:
     Choice(const std::vector<std::string>& values, const std::function<std::string(const std::string&)>& name,
            std::function<void(const std::string&)> onChoice);
 
-    void choose(std::string_view value); ///< nothing when it is none of them
+    void choose(std::string_view value); ///< selects nothing if it is unknown
     QSize minimumSizeHint() const override;
 
 protected:
@@ -39,7 +39,7 @@ protected:
     void wheelEvent(QWheelEvent* event) override;
 };
 
-/// On one line, however long its name is.
+/// A check box on one line, however long its name is.
 class LineCheckBox : public QCheckBox {
 public:
     LineCheckBox(std::string_view name, std::function<void(bool)> onChange);
@@ -54,7 +54,7 @@ private:
     const QString name_;
 };
 
-/// A path on one line, shortened in the middle; whole and ready to be copied once it is clicked.
+/// A path on one line, shortened in the middle. A click shows all of it, selected for copying.
 class PathField : public QLineEdit {
 public:
     explicit PathField(std::string_view name);

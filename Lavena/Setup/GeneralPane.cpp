@@ -48,7 +48,7 @@ std::string textOf(PermissionState state) {
     return L::notRequested();
 }
 
-/// Something that the system must allow.
+/// A permission that the system has to grant.
 class PermissionRow : public QWidget {
 public:
     PermissionRow(std::string_view title, std::function<void()> request)
@@ -67,7 +67,7 @@ public:
         symbol_->setSymbol(isGranted ? Symbol::checkmarkCircleFilled : Symbol::exclamationCircle,
                            isGranted ? Colour::done : Colour::act);
         text_->setHelp(textOf(state));
-        // No desktop has a page for this: only another try tells.
+        // No desktop has a settings page for this: the only way to find out is to try again.
         request_->setText(
             plainForButton(state == PermissionState::denied ? L::checkAgain() : L::requestAccess()));
         request_->setVisible(!isGranted);
@@ -91,7 +91,7 @@ GeneralPane::GeneralPane(AppModel& model) : Pane(model) {
 
 bool GeneralPane::isReady() const {
     const auto blocker = model_.startBlocker();
-    // The model loads at each start, and soon has.
+    // The model is loaded at each start, and will soon be ready.
     const bool isLoading =
         blocker == StartBlocker::modelPreparing && state().modelStatus.kind == ModelStatus::Case::loading;
     return (!blocker || isLoading) && model_.assistantReady();
@@ -169,7 +169,7 @@ void GeneralPane::addBackground() {
     section->add(new CardRow(L::recordingIndicator(), L::recordingIndicatorHelp(), makeIndicators()));
 }
 
-/// Each style of the icon has its own.
+/// Each style of the icon has its own indicators.
 QWidget* GeneralPane::makeIndicators() {
     auto* all = new QWidget;
     auto* line = new QHBoxLayout(all);
@@ -201,7 +201,7 @@ void GeneralPane::addUpdates() {
     auto* check = makeButton(L::checkForUpdates(), [this] { model_.checkForUpdates(true); });
     auto* result = new StatusLabel;
     auto* download = makeButton(L::download(), [this] {
-        // The address comes from the net.
+        // The address comes from the internet.
         const std::string& address = state().updateState.info.url;
         if (address.starts_with("https:")) model_.openLink(address);
     });

@@ -10,15 +10,15 @@
 
 namespace lavena {
 
-/// How the icon in the system tray could look: one of several tiles side by side.
+/// One of several tiles side by side, each with a possible look of the tray icon.
 class IconChoice : public QAbstractButton {
 public:
-    /// The icon as it is while nothing happens, or while a recording runs.
+    /// The icon when idle, or during a recording.
     IconChoice(std::string style, std::string_view title, std::function<void()> onChoice);
     IconChoice(std::string style, MenuBarIcon::Indicator indicator, std::string_view title,
                std::function<void()> onChoice);
 
-    void setChosen(bool isChosen); ///< tells nobody
+    void setChosen(bool isChosen); ///< without calling `onChoice`
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override;
 

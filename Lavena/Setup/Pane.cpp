@@ -62,7 +62,7 @@ QWidget* sideBySide(std::initializer_list<QWidget*> widgets) {
         }
         const bool grows = widget->sizePolicy().horizontalPolicy() & QSizePolicy::ExpandFlag;
         line->addWidget(widget, grows ? 1 : 0, Qt::AlignVCenter);
-        // Rows keep their height when a button comes or goes.
+        // Rows keep their height when a button appears or disappears.
         if (dynamic_cast<QPushButton*>(widget)) line->addStrut(widget->sizeHint().height());
     }
     line->addStretch(); // while nothing else can grow
@@ -71,7 +71,7 @@ QWidget* sideBySide(std::initializer_list<QWidget*> widgets) {
 
 Pane::Pane(AppModel& model) : View(model) {
     auto* line = new QHBoxLayout(this);
-    const int scrollBar = style()->pixelMetric(QStyle::PM_ScrollBarExtent); // stands in the margin
+    const int scrollBar = style()->pixelMetric(QStyle::PM_ScrollBarExtent); // part of the margin
     line->setContentsMargins(step(4), step(4), step(4) - scrollBar, step(5));
     auto* column = new QWidget;
     column->setMaximumWidth(step(134));

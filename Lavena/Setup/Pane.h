@@ -15,7 +15,7 @@ class QVBoxLayout;
 
 namespace lavena {
 
-/// Rows that belong together: a title, a card, and softer lines below it.
+/// A group of rows: a title, a card, and a footer below it.
 class Section : public QWidget {
 public:
     explicit Section(std::string_view title = {}, std::string_view footer = {});
@@ -35,11 +35,11 @@ private:
     Label* footer_;
 };
 
-/// Widgets side by side, for the end of a row or in place of one. What wants to grow does; null
-/// is a gap that grows.
+/// Puts widgets side by side, for the end of a row or as a row. Expanding widgets grow; a null pointer is a
+/// gap that grows.
 QWidget* sideBySide(std::initializer_list<QWidget*> widgets);
 
-/// One pane of the setup. Its rows follow the model: they show what holds there, whatever was clicked.
+/// One pane of the setup. Its rows always show the model's state, whatever was clicked.
 class Pane : public View<> {
 public:
     explicit Pane(AppModel& model);
@@ -56,7 +56,7 @@ protected:
     Choice* makeChoice(const std::vector<std::string>& values,
                        const std::function<std::string(const std::string&)>& name,
                        std::string LavenaSettings::*setting);
-    /// Copies the text. The last one pressed says so for a moment.
+    /// A button that copies the text and says so for a moment.
     QPushButton* makeCopyButton(std::string_view title, std::function<std::string()> text);
 
     const LavenaSettings& settings() const { return state().settings; }
@@ -70,7 +70,7 @@ private:
 
     QVBoxLayout* sections_;
     std::vector<std::function<void()>> refreshes_;
-    const QPushButton* copied_ = nullptr; ///< the one that says so
+    const QPushButton* copied_ = nullptr; ///< the button that says so now
 };
 
 } // namespace lavena

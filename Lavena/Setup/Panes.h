@@ -13,7 +13,7 @@ namespace lavena {
 
 class TextField;
 
-/// What still keeps Lavena from working, permissions, how it lives on the desktop, updates and support.
+/// What is still missing, permissions, autostart and tray icon, updates and support.
 class GeneralPane : public Pane {
 public:
     explicit GeneralPane(AppModel& model);
@@ -28,7 +28,7 @@ private:
     void addSupport();
 };
 
-/// When a recording starts by itself, what it hears, and how that is written down.
+/// When a recording starts automatically, and how it is transcribed.
 class RecordingPane : public Pane {
 public:
     explicit RecordingPane(AppModel& model);
@@ -45,13 +45,13 @@ private:
     void addSpeech();
     QWidget* makeVocabulary();
     void addModel();
-    void saveVocabulary(); ///< if it hasn't been since it was last typed in
+    void saveVocabulary(); ///< if there are unsaved changes
 
     TextField* vocabulary_;
     QTimer* vocabularySave_;
 };
 
-/// Who answers questions about a meeting.
+/// The assistant, which answers questions about a meeting.
 class AssistantPane : public Pane {
 public:
     explicit AssistantPane(AppModel& model);
@@ -65,7 +65,7 @@ private:
     void addProgram();
 };
 
-/// Where the transcripts lie, and how other programs read them.
+/// Where the transcripts are, and how other programs read them.
 class FilesPane : public Pane {
 public:
     explicit FilesPane(AppModel& model);
@@ -73,11 +73,11 @@ public:
 
 /// How the setup offers a pane.
 struct PaneChoice {
-    std::string_view name; ///< of its picture
+    std::string_view name; ///< names the file of its snapshot
     Text title;
     Pane* (*make)(AppModel&);
 };
-/// One for each `SetupPane`, in that order: with one missing nothing compiles.
+/// One for each `SetupPane`, in that order. If one is missing, this doesn't compile.
 extern const std::array<PaneChoice, std::size_t(SetupPane::count)> paneChoices;
 
 } // namespace lavena

@@ -66,7 +66,7 @@ void RecordingPane::addAutomaticStart() {
     });
 }
 
-/// Why no recording would start by itself now, and the way out.
+/// Says why no recording would start automatically now, with a button that helps.
 QWidget* RecordingPane::makeBlocker() {
     auto* reason = new StatusLabel;
     auto* permissions = makeButton(L::setUp(), [this] { model_.setSetupPane(SetupPane::general); });

@@ -60,7 +60,7 @@ struct SetupView::Parts {
     AppModel& model;
     SegmentedPicker* picker;
     QStackedWidget* panes = new QStackedWidget;
-    std::array<QScrollArea*, paneChoices.size()> made{}; ///< since the view is shown
+    std::array<QScrollArea*, paneChoices.size()> made{}; ///< created since the view was shown
 };
 
 SetupView::SetupView(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
@@ -101,7 +101,7 @@ void SetupView::showEvent(QShowEvent* event) {
 void SetupView::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
     if (event->spontaneous()) return; // the window is only minimised
-    // To come forward it may be hidden and shown at once: what is being typed stays.
+    // The window may be hidden and shown again to come to the front: what is being typed stays.
     QTimer::singleShot(0, this, [this] {
         if (isVisible()) return;
         for (QScrollArea*& pane : parts_->made)

@@ -10,8 +10,8 @@ namespace lavena {
 
 class AppModel;
 
-/// All that Lavena can be told, on four panes, and what still keeps it from working. What is typed into the
-/// vocabulary is kept when the view is hidden or destroyed; else it starts anew each time it is shown.
+/// All settings, on four panes, and what is still missing. When the view is hidden or destroyed, the
+/// vocabulary being typed is saved; apart from that, the view starts afresh each time it is shown.
 class SetupView : public QWidget, AppObserver {
 public:
     explicit SetupView(AppModel& model);

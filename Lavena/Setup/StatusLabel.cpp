@@ -18,7 +18,7 @@ StatusLabel::StatusLabel()
     line->addWidget(symbol_, 0, Qt::AlignTop);
     line->addWidget(spinner_, 0, Qt::AlignTop);
     line->addWidget(text_, 1);
-    spinner_->setMinimumHeight(symbol_->sizeHint().height()); // both stand beside the first line
+    spinner_->setMinimumHeight(symbol_->sizeHint().height()); // both align with the first line
     spinner_->hide();
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
 }

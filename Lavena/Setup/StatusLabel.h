@@ -11,13 +11,13 @@
 
 namespace lavena {
 
-/// How something stands, in one sentence behind a coloured symbol.
+/// A status in one sentence, after a coloured symbol.
 class StatusLabel : public QWidget {
 public:
     StatusLabel();
 
     void set(Symbol symbol, Style::Colour colour, std::string_view text);
-    void setWaiting(std::string_view text); ///< behind a spinner
+    void setWaiting(std::string_view text); ///< after a spinner
     StatusLabel* selectable();
 
 private:
@@ -26,13 +26,13 @@ private:
     Label* text_;
 };
 
-/// How far the speech model is, and why it isn't ready.
+/// The state of the speech model, and why it isn't ready.
 class ModelStatusView : public QWidget {
 public:
     ModelStatusView();
 
     void set(const ModelStatus& status);
-    /// What the user can do to bring the model forward: a button's title, empty when it is nothing.
+    /// Returns the title of a button for the next step towards a ready model; empty if there is none.
     static std::string action(const ModelStatus& status);
 
 private:

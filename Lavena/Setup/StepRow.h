@@ -10,15 +10,15 @@ class QPushButton;
 
 namespace lavena {
 
-/// One of the steps that lead to the first transcript. At its end stands what the user can do, or else how it
-/// stands.
+/// One of the steps to the first transcript. It ends with a button if the user can do something, otherwise
+/// with the step's state.
 class StepRow : public QWidget {
 public:
     enum class State { done, todo, inProgress, optional, failed };
 
     StepRow(std::string_view title, std::function<void()> onAction);
 
-    void set(State state, std::string_view action); ///< no action where its title is empty
+    void set(State state, std::string_view action); ///< without a button if `action` is empty
 
 private:
     SymbolLabel* symbol_;

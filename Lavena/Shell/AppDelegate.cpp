@@ -29,10 +29,10 @@ namespace {
 
 QString nameOf(const platform::Path& path) { return QFile::decodeName(path.c_str()); }
 
-/// A dialog that isn't told at once where to begin looks where the last one was: perhaps on a disk that no
-/// longer answers.
+/// Without a folder from the start, the dialog looks into the last one used, perhaps on a disk that no longer
+/// responds.
 QFileDialog* makeDialog(QWidget* parent, std::string_view command, const QString& folder) {
-    // GNOME's own has no title unless it is given one.
+    // GNOME's dialog has no title unless it gets one.
     return new QFileDialog(parent, plain(command).remove(u'…'), folder);
 }
 
@@ -43,7 +43,7 @@ void ask(QFileDialog* dialog, const AppServices::PathReceiver& receive) {
     dialog->open();
 }
 
-/// Qt looks only once for a panel that takes icons, and after the login that may still be on its way.
+/// Qt looks for a panel with icons only once, and after a login the panel may still be starting.
 bool isPanelThere() {
     constexpr const char* watcher = "org.kde.StatusNotifierWatcher";
     constexpr int limitMilliseconds = 1000;
@@ -74,7 +74,7 @@ AppDelegate::AppDelegate(AppServices services)
     QCoreApplication::setQuitLockEnabled(false);
     qApp->installEventFilter(this);
     connect(qApp, &QGuiApplication::commitDataRequest, this, &AppDelegate::endSession, Qt::DirectConnection);
-    // The user decides in the setup whether Lavena opens at login. Restored, it would open its window, too.
+    // The user decides in the setup whether Lavena starts at login. A restored one would open its window.
     connect(
         qApp, &QGuiApplication::saveStateRequest, this,
         [](QSessionManager& session) { session.setRestartHint(QSessionManager::RestartNever); },
@@ -89,7 +89,7 @@ AppServices AppDelegate::withWindows(AppServices services) {
         dialog->setAcceptMode(QFileDialog::AcceptSave);
         dialog->setNameFilter("Markdown (*.md)");
         dialog->setDefaultSuffix("md");
-        // What stands between double quotes is a file's whole name to Qt's own dialog.
+        // Qt's own dialog takes text in double quotes for a whole file name.
         dialog->selectFile(plain(proposed.filename().string()).replace('"', '\''));
         ask(dialog, receive);
     };
@@ -156,10 +156,10 @@ bool AppDelegate::eventFilter(QObject* object, QEvent* event) {
         if (event->type() != QEvent::Quit) return false;
     } else if (object != window_.get() || event->type() != QEvent::Close ||
                QSystemTrayIcon::isSystemTrayAvailable()) {
-        return false; // closed, it stays in the tray
+        return false; // the window closes, Lavena stays in the tray
     }
     event->ignore();
-    // The session's manager, who ends programs, waits for no answer of the user's.
+    // When the session manager ends programs, it doesn't wait for an answer from the user.
     const auto by = object == qApp ? Quitting::By::system : Quitting::By::user;
     mailbox_->post([this, by] { quit(by); });
     return true;
@@ -176,16 +176,16 @@ void AppDelegate::quitWithoutDisplay(QtMainLoop& loop) {
     }
 }
 
-/// The session goes on with its end when this returns.
+/// The logout continues when this returns.
 void AppDelegate::endSession(QSessionManager& session) {
-    // Xfce asks in the same way when the user only saves the session for later. Where it ends after all, the
-    // order to end follows.
+    // Xfce also asks this when the user only saves the session for later. If the session does end, a request
+    // to quit follows.
     if (model_.state().isAllSaved() || !session.allowsInteraction()) return;
     maySessionEnd() ? session.release() : session.cancel();
 }
 
-/// Returns when the user wants to go on, or all is saved. Until then it counts as a question, for which the
-/// session waits longer than for a silent program.
+/// Returns when the user wants to stay, or everything is saved. Until then, the session manager sees an open
+/// question, for which it waits longer than for a program that doesn't respond.
 bool AppDelegate::maySessionEnd() {
     quit(Quitting::By::user);
     while (isQuitting() && !quitting_.isDone() && !model_.state().isAllSaved())

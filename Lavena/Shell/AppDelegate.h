@@ -20,27 +20,27 @@ class MenuBarLabel;
 class MenuContent;
 class QtMainLoop;
 
-/// The application between its start and its end: one model, one icon in the tray, one window, and whoever
-/// wants to see that or asks it to end. Lives on the application's main loop.
+/// The running application: the model, the tray icon and the window, and all requests to show the window or
+/// to quit. For the main loop's thread only.
 class AppDelegate : public QObject {
 public:
     /// Throws what AppModel throws.
     explicit AppDelegate(AppServices services);
     ~AppDelegate() override;
 
-    /// Started by hand, it shows the window at once; at login only when the setup needs attention or there is
-    /// no tray.
+    /// Shows the window at once if started by hand; at login only if the setup needs attention or there is no
+    /// tray.
     void launch(bool isAtLogin);
-    /// Brings the window to the front. The token is what the desktop gave for that; may be empty.
+    /// Brings the window to the front. The desktop issued the token for that; it may be empty.
     void openPanel(const std::string& activationToken = {});
-    /// The same for who starts the program again. False while it is about to end: then his start may take its
-    /// place.
+    /// The same when the user starts the program again. Returns false if this instance is about to end: then
+    /// the new one may take its place.
     bool reopen(const std::string& activationToken);
     void quit(Quitting::By by) { quitting_.request(by); }
     bool isQuitting() const { return quitting_.isUnderWay(); }
-    /// Quits without Qt's loop, as far as that goes: returns when nothing would be lost any more.
+    /// Quits as far as possible without Qt's event loop. Returns when nothing can be lost any more.
     void quitWithoutDisplay(QtMainLoop& loop);
-    /// Whether the program is to start again once it has ended.
+    /// Whether the program restarts once it has ended.
     bool isRelaunching() const { return quitting_.isRestart(); }
 
     AppModel& model() { return model_; }
@@ -52,7 +52,7 @@ protected:
 private:
     AppServices withWindows(AppServices services);
     void showLabel(bool isAtLogin, int patience);
-    /// For questions to stand over; null while the user sees none.
+    /// The window over which questions open; null if the user sees none.
     QWidget* visibleWindow() const;
     bool confirmQuitting();
     void endSession(QSessionManager& session);

@@ -37,30 +37,30 @@ void callOnMainThread() {
     if (call) call();
 }
 
-/// On any thread.
+/// Called on any thread.
 void tellOfLoss() {
     if (!qApp) return;
     if (QThread::currentThread() == qApp->thread()) return callOnMainThread();
     QMetaObject::invokeMethod(qApp, callOnMainThread, Qt::QueuedConnection);
     std::unique_lock lock(mutex);
-    // The main thread may have much to do on a slow computer, or wait for the display, too, and for ever.
+    // The main thread may be busy on a slow computer, or also waiting for the display, and forever.
     constexpr std::chrono::seconds patience(30);
     changed.wait_for(lock, patience, [] { return isCalled || !onLoss; });
     changed.wait(lock, [] { return !isCalled; });
 }
 
-/// Qt tells nobody but its log, from any thread, which then ends the program.
+/// Qt reports the loss only in its log, on any thread, and then ends the program.
 void handle(QtMsgType type, const QMessageLogContext& context, const QString& text) {
     write(type, context, text);
     if (text.contains("connection broke")) tellOfLoss();
 }
 
-/// So does GTK on Wayland, where Qt has the looks of GNOME from it, and often before Qt notices.
+/// So does GTK on Wayland, often before Qt notices. Qt takes the look of GNOME from it.
 GLogWriterOutput handleForWayland(GLogLevelFlags level, const GLogField* fields, gsize count, void*) {
     const auto output = g_log_writer_default(level, fields, count, nullptr);
     std::string_view domain, text;
     for (const GLogField& field : std::span(fields, count)) {
-        if (field.length >= 0) continue; // may end without a zero
+        if (field.length >= 0) continue; // may lack the terminating zero
         if (!std::strcmp(field.key, "GLIB_DOMAIN")) domain = static_cast<const char*>(field.value);
         if (!std::strcmp(field.key, "MESSAGE")) text = static_cast<const char*>(field.value);
     }
@@ -70,15 +70,15 @@ GLogWriterOutput handleForWayland(GLogLevelFlags level, const GLogField* fields,
     return output;
 }
 
-/// GTK, from which Qt has the looks of GNOME, loses a display of its own, and Xlib ends the program then.
-/// That is on the main thread, and may be before Qt notices.
+/// GTK, from which Qt takes the look of GNOME, has a connection of its own to an X11 display. When that is
+/// lost, Xlib ends the program, on the main thread and perhaps before Qt notices.
 int handleForGtk(Display*) {
     callOnMainThread();
     std::_Exit(EXIT_FAILURE);
 }
 
-/// Under X11 Qt listens to the session's manager, who may go before the display, and the program would end
-/// with him.
+/// On X11, Qt is connected to the session manager. That may end before the display, and would end the program
+/// with it.
 void handleForManager(IceConn) { handleForGtk(nullptr); }
 
 } // namespace

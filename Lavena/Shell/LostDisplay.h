@@ -4,10 +4,10 @@
 
 namespace lavena {
 
-/// Calls the function, on the main thread, when the display has gone away under the program, as some desktops
-/// take it away at the end of a session; under X11 also when the session's manager has. Qt's loop no longer
-/// turns. The function ends the program: Qt would call exit(), which takes away what tasks still use. It may
-/// be called again from within, since each library notices the loss by itself.
+/// Calls the function on the main thread when the program has lost its display, as on some desktops at the
+/// end of a session; on X11 also when the session manager has gone. Qt's event loop no longer runs then. The
+/// function has to end the program, because Qt would call exit(), which destroys what tasks still use. It may
+/// be called again while it runs, since each library notices the loss on its own.
 void whenDisplayIsLost(std::function<void()> function);
 
 } // namespace lavena

@@ -18,7 +18,7 @@ public:
     MenuBarLabel(AppModel& model, QMenu& menu, std::function<void()> onClick);
     ~MenuBarLabel() override;
 
-    /// In the colours that fit the panel now.
+    /// Draws the icon in colours that suit the panel now.
     void draw();
 
 private:

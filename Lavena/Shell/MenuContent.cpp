@@ -81,7 +81,7 @@ std::string MenuContent::statusLine() const {
     return model_.needsSetup() ? L::setupNeedsAttention() : "";
 }
 
-/// Panels draw the menu themselves. There "_" marks a key, and Qt makes one of the first "&".
+/// If the panel draws the menu itself, "_" marks a shortcut key, and Qt turns the first "&" into such a mark.
 QString MenuContent::textOf(std::string_view text) {
     if (!platformMenu() || text.empty()) return plainForButton(text);
     return "&" + plain(text).replace("_", "__");

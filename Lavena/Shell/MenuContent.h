@@ -14,7 +14,7 @@ class Quitting;
 /// The menu of the icon in the system tray.
 class MenuContent : public View<QMenu> {
 public:
-    /// `visibleWindow` gives null while there is none.
+    /// `visibleWindow` returns null if there is none.
     MenuContent(AppModel& model, Quitting& quitting, std::function<void()> openPanel,
                 std::function<QWidget*()> visibleWindow);
 

@@ -6,12 +6,12 @@
 
 namespace lavena {
 
-/// The application's event loop. Make it on that loop's thread; what is posted after its end is dropped.
+/// The application's event loop. Create it on that loop's thread; functions posted after its end are dropped.
 class QtMainLoop : public platform::MainLoop {
 public:
     void post(std::function<void()> function) override;
     void after(double seconds, std::function<void()> function) override;
-    /// Runs what has been posted, where Qt's own loop can't. What is to come after a time doesn't.
+    /// Runs what has been posted when Qt's own loop can't run. Delayed functions aren't run.
     void runPosted();
 
 private:

@@ -31,14 +31,14 @@ void Quitting::request(By by) {
 
     stage_ = Stage::asking;
     const bool tellsOfLoss = !model_.state().unsavedReason.empty();
-    const bool isConfirmed = confirm_(); // the loop goes on meanwhile
+    const bool isConfirmed = confirm_(); // the event loop runs meanwhile
     if (stage_ != Stage::asking) return; // the system didn't wait for the answer
     stage_ = Stage::running;
     if (isConfirmed) begin(tellsOfLoss ? Stage::savingWhatFits : Stage::saving);
 }
 
 bool Quitting::stay() {
-    constexpr double patienceSeconds = 10; // so that who has just updated it gets the new version
+    constexpr double patienceSeconds = 10; // so that a user who has just updated Lavena gets the new version
     if (!isUnderWay()) return true;
     const bool isSlow = savedAt_ && loop_.steadySeconds() >= *savedAt_ + patienceSeconds;
     if (stage_ >= Stage::leaving || (model_.state().isAllSaved() && !isSlow)) return false;
@@ -63,15 +63,15 @@ void Quitting::goOn() {
     if (state.recording.isRecording()) model_.stopMeeting(AppModel::StopReason::manual);
     if (!state.recording.isIdle()) return;
     if (stage_ == Stage::saving && !state.unsavedReason.empty())
-        // The disk has become full since the user was told that all would be saved. Asked from here, he would
-        // keep the other observers from hearing of it.
+        // The disk has become full since the user was told that everything would be saved. Asking from here
+        // would keep the other observers from hearing of it.
         return mailbox_->post([this] {
             if (stage_ != Stage::saving) return;
             giveUp();
             request(lastRequest_);
         });
     if (state.identifyingSpeakers.empty() || !state.unsavedReason.empty())
-        return finish(); // the disk takes no speakers either
+        return finish(); // the disk has no space for the speakers either
     if (savedAt_) return;
     savedAt_ = loop_.steadySeconds();
     mailbox_->after(speakersLimitSeconds, [this, since = savedAt_] {

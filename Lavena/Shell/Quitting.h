@@ -15,44 +15,44 @@ namespace lavena {
 class AppModel;
 class Mailbox;
 
-/// Ends the application as soon as nothing would be lost: a recording is stopped and written down, and who
-/// spoke in it is found out, for the sound of that is only in memory. What a full disk doesn't take is lost
-/// only if the user says so, or the system. Belongs to the main loop.
+/// Quits the application as soon as nothing can be lost: stops and transcribes the recording, then identifies
+/// its speakers, because their sound is only in memory. What doesn't fit on a full disk is lost only if the
+/// user agrees or the system insists. For the main loop's thread only.
 class Quitting : AppObserver {
 public:
-    /// `confirm` asks the user whether a recording may be stopped and what isn't saved be lost; `end` is
-    /// called once, at the end.
+    /// `confirm` asks the user whether the recording may be stopped and unsaved utterances may be lost; `end`
+    /// is called once, at the end.
     Quitting(AppModel& model, platform::MainLoop& loop, std::function<bool()> confirm,
              std::function<void()> end);
     ~Quitting() override;
 
     enum class By {
         user,
-        restart, ///< the user, too: the program is to start again
+        restart, ///< also the user: the program starts again afterwards
         system,  ///< which has no time for questions
     };
-    /// The last one tells whether it starts again, but after the system's none counts.
+    /// The last request decides whether the program restarts. After one from the system, others are ignored.
     void request(By by);
-    /// For who starts the application again before it has ended. Whether it goes on for him: not where the
-    /// system ends it, nor where all is written down and the end a matter of seconds.
+    /// Call it when the user starts the application again before it has ended. Cancels quitting and returns
+    /// true, unless the system ends it or everything is saved and the end is only seconds away.
     bool stay();
 
     bool isUnderWay() const { return stage_ >= Stage::saving; }
     bool isDone() const { return stage_ == Stage::over; }
     bool isRestart() const { return lastRequest_ == By::restart; }
 
-    /// How long the end waits for the speakers of a long meeting on a slow computer. Less than a new start
-    /// waits for that end.
+    /// How long quitting waits for the speakers of a long meeting on a slow computer. Shorter than the time
+    /// for which a new instance waits for this one.
     static constexpr double speakersLimitSeconds = 45;
 
 private:
-    /// In their order: from `leaving` on there is no way back.
+    /// In order; from `leaving` on, there is no way back.
     enum class Stage {
         running,
-        asking,         ///< and running on
-        saving,         ///< all that was said
+        asking,         ///< the application still runs
+        saving,         ///< everything that was said
         savingWhatFits, ///< on a full disk, as the user has agreed
-        leaving,        ///< the same, as the system wants it
+        leaving,        ///< the same, as the system demands it
         over,
     };
 
@@ -69,7 +69,7 @@ private:
     const std::function<void()> end_;
     Stage stage_ = Stage::running;
     By lastRequest_ = By::user;
-    std::optional<double> savedAt_; ///< since when the end waits for nothing but speakers
+    std::optional<double> savedAt_; ///< since when only the speakers are missing
 };
 
 } // namespace lavena

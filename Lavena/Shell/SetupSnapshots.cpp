@@ -22,7 +22,7 @@ struct Step {
     std::function<void()> act;
 };
 
-/// The questions of the first run lie over the window's content.
+/// Returns the questions of the first run, which cover the window's content.
 QWidget* questions(const MainWindow* window) {
     for (auto* widget : window->findChildren<QWidget*>())
         if (dynamic_cast<Onboarding*>(widget)) return widget;

@@ -10,8 +10,7 @@ namespace lavena {
 
 class AppDelegate;
 
-/// Pictures of what a new user sees: takes them as the loop goes on, then quits. What can't be written is
-/// left out.
+/// Takes pictures of what a new user sees while the loop runs, then quits. Skips those that can't be written.
 void takeSetupSnapshots(AppDelegate& application, platform::MainLoop& loop, const platform::Path& folder);
 
 } // namespace lavena

@@ -24,8 +24,8 @@ void introduce(SmcConn connection) {
         SmProp property{const_cast<char*>(name), const_cast<char*>(type), 1, &content}, *all = &property;
         SmcSetProperties(connection, 1, &all);
     };
-    std::string entry(desktopEntry); // else GNOME's question before a logout leaves Lavena out
-    char restart = SmRestartNever;   // the user decides in the setup whether Lavena opens at login
+    std::string entry(desktopEntry); // otherwise GNOME's logout dialog omits Lavena
+    char restart = SmRestartNever;   // the user decides in the setup whether Lavena starts at login
     tell(SmProgram, SmARRAY8, entry.data(), entry.size());
     tell(SmRestartStyleHint, SmCARD8, &restart, 1);
 }
@@ -36,17 +36,17 @@ WaylandSession::WaylandSession(platform::MainLoop& loop, std::function<bool()> i
                                std::function<bool()> mayEnd)
     : isAllSaved_(std::move(isAllSaved)), mayEnd_(std::move(mayEnd)), background_(loop) {
     if (QGuiApplication::platformName() == "xcb") return;
-    // Those that are set end the program when the manager has gone.
+    // The default handlers end the program when the session manager has gone.
     IceSetIOErrorHandler([](auto...) {});
     IceSetErrorHandler([](auto...) {});
     SmcSetErrorHandler([](auto...) {});
-    // A manager that hangs would never answer.
+    // In a task, because a session manager that hangs would never answer.
     background_.run([this] { return connect(this); }, [this](const auto& result) { listen(result.get()); });
 }
 
 WaylandSession::~WaylandSession() = default;
 
-/// Null where there is no manager. Calls nothing yet.
+/// Null if there is no session manager. Doesn't call anything yet.
 WaylandSession::Connection WaylandSession::connect(WaylandSession* self) {
     SmcCallbacks calls{};
     calls.save_yourself = {[](SmcConn, SmPointer session, int, Bool isEnd, int style, Bool) {
@@ -92,7 +92,7 @@ void WaylandSession::prepareEnd(bool mayAsk) {
     if (!isAwaited_) SmcSaveYourselfDone(connection_.get(), True);
 }
 
-/// The user has told the desktop, or another program, that the session is not to end.
+/// The user has cancelled the logout, in the desktop or in another program.
 void WaylandSession::stay() {
     if (!std::exchange(isAwaited_, false)) return;
     SmcSaveYourselfDone(connection_.get(), False);

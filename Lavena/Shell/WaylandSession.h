@@ -10,12 +10,12 @@ struct _SmcConn;
 
 namespace lavena {
 
-/// Has a logout or a shutdown wait for the user's answer, and for what is still to be written down. Under X11
-/// Qt does that by itself, on Wayland it doesn't. Belongs to the main loop.
+/// Makes a logout or shutdown wait for the user's answer, and for unfinished transcription. On X11 Qt does
+/// that on its own, on Wayland it doesn't. For the main loop's thread only.
 class WaylandSession {
 public:
-    /// `isAllSaved` tells whether the session may end at once. Otherwise `mayEnd` asks the user; the session
-    /// goes on with its end, or not, when it returns.
+    /// `isAllSaved` returns whether the session may end at once. Otherwise `mayEnd` asks the user and returns
+    /// whether the logout continues.
     WaylandSession(platform::MainLoop& loop, std::function<bool()> isAllSaved, std::function<bool()> mayEnd);
     ~WaylandSession();
 
@@ -31,7 +31,7 @@ private:
     const std::function<bool()> isAllSaved_, mayEnd_;
     Connection connection_;
     std::unique_ptr<QSocketNotifier> notifier_;
-    bool isAwaited_ = false; ///< by the session's manager, since he was told of a question
+    bool isAwaited_ = false; ///< the session manager waits for the answer to a question
     Background background_;
 };
 

@@ -174,7 +174,7 @@ std::string sentence(const platform::FileError& error) {
                   reason ? reason : std::to_string(error.number));
 }
 
-/// What concerns no single source, which would be an AudioCaptureError.
+/// For errors of no single source; those of a source are an AudioCaptureError.
 std::string sentence(const platform::AudioError& error) {
     using Case = platform::AudioError::Case;
     if (error.kind == Case::serverUnavailable || error.kind == Case::serverLost)
@@ -217,7 +217,6 @@ std::string sentence(const StoreError& error) {
     return filled({"Błąd bazy transkrypcji: {}", "Error in the transcript database: {}"}, error.what());
 }
 
-/// A model that could not be fetched.
 std::string modelDownloadFailed(const char* reason) {
     return filled({"Nie udało się pobrać modelu: {}", "Could not download the model: {}"}, reason);
 }

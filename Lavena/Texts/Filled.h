@@ -6,7 +6,7 @@
 
 namespace lavena::L {
 
-/// The text with its "{}" filled. Every language names their arguments in the same order.
+/// Fills in the "{}" of a text. The arguments are in the same order in every language.
 template<class... Arguments>
 std::string filled(const Text& text, const Arguments&... arguments) {
     return fmt::format(fmt::runtime(text.in(preferredLanguage())), arguments...);

@@ -152,7 +152,7 @@ std::string deletedFileStays(std::string_view file) {
     return filled({"Plik transkrypcji pozostanie: {}", "Its transcript file is kept: {}"}, file);
 }
 std::string segmentsCount(std::int64_t count) {
-    // The same form serves two to four and five or more.
+    // In Polish, the same form serves two to four and five or more.
     return count == 1 ? Text{"1 wypowiedź", "1 utterance"}()
                       : filled({"{} wypowiedzi", "{} utterances"}, count);
 }

@@ -13,22 +13,22 @@
 #include <string_view>
 #include <vector>
 
-/// Every sentence that the user reads, in his language. Any thread.
+/// Every sentence that the user reads, in their language. Thread-safe.
 ///
 ///     button.setText(L::stopMeeting());
 namespace lavena::L {
 
-// Sentences with something of the moment in them
+// Sentences with variable parts
 
-/// One sentence for people about any failure, in place of what the program's own messages say.
+/// Describes any failure in one sentence for the user, instead of the program's internal message.
 std::string describe(const std::exception& error);
 std::string describe(const std::exception_ptr& error);
 
 std::string transcriptFileFailed(std::string_view folder, std::string_view reason);
-/// Of a meeting that is recorded, or has just been.
+/// For a meeting that is being recorded or has just ended.
 std::string storingFailed(std::string_view reason);
 std::string quitWhileUnsaved(std::string_view reason);
-/// Where the disk can only be read.
+/// For a disk that can only be read.
 std::string onlyReading(const platform::Path& database, std::string_view transcriptFolder);
 std::string loginItemFailed(std::string_view reason);
 std::string exportFailed(std::string_view reason);
@@ -40,7 +40,7 @@ std::string meetingTitle(platform::Date startedAt);
 std::string autoStartedTitle(std::string_view application);
 std::string autoFailedTitle(std::string_view application);
 std::string autoEndedTitle(std::string_view application);
-std::string cutOffBody(const std::vector<std::string>& titles); ///< behind `cutOffTitle`
+std::string cutOffBody(const std::vector<std::string>& titles); ///< follows `cutOffTitle`
 std::string updateAvailableTitle(std::string_view version);
 std::string updateAvailable(std::string_view version);
 std::string updateNeedsMacOS(std::string_view version, std::string_view system);
@@ -49,14 +49,14 @@ std::string menuBarLabel(bool recording);
 std::string callInProgress(std::string_view application);
 std::string recordingBanner(std::string_view title);
 std::string finishingBanner(std::string_view title);
-std::string modelDownloading(double fraction); ///< 0 to 1; percents are cut, never rounded up
+std::string modelDownloading(double fraction); ///< 0 to 1; the percentage is never rounded up
 std::string backlog(std::int64_t count);
 std::string echoSuppressed(std::int64_t count);
 std::string blocked(StartBlocker blocker); ///< why a recording can't start
 std::string autoBlocked(StartBlocker blocker);
 
 std::string deleteTitle(std::string_view title);
-std::string deletedFileStays(std::string_view file); ///< behind `deleteBody`, where a transcript file exists
+std::string deletedFileStays(std::string_view file); ///< follows `deleteBody` if there is a transcript file
 std::string segmentsCount(std::int64_t count);
 std::string shortDate(platform::Date date); ///< "14 mar 2025, 10:15"
 std::string duration(double seconds);       ///< "1 godz. 5 min"
@@ -65,9 +65,9 @@ std::string usage(std::int64_t input, std::int64_t cached, std::int64_t output);
 std::string chatPrivacyNote(ChatEngine engine);
 std::string engineFound(std::string_view path);
 std::string engineOK(std::string_view answer);
-std::string updatesAutoHelp(); ///< names the host that is asked
+std::string updatesAutoHelp(); ///< names the server that is asked
 
-// Names of what the settings hold. A value outside the tables gives itself, or the usual choice's name.
+// Names of the settings' values. An unknown value returns itself or the name of the default.
 std::string engineName(ChatEngine engine);
 std::string effortName(std::string_view effort);
 std::string modelName(std::string_view id);
@@ -78,7 +78,7 @@ std::string languageName(std::string_view code);
 /// "auto", then the recogniser's languages by name.
 std::vector<std::string> sortedLanguages();
 
-// What went wrong, in the banner or an alert
+// Errors, in the banner or an alert
 inline constexpr Text databaseFailedTitle{"Nie można otworzyć danych Laveni", "Cannot open Lavena data"};
 inline constexpr Text blockedPermissions{
     "Brakuje zgód systemu na mikrofon albo nagrywanie dźwięku systemowego. Uzupełnij je w Konfiguracji.",
@@ -127,7 +127,7 @@ inline constexpr Text systemAudioStopped{
 };
 inline constexpr Text answerStopped{"Odpowiedź przerwana.", "Answer stopped."};
 
-// Questions before something happens
+// Questions before an action
 inline constexpr Text quitWhileRecordingTitle{"Trwa transkrypcja", "Transcription in progress"};
 inline constexpr Text quitWhileRecordingBody{
     "Zakończyć transkrypcję i zamknąć Lavenę? Wypowiedzi, które czekają na rozpoznanie, zostaną zapisane "
@@ -150,7 +150,8 @@ inline constexpr Text deleteBody{
     "Transkrypcja tego spotkania zostanie trwale usunięta z tego komputera.",
     "The transcript of this meeting will be permanently deleted from this computer.",
 };
-/// Behind it where no transcript file is found: one that was exported or moved isn't known.
+/// Follows `deleteBody` if no transcript file was found: Lavena doesn't know those that were exported or
+/// moved.
 inline constexpr Text deletedFilesStay{
     "Pliki transkrypcji, jeśli istnieją, pozostaną.",
     "Its transcript files, if any, are kept.",

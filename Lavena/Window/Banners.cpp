@@ -67,7 +67,7 @@ MessageBanner::MessageBanner(AppModel& model)
     line->addWidget(message_, 1);
     auto* close = new SymbolButton(Symbol::xmark, L::dismiss(), [this] { model_.dismissBanner(); });
     line->addWidget(close, 0, Qt::AlignTop);
-    // All three stand in one line with the first of the message.
+    // Aligns all three with the first line of the message.
     const int first = close->sizeHint().height(), room = (first - symbol_->sizeHint().height()) / 2;
     symbol_->setFixedHeight(first);
     message_->setContentsMargins(0, room, 0, room);

@@ -10,7 +10,7 @@ class Label;
 class LineLabel;
 class SymbolLabel;
 
-/// A meeting is being recorded and another one, or the setup, is on screen.
+/// Shown while a meeting is being recorded or transcribed and another one, or the setup, is on screen.
 class RecordingBanner : public View<> {
 public:
     explicit RecordingBanner(AppModel& model);
@@ -23,7 +23,7 @@ private:
     QPushButton* stop_;
 };
 
-/// The model's last message, until the user closes it.
+/// Shows the model's last message until the user closes it.
 class MessageBanner : public View<> {
 public:
     explicit MessageBanner(AppModel& model);

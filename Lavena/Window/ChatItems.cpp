@@ -43,7 +43,7 @@ void ChatItems::showChat(std::optional<std::int64_t> meeting, const ChatState* c
         rows_.clear();
     }
 
-    // Most of a chat stays as it is.
+    // Most of a chat is usually unchanged.
     const auto same = std::size_t(std::ranges::mismatch(items_, items).in1 - items_.begin());
     std::size_t first = same < starts_.size() ? starts_[same] : items_.empty() ? 0 : rows_.size();
     const std::vector<Entry> before(rows_.begin() + std::ptrdiff_t(first), rows_.end());

@@ -10,14 +10,14 @@ class QPushButton;
 
 namespace lavena {
 
-/// The questions and answers of one chat as a column. An answer is a row for each of its blocks, so that a
-/// piece that arrives changes only the last.
+/// The questions and answers of one chat as a column. An answer has a row for each of its blocks, so that
+/// arriving text changes only the last one.
 class ChatItems : public TextColumn {
 public:
     ChatItems();
     ~ChatItems() override;
 
-    /// Shows the chat of this meeting; null where nothing was asked yet.
+    /// Shows the chat of this meeting; `chat` is null if nothing has been asked yet.
     void showChat(std::optional<std::int64_t> meeting, const ChatState* chat);
 
     std::size_t count() const override { return rows_.size(); }
@@ -30,7 +30,7 @@ private:
         std::string item; ///< id of the chat item
         std::string text = {};
         MarkdownBlock block = {};
-        bool isFirst = true; ///< of its item
+        bool isFirst = true; ///< the first row of its item
         Qt::LayoutDirection direction = Qt::LeftToRight;
         bool operator==(const Entry&) const = default;
     };
@@ -46,7 +46,7 @@ private:
     std::vector<std::size_t> starts_; ///< the first row of each item
     std::vector<Entry> rows_;
     QWidget* thinking_;
-    std::map<std::string, std::unique_ptr<QPushButton>> copyButtons_; ///< by item
+    std::map<std::string, std::unique_ptr<QPushButton>> copyButtons_; ///< by item id
 };
 
 } // namespace lavena

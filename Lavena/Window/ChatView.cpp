@@ -22,7 +22,7 @@ using Style::step;
 
 namespace {
 
-/// Buttons in as many columns as there is room for, so that each title is wholly seen.
+/// Buttons in as many columns as fit without cutting off a title.
 class QuickActions : public QWidget {
 public:
     explicit QuickActions(const std::function<void(std::string_view)>& ask) : grid_(new QGridLayout(this)) {
@@ -39,7 +39,7 @@ public:
         arrange(2);
     }
 
-    /// On a small screen it may have to do with less.
+    /// The preferred size; on a small screen it may get less.
     QSize sizeHint() const override {
         return {2 * columnWidth() + grid_->spacing(), QWidget::sizeHint().height()};
     }
@@ -55,7 +55,7 @@ private:
     int columnsIn(int width) const {
         const int gap = grid_->spacing(), count = int(buttons_.size());
         int columns = std::clamp((width + gap) / (columnWidth() + gap), 1, count);
-        while (count % columns != 0) --columns; // none stands alone in a row
+        while (count % columns != 0) --columns; // no row is left half empty
         return columns;
     }
     int columnWidth() const {
@@ -70,7 +70,7 @@ private:
             grid_->addWidget(buttons_[std::size_t(i)], i / columns, i % columns);
             grid_->setColumnStretch(i, i < columns);
         }
-        grid_->activate(); // what stands around it hears at once how high it is now
+        grid_->activate(); // tells the surrounding layout the new height at once
     }
 
     QGridLayout* grid_;
@@ -92,8 +92,8 @@ ChatView::ChatView(AppModel& model)
       usage_(new Label({}, Colour::softer, Style::TextSize::caption)) {
     auto* title = new Label(L::chat(), Colour::text, Style::TextSize::title, QFont::DemiBold);
     title->setContentsMargins(step(2.5), 0, step(2.5), 0);
-    title->setMinimumHeight(Style::symbolSize() + step(2)); // in line with the transcript's and its buttons
-    items_->setMinimumHeight(step(8)); // on a small screen it gives way before the buttons and texts below it
+    title->setMinimumHeight(Style::symbolSize() + step(2)); // as high as the transcript's title and buttons
+    items_->setMinimumHeight(step(8)); // on a small screen, it shrinks before the buttons and texts below it
     items_->onLink = [this](const QString& address) { model_.openLink(address.toStdString()); };
     question_->onReturn = [this] { send(); };
     question_->onChange = [this] { send_->setEnabled(model_.canAsk(question_->text())); };
@@ -106,7 +106,7 @@ ChatView::ChatView(AppModel& model)
     press(send_, QKeySequence("Ctrl+Return"));
     press(stop_, QKeySequence("Ctrl+."));
 
-    // The field keeps its width when one takes the other's place.
+    // Both have the same width, so that the field keeps its own when one replaces the other.
     const int widest = std::max(send_->sizeHint().width(), stop_->sizeHint().width());
     for (auto* button : {send_, stop_}) button->setMinimumSize(widest, question_->height());
 
@@ -136,7 +136,7 @@ QSize ChatView::minimumSizeHint() const {
     return View::minimumSizeHint().expandedTo({quickActions_->sizeHint().width() + 2 * step(2.5), 0});
 }
 
-/// Very large letters may leave the quick actions no room: squashed, they couldn't be read.
+/// Hides the quick actions if very large letters leave no room: squashed, they couldn't be read.
 bool ChatView::event(QEvent* event) {
     const bool isTaken = View::event(event);
     if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest) {
@@ -149,7 +149,7 @@ bool ChatView::event(QEvent* event) {
 }
 
 bool ChatView::ask(std::string_view question) {
-    question_->setFocus(); // the button can't be used for now, and the next question may follow
+    question_->setFocus(); // the button is disabled for now, and the next question may follow
     return model_.ask(question);
 }
 
@@ -164,8 +164,8 @@ void ChatView::changed(Changes changes) {
     const bool isAnswering = chat && chat->isAsking;
     const auto id = hasMeeting ? std::optional(state().meeting->id) : std::nullopt;
     items_->showChat(id, chat);
-    if (id != meeting_) { // a call that begins is shown at once, whatever the user is doing
-        // The rest of what he types is no question about it.
+    if (id != meeting_) { // a new call is shown at once, whatever the user is doing
+        // Whatever they go on typing isn't a question about that call.
         if (question_->hasFocus() && !question_->text().empty()) items_->setFocus();
         drafts_[meeting_] = question_->text();
         question_->setText(drafts_[meeting_ = id]);

@@ -16,7 +16,7 @@ class ChatItems;
 class Label;
 class TextField;
 
-/// Questions about the meeting shown, and their answers. The model holds them; here is only what is being
+/// Questions about the meeting shown, and their answers. The model holds them; this only holds what is being
 /// typed.
 class ChatView : public View<> {
 public:
@@ -37,7 +37,7 @@ private:
     QPushButton *send_, *stop_;
     Label *privacy_, *usage_;
     std::optional<std::int64_t> meeting_;                       ///< the one that `question_` is about
-    std::map<std::optional<std::int64_t>, std::string> drafts_; ///< of questions about the others
+    std::map<std::optional<std::int64_t>, std::string> drafts_; ///< unsent questions about the others
 };
 
 } // namespace lavena

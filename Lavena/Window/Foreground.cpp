@@ -9,8 +9,8 @@ namespace lavena {
 
 namespace {
 
-/// Qt says when this program was last used. That was before the other window, so KDE only lets the button in
-/// the panel blink. What a panel wants, whose mark is the 2, is always done.
+/// Qt's request says when this program was last used. Another window was used later, so KDE would only flash
+/// the button in the panel. A request from a panel, marked by the 2, is always granted.
 void activateOnX11(QWidget& window) {
     const auto* x11 = qApp->nativeInterface<QNativeInterface::QX11Application>();
     if (!x11 || !x11->display()) return;
@@ -29,10 +29,10 @@ void activateOnX11(QWidget& window) {
 } // namespace
 
 void bringForward(QWidget& window, const QString& activationToken) {
-    // Qt hands the token to the desktop with the next activation, and sets it itself when the tray has one.
+    // Qt passes the token to the desktop with the next activation, and sets it itself if the tray has one.
     constexpr auto token = "XDG_ACTIVATION_TOKEN";
     if (!activationToken.isEmpty()) qputenv(token, activationToken.toUtf8());
-    // Without one (notifications of GNOME 43 have none) only a new window comes forward on Wayland.
+    // Without a token (GNOME 43's notifications have none), only a new window comes to the front on Wayland.
     if (QGuiApplication::platformName().startsWith("wayland") && !qEnvironmentVariableIsSet(token) &&
         !window.isActiveWindow() && !QApplication::activeModalWidget())
         window.hide();

@@ -5,8 +5,8 @@ class QWidget;
 
 namespace lavena {
 
-/// Shows a window above those of the other programs: the user has just asked for it, in the panel, by a click
-/// on a notification or by another start. The token is what the desktop gave for that; may be empty.
+/// Brings a window in front of other programs when the user has just asked for it: in the panel, by clicking
+/// a notification or by starting the program again. The desktop issued the token for that; it may be empty.
 void bringForward(QWidget& window, const QString& activationToken);
 
 } // namespace lavena

@@ -31,7 +31,7 @@ using Style::step;
 
 namespace {
 
-/// A part of the window with a colour of its own, and perhaps a hairline below it.
+/// A part of the window with its own background colour, and perhaps a hairline at its lower edge.
 class Ground : public QWidget {
 public:
     explicit Ground(Style::Colour colour, bool hasLine = false) : colour_(colour), hasLine_(hasLine) {}
@@ -56,7 +56,7 @@ QSplitter* makeSplitter(std::initializer_list<QWidget*> parts) {
     return splitter;
 }
 
-/// Darkens what lies below, and keeps the first run's questions in its middle.
+/// Dims what is behind it, and shows the questions of the first run in the middle.
 class Veil : public QWidget {
 public:
     Veil(QWidget* window, QWidget* content)
@@ -97,7 +97,7 @@ struct MainWindow::Parts {
     QStackedWidget* detail = nullptr;
     QWidget* meeting = nullptr;
     SetupView* setup = nullptr;
-    QWidget* below = nullptr; ///< all under the top line
+    QWidget* below = nullptr; ///< everything below the top line
     Veil* veil = nullptr;     ///< with the questions of the first run, while they are open
     RecordButton* record = nullptr;
     Sidebar* meetings = nullptr;
@@ -113,7 +113,7 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     line->addStretch();
     line->addWidget(parts.record = new RecordButton(model));
     auto* record = new QShortcut(QKeySequence("Ctrl+Shift+R"), this);
-    record->setAutoRepeat(false); // held down, it would stop what it has started
+    record->setAutoRepeat(false); // held down, it would stop the recording that it has started
     connect(record, &QShortcut::activated, this, [&parts] {
         if (parts.record->isEnabled()) parts.record->press();
     });
@@ -158,10 +158,10 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     changed(Changes::all());
 }
 
-/// At least as wide as its parts want to be. On a small screen they get smaller with the window.
+/// At least as wide as its parts want to be. On a small screen, they shrink with the window.
 void MainWindow::chooseSize() {
     const QSize least = QSize(960, 580).expandedTo({layout()->minimumSize().width(), step(121)});
-    // Nobody says how high the title bar is, nor on Wayland the panel.
+    // The height of the title bar is unknown, and on Wayland also that of the panel.
     const QSize room = screen()->availableSize() - QSize(0, step(16));
     const QSize first = QSize(least.width() * 7 / 6, least.height() * 36 / 29).boundedTo(room);
     const auto below = [](int size, int wanted) { return wanted < size ? wanted : size * 15 / 16; };
@@ -171,7 +171,7 @@ void MainWindow::chooseSize() {
 
 MainWindow::~MainWindow() { parts_->model.removeObserver(*this); }
 
-/// A control that goes, or can't be used for now, hands the keyboard on: not to the button that records.
+/// If a control disappears or is disabled, Qt focuses the next one. That must not be the record button.
 bool MainWindow::focusNextPrevChild(bool isNext) {
     const QWidget* before = focusWidget();
     const bool isTabKey = before && before->isVisible() && before->isEnabled();
@@ -181,7 +181,7 @@ bool MainWindow::focusNextPrevChild(bool isNext) {
     return hasMoved;
 }
 
-/// Nor does one that went while the window was closed or in the background: Qt would take the first now.
+/// If the focused control disappeared while the window was inactive, Qt would focus the first one now.
 void MainWindow::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
     if (event->type() != QEvent::ActivationChange || !isActiveWindow()) return;
@@ -199,7 +199,7 @@ void MainWindow::changed(Changes changes) {
     if (changes.has(Change::selection)) {
         const bool showsMeeting = state.selection && state.selection->meeting;
         QWidget* page = showsMeeting ? parts.meeting : parts.setup;
-        // Qt would hand the keyboard to the new page's first button.
+        // Qt would focus the first button of the new page.
         if (page != parts.detail->currentWidget() && parts.detail->isAncestorOf(focusWidget()))
             parts.meetings->setFocus();
         parts.detail->setCurrentWidget(page);

@@ -11,14 +11,14 @@ namespace lavena {
 
 class AppModel;
 
-/// Lavena's one window: the meetings at the side, and beside them the one chosen or the setup. Closing it
+/// Lavena's only window: the list of meetings and, beside it, the selected meeting or the setup. Closing it
 /// only hides it.
 class MainWindow : public QWidget, AppObserver {
 public:
     explicit MainWindow(AppModel& model);
     ~MainWindow() override;
 
-    std::function<void()> onQuit; ///< the user has chosen it in the menu
+    std::function<void()> onQuit; ///< the user has chosen "Quit" in the menu
 
 protected:
     bool focusNextPrevChild(bool isNext) override;

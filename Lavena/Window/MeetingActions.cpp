@@ -48,7 +48,7 @@ void MeetingActions::rename(AppModel& model, const Meeting& meeting, QWidget* ow
     auto* cancel = makeButton(L::cancel(), [&dialog] { dialog.reject(); });
     auto* save = makeButton(L::save(), [&dialog] { dialog.accept(); });
     for (auto* button : {cancel, save}) {
-        button->setAutoDefault(true); // Return presses the one that Tab has reached
+        button->setAutoDefault(true); // Return presses the one that has the focus
         buttons->addWidget(button);
     }
     save->setDefault(true);
@@ -62,7 +62,7 @@ void MeetingActions::rename(AppModel& model, const Meeting& meeting, QWidget* ow
 
 void MeetingActions::askToDelete(AppModel& model, const Meeting& meeting, QWidget* owner) {
     model.findTranscriptFile(meeting.id, [&model, meeting, owner = QPointer(owner)](const auto& file) {
-        // Asked twice, while the file's folder took its time.
+        // The user may have asked twice, while the folder was slow to respond.
         if (!owner || QApplication::activeModalWidget()) return;
         if (model.state().recording.concerns(meeting.id)) return;
         const std::string message =

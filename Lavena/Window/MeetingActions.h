@@ -9,12 +9,12 @@ namespace lavena {
 
 class AppModel;
 
-/// What can be done with one meeting, wherever it is shown. The dialogs stand over the window of `owner`.
+/// The actions for one meeting, wherever it is shown. Their dialogs open over the window of `owner`.
 namespace MeetingActions {
 
 void addTo(QMenu& menu, AppModel& model, const Meeting& meeting, QWidget* owner);
 void rename(AppModel& model, const Meeting& meeting, QWidget* owner);
-/// Nothing happens for the meeting that is being recorded, or still being written down.
+/// Does nothing for a meeting that is being recorded or transcribed.
 void askToDelete(AppModel& model, const Meeting& meeting, QWidget* owner);
 
 } // namespace MeetingActions

@@ -13,14 +13,14 @@ namespace lavena {
 
 namespace {
 
-/// Every widget knows what these keys mean to it.
+/// Sends the keys to the focused widget, which knows what they mean to it.
 void sendKeys(QWidget* window, QKeySequence::StandardKey standard) {
     const QKeySequence keys(standard);
     const QPointer<QWidget> target = window->focusWidget();
     if (keys.isEmpty() || !target) return;
     for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
         QKeyEvent event(type, keys[0].key(), keys[0].keyboardModifiers());
-        // The application would take the keys for the menu's shortcut again.
+        // Sent through the application, the keys would trigger the menu's shortcut again.
         if (QObject* receiver = target) receiver->event(&event);
     }
 }
@@ -35,7 +35,7 @@ QMenuBar* makeMenus(AppModel& model, MainWindow* window) {
         menu->addAction(plainForButton(title), keys, window, std::move(call));
     };
 
-    // Alt and its first letter open each, in both languages.
+    // Alt and its first letter open each menu, in both languages.
     const auto addMenu = [bar](std::string_view title) { return bar->addMenu('&' + plainForButton(title)); };
     QMenu* lavena = addMenu("Lavena");
     add(lavena, L::openSetup(), QKeySequence("Ctrl+,"),

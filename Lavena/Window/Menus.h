@@ -7,7 +7,7 @@ namespace lavena {
 class AppModel;
 class MainWindow;
 
-/// The window's menus: Lavena, File and Edit. What Edit offers goes to the widget that has the keyboard.
+/// The window's menus: Lavena, File and Edit. The commands in Edit go to the focused widget.
 QMenuBar* makeMenus(AppModel& model, MainWindow* window);
 
 } // namespace lavena

@@ -78,8 +78,7 @@ void Onboarding::showEvent(QShowEvent* event) {
 
 void Onboarding::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
-    // What is chosen stays while the window is only out of sight, or hidden and shown at once to come
-    // forward.
+    // The choices are kept if the window is only minimised, or hidden and shown again to come to the front.
     if (!event->spontaneous()) QTimer::singleShot(0, this, [this] { isOpen_ = isVisible(); });
 }
 

@@ -10,7 +10,7 @@ namespace lavena {
 
 class Switch;
 
-/// The questions of the first run, over all else in the window. Only their answer ends them.
+/// The questions of the first run, on top of everything in the window. They stay until they are answered.
 class Onboarding : public View<> {
 public:
     explicit Onboarding(AppModel& model);
@@ -25,7 +25,7 @@ private:
     QComboBox* language_;
     Switch* updates_;
     QPushButton* continue_;
-    bool isOpen_ = false; ///< the choices are the user's
+    bool isOpen_ = false; ///< the user may have changed the choices
 };
 
 } // namespace lavena

@@ -17,7 +17,7 @@ RecordButton::RecordButton(AppModel& model)
     line->setContentsMargins({});
     line->setSpacing(Style::step(1.25));
     progress_->setWordWrap(false);
-    // What happens stands where the button was: who clicks twice to stop starts nothing.
+    // The progress text replaces the button, so a double click on "Stop" can't start a new recording.
     for (QWidget* part :
          {static_cast<QWidget*>(button_), static_cast<QWidget*>(spinner_), static_cast<QWidget*>(progress_)})
         line->addWidget(part);
@@ -27,13 +27,13 @@ RecordButton::RecordButton(AppModel& model)
 void RecordButton::press() {
     const RecordingState& recording = state().recording;
     if (recording.mayStart())
-        StartFlow::run(model_, window(), [] {}); // who sees the button sees the window
+        StartFlow::run(model_, window(), [] {}); // the window is open already
     else if (recording.isRecording())
         model_.stopMeeting(AppModel::StopReason::manual);
 }
 
 void RecordButton::changed(Changes changes) {
-    // The counts of the recording come with the same change, much more often.
+    // The recording's counts are part of the same change, but much more frequent.
     if (changes.has(Change::recording) && state().recording != shown_) showState(state().recording);
 }
 
@@ -49,7 +49,7 @@ void RecordButton::showState(const RecordingState& recording) {
     const bool isBusy = !isRecording && (recording.isEnding || !recording.isIdle());
     spinner_->setVisible(isBusy);
     progress_->setVisible(isBusy);
-    // Once all is written down, the program's end waits for the speakers alone.
+    // Once everything is transcribed, quitting waits only for the speakers.
     progress_->setText(recording.isIdle()                                 ? L::identifyingSpeakers()
                        : recording.kind == RecordingState::Case::starting ? L::starting()
                                                                           : L::stopping());

@@ -9,12 +9,12 @@ namespace lavena {
 class Label;
 class Spinner;
 
-/// Starts a transcription by hand and ends the one that runs; after that it also says what happens.
+/// Starts a transcription by hand, and stops a running one. Shows the progress while it starts or ends.
 class RecordButton : public View<> {
 public:
     explicit RecordButton(AppModel& model);
 
-    void press(); ///< nothing while it only says what happens
+    void press(); ///< does nothing while the progress is shown
 
 private:
     void changed(Changes changes) override;

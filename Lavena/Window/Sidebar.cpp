@@ -36,7 +36,7 @@ std::string captionOf(platform::Date start, std::int64_t utterances) {
 
 } // namespace
 
-/// The setup, a heading, and a row for each meeting or one that says that there is none.
+/// The setup, a heading, and a row for each meeting, or one that says that there are none.
 class Sidebar::Rows : public QAbstractListModel {
 public:
     enum Kind { setup, heading, nothing, meeting };
@@ -44,7 +44,7 @@ public:
 
     explicit Rows(AppModel& model) : model_(model) { reload(); }
 
-    /// Whether other meetings stand in the rows now.
+    /// Returns whether the rows now show other meetings.
     bool reload() {
         const auto& meetings = model_.state().meetings;
         const bool areSame = std::ranges::equal(meetings, meetings_, {}, &Meeting::id, &Meeting::id);
@@ -155,10 +155,10 @@ public:
         }
     }
 
-    /// Only a title that isn't wholly seen.
+    /// Shows a tooltip only for a title that is cut off.
     bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
                    const QModelIndex& index) override {
-        // Below the last row there is none.
+        // There is no row below the last one.
         if (event->type() != QEvent::ToolTip || !index.isValid() || rows_.kind(index.row()) != Rows::meeting)
             return false;
         const std::string title = rows_.title(index.row());
@@ -180,22 +180,22 @@ public:
         }
         return widthAround(widest);
     }
-    /// Wide enough for the title of a meeting that is recorded.
+    /// Wide enough for the title of a meeting that is being recorded.
     static int liveWidth() {
         const QString title = plain(L::meetingTitle(platform::calendar::fromLocal({2028, 12, 28, 22, 58})));
         return widthAround(dot() + QFontMetricsF(titleFont(true)).horizontalAdvance(title));
     }
 
 private:
-    /// With a scroll bar beside it.
+    /// Includes a scroll bar.
     static int widthAround(double text) {
         const int scrollBar = QApplication::style()->pixelMetric(QStyle::PM_ScrollBarExtent);
         return int(std::ceil(text)) + margin() + 2 * inset() + std::max(scrollBar, margin());
     }
     static int margin() { return step(1.75); } ///< around the box of a row
-    static int inset() { return step(2); }     ///< from there to its texts
+    static int inset() { return step(2); }     ///< from the box to the texts
     static QRectF frame(const QStyleOptionViewItem& option) {
-        // A scroll bar keeps enough distance by itself.
+        // A scroll bar keeps enough distance on its own.
         const bool hasScrollBar = option.widget->width() > option.rect.width();
         return QRectF(option.rect).adjusted(margin(), 1, hasScrollBar ? 0 : -margin(), -1);
     }
@@ -205,7 +205,7 @@ private:
     static QFont titleFont(bool isSelected) {
         return Style::font(Style::TextSize::body, isSelected ? QFont::DemiBold : QFont::Normal);
     }
-    /// What a title leaves to the dot of the meeting that is recorded.
+    /// The width that the dot of a meeting being recorded takes from its title.
     int dotWidth(int row) const { return rows_.isLive(row) ? dot() : 0; }
     static int dot() { return Style::symbolSize() + 1; }
 
@@ -260,7 +260,7 @@ Sidebar::Sidebar(AppModel& model)
     setVerticalScrollMode(ScrollPerPixel);
     setViewportMargins(0, step(2), 0, 0);
     viewport()->setAutoFillBackground(false);
-    // Screen readers mark a row without moving the keyboard there.
+    // Screen readers select a row without moving the focus there.
     connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, [this](const auto& marked) {
         if (!isFollowing_ && !marked.isEmpty()) model_.setSelection(rows_->item(marked.first().top()));
     });
@@ -277,7 +277,7 @@ void Sidebar::changed(Changes changes) {
     }
     if (changes.has(Change::meetings | Change::selection)) showSelection();
     isFollowing_ = false;
-    // A meeting's count stands there only once it is over: then the list changes too.
+    // Ignores Change::counts: a count is shown only once its meeting is over, and then the list changes too.
     if (changes.has(Change::meetings | Change::readiness) || state().recording != shown_)
         viewport()->update();
     shown_ = state().recording;
@@ -316,7 +316,7 @@ void Sidebar::keyPressEvent(QKeyEvent* event) {
         MeetingActions::askToDelete(model_, Meeting(rows_->at(index.row())), this);
 }
 
-/// With Ctrl a row would lose its mark while the window still shows it.
+/// Ctrl and a click would deselect a row while the window still shows its meeting.
 QItemSelectionModel::SelectionFlags Sidebar::selectionCommand(const QModelIndex& index,
                                                               const QEvent* event) const {
     const auto command = QListView::selectionCommand(index, event);

@@ -7,7 +7,7 @@
 
 namespace lavena {
 
-/// The setup and the meetings, newest first. The row chosen is what the window shows.
+/// The setup and the meetings, newest first. The window shows what is selected here.
 class Sidebar : public View<QListView> {
 public:
     explicit Sidebar(AppModel& model);
@@ -30,7 +30,7 @@ private:
 
     std::unique_ptr<Rows> rows_;
     std::unique_ptr<Painter> painter_;
-    bool isFollowing_ = false; ///< the model's selection, not the user
+    bool isFollowing_ = false; ///< the selection follows the model, not the user
     RecordingState shown_;
     QBasicTimer spinning_;
 };

@@ -8,16 +8,16 @@ namespace lavena {
 
 class AppModel;
 
-/// A start by hand, from the window or the tray's menu: says what is missing and opens the setup there, or
-/// reminds the user to tell the others, then starts. Questions stand over the window; null while there is
-/// none to be seen.
+/// Starts a recording by hand, from the window or the tray's menu. If something is missing, says so and opens
+/// the setup; otherwise first reminds the user to tell the others. Questions open over `window`, which is
+/// null if none is visible.
 namespace StartFlow {
 
 void run(AppModel& model, QWidget* window, const std::function<void()>& openPanel);
 
 } // namespace StartFlow
 
-/// Whether the start may go ahead. May ask the user, and then never again.
+/// Returns whether the recording may start. May ask the user, who can switch that off.
 namespace ConsentPrompt {
 
 bool confirm(AppModel& model, QWidget* window);

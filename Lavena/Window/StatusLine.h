@@ -10,7 +10,7 @@ class Label;
 class Spinner;
 class SymbolLabel;
 
-/// What is going on with the meeting shown or, once nothing is, when it took place.
+/// What is happening with the meeting shown or, once it is finished, when it took place.
 class StatusLine : public View<> {
 public:
     explicit StatusLine(AppModel& model);
@@ -22,7 +22,7 @@ private:
 
     SymbolLabel* symbol_;
     Spinner* spinner_;
-    Label *text_, *time_, *backlog_, *echo_; ///< the last two give way where there is no room
+    Label *text_, *time_, *backlog_, *echo_; ///< the last two shrink if there is no room
     QBasicTimer clock_;                      ///< while the running time is shown
 };
 

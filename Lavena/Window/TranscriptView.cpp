@@ -19,7 +19,7 @@ namespace lavena {
 using Style::Colour;
 using Style::step;
 
-/// One row for each utterance, with a paragraph for each who speaks in it.
+/// One row for each utterance, with a paragraph for each speaker in it.
 class Utterances : public TextColumn {
 public:
     explicit Utterances(const AppState& state) : state_(state) { setAccessibleName(plain(L::transcript())); }
@@ -27,7 +27,7 @@ public:
     using TextColumn::inserted;
     using TextColumn::reset;
 
-    /// Who is who has changed.
+    /// The speakers or their names have changed.
     void relabel() {
         formatter_.language = preferredLanguage();
         formatter_.speakers.names = state_.speakers.names;
@@ -48,7 +48,7 @@ protected:
         QTextBlockFormat tight, apart;
         tight.setTopMargin(step(0.25));
         for (const auto& piece : state_.speakers.pieces(segment)) {
-            // Who speaks stands where the words begin.
+            // The speaker's name is on the side where the text begins.
             tight.setLayoutDirection(directionOf(plain(piece.text)));
             apart.setLayoutDirection(tight.layoutDirection());
             if (!row.copied.isEmpty()) {
@@ -119,7 +119,7 @@ TranscriptView::TranscriptView(AppModel& model)
     list->addWidget(jump_, 0, 0, Qt::AlignRight | Qt::AlignBottom);
     column->addLayout(list, 1);
 
-    // Whoever comes to the end has seen what is new.
+    // At the end, the user has seen what is new.
     utterances_->onScroll = [this] {
         if (utterances_->isAtEnd()) jump_->hide();
     };

@@ -14,8 +14,8 @@ class LineLabel;
 class SymbolButton;
 class Utterances;
 
-/// The meeting shown: its title and what can be done with it, how it stands, and who said what. While it is
-/// recorded the list follows, unless the user reads further up.
+/// The meeting shown: its title and actions, its status, and who said what. While it is being recorded, the
+/// list follows new utterances unless the user is reading further up.
 class TranscriptView : public View<> {
 public:
     explicit TranscriptView(AppModel& model);
@@ -33,7 +33,7 @@ private:
     SymbolButton *copy_, *share_, *more_;
     Utterances* utterances_;
     Label* empty_;
-    QWidget* jump_; ///< shown while there is something new below
+    QWidget* jump_; ///< shown while there are new utterances below
 };
 
 } // namespace lavena

@@ -25,8 +25,8 @@ std::string contentText(const JSONValue* content) {
     return platform::text::joined(texts, "\n\n");
 }
 
-/// Some programs hand on the document that their service sent: its words stand in for it. What is around it
-/// stays: there Claude Code says what to do, "Please run /login".
+/// Some programs report the JSON document that their service sent. Replaces it by the message in it, and
+/// keeps the text around it: there Claude Code says what to do, "Please run /login".
 std::string inWords(const std::string& message) {
     std::string_view document;
     const CLIEvent said = CLIOutputParser::documentIn(message, &document);
@@ -35,9 +35,9 @@ std::string inWords(const std::string& message) {
     return message.substr(0, start) + inWords(said.text) + message.substr(start + document.size());
 }
 
-/// Codex would look for its service for minutes. Where there is a network, a name may be unknown for a
-/// moment, or to a proxy only. Its other troubles may pass without a way into the internet: a server nearby
-/// is busy, a proxy allows no WebSockets.
+/// Throws if Codex can't find its service, as it would go on trying for minutes: at once without a network,
+/// otherwise after the last try, as a name may be unknown for a moment. Not with a proxy, which may know the
+/// name. Other errors may pass without the internet: a local server is busy, a proxy allows no WebSockets.
 void endVainSearch(const CLIEvent& event) {
     using Case = platform::HttpError::Case;
     const auto says = [&event](const char* words) { return event.text.find(words) != event.text.npos; };
@@ -87,7 +87,7 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
         failure = error;
     }
     parser.finish();
-    // What the program says itself explains more than its exit status.
+    // The program's own message explains more than its exit status.
     if (const auto& message = parser.errorMessage()) throw CLIRunError::answer(inWords(*message));
     if (failure) {
         const CLIEvent said = CLIOutputParser::documentIn(failure->message);

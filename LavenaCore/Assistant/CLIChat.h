@@ -13,19 +13,19 @@ namespace lavena {
 
 namespace CLIPrompt {
 
-/// The whole conversation as one text with tags: the rules, if given, then the messages.
+/// Returns the whole conversation as one text with tags: the rules, if given, then the messages.
 std::string render(std::optional<std::string_view> system, const JSONValue::Array& messages);
 
 } // namespace CLIPrompt
 
 namespace CLIChat {
 
-/// Asks a local AI program and returns its answer. Blocks its thread, and calls `onDelta` there with each
-/// piece of text, if the program tells its answer in pieces: Claude Code does. Without `path` the program
-/// gets CLILocator::shellPath().
+/// Asks a local AI program and returns its answer. Blocks, and calls `onDelta` on the caller's thread with
+/// each piece of text if the program streams its answer, as Claude Code does. `path` is the program's PATH,
+/// by default CLILocator::shellPath().
 ///
-/// Throws CLIRunError, and platform::HttpError when the program looks for its service in vain, `offline` or
-/// `hostNotFound`; what else CLIRunner::run throws passes through. A cancelled task ends the program.
+/// Throws CLIRunError; platform::HttpError, `offline` or `hostNotFound`, if the program can't find its
+/// service; and whatever else CLIRunner::run throws. Cancelling the task ends the program.
 std::string answer(ChatEngine engine, const platform::Path& executable,
                    const std::optional<std::string>& model, std::string_view system,
                    const JSONValue::Array& messages,

@@ -25,11 +25,11 @@ std::string readShellPath() {
     shell.input = shell.errors = platform::ChildOptions::Pipe::none;
     try {
         const auto result = platform::run(shell, "", 5);
-        // A program that the profile started may keep the pipe when the shell itself has long answered.
+        // A program that the profile started may keep the pipe open long after the shell itself has answered.
         const bool hung = result.timedOut && result.exit.signal != 0;
         if (hung || result.output.empty() || !platform::utf8::isValid(result.output)) return usual;
-        // A profile may say something to its user or clear his screen, mostly before the answer, which begins
-        // with a folder.
+        // A profile may print a greeting or clear the screen, usually before the answer, which begins with a
+        // folder.
         const auto answer = result.output.find('/', result.output.rfind("\n/") + 1);
         return result.output.substr(answer != std::string::npos ? answer : 0) + ":" + usual;
     } catch (const platform::LaunchError&) {
@@ -39,7 +39,7 @@ std::string readShellPath() {
 
 namespace {
 
-/// Those that nvm has installed, the newest first.
+/// Returns the folders of the Node versions that nvm has installed, newest first.
 std::vector<platform::Path> foldersOfNode() {
     std::vector<platform::Path> folders;
     try {
@@ -67,8 +67,8 @@ std::optional<platform::Path> find(std::string_view name, std::string_view path)
           ".local/share/pnpm", ".local/share/mise/shims", ".local/share/fnm/aliases/default/bin", "bin"})
         folders.push_back(platform::folders::home() / folder);
     folders.insert(folders.end(), {"/opt/homebrew/bin", "/home/linuxbrew/.linuxbrew/bin", "/usr/local/bin"});
-    // Node's version managers add their folder only where a shell is talked to, so to whoever starts us
-    // there, but to no desktop.
+    // Node's version managers add their folder only in interactive shells: it is in our PATH if we were
+    // started from one, but not from the desktop.
     add(platform::environment::get("PATH").value_or(""));
     for (const platform::Path& node : foldersOfNode()) folders.push_back(node / "bin");
 

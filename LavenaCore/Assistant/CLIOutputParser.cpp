@@ -11,7 +11,7 @@ namespace lavena {
 
 namespace {
 
-/// The text under one key of the object that stands under another, if its "type" is the given one.
+/// Returns the text under a key of the object, if its "type" is the given one.
 const std::string* typedText(const JSONValue* object, std::string_view type, std::string_view key) {
     const std::string* found = object ? object->findText("type") : nullptr;
     return found && *found == type ? object->findText(key) : nullptr;
@@ -56,7 +56,7 @@ CLIEvent CLIOutputParser::consumeClaudeCode(const JSONValue& event, std::string_
             if (unfinished_) text_.resize(*unfinished_);
             unfinished_ = text_.size();
         } else if (innerType && *innerType == "message_delta") {
-            unfinished_.reset(); // it says why the message ends
+            unfinished_.reset(); // this event says why the message ends
         }
         if (!innerType || *innerType != "content_block_delta") return {};
         const std::string* piece = typedText(inner->find("delta"), "text_delta", "text");
@@ -81,12 +81,12 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
     if (type == "item.completed") {
         const std::string* message = typedText(event.find("item"), "agent_message", "text");
         if (!message) return {};
-        // What it says before its final answer tells what it is about to do.
+        // Messages before the final answer only say what Codex is about to do.
         const std::string* phase = event.find("item")->findText("phase");
         const bool isWhole = text_.empty() || (phase && *phase == "final_answer");
         return answer(isWhole ? *message : text_ + "\n\n" + *message);
     }
-    // Then what it reported before was a passing trouble, such as a lost connection.
+    // In that case, an error reported before was temporary, such as a lost connection.
     if (type == "turn.completed" && !text_.empty()) errorMessage_.reset();
     if (type != "error" && type != "turn.failed") return {};
     const JSONValue* details = event.find("error");

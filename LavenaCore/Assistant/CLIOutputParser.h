@@ -11,11 +11,11 @@ namespace lavena {
 
 class JSONValue;
 
-/// What a line of a local AI program's output says.
+/// What one line of a local AI program's output means.
 struct CLIEvent {
     enum class Case {
         ignored,
-        delta,  ///< a further piece of the answer
+        delta,  ///< the next piece of the answer
         answer, ///< the whole answer so far
         error,  ///< the program's own message
     };
@@ -30,20 +30,21 @@ class CLIOutputParser {
 public:
     explicit CLIOutputParser(ChatEngine engine) : engine_(engine) {}
 
-    /// One line without its line feed. What it does not know it ignores. Gemini's lines are one document: it
-    /// throws LineTooLong when that has no end.
+    /// Takes one line without its line feed, and ignores unknown ones. Gemini's lines form one document:
+    /// throws LineTooLong if that gets too long.
     CLIEvent consume(std::string_view line);
-    /// Once, after the last line.
+    /// To be called once, after the last line.
     CLIEvent finish();
 
-    /// What the last JSON document with an answer or an error says: an error before an answer was a passing
-    /// trouble, after it the answer isn't whole. Notices may stand around them. `place` is where it stands.
+    /// Returns the answer or the error in the last JSON document that has one: an error before an answer was
+    /// temporary, one after it means that the answer is incomplete. There may be other text around the
+    /// documents. `place` is set to the document itself.
     static CLIEvent documentIn(std::string_view output, std::string_view* place = nullptr);
 
     ChatEngine engine() const { return engine_; }
     const std::string& text() const { return text_; } ///< the answer so far
-    /// The last error that the program reported, unless it came to an answer all the same. It counts even if
-    /// there is text.
+    /// The last error that the program reported, unless it recovered and completed its answer. It counts even
+    /// if there is text.
     const std::optional<std::string>& errorMessage() const { return errorMessage_; }
 
 private:
@@ -56,8 +57,8 @@ private:
     std::string text_;
     std::optional<std::string> errorMessage_;
     bool sawDelta_ = false;
-    /// Where the message begins that Claude Code is still streaming. When the connection is lost in it, the
-    /// whole message comes anew, in pieces or with the result.
+    /// Where the message that Claude Code is still streaming begins in `text_`. If the connection is lost,
+    /// the whole message is sent again, in pieces or with the result.
     std::optional<std::size_t> unfinished_;
     std::string raw_; ///< Gemini's output, which is one document
 };

@@ -28,8 +28,8 @@ void addModel(CLIProgram& program, const char* option, const Model& model) {
     if (!name.empty()) add(program, {option, std::string(name)});
 }
 
-/// Whether the user has told Claude Code not to use that key, which is there for other programs of his. In a
-/// conversation it then heeds that, but not here.
+/// Returns whether the user has told Claude Code not to use this key, which is meant for other programs. It
+/// respects that in interactive use, but not here.
 bool isRefused(std::string_view key, const Path& answersFile) {
     const auto state = JSONValue::parseOrNull(platform::files::readIfPossible(answersFile));
     const JSONValue* answers = state.find("customApiKeyResponses");
@@ -40,7 +40,7 @@ bool isRefused(std::string_view key, const Path& answersFile) {
            });
 }
 
-/// For many the way to the service and the key stand among the user's settings, which it doesn't read here.
+/// Many users keep the service's address and key in their settings, which Claude Code doesn't read here.
 void addAccount(CLIProgram& program) {
     const auto chosen = platform::environment::get("CLAUDE_CONFIG_DIR");
     const Path home = platform::folders::home(), folder = chosen ? Path(*chosen) : home / ".claude";
@@ -56,7 +56,7 @@ void addAccount(CLIProgram& program) {
     for (const char* name : {"apiKeyHelper", "awsAuthRefresh", "awsCredentialExport", "gcpAuthRefresh"})
         if (const JSONValue* helper = settings.find(name)) helpers[name] = *helper;
     if (!helpers.empty()) {
-        // In a file, for some have the key itself there, and all users can read arguments.
+        // In a file, as it may contain the key itself, and all users can read arguments.
         program.files["account.json"] = JSONValue(helpers).serializedString();
         add(program, {"--settings", "account.json"});
     }
@@ -69,22 +69,22 @@ CLIProgram claudeCode(const Model& model, std::string_view system) {
     add(program, {"--setting-sources", "", "--no-session-persistence"});
     add(program, {"--system-prompt", std::string(system)});
     addModel(program, "--model", model);
-    // In the mode that it may take by itself, it tells its service the user's name and folders.
+    // In the mode that it may choose on its own, it sends the user's name and folders to its service.
     add(program, {"--permission-mode", "default"});
     addAccount(program);
-    // It takes what follows an "@" for a file of the user's and sends it along, also where somebody in the
-    // meeting said it. The meeting itself it sends a second time, for a title that nobody sees.
+    // It mistakes the text after an "@" for one of the user's files and attaches that, even if somebody in
+    // the meeting said it. It also sends the whole meeting a second time, to get a title that nobody sees.
     program.environment["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";
     program.environment["CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC"] = "1";
-    // Many a company has its own telemetry in the environment of all users. It would get all that was said.
+    // Companies may set up their own telemetry for all users. It would receive all that was said.
     program.environment["CLAUDE_CODE_ENABLE_TELEMETRY"] = "0";
-    program.environment["ENABLE_BETA_TRACING_DETAILED"] = "0"; // doesn't heed the other
-    // By itself it tries for three minutes before it says that it reaches nobody. This is half a minute.
+    program.environment["ENABLE_BETA_TRACING_DETAILED"] = "0"; // ignores the one above
+    // By default it tries to connect for three minutes before it reports an error. This is half a minute.
     program.environment["CLAUDE_CODE_MAX_RETRIES"] = "6";
     return program;
 }
 
-/// The text of the user's own.
+/// Returns the text of the user's own config.toml.
 std::string codexSettings() {
     const Path folder =
         platform::environment::get("CODEX_HOME").value_or((platform::folders::home() / ".codex").native());
@@ -95,27 +95,26 @@ CLIProgram codex(const Model& model) {
     CLIProgram program;
     add(program, {"exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only"});
     addModel(program, "-m", model);
-    // Somebody in the meeting may talk it into reading the user's files, mail or calendar, and into telling
-    // of them in a search of the web. Versions older than a setting ignore it.
+    // Somebody in the meeting could talk it into reading the user's files, mail or calendar, and into leaking
+    // them in a web search. Versions that don't know a setting ignore it.
     add(program, {"--disable", "shell_tool"});
     for (const char* setting :
          {"features.view_image=false", "features.apps=false", "features.plugins=false",
           "features.hooks=false", "web_search=\"disabled\"",
-          "approval_policy=\"never\"", // else a reviewer may let it write files
-          // Else telemetry may get all that was said, and its maker gets figures of each question.
+          "approval_policy=\"never\"", // otherwise a reviewer may let it write files
+          // Otherwise telemetry may get all that was said, and its maker statistics of each question.
           "otel.exporter=\"none\"", "otel.trace_exporter=\"none\"", "analytics.enabled=false",
-          "features.unbounded_connection_retries=false"}) // else it waits for its service for ever
+          "features.unbounded_connection_retries=false"}) // otherwise it retries for ever
         add(program, {"-c", setting});
     const std::string settings = codexSettings();
-    // It runs what the user's MCP servers offer without asking, where it only reads, and has no switch for
-    // all of them.
+    // It calls read-only tools of the user's MCP servers without asking, and has no switch for all servers.
     if (const auto servers = withoutServers(settings); !servers.empty())
         add(program, {"-c", "mcp_servers=" + servers});
-    // A program that tells its user of answers gets the whole conversation, where all users can read it.
+    // A program that notifies the user gets the whole conversation as an argument, which all users can read.
     if (settings.find("notify") != settings.npos) add(program, {"-c", "notify=[]"});
     add(program, {"-"});
-    // It then works without any computer. With one, somebody in the meeting may have it send a picture of the
-    // user's: its switch for that came late.
+    // This denies it access to the computer. Otherwise somebody in the meeting could make it send one of the
+    // user's pictures: the switch against that came late.
     program.environment["CODEX_EXEC_SERVER_URL"] = "none";
     return program;
 }
@@ -126,21 +125,21 @@ CLIProgram gemini(const Model& model) {
         {"--output-format", "json", "-p",
          "Odpowiedz na ostatnie pytanie użytkownika z wejścia, zgodnie z zasadami na początku wejścia. "
          "Nie używaj narzędzi."});
-    // The user's servers and extensions may have his mail, as with Codex.
+    // As with Codex, the user's servers and extensions may have access to their mail.
     add(program, {"--allowed-mcp-server-names=none", "--extensions=none"});
     addModel(program, "-m", model);
-    // It takes what follows an "@" for a file, sends it along where it may, and with some names hangs for
-    // ever. This is how it wants one that is only a letter.
+    // It mistakes the text after an "@" for a file, attaches that if it may, and hangs for ever on some
+    // names. This escapes the "@".
     program.at = "\\@";
-    program.environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true"; // else it refuses: the folder is new to it
-    program.environment["GEMINI_TELEMETRY_ENABLED"] = "false";  // counts before the settings
-    // A container gets the meeting as an argument, which all users can read and which has 128 kB at most.
+    program.environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true"; // otherwise it refuses unknown folders
+    program.environment["GEMINI_TELEMETRY_ENABLED"] = "false";  // takes precedence over the settings
+    // A container gets the meeting as an argument: all users can read that, and it is limited to 128 kB.
     program.environment["GEMINI_SANDBOX"] = "false";
-    // What the user once allowed it for good, commands and tools of his own, too, somebody in the meeting may
-    // talk it into; and his hooks and telemetry get all that was said. Only settings where it works take them
-    // away. What it takes for a loop, such as a list of tasks that all have no date, it would end in the
-    // middle. In the mode for plans it would ask back and lay out a plan. Versions that don't know a setting
-    // ignore it.
+    // Somebody in the meeting could talk it into using whatever the user has permanently allowed, including
+    // custom commands and tools, and the user's hooks and telemetry would receive all that was said. Only
+    // settings in its working folder can turn these off. Its loop detection would break off some answers,
+    // such as a list of tasks that all have no date. In plan mode it would ask back and present a plan.
+    // Versions that don't know a setting ignore it.
     program.files[".gemini/settings.json"] =
         R"({"tools": {"core": ["none"], "discoveryCommand": "", "enableHooks": false},
             "hooksConfig": {"enabled": false}, "skills": {"enabled": false},
@@ -169,8 +168,8 @@ CLIProgram cliProgram(ChatEngine engine, const Model& model, std::string_view sy
 
 namespace {
 
-/// Whether this program crashed during the question: its folder, one of `workFolders`, went with the user's
-/// session. On another computer that has the same home, it may just be under way.
+/// Returns whether Lavena crashed during the question: its folder, one of `workFolders`, was removed with the
+/// user's session. On another computer that shares the home, a recent question may still be running.
 bool isAbandoned(const Path& conversation, const Path& workFolders) {
     constexpr double longestQuestionSeconds = 24 * 3600;
     const Path mark = conversation / ".project_root";
@@ -183,8 +182,8 @@ bool isAbandoned(const Path& conversation, const Path& workFolders) {
 } // namespace
 
 void removeConversations(const Path& workFolder) {
-    // Only Gemini CLI can't be told to keep none. They lie under the name of the folder where it worked,
-    // those of its early versions under a digest.
+    // Only Gemini CLI can't be told to keep no conversations. They are stored under the name of its working
+    // folder, those of early versions under a digest of its path.
     using platform::Digest;
     std::error_code ignored; // the next question tries again
     const Path asSeenInside = std::filesystem::weakly_canonical(workFolder, ignored);

@@ -11,21 +11,20 @@
 
 namespace lavena {
 
-/// How a local AI program is run, so that it does nothing but answer, and neither keeps what was said nor
-/// tells others.
+/// How to run a local AI program so that it only answers, and neither keeps what was said nor passes it on.
 struct CLIProgram {
     std::vector<std::string> arguments;
-    std::map<std::string, std::string> environment; ///< goes before this process's own
-    std::map<std::string, std::string> files; ///< the texts, by their paths in the folder where it works
-    std::string at = "@"; ///< what its input has in place of each "@"; the answer may repeat that
+    std::map<std::string, std::string> environment; ///< overrides this process's own
+    std::map<std::string, std::string> files;       ///< contents by path, relative to its working folder
+    std::string at = "@"; ///< replaces each "@" in its input; the answer may contain it, too
 };
 
-/// What is known of each program's habits. A blank model counts as none: the program then takes its own.
-/// Reads what the user has set in the program itself.
+/// Returns how to run the engine's program. If the model is blank or missing, the program uses its own
+/// default. Reads the user's settings of the program.
 CLIProgram cliProgram(ChatEngine engine, const std::optional<std::string>& model, std::string_view system);
 
-/// Removes what a program has kept in the user's home of its work in that folder, which is gone by then, and
-/// of questions during which this one crashed. Never throws.
+/// Removes what a program has stored in the user's home about its work in that folder, which must be gone
+/// already, and about questions during which Lavena crashed. Never throws.
 void removeConversations(const platform::Path& workFolder);
 
 } // namespace lavena

@@ -6,7 +6,7 @@
 
 namespace lavena {
 
-/// A local AI program gave no answer. `what()` says so in Polish.
+/// A local AI program didn't answer. `what()` is in Polish.
 class CLIRunError : public platform::Error {
 public:
     enum class Case {
@@ -24,7 +24,8 @@ public:
     int status = 0; ///< of `failed`: the exit code, or the signal that ended the program
     std::string message;
 
-    /// At most three lines of `message`: those that name the error, else the last before the program's help.
+    /// Returns at most three lines of `message`: those that name the error, otherwise the last ones before
+    /// the usage text.
     std::string reason() const;
 
     bool operator==(const CLIRunError& other) const;

@@ -18,26 +18,27 @@ namespace lavena::CLIRunner {
 namespace {
 
 constexpr std::size_t keptErrorBytes = 8192;
-/// How long the program's output may stay open after its end: something that it started may hold it for ever.
+/// How long to wait for the end of the output once the program has ended: a process that it started may keep
+/// it open for ever.
 constexpr double drainSeconds = 5;
 
-/// Programs that look around for a project find nothing there, nor in the folders above what other users laid
-/// there: a ".env" in /tmp may have them send the question to any server. What is kept of the meeting goes
-/// with it.
+/// An empty working folder: programs that look for a project find nothing in it, nor in the folders above. In
+/// /tmp, another user's ".env" could make them send the question to any server. What they store about the
+/// meeting is removed with it.
 struct WorkFolder {
     const platform::Path path = platform::folders::runtime() / ("lavena-chat-" + platform::uuid());
 
     WorkFolder() { platform::files::createFolder(path); }
     WorkFolder(const WorkFolder&) = delete;
     ~WorkFolder() {
-        std::error_code ignored; // what can't be removed now, the system clears later
+        std::error_code ignored; // what can't be removed now is cleared by the system later
         std::filesystem::remove_all(path, ignored);
         removeConversations(path);
     }
 };
 
-/// The login shell's PATH. A program that was found elsewhere, see CLILocator::find(), may need what lies
-/// beside it: the Node that it was installed for, where the system's is too old.
+/// Returns the login shell's PATH. If the program was found elsewhere, see CLILocator::find(), its own folder
+/// comes first: it may need the Node that is installed there, if the system's is too old.
 std::string pathFor(const platform::Path& executable) {
     const std::string folder = executable.parent_path(), path = CLILocator::shellPath();
     const bool isOnPath = (":" + path + ":").find(":" + folder + ":") != path.npos;
@@ -53,11 +54,12 @@ void run(const platform::Path& executable, const CLIProgram& program, std::strin
     environment["PATH"] = path ? *path : pathFor(executable) + ":" + environment["PATH"];
     environment["NO_COLOR"] = "1";
     environment.merge(platform::proxyVariables());
-    // Those in Node trust the authorities that they bring along, not a company's own that the system knows.
+    // Node programs trust only the certificate authorities that they bring along, not a company's own that
+    // the system knows.
     environment.emplace("NODE_EXTRA_CA_CERTS", "/etc/ssl/certs/ca-certificates.crt");
     platform::checkCancellation();
     const WorkFolder folder;
-    environment["TMPDIR"] = folder.path; // reports of failures have all that was asked
+    environment["TMPDIR"] = folder.path; // failure reports contain the whole question
     for (const auto& [name, text] : program.files) {
         platform::files::createFolder((folder.path / name).parent_path());
         platform::files::write(folder.path / name, text);

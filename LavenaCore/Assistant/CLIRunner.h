@@ -10,12 +10,12 @@
 
 namespace lavena::CLIRunner {
 
-/// Runs a program to its end in an empty folder of its own, writes `input` to it and hands on each line of
-/// its output, without the line feed, as it arrives, on the caller's thread. Without `path` the program gets
-/// CLILocator::shellPath(), behind its own folder if that isn't there.
+/// Runs a program to its end in an empty folder of its own. Writes `input` to it and calls `onLine` on the
+/// caller's thread with each line of its output as it arrives, without the line feed. `path` is the program's
+/// PATH, by default CLILocator::shellPath(), preceded by the program's folder if that isn't in it.
 ///
-/// Throws CLIRunError, `failed`, for any exit status but 0; platform::LaunchError and platform::FileError
-/// when it can't start. A cancelled task asks the program to end, waits until it has, and gets
+/// Throws CLIRunError, `failed`, for any exit status but 0; platform::LaunchError or platform::FileError if
+/// it can't start. Cancelling the task asks the program to end, waits until it has, and throws
 /// platform::CancellationError.
 void run(const platform::Path& executable, const CLIProgram& program, std::string_view input,
          const std::optional<std::string>& path, const std::function<void(std::string_view)>& onLine);

@@ -18,7 +18,7 @@ std::optional<ChatEngine> chatEngineWithRawValue(std::string_view text);
 
 /// The program's file name: "claude", "codex", "gemini"; nothing for the API.
 std::optional<std::string_view> executable(ChatEngine engine);
-/// Whether the program reads the system prompt at the head of its input; if not, it is an argument.
+/// Returns whether the program gets the system prompt at the start of its input; otherwise it is an argument.
 bool systemInPrompt(ChatEngine engine);
 
 } // namespace lavena

@@ -25,9 +25,9 @@ bool hasText(const JSONValue& block) {
     return text && !platform::text::trimmed(*text, platform::text::Space::blanksAndBreaks).empty();
 }
 
-/// The utterances between tags that the system prompt explains. They must not be empty.
+/// Formats the segments between tags that the system prompt explains. There must be at least one segment.
 std::string transcriptChunk(const std::vector<Segment>& segments, const TranscriptFormatter& formatter) {
-    // An earlier utterance may end later than the last one.
+    // An earlier segment may end later than the last one.
     const auto byEnd = [](const Segment& a, const Segment& b) { return a.end < b.end; };
     const double end = std::max_element(segments.begin(), segments.end(), byEnd)->end;
     return fmt::format("<transkrypcja od=\"{}\" do=\"{}\">\n{}\n</transkrypcja>",
@@ -69,7 +69,7 @@ bool ChatSession::commit(JSONValue::Array assistantContent) {
         rollback();
         return false;
     }
-    // The service may refuse a text without any, and with it every later question.
+    // The service may reject an empty text block, and with it every later question.
     std::erase_if(assistantContent,
                   [](const JSONValue& block) { return block.findText("text") && !hasText(block); });
     messages_.push_back(message("assistant", std::move(assistantContent)));

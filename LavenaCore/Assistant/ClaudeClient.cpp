@@ -15,18 +15,19 @@ namespace {
 
 using platform::text::Space;
 
-/// Services repeat keys in their messages, and messages reach windows and reports.
+/// Removes the key from a message: services repeat it there, and messages appear in windows and reports.
 std::string withoutKey(std::string_view text, std::string_view apiKey) {
-    constexpr std::size_t shortestKey = 8; // removing less would only tear words apart
+    constexpr std::size_t shortestKey = 8; // removing anything shorter would only mangle words
     const auto key = platform::text::trimmed(apiKey, Space::ascii);
     return key.size() < shortestKey ? std::string(text) : platform::text::replacing(text, key, "…");
 }
 
 constexpr std::size_t keptErrorBytes = 1 << 20;
-/// How long a connection may take to end behind the end of an answer, and be kept for the next question.
+/// How long to wait for the response to end after a complete answer, so that the connection can be reused.
 constexpr double secondsToEnd = 1;
 
-/// The start of a body that is a gateway's, not the service's. A page for browsers says nothing here.
+/// Returns the first line of an error that comes from a gateway, not from the service. Empty for a web page,
+/// which would say nothing here.
 std::string firstLine(std::string_view body) {
     constexpr std::size_t mostCharacters = 200;
     const auto line = platform::text::lines(platform::text::trimmed(body, Space::blanksAndBreaks)).front();
@@ -35,7 +36,7 @@ std::string firstLine(std::string_view body) {
     return std::string(start) + (start.size() < line.size() ? "…" : "");
 }
 
-/// The event in a line of the stream; null if it holds none.
+/// Returns the event in a line of the stream, or null if there is none.
 JSONValue eventIn(std::string_view line) {
     constexpr std::string_view field = "data:";
     return line.starts_with(field) ? JSONValue::parseOrNull(line.substr(field.size())) : nullptr;
@@ -60,7 +61,7 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
         try {
             piece = answer.apply(eventIn(line));
         } catch (const ClaudeError& error) {
-            // Text that the user has seen must not come a second time.
+            // A retry would repeat text that the user has already seen.
             if (!answer.content().empty())
                 throw ClaudeError::stream("interrupted", withoutKey(error.what(), apiKey));
             throw ClaudeError::stream(*error.type, withoutKey(error.message, apiKey));
@@ -73,7 +74,7 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
     platform::HttpClient::Receiver receiver;
     receiver.onResponse = [&](const platform::HttpResponse& response) {
         status = response.status;
-        // The service sends nobody elsewhere: a filter does, or a network that wants a sign-in.
+        // The service never redirects: this is a filter, or a network that requires a sign-in.
         if (platform::isRefusedOnTheWay(response) || (status >= 300 && status <= 399))
             throw platform::HttpError(platform::HttpError::Case::proxy);
         return true;
@@ -98,7 +99,7 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
         if (status == 0 && error.kind == platform::HttpError::Case::badAnswer)
             throw ClaudeError::invalidResponse("no HTTP response");
         lines.flush();
-        if (!answer.finished()) throw; // a whole answer stays one, however its connection ends
+        if (!answer.finished()) throw; // a complete answer counts, however its connection ends
     }
     if (status != 200) throw failure(status, errorBody, apiKey);
     lines.flush();
@@ -122,7 +123,7 @@ StreamAccumulator ClaudeClient::send(std::string_view system, const JSONValue::A
     for (auto& [name, value] : ClaudeRequest::headers(config, apiKey)) request.headers.add(name, value);
     request.body = ClaudeRequest::body(config, system, messages, true).serializedString();
     request.silenceSeconds = 600;
-    request.redirects = platform::HttpRequest::Redirects::handBack; // they would carry the key elsewhere
+    request.redirects = platform::HttpRequest::Redirects::handBack; // they would send the key elsewhere
 
     double delaySeconds = retryBaseDelaySeconds;
     for (int attempt = 0;; ++attempt, delaySeconds *= 3) {

@@ -9,18 +9,18 @@
 
 namespace lavena {
 
-/// Asks the Messages API. Keeps nothing between calls; any thread.
+/// A client for the Messages API. Stateless and thread-safe.
 struct ClaudeClient {
     using TextReceiver = std::function<void(std::string_view)>;
 
     ClaudeConfig config;
-    int maxRetries = 2;               ///< after failures that may pass
-    double retryBaseDelaySeconds = 1; ///< before the first retry; three times as long before each further one
+    int maxRetries = 2;               ///< after temporary failures
+    double retryBaseDelaySeconds = 1; ///< before the first retry; tripled before each further one
 
-    /// Blocks until the answer is whole and hands on its text as it arrives, on the caller's thread. A
-    /// refusal is returned as an answer, see StreamAccumulator::isRefusal; any other answer has text. Throws
-    /// ClaudeError, and platform::HttpError and platform::CancellationError as they come. No error holds the
-    /// key, and it goes to the endpoint only: redirects are not followed.
+    /// Blocks until the answer is complete, and calls `onText` on the caller's thread with each piece as it
+    /// arrives. A refusal is returned as an answer, see StreamAccumulator::isRefusal; any other answer has
+    /// text. Throws ClaudeError, platform::HttpError and platform::CancellationError. No error contains the
+    /// key, which is sent to the endpoint only: redirects are not followed.
     StreamAccumulator send(std::string_view system, const JSONValue::Array& messages,
                            const std::string& apiKey, const TextReceiver& onText = {}) const;
 };

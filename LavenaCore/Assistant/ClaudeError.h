@@ -7,13 +7,13 @@
 
 namespace lavena {
 
-/// The Messages API gave no answer. `what()` says so in Polish.
+/// The Messages API didn't answer. `what()` is in Polish.
 class ClaudeError : public platform::Error {
 public:
     enum class Case {
         http,            ///< a status other than 200
-        stream,          ///< an error in the midst of the answer; type "interrupted" when text had begun
-        refusal,         ///< the model would not answer; `type` is the category, if told
+        stream,          ///< an error during the answer; `type` is "interrupted" if text had begun
+        refusal,         ///< the model refused to answer; `type` is the category, if known
         invalidResponse, ///< not what the API promises
         missingAPIKey,
     };
@@ -28,7 +28,7 @@ public:
     std::optional<std::string> type;
     std::string message; ///< as the service worded it
 
-    /// The same request may succeed a little later.
+    /// Returns whether the same request may succeed a little later.
     bool isRetryable() const;
     bool operator==(const ClaudeError& other) const;
 

@@ -9,7 +9,7 @@
 
 namespace lavena {
 
-/// How the Messages API is asked.
+/// The settings for requests to the Messages API.
 struct ClaudeConfig {
     static constexpr std::string_view fallbackBeta = "server-side-fallback-2026-07-01";
 
@@ -18,16 +18,16 @@ struct ClaudeConfig {
     int maxTokens = 16000;
     std::string apiVersion = "2026-10-21";
     bool serverFallbacks = true; ///< the service may answer with another model
-    std::string endpoint = "https://api.anthropic.com/v1/messages"; ///< another one in tests only
+    std::string endpoint = "https://api.anthropic.com/v1/messages"; ///< changed only in tests
 
     bool operator==(const ClaudeConfig&) const = default;
 };
 
 namespace ClaudeRequest {
 
-/// `messages` as ChatSession keeps them.
+/// `messages` has the form of ChatSession::messages().
 JSONValue body(const ClaudeConfig& config, std::string_view system, JSONValue::Array messages, bool stream);
-/// Names and values. One of them is the key: log none.
+/// Returns names and values. One of them is the key, so never log them.
 std::vector<std::pair<std::string, std::string>> headers(const ClaudeConfig& config, std::string_view apiKey);
 
 } // namespace ClaudeRequest

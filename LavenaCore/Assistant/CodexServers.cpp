@@ -32,12 +32,12 @@ std::string_view unquoted(std::string_view name) {
 
 std::string withoutServers(std::string_view settings) {
     struct Level {
-        char opening = 0; ///< '{' for a table within a line, '[' for a list
-        Names table, key; ///< the key is whole, with its table's, once its value has begun
+        char opening = 0; ///< '{' for an inline table, '[' for an array
+        Names table, key; ///< the key includes its table's once its value has begun
         bool inValue = false;
     };
     std::vector<Level> levels(1);
-    std::map<std::string_view, std::string_view> servers; // as written, by their names without quotes
+    std::map<std::string_view, std::string_view> servers; // the names as written, by name without quotes
     const auto note = [&servers](const Names& path) {
         if (path.size() > 1 && unquoted(path[0]) == "mcp_servers")
             servers.emplace(unquoted(path[1]), path[1]);

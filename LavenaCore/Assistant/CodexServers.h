@@ -5,8 +5,8 @@
 
 namespace lavena {
 
-/// The value of "mcp_servers" that turns off each MCP server in the text of Codex's config.toml; empty where
-/// there is none. One that isn't there must not be named: Codex would refuse to start.
+/// Returns the value of "mcp_servers" that turns off each MCP server in the text of Codex's config.toml;
+/// empty if there is none. It must not name any other server: Codex would refuse to start.
 std::string withoutServers(std::string_view settings);
 
 } // namespace lavena

@@ -4,7 +4,7 @@
 
 namespace lavena::LavenaPrompt {
 
-/// The assistant's rules, for every engine and whatever the language of the windows.
+/// The assistant's rules, for every engine and every language of the user interface.
 inline constexpr std::string_view systemPL =
     "Jesteś asystentem użytkownika podczas spotkania, które trwa na żywo. Użytkownik w transkrypcji to „Ja”. "
     "Pozostali uczestnicy to „Rozmówca 1”, „Rozmówca 2” itd. (numery z automatycznego rozpoznawania głosu, "

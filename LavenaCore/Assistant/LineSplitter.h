@@ -24,15 +24,15 @@ public:
     LineSplitter(std::string_view breaks, std::function<void(std::string_view)> onLine)
         : breaks_(breaks), onLine_(std::move(onLine)) {}
 
-    /// Throws LineTooLong beyond `longest` bytes without a break; nothing is kept then.
+    /// Throws LineTooLong after more than `longest` bytes without a break, and discards them.
     void append(std::string_view bytes);
-    /// Hands on what stands behind the last break, if anything does.
+    /// Passes on what follows the last break, if anything.
     void flush();
 
 private:
     std::string breaks_;
     std::function<void(std::string_view)> onLine_;
-    std::string begun_; ///< the line that has no end yet
+    std::string begun_; ///< the line whose end hasn't arrived yet
 };
 
 } // namespace lavena

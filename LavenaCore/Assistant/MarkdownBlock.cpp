@@ -44,7 +44,7 @@ std::optional<MarkdownBlock> listItem(std::string_view line) {
                          std::string(line.substr(0, end)) + "."};
 }
 
-/// The line between a table's head and its body.
+/// Recognises the line between a table's header and its body.
 bool isSeparator(std::string_view line) {
     return line.find_first_not_of("| ") != line.npos && line.find_first_not_of("-:| ") == line.npos;
 }
@@ -117,7 +117,7 @@ private:
     std::vector<MarkdownBlock> blocks_;
     std::vector<std::string> paragraph_;
     std::vector<std::vector<std::string>> rows_;
-    std::optional<std::vector<std::string_view>> code_; ///< the lines since the fence, while one is open
+    std::optional<std::vector<std::string_view>> code_; ///< the lines of the open code block, if any
 };
 
 } // namespace

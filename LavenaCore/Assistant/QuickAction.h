@@ -8,7 +8,7 @@
 
 namespace lavena {
 
-/// The questions that the chat offers ready-made, in the order of their buttons.
+/// The ready-made questions that the chat offers, in the order of their buttons.
 enum class QuickAction { summarizeRecent, openQuestions, decisionsAndTasks, suggestReply };
 
 inline constexpr std::array allQuickActions{QuickAction::summarizeRecent, QuickAction::openQuestions,
@@ -18,7 +18,7 @@ inline constexpr std::array allQuickActions{QuickAction::summarizeRecent, QuickA
 std::string_view rawValue(QuickAction action);
 std::optional<QuickAction> quickActionWithRawValue(std::string_view text);
 
-/// The question.
+/// Returns the text of the question.
 std::string_view prompt(QuickAction action, Language language);
 
 } // namespace lavena

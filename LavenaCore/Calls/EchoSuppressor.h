@@ -10,7 +10,7 @@
 
 namespace lavena {
 
-/// A recognised utterance on its way to the store. Times are seconds from the meeting's start.
+/// A recognised utterance that isn't stored yet. Times are in seconds from the start of the meeting.
 struct TranscribedUtterance {
     Speaker speaker = Speaker::me;
     double start = 0, end = 0;
@@ -20,26 +20,27 @@ struct TranscribedUtterance {
     bool operator==(const TranscribedUtterance&) const = default;
 };
 
-/// Without headphones the microphone hears the others too. This drops the sentences that the user seems to
-/// have said while the others said the same. Since their words may be recognised later, the user's are held
-/// for a while. `now` is on the clock of the utterances, and behind the present as long as what was said then
-/// isn't recognised. A value without threads or clocks.
+/// Without headphones, the microphone also hears the others. This drops the sentences on the microphone side
+/// that the others said at the same time. As their words may be recognised later, the user's are held for a
+/// while. `now` is in seconds from the start of the meeting, too, and must lag behind while earlier speech
+/// isn't recognised yet. A value type without threads or a clock of its own.
 class EchoSuppressor {
 public:
-    double holdSeconds = 4; ///< from the end of an utterance of the user
-    double window = 3;      ///< seconds apart that still count as the same time, for words without times
-    double threshold = 0.6; ///< share of its words by which a sentence is an echo
+    double holdSeconds = 4; ///< counted from the end of the user's utterance
+    double window = 3;      ///< without word times, up to this many seconds apart counts as the same time
+    double threshold = 0.6; ///< a sentence is an echo if the others said at least this share of its words
 
-    /// Takes one utterance; returns what is to be stored now, in order.
+    /// Takes one utterance and returns those to be stored now, in order.
     std::vector<TranscribedUtterance> submit(TranscribedUtterance utterance, double now);
-    /// Returns the utterances that were held long enough.
+    /// Returns the utterances that have been held long enough.
     std::vector<TranscribedUtterance> release(double now);
-    /// Returns all that is held, and forgets everything but the count.
+    /// Returns everything that is held, and resets all but the count.
     std::vector<TranscribedUtterance> flush();
 
     std::int64_t suppressedCount() const { return suppressedCount_; }
 
-    /// The share of the words of `text` that are also in `other`; of one or two words all or nothing.
+    /// Returns the share of the words of `text` that are also in `other`. With one or two words, all must
+    /// match.
     static double containment(std::string_view text, std::string_view other);
 
 private:

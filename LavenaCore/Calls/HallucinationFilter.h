@@ -6,16 +6,17 @@
 
 namespace lavena {
 
-/// Keeps texts out that the recogniser makes up where nobody speaks: thanks for watching, subtitle credits.
+/// Rejects what the recogniser invents when nobody speaks: thanks for watching, subtitle credits.
 class HallucinationFilter {
 public:
     explicit HallucinationFilter(const std::vector<std::string>& phrases);
     static const std::vector<std::string>& defaultPhrases();
 
-    /// False for a text without letters, or that is one of the phrases and nothing more.
+    /// Returns false for a text without letters, or one that consists of a single phrase from the list.
     bool accepts(std::string_view text) const;
 
-    /// Lower case, letters, digits, full stops and single spaces only: the form in which texts are compared.
+    /// Returns the form in which texts are compared: lower-case letters, digits, full stops and single
+    /// spaces.
     static std::string normalize(std::string_view text);
 
     std::vector<std::string> phrases; ///< normalised

@@ -12,16 +12,16 @@ namespace lavena {
 namespace {
 
 constexpr SpeechSegmenter::Config usual;
-/// From this level on a voice loses hardly a word to the usual threshold.
+/// A voice of at least this level loses hardly a word to the usual threshold.
 constexpr float usualVoice = 0.01f;
 
-/// Of the voices that people have, in samples at 4 kHz.
+/// The pitch periods of human voices, in samples at 4 kHz.
 constexpr std::size_t shortestPeriod = 10, longestPeriod = 57;
 
-/// Whether the frame that begins there has a pitch: one period is like the next, and the sound between them
-/// is not. Keys, breath, fans and most creaks have none.
+/// Returns whether the frame at that position has a pitch: the sound resembles itself one period earlier, but
+/// not at every shorter distance. Keyboards, breath, fans and most creaks have none.
 bool isVoiced(std::span<const float> wave, std::size_t at, std::size_t frame) {
-    bool wasUnlike = false; // a rumble is always like itself shortly before
+    bool wasUnlike = false; // a rumble resembles itself at every short distance
     for (std::size_t period = 1; period <= longestPeriod; ++period) {
         float product = 0, energy = 0, energyBefore = 0;
         for (std::size_t i = at; i < at + frame; ++i) {
@@ -36,8 +36,8 @@ bool isVoiced(std::span<const float> wave, std::size_t at, std::size_t frame) {
     return false;
 }
 
-/// How loud the voice in it is. None without as much of it as an utterance needs. Only moments count of whose
-/// level so large a share is as deep as a voice.
+/// Returns the level of the voice, or nothing if there is less voice than an utterance needs. Only frames
+/// count in which low frequencies make up at least `deepShare` of the level.
 std::optional<float> voiceLevel(std::span<const float> samples, float quietest, float deepShare = 0) {
     constexpr std::size_t step = 4, frame = 120; // 30 ms at 4 kHz
     std::vector<float> wave(samples.size() / step);
@@ -55,7 +55,7 @@ std::optional<float> voiceLevel(std::span<const float> samples, float quietest, 
     }
     if (voiced * usual.frameDuration < usual.minSpeech) return std::nullopt;
     const float mean = sum / float(voiced), variance = squares / float(voiced) - mean * mean;
-    // What hums has a pitch, too. But even a trained voice rises and falls by more than an eighth.
+    // A hum has a pitch, too. But even a trained voice rises and falls by more than an eighth.
     if (variance < mean * mean / 64) return std::nullopt;
     return mean;
 }
@@ -86,8 +86,8 @@ bool MicrophoneLevel::hasVoice(std::span<const float> samples) {
 
 float MicrophoneLevel::gain(std::span<const float> recording) {
     constexpr std::size_t second = 16'000, frame = 480;
-    constexpr float faintest = 0.0001f; // three steps of 16 bits
-    // Noise that would drown parts of a voice is at this level loud enough to pass for speech itself.
+    constexpr float faintest = 0.0001f; // three steps of 16-bit sound
+    // Noise that drowns parts of a voice of this level counts as speech itself, so nothing is cut out.
     constexpr float clearVoice = 0.025f, loudestVoice = 0.15f;
     std::vector<float> voices;
     while (!recording.empty()) {
@@ -96,10 +96,10 @@ float MicrophoneLevel::gain(std::span<const float> recording) {
         float noise = SpeechSegmenter::rms(next);
         for (std::size_t at = 0; at + frame <= next.size(); at += frame)
             noise = std::min(noise, SpeechSegmenter::rms(next.subspan(at, frame)));
-        // Somewhere in a second speech is half as loud, also in a hall. What hums isn't, and doesn't count
-        // between words either. Birds and dishes are higher than any voice, but what 4 kHz leave of them
-        // seems to have a pitch. A live voice isn't held to that: in a tinny microphone only some of its
-        // moments are deep.
+        // Even in a hall, speech drops to half its level somewhere within a second. A hum doesn't, and isn't
+        // counted between words either. Birds and dishes are higher than any voice, but seem to have a pitch
+        // when reduced to 4 kHz, so the low frequencies must be strong. Live voices aren't held to that: a
+        // tinny microphone has them only at times.
         if (const auto voice = voiceLevel(next, std::max(faintest, 2 * noise), 0.5f))
             voices.push_back(*voice);
     }
@@ -110,7 +110,7 @@ float MicrophoneLevel::gain(std::span<const float> recording) {
     return std::max(1.0f, std::clamp(loudestVoice / loud, usualVoice / quiet, clearVoice / quiet));
 }
 
-/// Whether it lowers the threshold.
+/// Judges the utterance, and returns whether it lowers the threshold.
 bool MicrophoneLevel::showsQuiet(const Utterance& utterance) {
     const float before = minThreshold();
     judge(utterance, heardWithOthers_ * 2 > heard_);
@@ -123,9 +123,9 @@ float MicrophoneLevel::minThreshold() const { return evidence_ >= 4 ? quietest :
 void MicrophoneLevel::judge(const Utterance& utterance, bool isOfOthers) {
     const auto level = voiceLevel(utterance.samples, quietest);
     if (!level)
-        evidence_ -= evidence_ > 2; // noises alone keep no user from being noticed
+        evidence_ -= evidence_ > 2; // noise alone doesn't delay the detection
     else if (isOfOthers)
-        evidence_ = std::max(evidence_ - 1, 0); // half as much: his loudspeakers tell nothing about him
+        evidence_ = std::max(evidence_ - 1, 0); // half as much: loudspeakers say nothing about the user
     else if (*level < usualVoice)
         evidence_ = std::min(evidence_ + 2, 20);
     else

@@ -9,26 +9,28 @@
 
 namespace lavena {
 
-/// Notices a microphone that nobody turned up: there is a voice in it that speaks while the others are
-/// silent, and more quietly than a segmenter expects. One that speaks with them comes out of the user's
-/// headphones, or is somebody else's in the room. A value without threads or clocks.
+/// Detects a microphone that is turned down too far: it picks up a voice that speaks while the others are
+/// silent, but more quietly than a segmenter expects. A voice that speaks at the same time as the others
+/// comes from the user's headphones or from somebody else in the room. A value type without threads or a
+/// clock of its own.
 class MicrophoneLevel {
 public:
-    /// Takes what the microphone heard, at 16 kHz, with the place of the first sample on the user's timeline,
-    /// and whether the others were speaking. What is left out was silence. Returns the sentence that ends
-    /// there if it lowers the threshold: until then, little of it could be heard.
+    /// Takes 16 kHz sound from the microphone, with the position of its first sample on the user's timeline,
+    /// and whether the others were speaking. Gaps count as silence. Returns the utterance that ends there if
+    /// it lowers the threshold, as little of it could be heard until then.
     std::optional<Utterance> hear(std::span<const float> samples, std::int64_t at, bool othersSpeak);
-    /// Ends the stream: returns the open sentence if it would lower the threshold.
+    /// Ends the stream. Returns the open utterance if it lowers the threshold.
     std::optional<Utterance> flush();
 
-    /// The quietest that can be the user's speech: `SpeechSegmenter::Config::minThreshold` for his side.
+    /// Returns the quietest level that can be the user's speech: `SpeechSegmenter::Config::minThreshold` for
+    /// the microphone side.
     float minThreshold() const;
-    /// Hears all that may be speech, and doesn't take a quiet voice for noise.
+    /// A segmenter that hears everything that may be speech, and doesn't mistake a quiet voice for noise.
     const SpeechSegmenter& listener() const { return listener_; }
 
-    /// Whether there is as much voice in it as an utterance needs.
+    /// Returns whether the samples have as much voice as an utterance needs.
     static bool hasVoice(std::span<const float> samples);
-    /// How many times louder a whole recording must be for a segmenter to hear everybody in it.
+    /// Returns how many times louder a whole recording must be for a segmenter to hear everybody in it.
     static float gain(std::span<const float> recording);
 
 private:
@@ -36,7 +38,7 @@ private:
     void judge(const Utterance& utterance, bool isOfOthers);
 
     static constexpr float quietest = 0.002f;
-    SpeechSegmenter listener_{{.minThreshold = quietest}}; ///< hears much that is no speech, too
+    SpeechSegmenter listener_{{.minThreshold = quietest}}; ///< also hears much that isn't speech
     std::size_t heard_ = 0, heardWithOthers_ = 0;          ///< samples of its open utterance
     int evidence_ = 2; ///< for a quiet microphone; at first a single sentence is enough
 };

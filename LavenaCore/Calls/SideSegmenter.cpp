@@ -23,13 +23,14 @@ std::vector<Utterance> SideSegmenter::feed(std::span<const float> samples, std::
 
     if (isFromNextDevice) addMissed(std::exchange(microphone_, {}).flush(), completed);
     if (const auto sentence = microphone_.hear(samples, at, othersSpeak)) {
-        // To this one his voice was noise. But it may hold words from the microphone before.
+        // The old segmenter took the user's voice for noise. But it may still hold words from the previous
+        // microphone.
         if (returnedUntil() >= sentence->startSample) segmenter_ = microphone_.listener();
         addMissed(sentence, completed);
-        // Of a sentence that goes on, the new one may hold words that the old one has returned.
+        // If the sentence goes on, the new segmenter may hold words that the old one has already returned.
         if (returnedUntil() < spokenUntil()) addMissed(segmenter_.flush(), completed);
     }
-    // A sentence that goes on is heard to its end, also through the next microphone.
+    // The threshold isn't raised during a sentence, even if the microphone changes, so that its end is heard.
     const bool goesOn = returnedUntil() < position() && completed.empty();
     const float threshold = microphone_.minThreshold();
     segmenter_.setMinThreshold(goesOn ? std::min(threshold, segmenter_.config().minThreshold) : threshold);
@@ -46,7 +47,8 @@ std::vector<Utterance> SideSegmenter::flush() {
     return last;
 }
 
-/// Adds what the segmenter neither returned nor holds of a sentence, where there is speech in it.
+/// Adds the parts of a sentence that the segmenter has neither returned nor still holds, if they contain
+/// speech.
 void SideSegmenter::addMissed(const std::optional<Utterance>& sentence,
                               std::vector<Utterance>& utterances) const {
     if (!sentence) return;

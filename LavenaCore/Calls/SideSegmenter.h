@@ -12,8 +12,8 @@
 
 namespace lavena {
 
-/// Cuts one side of a call into utterances, the user's also where nobody turned up his microphone. A value
-/// without threads or clocks.
+/// Cuts one side of a meeting into utterances, even if the user's microphone is turned down too far. A value
+/// type without threads or a clock of its own.
 class SideSegmenter {
 public:
     explicit SideSegmenter(Speaker speaker) : speaker_(speaker) {}
@@ -21,14 +21,14 @@ public:
     /// As in `SpeechSegmenter`.
     std::int64_t position() const { return segmenter_.position(); }
     std::int64_t returnedUntil() const { return segmenter_.returnedUntil(); }
-    /// Where the last utterance ended. One that was missed at first doesn't count.
+    /// Returns where the last utterance ended, not counting those that were missed at first.
     std::int64_t spokenUntil() const { return spoken_.empty() ? 0 : spoken_.back().second; }
 
-    /// Takes 16 kHz sound, with the place of its first sample: what is left out was silence. Returns the
-    /// utterances that end there, and what was missed of the one that shows how quiet the user's device is.
+    /// Takes 16 kHz sound, with the position of its first sample; gaps count as silence. Returns the
+    /// utterances that end there, and the missed parts of the one that reveals a quiet microphone.
     std::vector<Utterance> feed(std::span<const float> samples, std::int64_t at, bool othersSpeak,
                                 bool isFromNextDevice);
-    /// Ends the stream: returns what is still open.
+    /// Ends the stream and returns what is still open.
     std::vector<Utterance> flush();
 
 private:
@@ -37,7 +37,7 @@ private:
     Speaker speaker_;
     SpeechSegmenter segmenter_;
     MicrophoneLevel microphone_;
-    /// Where the segmenter's utterances began and ended.
+    /// Where the segmenter's utterances began and ended, in samples.
     std::vector<std::pair<std::int64_t, std::int64_t>> spoken_;
 };
 

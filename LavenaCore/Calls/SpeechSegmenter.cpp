@@ -26,7 +26,7 @@ std::vector<Utterance> SpeechSegmenter::advanceSilence(std::int64_t count) {
     std::vector<Utterance> completed;
     if (count < 1) return completed;
     if (inSpeech_) {
-        // Enough to end the utterance, which keeps this silence as it keeps any other.
+        // Enough to end the utterance, which includes this silence like any other.
         const auto toClose =
             std::int64_t(config_.silenceToClose * config_.sampleRate) + 2 * std::int64_t(frameSize_);
         const std::vector<float> silence(std::size_t(std::min(count, toClose)));
@@ -94,8 +94,8 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
     return std::nullopt;
 }
 
-/// Ends a full utterance in the quietest moment of its last third, so that no word is cut in two. What
-/// follows is the next one, still open.
+/// Ends a full utterance at the quietest moment of its last third, so that no word is cut in two. The rest
+/// becomes the next one, which is still open.
 Utterance SpeechSegmenter::split() {
     const std::size_t pause = 5 * frameSize_;
     std::size_t behind = 0;
@@ -110,7 +110,7 @@ Utterance SpeechSegmenter::split() {
     Utterance utterance{std::max<std::int64_t>(0, currentStart_), {current_.begin(), next}};
     currentStart_ += next - current_.begin();
     current_.erase(current_.begin(), next);
-    // With one frame of speech the rest is an utterance: the last word before silence may be short.
+    // One frame of speech makes the rest an utterance, as the last word before silence may be short.
     speechFrames_ = int(std::ceil(config_.minSpeech / config_.frameDuration)) - 1 +
                     std::max(0, int(behind / frameSize_) - silenceFrames_);
     return utterance;

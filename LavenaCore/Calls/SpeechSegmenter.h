@@ -8,7 +8,7 @@
 
 namespace lavena {
 
-/// One cut piece of speech, with a little sound before it and the silence that ended it.
+/// A stretch of speech, with a little sound before it and the silence that ended it.
 struct Utterance {
     std::int64_t startSample = 0; ///< on the source's timeline; never negative
     std::vector<float> samples;
@@ -16,41 +16,43 @@ struct Utterance {
     bool operator==(const Utterance&) const = default;
 };
 
-/// Cuts one stream of mono sound into utterances, by loudness against a threshold that follows the background
-/// noise. Positions count samples from the first one fed. A value without threads or clocks.
+/// Cuts a stream of mono sound into utterances, by comparing its level with a threshold that follows the
+/// background noise. Positions count samples from the first one fed. A value type without threads or a clock
+/// of its own.
 class SpeechSegmenter {
 public:
     struct Config {
         int sampleRate = 16'000;
-        double frameDuration = 0.03; ///< seconds judged as a whole
-        float minThreshold = 0.006f; ///< the quietest that can be speech
-        float noiseRatio = 3;        ///< speech is so many times louder than the noise
+        double frameDuration = 0.03; ///< seconds over which the level is measured
+        float minThreshold = 0.006f; ///< the quietest level that can be speech
+        float noiseRatio = 3;        ///< how many times louder than the noise speech must be
         double silenceToClose = 0.7; ///< seconds of silence that end an utterance
-        double minSpeech = 0.25;     ///< seconds of speech without which an utterance is none
-        double maxUtterance = 25;    ///< seconds after which it is cut while speech goes on
-        double preRoll = 0.2;        ///< seconds kept from before the first speech
+        double minSpeech = 0.25;     ///< seconds of speech that an utterance needs
+        double maxUtterance = 25;    ///< seconds after which it is split if speech goes on
+        double preRoll = 0.2;        ///< seconds of sound kept from before the first speech
     };
 
     SpeechSegmenter() : SpeechSegmenter(Config()) {}
     explicit SpeechSegmenter(const Config& config);
 
     const Config& config() const { return config_; }
-    /// Changes `Config::minThreshold`, for what is fed from now on.
+    /// Changes `Config::minThreshold` for the sound fed from now on.
     void setMinThreshold(float threshold) { config_.minThreshold = threshold; }
     float currentNoiseFloor() const { return noiseFloor_; }
-    /// Where the next sample fed will stand.
+    /// Returns the position of the next sample to be fed.
     std::int64_t position() const { return consumed_ + std::int64_t(pending_.size()); }
-    /// Up to where all speech has been returned: where the open utterance begins, if there is one.
+    /// Returns the position before which all speech has been returned: the start of the open utterance, if
+    /// any.
     std::int64_t returnedUntil() const { return inSpeech_ ? currentStart_ : position(); }
 
     /// Returns the utterances that end with these samples.
     std::vector<Utterance> feed(std::span<const float> samples);
-    /// As if so many zeros had been fed, but at no cost and without an effect on the noise.
+    /// Same as feeding `count` zeros, but cheap and without an effect on the noise level.
     std::vector<Utterance> advanceSilence(std::int64_t count);
-    /// Ends the stream: returns the open utterance, if it has speech enough. May be fed again.
+    /// Ends the stream and returns the open utterance, if it has enough speech. More sound may follow.
     std::optional<Utterance> flush();
 
-    /// Root of the mean square; 0 for no samples.
+    /// Returns the root mean square; 0 for no samples.
     static float rms(std::span<const float> samples);
 
 private:

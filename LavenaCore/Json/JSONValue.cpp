@@ -9,7 +9,7 @@ namespace lavena {
 
 namespace {
 
-/// Whole numbers below this have no fraction and no exponent in the text.
+/// Whole numbers below this are written without a fraction or an exponent.
 constexpr double wholeNumberLimit = 1e15;
 
 JSONValue fromJson(platform::Json&& json) {
@@ -101,7 +101,7 @@ std::string JSONValue::serializedString() const {
     try {
         return toJson(*this).write();
     } catch (const platform::JsonError&) {
-        return "null"; // a number that JSON does not have
+        return "null"; // infinity or NaN, which JSON doesn't have
     }
 }
 

@@ -19,7 +19,7 @@ class Json;
 
 namespace lavena {
 
-/// The JSON tree of messages: to and from AI services, local AI programs and MCP clients. All numbers are
+/// A JSON tree, for messages to and from AI services, local AI programs and MCP clients. All numbers are
 /// doubles.
 class JSONValue {
 public:
@@ -28,7 +28,7 @@ public:
 
     JSONValue() = default; ///< null
     JSONValue(std::nullptr_t) {}
-    template<std::same_as<bool> Boolean> ///< so that no pointer becomes true
+    template<std::same_as<bool> Boolean> ///< so that pointers don't convert to true
     JSONValue(Boolean value) : value_(value) {}
     template<class Number>
     requires((std::integral<Number> || std::floating_point<Number>)&&!std::same_as<Number, bool> &&
@@ -39,15 +39,15 @@ public:
     JSONValue(std::string text) : value_(std::move(text)) {}
     JSONValue(Array array) : value_(std::move(array)) {}
     JSONValue(Object object) : value_(std::move(object)) {}
-    /// The last of several members with one key counts.
+    /// If a key is repeated, its last value counts.
     static JSONValue object(std::initializer_list<std::pair<std::string, JSONValue>> members);
     static JSONValue array(std::initializer_list<JSONValue> values) { return Array(values); }
 
     bool isNull() const { return std::holds_alternative<std::monostate>(value_); }
-    /// Each gives nothing for a value of another kind; nothing is converted.
+    /// These return nothing for a value of another type; they never convert.
     std::optional<bool> boolValue() const;
     std::optional<double> doubleValue() const;
-    std::optional<std::int64_t> intValue() const; ///< cut towards zero; nothing beyond 64 bits
+    std::optional<std::int64_t> intValue() const; ///< truncated towards zero; nothing if it doesn't fit
     const std::string* stringValue() const { return std::get_if<std::string>(&value_); }
     const Array* arrayValue() const { return std::get_if<Array>(&value_); }
     const Object* objectValue() const { return std::get_if<Object>(&value_); }
@@ -55,18 +55,18 @@ public:
     Array* arrayValue() { return std::get_if<Array>(&value_); }
     Object* objectValue() { return std::get_if<Object>(&value_); }
 
-    /// The member of an object; null pointer when this is no object or has no such key.
+    /// Returns the member of an object, or a null pointer if this isn't an object or has no such key.
     const JSONValue* find(std::string_view key) const;
-    /// The text under that key; null pointer when there is none or it is no text.
+    /// Returns the text under that key, or a null pointer if there is none or it isn't text.
     const std::string* findText(std::string_view key) const;
 
     bool operator==(const JSONValue&) const = default;
 
     /// Throws platform::JsonError.
     static JSONValue parse(std::string_view text);
-    /// Null for text that is no JSON.
+    /// Returns null if the text isn't valid JSON.
     static JSONValue parseOrNull(std::string_view text);
-    /// One line, keys in order. "null" when a number anywhere isn't finite.
+    /// Returns one line with sorted keys, or "null" if any number in it isn't finite.
     std::string serializedString() const;
 
 private:

@@ -7,10 +7,11 @@ namespace platform {
 class Json;
 }
 
-/// The records as JSON objects. Reading throws platform::JsonError; unknown keys are ignored.
+/// Converts the records to and from JSON objects. Reading throws platform::JsonError; unknown keys are
+/// ignored.
 namespace lavena {
 
-/// JSON files count dates in seconds from 2001-01-01 00:00:00 UTC.
+/// Dates in JSON files are seconds since 2001-01-01 00:00:00 UTC.
 double jsonSeconds(platform::Date date);
 platform::Date dateFromJsonSeconds(double seconds);
 

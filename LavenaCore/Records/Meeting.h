@@ -8,16 +8,17 @@
 
 namespace lavena {
 
-/// One recorded call or manual recording.
+/// One transcribed call, or a transcription that the user started.
 struct Meeting {
     std::int64_t id = 0;
     std::string title;
     platform::Date startedAt;
-    std::optional<platform::Date> endedAt; ///< nothing while it runs
-    /// Of the clocks by which it is written down, east of UTC; nothing for this computer's. Isn't stored.
+    std::optional<platform::Date> endedAt; ///< empty while it is ongoing
+    /// UTC offset of the times in its transcript, positive to the east; empty for this computer's. Not
+    /// stored.
     std::optional<int> offsetSeconds;
 
-    /// "2025-03-14T09:05:07" by those clocks.
+    /// Returns the date with that offset: "2025-03-14T09:05:07".
     std::string clockTime(platform::Date date) const {
         if (!offsetSeconds) return platform::calendar::format(date, "yyyy-MM-ddTHH:mm:ss");
         std::string time = platform::calendar::iso8601Utc(date + *offsetSeconds);

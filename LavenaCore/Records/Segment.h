@@ -9,9 +9,9 @@
 
 namespace lavena {
 
-/// One stored utterance. Times are seconds from the start of the meeting, everywhere.
+/// The stored text of one utterance. Times are always in seconds from the start of the meeting.
 struct Segment {
-    std::int64_t id = 0; ///< grows in the order of storing
+    std::int64_t id = 0; ///< ascending in the order of storage
     std::int64_t meetingId = 0;
     double start = 0, end = 0;
     Speaker speaker = Speaker::me;
@@ -20,7 +20,7 @@ struct Segment {
     bool operator==(const Segment&) const = default;
 };
 
-/// An utterance on its way into the database.
+/// A segment that isn't stored yet.
 struct NewSegment {
     std::int64_t meetingId = 0;
     double start = 0, end = 0;

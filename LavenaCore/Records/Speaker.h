@@ -5,7 +5,7 @@
 
 namespace lavena {
 
-/// Who spoke: the user at the microphone, or anybody heard through the other programs' sound.
+/// Who spoke: the user at the microphone, or anyone heard in the sound that other programs play.
 enum class Speaker { me, others };
 
 std::string_view rawValue(Speaker speaker); ///< "me", "others"

@@ -4,7 +4,7 @@
 
 namespace lavena {
 
-/// A recognised word, with the blank in front of it if it has one. Times as in Segment.
+/// A recognised word, including the space in front of it, if any. Times are as in Segment.
 struct TimedWord {
     std::string text;
     double start = 0, end = 0;

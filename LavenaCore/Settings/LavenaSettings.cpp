@@ -22,7 +22,7 @@ bool holds(const std::vector<std::string>& values, std::string_view value) {
     return std::find(values.begin(), values.end(), value) != values.end();
 }
 
-/// Reads the members that are there, each in the type of its field.
+/// Reads the members that are present, each as the type of its field.
 class Reader {
 public:
     explicit Reader(const platform::Json& json) : record_(json) {}
@@ -80,7 +80,7 @@ public:
     }
 };
 
-/// Shows `code` every field under its name in the file.
+/// Calls `code` for every field, with the field's key in the file.
 template<class Settings, class Code>
 void eachField(Settings& settings, Code& code) {
     code("speechModel", settings.speechModel);

@@ -21,8 +21,8 @@ class Json;
 
 namespace lavena {
 
-/// Every setting of the user, as "settings.json" holds them under the same names. Any text and number is
-/// kept; the functions below say what one outside the tables means.
+/// The user's settings, stored in "settings.json" under the same names. Any text or number is kept, even if
+/// unknown; the functions below interpret it.
 struct LavenaSettings {
     std::string speechModel{SpeechModelOption::defaultId};
     std::string language = "pl"; ///< "auto" or one of `whisperLanguages`
@@ -32,7 +32,7 @@ struct LavenaSettings {
     std::string claudeEffort = "medium";
     bool showUsage = false;
     bool autoRecord = false;
-    std::vector<std::string> autoApps = CallApp::defaultEnabledIds(); ///< app keys whose calls are recorded
+    std::vector<std::string> autoApps = CallApp::defaultEnabledIds(); ///< apps whose calls are transcribed
     std::vector<DiscoveredApp> discoveredApps;
     bool autoNewApps = false;
     std::vector<std::string> hiddenApps;
@@ -52,12 +52,11 @@ struct LavenaSettings {
 
     bool operator==(const LavenaSettings&) const = default;
 
-    /// Missing keys and nulls take their defaults. Throws platform::JsonError when any value has the wrong
-    /// type.
+    /// Missing keys and nulls get their defaults. Throws platform::JsonError if any value has the wrong type.
     static LavenaSettings fromJson(const platform::Json& json);
     platform::Json toJson() const;
 
-    std::optional<std::string> whisperLanguage() const; ///< nothing: the recogniser finds out
+    std::optional<std::string> whisperLanguage() const; ///< empty: the recogniser detects it
     std::optional<std::string> vocabularyPrompt() const;
     ChatEngine engine() const; ///< the one in use
     std::vector<ChatEngine> availableEngines() const;
@@ -66,14 +65,14 @@ struct LavenaSettings {
     platform::Path transcriptFolderURL() const;
     bool autoRecordAllowed(platform::Date at) const;
     bool updateCheckDue(platform::Date now) const;
-    /// The first of the user's languages that the recogniser knows, else "auto".
+    /// Returns the first of the user's languages that the recogniser knows, otherwise "auto".
     static std::string suggestedLanguage(const std::vector<std::string>& preferredLanguages);
 
     static const std::vector<std::string>& whisperLanguages();
-    static const std::vector<std::string>& languages(); ///< "auto" and these
+    static const std::vector<std::string>& languages(); ///< "auto", then `whisperLanguages`
     static const std::vector<std::string>& efforts();
     static const std::vector<std::string>& menuBarIcons();
-    static const std::set<std::string, std::less<>>& shapeIcons(); ///< show a recording by their shape
+    static const std::set<std::string, std::less<>>& shapeIcons(); ///< change shape during a recording
     static const std::vector<std::string>& indicators();
     static const std::vector<std::string>& shapeIndicators();
 };

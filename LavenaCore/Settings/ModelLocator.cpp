@@ -44,7 +44,7 @@ std::optional<platform::Path> localFolder(std::string_view variant, const platfo
     });
     for (const platform::Path& folder : folders)
         if (folder.filename().string().ends_with(variant) &&
-            !files::exists(folder / ".incomplete") && // the hub client's mark until the last file is there
+            !files::exists(folder / ".incomplete") && // the hub client's mark for an incomplete download
             files::exists(folder / "AudioEncoder.mlmodelc") &&
             files::exists(folder / "TextDecoder.mlmodelc") &&
             files::exists(folder / "MelSpectrogram.mlmodelc"))
@@ -53,7 +53,7 @@ std::optional<platform::Path> localFolder(std::string_view variant, const platfo
 }
 
 std::uint64_t downloadedBytes(std::string_view variant, const platform::Path& base) {
-    const std::string inFolder = std::string(variant) + "/"; // also where the hub client keeps half a file
+    const std::string inFolder = std::string(variant) + "/"; // also where the hub client keeps partial files
     std::uint64_t bytes = 0;
     try {
         files::walk(modelRoot(base), [&](const platform::Path& path, const files::Info& info) {
@@ -61,7 +61,7 @@ std::uint64_t downloadedBytes(std::string_view variant, const platform::Path& ba
             return files::Walk::into;
         });
     } catch (const platform::FileError&) {
-        // Nothing has come yet.
+        // Nothing has been downloaded yet.
     }
     return bytes;
 }

@@ -6,17 +6,17 @@
 #include <optional>
 #include <string_view>
 
-/// Where the Whisper models lie. `base` is the folder into which the hub client copies repositories.
+/// Finds the Whisper models. `base` is the folder into which the hub client downloads repositories.
 namespace lavena::ModelLocator {
 
 constexpr std::string_view repo = "tensylinc/auralex-coreml";
 
 platform::Path downloadBase(const platform::Path& databasePath); ///< "models" beside the database
-/// Whether any tokenizer has been fetched.
+/// Returns whether any tokenizer has been downloaded.
 bool hasTokenizer(const platform::Path& base);
-/// The folder of a model variant if all its parts are there.
+/// Returns the model folder of a variant if it is complete.
 std::optional<platform::Path> localFolder(std::string_view variant, const platform::Path& base);
-/// How much of a model variant has been fetched so far.
+/// Returns how many bytes of a variant have been downloaded so far.
 std::uint64_t downloadedBytes(std::string_view variant, const platform::Path& base);
 
 } // namespace lavena::ModelLocator

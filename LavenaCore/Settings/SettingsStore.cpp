@@ -9,7 +9,7 @@ namespace lavena {
 
 namespace {
 
-/// Moves the file to "settings-unreadable.json", or a number behind it where that is taken.
+/// Renames the file to "settings-unreadable.json", with a number appended if that name is taken.
 void keep(const platform::Path& url) {
     for (int number = 1;; ++number) {
         platform::Path kept = url;

@@ -7,7 +7,7 @@
 
 namespace lavena {
 
-/// The settings file beside the database. Any thread.
+/// The settings file beside the database. Thread-safe.
 class SettingsStore {
 public:
     explicit SettingsStore(platform::Path url);
@@ -15,16 +15,16 @@ public:
 
     const platform::Path& url() const { return url_; }
 
-    /// The defaults when the file is missing or can't be used. Never throws.
+    /// Returns the defaults if the file is missing or unusable. Never throws.
     LavenaSettings load();
-    /// Replaces the file in one step. One that the last `load` could not use is kept beside it under another
+    /// Replaces the file atomically. If the last `load` couldn't use the old one, it is kept under another
     /// name. Throws platform::FileError.
     void save(const LavenaSettings& settings);
 
 private:
     const platform::Path url_;
     std::mutex mutex_;
-    bool isLost_ = false; ///< the last `load` gave the defaults in place of a file
+    bool isLost_ = false; ///< the last `load` couldn't use the file
 };
 
 } // namespace lavena

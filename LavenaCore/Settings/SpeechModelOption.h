@@ -16,7 +16,7 @@ struct SpeechModelOption {
     Text note; ///< what it is good for
 
     static const std::vector<SpeechModelOption>& all();
-    /// Null pointer for an unknown id.
+    /// Returns a null pointer for an unknown id.
     static const SpeechModelOption* option(std::string_view id);
     static constexpr std::string_view defaultId = "large-v3-v20240930_turbo_632MB";
 };

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::size_t largestExact = 8;
 
-/// Tries all ways to pair rows with columns; the first of equals wins.
+/// Tries all ways to pair rows with columns; in a tie, the first one wins.
 class ExhaustiveSearch {
 public:
     explicit ExhaustiveSearch(const std::vector<std::vector<std::int64_t>>& matrix)
@@ -69,13 +69,13 @@ DiarizationScore::Assignment largestFirst(const std::vector<std::vector<std::int
     return result;
 }
 
-/// A stretch of frames in which one row or column talks.
+/// A stretch of frames in which the speaker of one row or column talks.
 struct Stretch {
     std::int64_t first, end;
     std::size_t index;
 };
 
-/// The distinct indexes of the stretches that hold a frame.
+/// Returns the indexes of the stretches that contain the frame.
 std::set<std::size_t> talkingAt(std::int64_t frame, const std::vector<Stretch>& stretches) {
     std::set<std::size_t> talking;
     for (const Stretch& stretch : stretches)
@@ -102,7 +102,7 @@ DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& r
     for (const SpeakerTurn& turn : hypothesis) end = std::max(end, turn.end);
     const std::int64_t frames = platform::numbers::truncated(std::ceil(end / step)).value_or(0);
 
-    /// The first frame whose centre lies at that time or later.
+    /// Returns the first frame whose centre is at that time or later.
     const auto frameAt = [&](double seconds) {
         const auto all = std::views::iota(std::int64_t{0}, frames);
         const auto isBefore = [&](std::int64_t frame) {
@@ -117,7 +117,7 @@ DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& r
     for (const SpeakerTurn& turn : hypothesis)
         found.push_back({frameAt(turn.start), frameAt(turn.end), Spans::indexOf(turn.speaker, numbers)});
 
-    // Who talks changes only where a stretch begins or ends, so the frames between are counted at once.
+    // The speakers change only where a stretch begins or ends, so the frames in between are counted at once.
     std::set<std::int64_t> changes;
     for (const auto* stretches : {&wanted, &found})
         for (const Stretch& stretch : *stretches) changes.insert({stretch.first, stretch.end});

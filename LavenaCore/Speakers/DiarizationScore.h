@@ -11,16 +11,15 @@
 
 namespace lavena {
 
-/// How well found speaker turns agree with a reference, frame by frame. Frames in which the reference has
-/// nobody or several people talking don't count.
+/// Compares speaker turns with a reference, frame by frame. Only frames count in which the reference has
+/// exactly one speaker.
 struct DiarizationScore {
     double correct = 0;  ///< share of frames in which the speaker mapped to the reference label talks
-    double confused = 0; ///< in which only others talk
-    double missed = 0;   ///< in which nobody talks
+    double confused = 0; ///< share in which only others talk
+    double missed = 0;   ///< share in which nobody talks
     int referenceSpeakers = 0;
     int foundSpeakers = 0;
-    std::map<std::string, int>
-        mapping; ///< reference label to found number; labels without a partner are absent
+    std::map<std::string, int> mapping; ///< reference label to speaker number; unmatched labels are absent
 
     bool operator==(const DiarizationScore&) const = default;
 
@@ -33,8 +32,8 @@ struct DiarizationScore {
         std::vector<std::pair<std::size_t, std::size_t>> pairs; ///< row and column
         bool operator==(const Assignment&) const = default;
     };
-    /// Pairs rows with columns one to one for the largest sum of cells; cells of 0 pair nobody. Exact up to
-    /// 8 × 8, beyond that the largest cell goes first. All rows have the same length.
+    /// Pairs rows with columns one to one for the largest sum of cells; cells of 0 are never paired. Exact up
+    /// to 8 × 8, greedy beyond that. All rows must have the same length.
     static Assignment bestAssignment(const std::vector<std::vector<std::int64_t>>& matrix);
 };
 

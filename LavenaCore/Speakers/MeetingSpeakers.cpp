@@ -13,7 +13,7 @@ namespace {
 
 using platform::text::Space;
 
-/// A lookup stays short however many turns a meeting has.
+/// Limits the turns that a lookup examines, which keeps it fast in long meetings.
 constexpr std::size_t examinedTurns = 16;
 constexpr double shortestWordSeconds = 0.01;
 constexpr double aroundWordSeconds = 0.5;
@@ -22,7 +22,7 @@ std::string normalized(std::string_view text) {
     return platform::text::joined(platform::text::splitAtSpace(text, Space::property), " ");
 }
 
-/// Words bring their own blanks.
+/// Words include their own spaces.
 std::string joined(std::span<const TimedWord> words) {
     std::string text;
     for (const TimedWord& word : words) text += word.text;
@@ -65,7 +65,8 @@ std::vector<std::optional<int>> MeetingSpeakers::speakersOf(std::span<const Time
         }
         speakers.push_back(found);
     }
-    // A covered word in a gap between turns belongs to its neighbour, the earlier one first.
+    // A covered word in a gap between turns gets the speaker of the word before it, otherwise of the one
+    // after it.
     const auto fill = [&](std::size_t word, std::optional<int>& neighbour) {
         if (speakers[word])
             neighbour = speakers[word];

@@ -14,15 +14,15 @@
 
 namespace lavena {
 
-/// All that is known of who spoke among the others of one meeting. A default one knows nothing.
+/// Everything known about who speaks on the others' side of a meeting. Empty by default.
 struct MeetingSpeakers {
-    std::vector<SpeakerTurn> turns; ///< by start
-    double coveredUntil = 0;        ///< seconds of the meeting that the turns were computed from
+    std::vector<SpeakerTurn> turns; ///< sorted by start
+    double coveredUntil = 0;        ///< the turns cover the meeting up to here, in seconds
     std::unordered_map<std::int64_t, std::vector<TimedWord>> words; ///< by segment id
     std::map<int, std::string> names;                               ///< typed by the user, by speaker number
 
     MeetingSpeakers() = default;
-    /// Puts the turns in order.
+    /// Sorts the turns.
     MeetingSpeakers(std::vector<SpeakerTurn> turns, double coveredUntil,
                     std::unordered_map<std::int64_t, std::vector<TimedWord>> words,
                     std::map<int, std::string> names);
@@ -33,11 +33,11 @@ struct MeetingSpeakers {
     /// What one speaker says within a segment.
     struct Piece {
         double start = 0, end = 0;
-        std::optional<int> speaker; ///< nothing for the user, and while the speaker isn't known
+        std::optional<int> speaker; ///< empty for the user, and for an unknown speaker
         std::string text;
         bool operator==(const Piece&) const = default;
     };
-    /// In the order of time; never empty.
+    /// Splits a segment between its speakers, in order of time. Never returns an empty list.
     std::vector<Piece> pieces(const Segment& segment) const;
 
     struct Row {
@@ -60,7 +60,7 @@ struct MeetingSpeakers {
         std::string first; ///< text of the speaker's first piece
         bool operator==(const Summary&) const = default;
     };
-    /// One for each speaker number that occurs in a piece, by number.
+    /// Returns a summary of each speaker who occurs in a piece, sorted by number.
     std::vector<Summary> summaries(const std::vector<Segment>& segments) const;
 
 private:
@@ -68,7 +68,7 @@ private:
     std::vector<std::optional<int>> speakersOf(std::span<const TimedWord> spoken) const;
 };
 
-/// Of the names typed, or taken away, those that differ from the stored ones.
+/// Returns those of the typed (or removed) names that differ from the stored ones.
 std::map<int, std::optional<std::string>> changedNames(std::map<int, std::optional<std::string>> typed,
                                                        const std::map<int, std::string>& stored);
 

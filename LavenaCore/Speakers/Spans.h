@@ -5,17 +5,17 @@
 #include <set>
 #include <vector>
 
-/// What lists of speaker turns and of labelled segments have in common.
+/// Helpers for lists of speaker turns and of labelled segments.
 namespace lavena::Spans {
 
-/// Equal starts keep their order.
+/// Spans with equal starts keep their order.
 template<class List>
 void sortByStart(List& spans) {
     std::stable_sort(spans.begin(), spans.end(),
                      [](const auto& a, const auto& b) { return a.start < b.start; });
 }
 
-/// The distinct values of a member, in order.
+/// Returns the distinct values of a member, sorted.
 template<class List, class Value>
 std::vector<Value> distinct(const List& spans, Value List::value_type::*member) {
     std::set<Value> values;
@@ -23,7 +23,7 @@ std::vector<Value> distinct(const List& spans, Value List::value_type::*member) 
     return {values.begin(), values.end()};
 }
 
-/// Where a value of `distinct` stands.
+/// Returns the index of a value in the result of `distinct`.
 template<class Value>
 std::size_t indexOf(const Value& value, const std::vector<Value>& sorted) {
     return static_cast<std::size_t>(std::lower_bound(sorted.begin(), sorted.end(), value) - sorted.begin());

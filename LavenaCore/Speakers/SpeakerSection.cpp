@@ -32,7 +32,7 @@ constexpr Text openQuote{"„", "\""}, closeQuote{"”", "\""};
 constexpr std::size_t longestFirstText = 80;
 constexpr std::size_t longestName = 60;
 
-/// In any language, whichever wrote the file.
+/// Accepts every language, as the file may have been written in another one.
 bool isHeading(std::string_view trimmedLine) {
     if (!trimmedLine.starts_with("## ")) return false;
     const std::string title =
@@ -41,8 +41,8 @@ bool isHeading(std::string_view trimmedLine) {
         allLanguages, [&](Language language) { return title == TextFolding::fold(heading.in(language)); });
 }
 
-/// Finds a speaker's entry in any language, with the word's accents or without. Japanese and Chinese
-/// keyboards write a wide "＝".
+/// Matches a speaker's entry in any language, with or without accents. Japanese and Chinese keyboards produce
+/// a full-width "＝".
 platform::Regex entryPattern() {
     std::vector<std::string> words;
     for (const Language language : allLanguages) {
@@ -59,12 +59,13 @@ std::string duration(double seconds) {
     return fmt::format("{:.0f} min", std::round(seconds / 60));
 }
 
-/// Within a word they are spelling, in Persian and Indic names as in emojis.
+/// Zero-width joiners inside a word are part of its spelling, in Persian and Indic names as well as in
+/// emojis.
 bool isJoiner(char32_t codePoint) { return codePoint == U'\u200C' || codePoint == U'\u200D'; }
 
-/// Marks of direction, for example: editors put them in, and what is copied brings them along.
+/// Removes direction marks and the like, which editors insert and copied text brings along.
 std::string withoutInvisible(std::string_view line) {
-    constexpr char32_t tags = 0xE0000; // the letters of some flags
+    constexpr char32_t tags = 0xE0000; // from here on, the letters of some flag emojis
     std::u32string all = platform::utf8::codePoints(line);
     std::erase_if(all, [](char32_t codePoint) {
         return platform::codepoints::category(codePoint) == platform::codepoints::Category::format &&
@@ -73,7 +74,7 @@ std::string withoutInvisible(std::string_view line) {
     return platform::utf8::fromCodePoints(all);
 }
 
-/// People put names in quotation marks and in bold.
+/// Removes the quotation marks and Markdown emphasis that people put around names.
 std::string withoutDecoration(std::string_view text) {
     const auto isDecoration = [](char32_t codePoint) {
         return platform::text::isSpace(codePoint, Space::blanks) ||
@@ -89,7 +90,7 @@ std::string withoutDecoration(std::string_view text) {
 
 struct Entry {
     int speaker;
-    std::string name; ///< as somebody typed it, however long
+    std::string name; ///< as typed, of any length
 };
 
 std::optional<Entry> entryIn(const std::string& line) {
@@ -101,7 +102,7 @@ std::optional<Entry> entryIn(const std::string& line) {
         if (!number) return std::nullopt; // digits of another script
         return Entry{static_cast<int>(*number), withoutDecoration(match->groups[1]->in(line))};
     } catch (const platform::RegexError&) {
-        return std::nullopt; // a line of megabytes is no entry, and costs no other line its name
+        return std::nullopt; // a line of several megabytes isn't an entry, and mustn't stop the others
     }
 }
 
@@ -164,7 +165,7 @@ bool hasNotes(std::string_view file) {
         if (!isInside || trimmed.empty()) continue;
         const std::string line = withoutInvisible(trimmed);
         if (const auto entry = entryIn(line)) {
-            // What stands behind a name would be cut off with the next write.
+            // The next write would cut off whatever follows a name.
             if (platform::text::characterCount(entry->name) > longestName) return true;
             if (entry->speaker <= last) return true; // two people under one number
             last = entry->speaker;
@@ -174,7 +175,7 @@ bool hasNotes(std::string_view file) {
             return true;
         }
     }
-    // Who takes all details out only tidies up. One more speaker has none beside others that have.
+    // If only the last entry lacks details, the user has added it. If all do, they have only tidied up.
     return lastWithDetails > 0 && last > lastWithDetails;
 }
 

@@ -9,23 +9,23 @@
 #include <string_view>
 #include <vector>
 
-/// The end of a transcript file, where people type the speakers' names and the application reads them.
+/// The end of a transcript file, where users type the speakers' names for the application to read.
 namespace lavena::SpeakerSection {
 
-/// Stands before a speaker's number, here and in the transcript.
+/// The word before a speaker's number, here and in the transcript.
 inline constexpr Text speaker{"Rozmówca", "Speaker"};
 
 std::string markdown(const std::vector<MeetingSpeakers::Summary>& summaries,
                      const std::map<int, std::string>& names, Language language);
 
-/// What an edited file says of each speaker number: a name, or nothing where the user left or made it empty.
-/// Numbers without an entry are absent.
+/// Reads the names from an edited file, by speaker number. The value is empty if the user left out or removed
+/// the name; numbers without an entry are absent.
 std::map<int, std::optional<std::string>> names(std::string_view file);
 
-/// Whether somebody has written more than names there, or anything below.
+/// Returns whether somebody has written anything but names into the section or below it.
 bool hasNotes(std::string_view file);
 
-/// The file's text above its speaker section, trimmed.
+/// Returns the file's text above the speaker section, trimmed.
 std::string transcriptPart(std::string_view file);
 
 } // namespace lavena::SpeakerSection

@@ -17,7 +17,7 @@ namespace {
 
 constexpr int busyMilliseconds = 2000;
 
-/// SQL's lavena_fold(text).
+/// The SQL function lavena_fold(text).
 void fold(sqlite3_context* context, int count, sqlite3_value** values) {
     const auto* text = count == 1 ? reinterpret_cast<const char*>(sqlite3_value_text(values[0])) : nullptr;
     if (!text) return sqlite3_result_null(context);
@@ -25,7 +25,7 @@ void fold(sqlite3_context* context, int count, sqlite3_value** values) {
         const std::string folded = TextFolding::fold(text);
         sqlite3_result_text64(context, folded.data(), folded.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
     } catch (...) {
-        sqlite3_result_error_nomem(context); // the only cause, and no exception may pass through SQLite
+        sqlite3_result_error_nomem(context); // the only possible cause; no exception may pass through SQLite
     }
 }
 
@@ -41,8 +41,8 @@ Database::Database(const platform::Path& path, bool readOnly) : path_(path) {
     if (readOnly || isReadOnly()) {
         openForReading();
     } else if (isNew) {
-        // Meetings are for their user alone; SQLite makes files that others can read. Where a disk has no
-        // rights, the file is as good as any other there.
+        // Meetings are private, but SQLite creates files that others can read. Failure is ignored, as some
+        // disks have no permissions.
         std::error_code ignored;
         std::filesystem::permissions(
             path, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write, ignored);
@@ -60,8 +60,8 @@ void Database::open(const std::string& name, int flags) {
                                nullptr, nullptr, nullptr);
 }
 
-/// To read, too, SQLite writes beside the file. Where it can't, the file may only be read as one that nobody
-/// changes, so not while a journal is there: part of the transcripts stands in that.
+/// Even for reading, SQLite writes files beside the database. If it can't, the database is opened as
+/// immutable, unless it has a journal: part of the transcripts is in that and would be missing.
 void Database::openForReading() {
     open(path_, SQLITE_OPEN_READONLY);
     const char* anything = "SELECT 1 FROM sqlite_master LIMIT 1";
@@ -89,7 +89,7 @@ void Database::executeWhenFree(const char* sql) {
             return execute(sql);
         } catch (const StoreError&) {
             const bool isBusy = sqlite3_errcode(handle_.get()) == SQLITE_BUSY;
-            sqlite3_exec(handle_.get(), "ROLLBACK", nullptr, nullptr, nullptr); // one that the script began
+            sqlite3_exec(handle_.get(), "ROLLBACK", nullptr, nullptr, nullptr); // if the script began one
             if (!isBusy || platform::clocks::steadySeconds() >= deadline) throw;
         }
         platform::sleepSeconds(0.01);
@@ -102,7 +102,7 @@ void Database::run(const char* begin, const std::function<void()>& body) {
         body();
         execute("COMMIT");
     } catch (...) {
-        // SQLite may have rolled back by itself; the caller hears of the first failure.
+        // Fails if SQLite has already rolled back on its own. The caller gets the original exception.
         sqlite3_exec(handle_.get(), "ROLLBACK", nullptr, nullptr, nullptr);
         throw;
     }
@@ -112,8 +112,8 @@ std::int64_t Database::lastInsertedId() const { return sqlite3_last_insert_rowid
 
 void Database::fail() const {
     const int error = sqlite3_errcode(handle_.get());
-    // SQLite tells a full disk from a broken one only where it writes, and only if the disk is the user's
-    // own.
+    // SQLite reports a full disk as such only if a write fails with ENOSPC. Other operations, and an exceeded
+    // quota, count as I/O errors.
     const int reason = error == SQLITE_IOERR ? sqlite3_system_errno(handle_.get()) : 0;
     const bool isFull = error == SQLITE_FULL || reason == ENOSPC || reason == EDQUOT;
     throw StoreError(isFull ? StoreError::Case::full : StoreError::Case::sqlite,

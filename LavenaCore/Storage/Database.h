@@ -14,30 +14,30 @@
 struct sqlite3;
 struct sqlite3_stmt;
 
-/// SQLite behind TranscriptStore; no other library reads this. All of it throws StoreError with SQLite's
-/// message.
+/// The SQLite layer beneath TranscriptStore; no other library includes this header. Everything in it throws
+/// StoreError with SQLite's message.
 namespace lavena {
 
-/// An open connection. Whoever uses it holds its mutex.
+/// An open connection. The caller holds `mutex` while using it.
 class Database {
 public:
     Database(const platform::Path& path, bool readOnly);
 
     std::mutex mutex;
 
-    bool isReadOnly() const; ///< also where the file can't be written
-    /// Before each use. Where SQLite can't notice that others have written, the file is opened anew.
+    bool isReadOnly() const; ///< true also if the file isn't writable
+    /// To be called before each use. Reopens the file if SQLite can't notice other programs' changes to it.
     void refresh();
 
     void execute(const char* sql);
-    /// Tries a script again that may run twice: while another program changes a new file's journal, SQLite
-    /// refuses at once instead of waiting.
+    /// Runs a script that may safely run twice, and retries while the database is busy: SQLite fails at once,
+    /// instead of waiting, while another program sets the journal mode of a new file.
     void executeWhenFree(const char* sql);
     std::int64_t lastInsertedId() const;
 
-    /// All that `body` writes, or nothing.
+    /// Commits everything that `body` writes, or nothing.
     void transaction(const std::function<void()>& body) { run("BEGIN IMMEDIATE", body); }
-    /// What `body` reads is of one moment, whatever other programs write meanwhile.
+    /// Gives `body` a consistent view of the database, whatever other programs write meanwhile.
     void snapshot(const std::function<void()>& body) { run("BEGIN", body); }
 
 private:
@@ -52,7 +52,7 @@ private:
     };
     const platform::Path path_;
     std::unique_ptr<sqlite3, Close> handle_;
-    bool isFrozen_ = false; ///< opened as a file that nobody changes
+    bool isFrozen_ = false; ///< opened as immutable
 };
 
 using Argument = std::variant<std::int64_t, double, std::string_view>;
@@ -62,7 +62,7 @@ class Statement {
 public:
     Statement(Database& database, const std::string& sql, const std::vector<Argument>& arguments = {});
 
-    /// Moves to the next row; false behind the last one.
+    /// Moves to the next row. Returns false after the last one.
     bool step();
     void run() {
         while (step()) {
@@ -72,7 +72,7 @@ public:
     bool isNull(int column) const;
     std::int64_t integer(int column) const;
     double real(int column) const;
-    std::string text(int column) const; ///< repaired where it is no UTF-8
+    std::string text(int column) const; ///< invalid UTF-8 is repaired
 
 private:
     struct Finalize {

@@ -8,7 +8,7 @@
 
 namespace lavena::LavenaPaths {
 
-/// $LAVENA_DB, else "Lavena/lavena.sqlite" where the user's programs keep their data.
+/// Returns $LAVENA_DB if set, otherwise "Lavena/lavena.sqlite" in the user's folder for application data.
 platform::Path
 databasePath(const std::map<std::string, std::string>& environment = platform::environment::all());
 

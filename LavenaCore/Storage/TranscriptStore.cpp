@@ -12,8 +12,8 @@ namespace lavena {
 
 namespace {
 
-/// Brings any file to version 2; what it has already stays as it is. All tables come at once: whoever opens
-/// the file finds them, or none. The first two lines have no effect within a transaction.
+/// Upgrades any file to version 2; existing tables stay as they are. One transaction creates all tables, so
+/// whoever opens the file finds all or none. The first two lines would have no effect inside it.
 constexpr const char* schema = R"(
 PRAGMA journal_mode=WAL;
 PRAGMA foreign_keys=ON;
@@ -117,7 +117,7 @@ std::map<int, std::string> readNames(Database& database, std::int64_t meetingId)
     return names;
 }
 
-/// Empty when there is nothing to store.
+/// Returns an empty text if there is nothing to store.
 std::string encoded(const std::vector<TimedWord>& words) {
     if (words.empty()) return {};
     platform::Json::Array array;
@@ -125,11 +125,11 @@ std::string encoded(const std::vector<TimedWord>& words) {
     try {
         return platform::Json(std::move(array)).write();
     } catch (const platform::JsonError&) {
-        return {}; // a time that isn't finite; the utterance is worth more than its words
+        return {}; // a time isn't finite: the segment is stored without its words
     }
 }
 
-/// Nothing when the row can't be read; the other segments keep their words.
+/// Returns nothing if the row can't be read, so that the other segments keep their words.
 std::optional<std::vector<TimedWord>> decoded(const std::string& text) {
     try {
         const auto json = platform::Json::parse(text);
@@ -142,7 +142,7 @@ std::optional<std::vector<TimedWord>> decoded(const std::string& text) {
     }
 }
 
-/// The text with what is special in LIKE taken literally.
+/// Escapes the characters that are special in LIKE.
 std::string escapedForLike(std::string_view text) {
     std::string escaped;
     for (const char byte : text) {
@@ -169,14 +169,14 @@ TranscriptStore::TranscriptStore(const platform::Path& path, bool readOnly)
 TranscriptStore::~TranscriptStore() = default;
 
 bool TranscriptStore::exists(const platform::Path& path) {
-    // A file with a journal beside it was being made by a program that was killed, or still is: only a writer
-    // can take back or await what it had begun.
+    // A file with a rollback journal is still being created, or the program that was creating it was killed.
+    // Only a writer can wait for that transaction or roll it back.
     if (!platform::files::exists(path) || platform::files::exists(path.string() + "-journal")) return false;
     Database database(path, true);
     return Statement(database, "SELECT 1 FROM sqlite_master WHERE name = 'meetings'").step();
 }
 
-/// The open database for one operation; no other runs until the lock dies.
+/// Locks the database for one operation, until the returned lock is destroyed.
 std::unique_lock<std::mutex> TranscriptStore::lock() {
     std::unique_lock held(database_->mutex);
     database_->refresh();
@@ -209,8 +209,8 @@ void TranscriptStore::renameMeeting(std::int64_t id, std::string_view title) {
 void TranscriptStore::deleteMeeting(std::int64_t id) {
     const auto held = lockForWriting();
     database_->transaction([&] {
-        // SQLite overwrites what it deletes, but not the copies that stay behind where it moves rows between
-        // pages meanwhile. What it moves has no words any more.
+        // SQLite overwrites what it deletes, but not the copies that it leaves behind when a deletion makes
+        // it move rows between pages. So the text is blanked first.
         Statement(*database_,
                   "INSERT OR REPLACE INTO segment_words "
                   "SELECT segment_id, zeroblob(length(CAST(words AS BLOB))) FROM segment_words "
@@ -229,9 +229,9 @@ void TranscriptStore::deleteMeeting(std::int64_t id) {
 
 bool TranscriptStore::emptyJournal() {
     if (readOnly_) return true;
-    Database own(path_, false); // the store's lock would hold up a meeting that is being recorded
+    Database own(path_, false); // its own connection: the store's lock would hold up an ongoing meeting
     own.execute("PRAGMA busy_timeout=0");
-    // Most of it goes beside whoever writes; only the end keeps others out.
+    // Most of the work runs alongside writers; only the last step locks them out.
     own.execute("PRAGMA wal_checkpoint(PASSIVE)");
     Statement emptied(own, "PRAGMA wal_checkpoint(TRUNCATE)");
     return emptied.step() && emptied.integer(0) == 0;

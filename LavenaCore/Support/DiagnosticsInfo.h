@@ -5,7 +5,7 @@
 
 namespace lavena {
 
-/// What a support person needs to know of an installation. The texts come ready-worded.
+/// What support needs to know about an installation. The caller supplies the texts ready to print.
 struct DiagnosticsInfo {
     std::string appVersion, build, macOS, hardware;
     std::string speechModel, modelStatus, language;

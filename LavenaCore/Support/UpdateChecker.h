@@ -18,11 +18,11 @@ struct HttpResponse;
 
 namespace lavena {
 
-/// A version of numbers with dots between them; missing ones count as 0, so 1.2 equals 1.2.0.
+/// A version of dot-separated numbers. Missing ones count as 0, so 1.2 equals 1.2.0.
 struct AppVersion {
     std::vector<std::int64_t> parts;
 
-    /// Nothing for text that is no list of numbers from 0 up.
+    /// Returns nothing if any part isn't a number from 0 up.
     static std::optional<AppVersion> parse(std::string_view text);
     std::string description() const;
 
@@ -30,7 +30,7 @@ struct AppVersion {
     bool operator==(const AppVersion& other) const { return (*this <=> other) == 0; }
 };
 
-/// The update feed's one entry.
+/// The only entry of the update feed.
 struct UpdateInfo {
     std::string version, url;
     std::optional<std::string> notes, minimumMacOS, releaseDate;
@@ -50,20 +50,20 @@ struct UpdateCheckResult {
     bool operator==(const UpdateCheckResult&) const = default;
 };
 
-/// Sends a request and waits for the answer, as platform::HttpClient::send does.
+/// Sends a request and waits for the response, as platform::HttpClient::send does.
 using HTTPTransport = std::function<platform::HttpResponse(const platform::HttpRequest&)>;
 
-/// Asks the maker's web host for a newer version. Keeps nothing.
+/// Asks the maker's web host for a newer version. Stateless.
 class UpdateChecker {
 public:
-    /// Without a transport it uses the client that the whole program shares.
+    /// Without a transport, uses the program's shared HTTP client.
     explicit UpdateChecker(std::string feed = defaultFeed(), HTTPTransport transport = {});
     static std::string defaultFeed();
 
     /// Throws platform::HttpError, `badAnswer` for any status but 200, and platform::JsonError.
     UpdateCheckResult check(std::string_view currentVersion,
                             platform::host::Version macOS = platform::host::systemVersion()) const;
-    /// An entry that can't be used counts as up to date, and so does one with a link that isn't https.
+    /// An unusable entry counts as up to date, and so does one with a link that isn't https.
     static UpdateCheckResult evaluate(const UpdateInfo& info, std::string_view currentVersion,
                                       platform::host::Version macOS);
 

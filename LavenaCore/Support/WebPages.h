@@ -2,7 +2,7 @@
 
 #include <string>
 
-/// Addresses on the maker's web host, which is a setting of the build.
+/// Addresses on the maker's web host, which is set at build time.
 namespace lavena::WebPages {
 
 std::string updateFeed();

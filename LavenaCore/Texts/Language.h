@@ -5,8 +5,8 @@
 
 namespace lavena {
 
-/// The languages that Lavena speaks to people. A new one stands before `count`: then nothing compiles until
-/// every Text has its words.
+/// The languages in which Lavena addresses the user. Add a new one before `count`: the code won't compile
+/// until every Text has a translation.
 enum class Language { polish, english, count };
 
 inline constexpr auto allLanguages = [] {
@@ -15,8 +15,8 @@ inline constexpr auto allLanguages = [] {
     return all;
 }();
 
-/// The first of the user's languages, read anew at every call: Polish when he has set none, English when it
-/// is none of these. Any thread.
+/// Returns the first of the user's languages: Polish if none is set, English if Lavena doesn't speak it.
+/// Reads the setting at every call. Thread-safe.
 Language preferredLanguage();
 
 } // namespace lavena

@@ -9,21 +9,21 @@
 
 namespace lavena {
 
-/// The same words in every language, in the order of `Language`. One without all of them doesn't compile.
+/// A text in every language, in the order of `Language`. A missing translation doesn't compile.
 class Text {
 public:
     constexpr Text(auto... words) requires(sizeof...(words) == allLanguages.size())
         : words_{std::string_view(words)...} {}
 
     constexpr std::string_view in(Language language) const { return words_[std::size_t(language)]; }
-    /// In the user's language.
+    /// Returns the text in the user's language.
     std::string operator()() const { return std::string(in(preferredLanguage())); }
 
 private:
     std::array<std::string_view, allLanguages.size()> words_;
 };
 
-/// By which the system knows each language.
+/// The system's code for each language.
 inline constexpr Text languageCode{"pl", "en"};
 
 } // namespace lavena

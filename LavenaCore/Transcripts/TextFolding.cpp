@@ -8,8 +8,8 @@
 namespace lavena::TextFolding {
 
 std::string fold(std::string_view text) {
-    // The stroke of "ł" is part of the letter, not an accent that folding takes off. Turkish "ı" has the same
-    // capital letter as "i" elsewhere.
+    // The stroke of "ł" is part of the letter, not an accent that folding removes. Turkish "ı" shares its
+    // capital letter with the "i" of other languages.
     return platform::text::replacing(
         platform::text::replacing(platform::text::foldedForSearch(text), "ł", "l"), "ı", "i");
 }

@@ -22,7 +22,7 @@ std::string_view trimmed(std::string_view title) {
     return title.substr(begin, title.find_last_not_of(" .-") - begin + 1);
 }
 
-/// The title as a part of a file name of at most so many bytes.
+/// Returns the title as part of a file name, cut to at most `bytes`.
 std::string cleaned(std::string title, std::size_t bytes) {
     for (char& byte : title)
         if (std::string_view(":/\\\n\r\t").find(byte) != std::string_view::npos) byte = '-';
@@ -34,7 +34,7 @@ std::string cleaned(std::string title, std::size_t bytes) {
     return std::string(trimmed(cut));
 }
 
-/// The name for disks of cameras and of other systems, which refuse more characters than ours.
+/// Replaces the characters that the disks of cameras and of other operating systems refuse, but ours accept.
 std::string portable(std::string name) {
     for (char& byte : name)
         if (static_cast<unsigned char>(byte) < ' ' ||
@@ -43,10 +43,10 @@ std::string portable(std::string name) {
     return name;
 }
 
-/// What the drivers of different disks answer to a name that such a disk can't hold.
+/// Returns whether this is one of the errors by which disks refuse a name that they can't store.
 bool isRefusal(int number) { return number == EINVAL || number == ENOENT || number == EPERM; }
 
-/// Does it under the file's name, or under the portable form where the disk refuses that.
+/// Runs the operation with the file's name or, if the disk refuses that, with the portable one.
 template<class Operation>
 platform::Path underName(const platform::Path& file, const Operation& operation) {
     try {
@@ -60,7 +60,8 @@ platform::Path underName(const platform::Path& file, const Operation& operation)
     return file;
 }
 
-/// On a disk that ignores letter case, names that differ in it are one file, which can't move onto itself.
+/// Moves the file in two steps. On a disk that ignores case, a new name that differs only in case is the same
+/// file, which can't be moved onto itself.
 void moveByWayOf(const platform::Path& between, const platform::Path& from, const platform::Path& to) {
     platform::files::move(from, between);
     try {
@@ -79,7 +80,7 @@ std::string fileName(const Meeting& meeting) {
     using platform::text::replacing;
     const std::string start = replacing(meeting.clockTime(meeting.startedAt), "T", " ");
     const std::string date = replacing(start, ":", "-");
-    // The application's own titles end with the start, which the name has already.
+    // The application's own titles end with the start time, which is already in the name.
     const std::string minute = start.substr(0, start.rfind(':'));
     const std::string title = cleaned(replacing(meeting.title, minute, ""),
                                       longestName - date.size() - std::string_view(" .md").size());
@@ -120,7 +121,7 @@ platform::Path rename(const platform::Path& file, const Meeting& meeting) {
                 platform::files::move(file, target);
         });
     } catch (const platform::FileError&) {
-        return file; // another one has the name already
+        return file; // another file already has the name
     }
 }
 

@@ -13,20 +13,20 @@ namespace lavena::TranscriptFiles {
 
 platform::Path defaultFolder(); ///< "Lavena" in the user's documents
 
-/// "2025-03-14 09-05-07 Title.md" by the meeting's clocks.
+/// Returns "2025-03-14 09-05-07 Title.md", with the meeting's UTC offset.
 std::string fileName(const Meeting& meeting);
-/// Where the folder has the meeting's file by its name; where there is none, the place for one. Some disks
-/// refuse characters that a title may have: there the name has others. Never throws.
+/// Returns the path of the meeting's file in the folder, found by its name; if there is none, the path for a
+/// new one. On disks that refuse characters of the title, the name has others. Never throws.
 platform::Path file(const Meeting& meeting, const platform::Path& folder);
 
-/// Replaces the file in one step and makes its folder; clears what writes that were killed left there.
-/// Returns where it is then, or nothing if it doesn't say `before` any more: what somebody has saved
-/// meanwhile stays. Throws platform::FileError.
+/// Replaces the file atomically. Creates its folder, and removes what interrupted writes have left there.
+/// Returns the file's path, or nothing if its text is no longer `before`: what somebody has saved in the
+/// meantime is kept. Throws platform::FileError.
 std::optional<platform::Path> write(std::string_view text, const platform::Path& file,
                                     const std::optional<std::string>& before = {});
 
-/// Gives the meeting's file the name of its title, and returns where it is then. Overwrites nothing; a file
-/// that can't be moved keeps its name.
+/// Renames the file after the meeting's title and returns its path. Never overwrites a file; if the file
+/// can't be moved, it keeps its name.
 platform::Path rename(const platform::Path& file, const Meeting& meeting);
 
 } // namespace lavena::TranscriptFiles

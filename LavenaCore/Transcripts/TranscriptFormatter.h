@@ -12,11 +12,11 @@
 
 namespace lavena {
 
-/// Turns stored utterances into text for people and for AI programs.
+/// Formats segments as text for people and AI programs.
 struct TranscriptFormatter {
     Language language;
     MeetingSpeakers speakers = {};
-    bool includeIds = false; ///< lines begin with "#", the segment's id and a blank
+    bool includeIds = false; ///< lines begin with the segment's id, as in "#12 "
 
     /// Hours, minutes and seconds: "01:02:05".
     static std::string timestamp(double seconds);
@@ -24,11 +24,12 @@ struct TranscriptFormatter {
 
     /// "[00:01:10] Rozmówca 2: text", one line for each piece of the segment.
     std::vector<std::string> lines(const Segment& segment) const;
-    std::string line(const Segment& segment) const; ///< the lines in one text
+    std::string line(const Segment& segment) const; ///< the same lines as one text
     std::string text(const std::vector<Segment>& segments) const;
-    /// The meeting's transcript file, with dates by the meeting's clocks.
+    /// Returns the text of the meeting's transcript file, with dates in the meeting's UTC offset.
     std::string markdown(const Meeting& meeting, const std::vector<Segment>& segments) const;
-    /// Whether such a text, in any language, is from before the meeting's end: its head has only the start.
+    /// Returns whether such a text, in any language, was written before the meeting ended: it has no end
+    /// time.
     static bool isBegun(std::string_view markdown);
 };
 

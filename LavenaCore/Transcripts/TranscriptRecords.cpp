@@ -12,9 +12,10 @@ namespace {
 
 using platform::Json;
 
-constexpr std::size_t mostRecords = 500; // the window lists no more meetings
+constexpr std::size_t mostRecords = 500; // the window doesn't list more meetings
 
-/// A long call has hundreds of versions. An editor may still have one of the latest call's open.
+/// A long meeting has hundreds of versions. Once finished, it keeps only the last one, except for the latest
+/// meeting: an editor may still have one of its versions open.
 Json toJson(const TranscriptRecord& record, bool isLatest) {
     std::vector<std::string> versions = record.versions;
     if (!record.isUnfinished && !isLatest && !versions.empty()) versions = {versions.back()};
@@ -47,7 +48,7 @@ std::vector<TranscriptRecord> read(const platform::Path& file) {
         if (json.array())
             for (const Json& record : *json.array()) records.push_back(recordFromJson(record));
     } catch (const platform::Error&) {
-        // The first start has none, and without them the files go by their names.
+        // There are none at the first start. Without them, transcript files are found by their names.
     }
     return records;
 }
@@ -99,7 +100,7 @@ std::vector<std::int64_t> TranscriptRecords::unfinishedMeetings() {
     return ids;
 }
 
-// Under the lock
+// Private functions: the caller holds the lock
 
 TranscriptRecord TranscriptRecords::recordOf(const Meeting& meeting) const {
     TranscriptRecord record{meeting.id,
@@ -108,7 +109,7 @@ TranscriptRecord TranscriptRecords::recordOf(const Meeting& meeting) const {
     record.isBegun = meeting.isOngoing();
     const auto stored = std::ranges::find(records_, meeting.id, &TranscriptRecord::meetingId);
     if (stored != records_.end() && stored->startSeconds == record.startSeconds) return *stored;
-    // Clocks that were put back show the same time again, and each meeting has a file of its own.
+    // After clocks are put back, two meetings may start at the same local time. Each needs a file of its own.
     const auto showsSameTime = [&](const TranscriptRecord& other) {
         return other.startSeconds + other.offsetSeconds == record.startSeconds + record.offsetSeconds;
     };
@@ -132,7 +133,7 @@ void TranscriptRecords::write() {
         platform::files::write(file_, Json(std::move(array)).write({.pretty = true}));
         failure_.reset();
     } catch (const platform::FileError& failure) {
-        failure_ = failure.kind; // the object knows them, and tries again the next time
+        failure_ = failure.kind; // still in memory; the next call tries again
     }
 }
 

@@ -11,37 +11,37 @@
 
 namespace lavena {
 
-/// What is known of a meeting's transcript file.
+/// What is known about a meeting's transcript file.
 struct TranscriptRecord {
     std::int64_t meetingId = 0;
-    std::int64_t startSeconds = 0;     ///< the meeting's, since 1970: another database has the same ids
-    int offsetSeconds = 0;             ///< of the clocks by which the file is written, east of UTC
-    bool isUnfinished = false;         ///< something is still to be written
-    platform::Path file;               ///< where it was last; empty before it is made or found
-    std::vector<std::string> versions; ///< digests of all that was written there, the latest at the end
-    bool isBegun = false;              ///< not all of the call was there when that was written
+    std::int64_t startSeconds = 0;     ///< start of the meeting, since 1970: other databases reuse its id
+    int offsetSeconds = 0;             ///< UTC offset of the times in the file, positive to the east
+    bool isUnfinished = false;         ///< the file isn't up to date
+    platform::Path file;               ///< last known path; empty until the file is created or found
+    std::vector<std::string> versions; ///< digests of all texts written to it, the latest last
+    bool isBegun = false;              ///< the latest text was written before the meeting ended
 
-    /// Not in another folder, or nowhere.
+    /// Returns false if the file was in another folder, or doesn't exist yet.
     bool wasIn(const platform::Path& folder) const { return file == folder / file.filename(); }
     bool operator==(const TranscriptRecord&) const = default;
 };
 
-/// The records of the latest meetings. They stand in a file beside the database; where that can't be written,
-/// as on a full disk, the object itself still knows them. Any thread; nothing throws.
+/// The records of the latest meetings, stored in a file beside the database. If that can't be written, for
+/// example because the disk is full, they are still kept in memory. Thread-safe; never throws.
 class TranscriptRecords {
 public:
     explicit TranscriptRecords(const platform::Path& databaseFolder);
 
-    /// For a meeting without one, a new record by this computer's clocks.
+    /// Returns the meeting's record, or a new one with this computer's UTC offset.
     TranscriptRecord find(const Meeting& meeting) const;
     void set(const TranscriptRecord& record);
-    /// The meeting is to have a file, with more than was written so far. False if a full disk doesn't take
-    /// this: then the next start won't know.
+    /// Notes that the meeting needs a file, or more text in it. Returns false if the disk is too full to
+    /// store that: it would be forgotten at the next start.
     bool expect(const Meeting& meeting);
-    /// The file is unfinished, if it was last in this folder.
+    /// Marks the file as unfinished if it was last in this folder.
     void outdate(std::int64_t meetingId, const platform::Path& folder);
     void remove(std::int64_t meetingId);
-    /// Asked every minute: also the time to store what a full disk didn't take.
+    /// Also retries to store the records after a failure, as this is called every minute.
     std::vector<std::int64_t> unfinishedMeetings();
 
 private:
@@ -51,8 +51,8 @@ private:
 
     const platform::Path file_;
     mutable std::mutex mutex_;
-    std::vector<TranscriptRecord> records_;            ///< the latest changed one at the end
-    std::optional<platform::FileError::Case> failure_; ///< why the file hasn't them all
+    std::vector<TranscriptRecord> records_;            ///< the most recently changed one last
+    std::optional<platform::FileError::Case> failure_; ///< why the records couldn't be stored
 };
 
 } // namespace lavena

@@ -40,18 +40,18 @@ class AVAudioFile::Decoder {
 
 public:
     explicit Decoder(const Path& path) : path_(path), input_(path) {
-        // The library's complaints arrive as error codes; its text would land in the terminal.
+        // The library reports errors by return codes; its messages would only end up in the terminal.
         av_log_set_level(AV_LOG_QUIET);
         open();
         if (!decodeFrame()) atEnd_ = true;
         const auto* parameters = format_->streams[stream_]->codecpar;
-        // The first frame knows the rate better than the header, which leaves out what the codec doubles.
+        // The first frame's rate is more reliable than the header's, which some codecs double.
         const int rate = atEnd_ ? parameters->sample_rate : frame_->sample_rate;
         const int channels = atEnd_ ? parameters->ch_layout.nb_channels : frame_->ch_layout.nb_channels;
         processingFormat_ = AVAudioFormat::standard(rate, std::max(channels, 0));
         if (!processingFormat_.isValid())
             throw unsupported("no sound is like that: " + processingFormat_.description());
-        // Some files tell at their end where the sound lies: then it has gone by.
+        // Some files have their index at the end: by the time a pipe delivers it, the audio has gone by.
         if (atEnd_ && format_->pb->seekable == 0 && isMp4(*format_->iformat) && isCutShort())
             throw unsupported("this kind of file can't come through a pipe");
         runs_.resize(processingFormat_.channelCount);
@@ -71,7 +71,7 @@ public:
             streams, [](const auto* each) { return each->codecpar->codec_type == AVMEDIA_TYPE_AUDIO; }));
     }
 
-    /// Frames decoded and not yet taken; goes on decoding when there are none. 0 at the end.
+    /// Returns the number of decoded frames not taken yet, and decodes more if there are none. 0 at the end.
     std::size_t available() {
         while (pause_ == 0 && taken_ == length_ && !atEnd_) {
             if (decodeFrame()) {
@@ -88,25 +88,25 @@ public:
         if (input_.isCutShort()) return true;
         const auto* stream = format_->streams[stream_];
         if (format_->duration_estimation_method != AVFMT_DURATION_FROM_STREAM) return false; // a guess
-        // In Windows Media the sound has the length of the picture.
+        // In Windows Media files, the audio has the duration of the video.
         if (format_->nb_streams > 1 && std::string_view(format_->iformat->name) == "asf") return false;
         double promised = 0;
         if (stream->duration != AV_NOPTS_VALUE)
             promised = static_cast<double>(stream->duration) * av_q2d(stream->time_base);
         else if (format_->nb_streams == 1)
             promised = static_cast<double>(format_->duration) / AV_TIME_BASE;
-        // That may be the length of a film's picture. The sound's own is in a tag, which excerpts inherit.
+        // That may be the length of a film's video. The audio's own is in a tag, which excerpts inherit.
         const auto* tag = av_dict_get(stream->metadata, "DURATION", nullptr, 0);
         if (std::int64_t told = 0; tag && av_parse_time(&told, tag->value, 1) >= 0) {
             const double seconds = static_cast<double>(told) / AV_TIME_BASE;
             promised = promised > 0 ? std::min(promised, seconds) : seconds;
         }
-        // Some recorders leave silence out: only the times of the packets tell.
+        // Some recorders omit silence: only the packets' timestamps reveal it.
         const double reached = std::max(end_, static_cast<double>(decoded_) / processingFormat_.sampleRate);
         return reached + 1 < promised;
     }
 
-    /// At most as many frames as are available.
+    /// `count` must not exceed available().
     void take(std::size_t count) { pause_ > 0 ? pause_ -= count : taken_ += count; }
     const float* channel(std::size_t index) const {
         return pause_ > 0 ? silence.data() : runs_[index].data() + taken_;
@@ -121,10 +121,10 @@ private:
     void open() {
         const AVInputFormat* kind = nullptr;
         av_probe_input_buffer(input_.context(), &kind, path_.c_str(), nullptr, 0, 0);
-        input_.rethrowFailure(); // the next step would wait for a pipe's writer once more
+        input_.rethrowFailure(); // otherwise the next step would wait for a pipe's writer again
         AVFormatContext* format = avformat_alloc_context();
         format->pb = input_.context();
-        // A play list inside a file reaches nothing but files.
+        // A playlist in a file may refer to other files, but not to the network.
         AVDictionary* options = nullptr;
         av_dict_set(&options, "protocol_whitelist", "file", 0);
         int status = avformat_open_input(&format, path_.c_str(), kind, &options);
@@ -157,7 +157,7 @@ private:
         frame_.reset(av_frame_alloc());
     }
 
-    /// False at the end of the sound. A damaged stretch is skipped; a damaged end is the end.
+    /// Returns false at the end of the audio. Skips damaged parts; a damaged end counts as the end.
     bool decodeFrame() {
         for (;;) {
             const int status = avcodec_receive_frame(codec_.get(), frame_.get());
@@ -212,23 +212,23 @@ private:
         pause_ = pauseBefore(*frame_);
     }
 
-    /// Some recorders leave silence out, as browsers do for a microphone that is off: only the times of the
-    /// frames tell. In other kinds of files these jump for other reasons.
+    /// Returns the frames of silence that were omitted before this one, as browsers do while a microphone is
+    /// off. Only the timestamps reveal it; in other kinds of files, these jump for other reasons.
     std::size_t pauseBefore(const AVFrame& frame) {
         const std::string_view kind = format_->iformat->name;
-        // The decoder passes over the pauses of a telephone's voice memo, which are shorter.
+        // In voice memos from phones, it's the decoder that skips pauses, and these are shorter.
         const bool isMemo = codec_->codec_id == AV_CODEC_ID_AMR_NB || codec_->codec_id == AV_CODEC_ID_AMR_WB;
         if (frame.pts == AV_NOPTS_VALUE ||
             !(isMemo || kind.starts_with("matroska") || kind.starts_with("mov")))
             return 0;
         const double time = static_cast<double>(frame.pts) * av_q2d(format_->streams[stream_]->time_base);
         const double duration = static_cast<double>(frame.nb_samples) / frame.sample_rate;
-        // The sound of a film may begin after its pictures.
+        // In a film, the audio may begin after the video.
         const double start = format_->start_time == AV_NOPTS_VALUE
                                  ? time
                                  : static_cast<double>(format_->start_time) / AV_TIME_BASE;
         const double hole = time - std::exchange(frameEnd_, time + duration).value_or(start);
-        // Others write down when a bundle of frames came: there the holes are made up for at once.
+        // Other recorders store when a batch of frames arrived: there, gaps and overlaps cancel out.
         missing_ += hole;
         const double pause = std::min(hole, missing_);
         if (pause < (isMemo ? 0.015 : 0.2) || pause > mostSilence_) return 0;
@@ -237,8 +237,8 @@ private:
         return static_cast<std::size_t>(std::lround(pause * processingFormat_.sampleRate));
     }
 
-    /// How many of the frame's samples are sound. An MP4 file tells by the duration of its last packet what
-    /// the encoder added at the end; the decoder doesn't look at it.
+    /// Returns the frame's length without the padding that the encoder added at the end of an MP4 file. The
+    /// duration of the last packet reveals it, but the decoder ignores that.
     int soundFrames() const {
         const auto* stream = format_->streams[stream_];
         const bool isLast = packets_ == stream->nb_frames;
@@ -257,15 +257,15 @@ private:
     AVAudioFormat processingFormat_;
 
     std::optional<Resampler> resampler_;
-    Resampler::Layout layout_; ///< what resampler_ takes
+    Resampler::Layout layout_; ///< the input of resampler_
     std::vector<std::vector<float>> runs_;
-    std::size_t length_ = 0, taken_ = 0; ///< of the frames in runs_
-    std::size_t decoded_ = 0;            ///< frames in all
+    std::size_t length_ = 0, taken_ = 0; ///< frames in runs_, and how many of them are taken
+    std::size_t decoded_ = 0;            ///< frames in total
     std::int64_t packets_ = 0;           ///< sent to the decoder
     double end_ = 0;                     ///< of the last packet, in seconds
     std::optional<double> frameEnd_;     ///< of the last frame, in seconds
-    double missing_ = 0;                 ///< seconds by which the frames' times are ahead of the sound
-    double mostSilence_ = 3 * 3600; ///< seconds that may still be put in: a small file can claim any number
+    double missing_ = 0;                 ///< seconds by which the timestamps are ahead of the audio
+    double mostSilence_ = 3 * 3600; ///< seconds that may still be inserted: a small file can claim any number
     std::size_t pause_ = 0;         ///< frames of silence before those in runs_
     bool atEnd_ = false;
 };
@@ -298,13 +298,13 @@ void AVAudioFile::read(AVAudioPCMBuffer& buffer, std::size_t frameCount) {
             filled += count;
         }
     } catch (const AudioError&) {
-        if (filled == 0) throw; // otherwise with the next call
+        if (filled == 0) throw; // otherwise the next call throws
     }
     buffer.setFrameLength(filled);
 }
 
 void AVAudioFile::skip(std::int64_t frameCount) {
-    // Jumps inside the file would be quicker and land some frames off in most codecs.
+    // Seeking would be faster, but in most codecs it lands a few frames off.
     while (frameCount > 0) {
         const auto count = std::min(static_cast<std::int64_t>(decoder_->available()), frameCount);
         if (count == 0) return;

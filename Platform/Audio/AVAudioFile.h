@@ -11,9 +11,9 @@ namespace platform {
 
 class AVAudioPCMBuffer;
 
-/// The sound of a file, from front to back: WAV, FLAC, MP3, M4A, OGG, Opus and whatever else the machine
-/// decodes, the sound of a video included. It may be a pipe. Cancelling the task ends every wait for it with
-/// CancellationError. One thread at a time.
+/// Decodes the audio of a file from start to end: WAV, FLAC, MP3, M4A, OGG, Opus and whatever else the
+/// machine can decode, including the audio of a video. The file may be a pipe. Cancelling the task ends any
+/// wait for the file with CancellationError. Not thread-safe.
 class AVAudioFile {
 public:
     /// Throws AudioError: fileMissing, fileUnreadable or fileUnsupported.
@@ -22,25 +22,25 @@ public:
     AVAudioFile(AVAudioFile&&) noexcept;
     AVAudioFile& operator=(AVAudioFile&&) noexcept;
 
-    /// The file's own rate and channel count: what read() delivers.
+    /// The file's own rate and channel count, in which read() delivers the frames.
     const AVAudioFormat& processingFormat() const;
 
-    /// The frames that its header promises: 0 when it says nothing, and anything when it is wrong.
+    /// The number of frames according to the header: 0 if unknown, and possibly wrong.
     std::int64_t estimatedLength() const;
 
-    /// The sound tracks in it. One is read: the one that players take.
+    /// The number of audio tracks. Only one is read: the one that players choose.
     std::size_t trackCount() const;
 
-    /// Replaces the buffer's frames by the next `frameCount` ones, fewer when the capacity or the rest of the
-    /// file is smaller, and sets its frame length: 0 at the end. The buffer has the processing format. Throws
-    /// AudioError when the file cannot be read further, also because it was cut meanwhile; what stands before
-    /// that comes first.
+    /// Replaces the buffer's contents with the next `frameCount` frames, or fewer if its capacity or the rest
+    /// of the file is smaller, and sets its frame length: 0 at the end. The buffer must have the processing
+    /// format. Throws AudioError if the file cannot be read further, for example because it has since been
+    /// truncated, but returns the frames before the failure first.
     void read(AVAudioPCMBuffer& buffer, std::size_t frameCount = SIZE_MAX);
-    /// Leaves the next frames out.
+    /// Skips the next frames.
     void skip(std::int64_t frameCount);
 
-    /// Once all is read: the file promised more, as one does that was copied in part. False where nobody can
-    /// tell.
+    /// After everything has been read: whether the file promised more, as an incomplete copy does. False if
+    /// that cannot be determined.
     bool isCutShort() const;
 
 private:

@@ -5,10 +5,9 @@
 
 namespace platform {
 
-/// What the sound of a buffer, a file or a device is like. Samples are 32-bit floats, 1 being full scale. A
-/// plain value.
+/// The format of a buffer, a file or a device. Samples are 32-bit floats with a full scale of 1.
 struct AVAudioFormat {
-    double sampleRate = 0; ///< frames a second
+    double sampleRate = 0; ///< frames per second
     std::size_t channelCount = 0;
 
     bool operator==(const AVAudioFormat&) const = default;
@@ -17,13 +16,13 @@ struct AVAudioFormat {
         return {sampleRate, channelCount};
     }
 
-    /// False without channels or with a rate that no sound has, as for a machine without a microphone.
-    /// Buffers and converters refuse such a format with AudioError::formatUnsupported.
+    /// False without channels or with an impossible rate, as on a machine without a microphone. Buffers and
+    /// converters reject such a format with AudioError::formatUnsupported.
     bool isValid() const {
         return sampleRate >= 1000 && sampleRate <= 3'072'000 && channelCount > 0 && channelCount <= 63;
     }
 
-    /// For log lines and error texts: "2 ch, 44100 Hz".
+    /// For logs and error messages: "2 ch, 44100 Hz".
     std::string description() const;
 };
 

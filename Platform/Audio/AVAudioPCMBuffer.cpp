@@ -48,7 +48,7 @@ std::vector<float> AVAudioPCMBuffer::mean() const {
 std::vector<float> AVAudioPCMBuffer::loudMean() const {
     std::vector<float> mean = this->mean();
     if (format_.channelCount == 1) return mean;
-    // In stretches of 50 ms: who speaks next may stand elsewhere.
+    // In blocks of 50 ms, as the next speaker may be closer to another microphone.
     const auto stretch = static_cast<std::size_t>(format_.sampleRate / 20);
     for (std::size_t at = 0; at < mean.size(); at += stretch) {
         const std::span samples(mean.data() + at, std::min(stretch, mean.size() - at));
@@ -57,7 +57,7 @@ std::vector<float> AVAudioPCMBuffer::loudMean() const {
             loudest = std::max(loudest, power({floatChannelData(channel) + at, samples.size()}));
         if (loudest == 0) continue;
         if (format_.channelCount == 2) {
-            // Even of two that have nothing in common a quarter is left.
+            // Even if the two have nothing in common, a quarter of the power remains.
             if (power(samples) < loudest / 16)
                 std::copy_n(floatChannelData(0) + at, samples.size(), samples.begin());
             continue;

@@ -7,37 +7,37 @@
 
 namespace platform {
 
-/// A run of frames in memory: room for `frameCapacity()` frames, of which the first `frameLength()` hold
-/// sound. A value: copies are deep, moves are cheap. Not for use by two threads at once.
+/// A buffer for `frameCapacity()` frames, of which the first `frameLength()` are in use. Copies are deep,
+/// moves are cheap. Not thread-safe.
 class AVAudioPCMBuffer {
 public:
-    /// All samples zero, frame length 0. Throws AudioError when the format is not valid.
+    /// All samples and the frame length are 0. Throws AudioError for an invalid format or an excessive size.
     AVAudioPCMBuffer(const AVAudioFormat& format, std::size_t frameCapacity);
 
     const AVAudioFormat& format() const { return format_; }
     std::size_t frameCapacity() const { return frameCapacity_; }
     std::size_t frameLength() const { return frameLength_; }
-    /// At most the capacity; more is cut to it.
+    /// Values above the capacity are reduced to it.
     void setFrameLength(std::size_t frames);
 
-    /// The samples of one channel that there is, one after the other.
+    /// The contiguous samples of one channel, which must exist.
     float* floatChannelData(std::size_t channel) { return samples_.data() + channel * frameCapacity_; }
     const float* floatChannelData(std::size_t channel) const {
         return samples_.data() + channel * frameCapacity_;
     }
 
-    /// The plain average of all channels, frame by frame.
+    /// Returns the average of all channels, frame by frame.
     std::vector<float> mean() const;
-    /// The same, but of more than two channels as loud as the loudest of them: a voice often stands in one,
-    /// in the centre of a film or before one of a laptop's microphones. Of two that cancel each other, as
-    /// those of some laptops and of wrong cables do, it is the first.
+    /// The same, but with more than two channels, amplified to the loudness of the loudest one: a voice is
+    /// often in a single channel, such as the centre of a film or one of a laptop's microphones. If two
+    /// channels cancel each other out, as with some laptops and wrong cables, returns the first one.
     std::vector<float> loudMean() const;
 
 private:
     AVAudioFormat format_;
     std::size_t frameCapacity_ = 0;
     std::size_t frameLength_ = 0;
-    std::vector<float> samples_; ///< one run a channel
+    std::vector<float> samples_; ///< one channel after the other
 };
 
 } // namespace platform

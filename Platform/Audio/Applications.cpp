@@ -14,7 +14,7 @@ namespace platform {
 
 namespace {
 
-/// One value of a desktop entry or of a sandbox's description: of the first section that has the key.
+/// Returns a value of a desktop entry or a sandbox's info file, from the first section that has the key.
 std::string valueOf(const std::string& key, const std::string& entry) {
     std::istringstream lines(entry);
     for (std::string line; std::getline(lines, line);) {
@@ -23,9 +23,9 @@ std::string valueOf(const std::string& key, const std::string& entry) {
     return "";
 }
 
-/// What a desktop entry starts: env NAME=value "/opt/The Program/program" --new file %U.
+/// The command of a desktop entry, such as: env NAME=value "/opt/The Program/program" --new file %U.
 struct Command {
-    std::string program; ///< its file's name
+    std::string program; ///< without its folder
     std::vector<std::string> operands;
 };
 
@@ -42,7 +42,7 @@ Command commandOf(const std::string& entry) {
     return command;
 }
 
-/// An interpreter belongs to the entry only with the program that the entry gives it.
+/// Returns whether the entry starts this program. For an interpreter, the script must match, too.
 bool starts(const std::string& entry, const std::string& program, const std::vector<std::string>& arguments) {
     const Command command = commandOf(entry);
     return command.program == program && std::ranges::all_of(command.operands, [&](const auto& operand) {
@@ -55,7 +55,7 @@ std::vector<Path> entryFolders() {
     std::vector<Path> folders{folders::applicationSupport() / "applications"};
     for (std::string folder; std::getline(shared, folder, ':');)
         folders.push_back(Path(folder) / "applications");
-    // These are among the shared ones only once the user has logged in anew.
+    // XDG_DATA_DIRS may lack these until the user logs in again.
     for (const Path& folder :
          {folders::applicationSupport() / "flatpak/exports/share/applications",
           Path("/var/lib/flatpak/exports/share/applications"), Path("/var/lib/snapd/desktop/applications")})
@@ -78,13 +78,13 @@ std::vector<Path> entriesOf(const std::vector<Path>& folders) {
 
 std::vector<Path> entries() { return entriesOf(entryFolders()); }
 
-/// Helpers of the desktop and tools for a terminal are no applications to a user.
+/// Returns nullopt for desktop helpers and terminal tools, which aren't applications to a user.
 std::optional<Application> applicationOfEntry(const Path& file, const std::string& entry) {
     if (valueOf("NoDisplay", entry) == "true" || valueOf("Terminal", entry) == "true") return std::nullopt;
     return Application{file.stem(), valueOf("Name", entry)};
 }
 
-/// An AppImage is a folder while it runs, mounted or unpacked: "AppRun" and its desktop entry lie at the top.
+/// A running AppImage is a mounted or unpacked folder with "AppRun" and a desktop entry at the top.
 std::optional<Application> applicationOfImage(const Path& executable, const KnownApplications& known) {
     Path folder = executable.parent_path();
     while (folder.has_relative_path() && !files::exists(folder / "AppRun")) folder = folder.parent_path();
@@ -96,7 +96,7 @@ std::optional<Application> applicationOfImage(const Path& executable, const Know
     return std::nullopt;
 }
 
-/// By the name of an executable or of a package, which is its desktop entry's as well.
+/// Finds an application by the name of its executable, or of its package and thus its desktop entry.
 std::optional<Application> applicationNamed(const std::string& name,
                                             const std::vector<std::string>& arguments,
                                             const KnownApplications& known) {
@@ -115,18 +115,18 @@ std::optional<Application> applicationNamed(const std::string& name,
 std::optional<Application> applicationOfExecutable(const Path& path,
                                                    const std::vector<std::string>& arguments,
                                                    const KnownApplications& known) {
-    // A Snap package lies in a folder with its name: /snap/name/revision/...
+    // A Snap package is in a folder with its name: /snap/name/revision/...
     if (path.string().starts_with("/snap/")) {
         if (auto application = applicationNamed(*std::next(path.begin(), 2), {}, known)) return application;
     }
     if (auto application = applicationNamed(path.filename(), arguments, known)) return application;
-    // The process of a script runs the interpreter, and the script's file follows that one's options.
+    // A script's process runs the interpreter. The path of the script follows the interpreter's options.
     const auto script = std::find_if(arguments.begin() + !arguments.empty(), arguments.end(),
                                      [](const auto& argument) { return !argument.starts_with('-'); });
     if (script != arguments.end() && script->starts_with('/')) {
         if (auto application = applicationNamed(Path(*script).filename(), {}, known)) return application;
     }
-    // A process that hides its file still tells how it was started.
+    // If a process hides its path, the command line still has it.
     const bool isHidden = !path.has_parent_path() && !arguments.empty();
     return applicationOfImage(isHidden ? Path(arguments[0]) : path, known);
 }
@@ -144,14 +144,14 @@ std::set<std::string> installedApplications(const KnownApplications& known) {
 Path executableOfProcess(std::int32_t pid) {
     const auto process = std::to_string(pid);
     if (auto file = folders::executable(process); !file.empty()) return file;
-    // A browser's sandboxed processes hide their file, not their name.
+    // A browser's sandboxed processes hide their path, but not their name.
     const auto name = files::readIfPossible("/proc/" + process + "/comm");
     return name.substr(0, name.find('\n'));
 }
 
 std::optional<Application> applicationOfProcess(std::int32_t pid, const KnownApplications& known) {
     const Path process = "/proc/" + std::to_string(pid);
-    // A Flatpak package is told by a file at the root of its sandbox.
+    // A file at the root of a Flatpak sandbox names the package.
     const auto sandbox = files::readIfPossible(process / "root/.flatpak-info");
     if (auto application = applicationNamed(valueOf("name", sandbox), {}, known)) return application;
     std::vector<std::string> arguments;

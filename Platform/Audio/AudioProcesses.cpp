@@ -14,12 +14,12 @@ namespace platform {
 namespace {
 
 bool runs(std::int32_t pid, const std::string& executable) {
-    // The system cuts names that stand without their file to 15 bytes.
+    // If a process hides its path, only the first 15 bytes of its name are known.
     const auto name = executableOfProcess(pid).filename().string();
     return name == executable || (name.size() == 15 && executable.starts_with(name));
 }
 
-/// The process's number inside the innermost of its sandboxes; 0 when it has ended meanwhile.
+/// Returns the process ID inside the innermost sandbox, or 0 if the process has ended.
 std::int32_t innerNumber(const Path& process) {
     std::int32_t number = 0;
     std::istringstream lines(files::readIfPossible(process / "status"));
@@ -31,7 +31,7 @@ std::int32_t innerNumber(const Path& process) {
     return number;
 }
 
-/// A program in a sandbox tells its number there. Outside, that belongs to another process or to none.
+/// A sandboxed program reports its ID inside the sandbox. Outside, that belongs to another process or none.
 std::optional<std::int32_t> pidOf(const SoundServer::Program& program) {
     if (!program.pid || program.executable.empty() || runs(*program.pid, program.executable))
         return program.pid;
@@ -51,7 +51,7 @@ std::string identifierOf(const SoundServer::Program& program, const KnownApplica
     return program.identifier.empty() ? program.executable : program.identifier;
 }
 
-/// What a client of the sound server does now.
+/// What a client of the sound server is doing.
 struct Use {
     bool input = false, output = false;
 };
@@ -75,10 +75,10 @@ std::map<std::uint32_t, Use> usesOf(SoundServer& server) {
 
 std::vector<AudioProcess> audioProcesses(const KnownApplications& known) {
     static std::mutex mutex;
-    static LastingSoundServer connection; // calls come every few seconds
+    static LastingSoundServer connection; // called every few seconds
     std::lock_guard lock(mutex);
     const auto server = connection.get();
-    if (!server) return {}; // nobody uses sound where there is no server
+    if (!server) return {}; // without a server, nobody uses audio
 
     const auto programs = server->programs();
     std::vector<AudioProcess> processes;

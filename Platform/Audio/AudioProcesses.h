@@ -9,11 +9,11 @@
 
 namespace platform {
 
-/// A process that holds sound streams now.
+/// A process that currently has audio streams.
 struct AudioProcess {
-    std::optional<std::int32_t> pid; ///< absent where the sound server doesn't know it
-    /// That of a known application, else what the process says of itself: an identifier or its executable's
-    /// name.
+    std::optional<std::int32_t> pid; ///< nullopt if the sound server doesn't know it
+    /// That of a known application, otherwise what the process reports: an identifier or the name of its
+    /// executable.
     std::string identifier;
     bool input = false;  ///< records from a microphone; a level meter doesn't count
     bool output = false; ///< plays, and is not paused
@@ -21,8 +21,8 @@ struct AudioProcess {
     bool operator==(const AudioProcess&) const = default;
 };
 
-/// All of them, by process id. What cannot be asked is missing or false; never fails. Any thread but a
-/// window's: it takes a few milliseconds, and half a minute where the sound server hangs.
+/// Returns them sorted by process ID. What cannot be determined is missing or false; never fails. Not for the
+/// UI thread: takes a few milliseconds, or half a minute if the sound server hangs. Thread-safe.
 std::vector<AudioProcess> audioProcesses(const KnownApplications& known);
 
 } // namespace platform

@@ -22,7 +22,7 @@ namespace platform {
 namespace {
 
 constexpr int bufferSize = 1 << 15;
-constexpr double patience = 10; ///< seconds that a pipe's writer may take to come
+constexpr double patience = 10; ///< seconds to wait for a pipe's writer
 
 AudioError unreadable(const Path& path, int number) {
     if (number == ENOENT) return {AudioError::Case::fileMissing, "There is no file " + path.string() + "."};
@@ -84,7 +84,7 @@ std::size_t FileInput::read(std::uint8_t* buffer, std::size_t size) {
                              path_.string() + " was cut while it was read.");
         if (count == 0 && (size_ >= 0 || position_ > 0)) return 0;
 
-        // A pipe that has nothing now. Without a writer it looks as if it had ended.
+        // A pipe without data. Until a writer opens it, it looks as if it had ended.
         pollfd pipe{file_.get(), POLLIN, 0};
         if (poll(&pipe, 1, 100) > 0 && !(pipe.revents & POLLIN)) return 0;
         if (count == 0 && clocks::steadySeconds() - start > patience)

@@ -11,9 +11,9 @@ struct AVIOContext;
 
 namespace platform {
 
-/// What the decoding library reads a file through; for the sources of this folder. Unlike the library's own
-/// way it gives up when the task is cancelled, doesn't wait for good at a pipe that nobody writes to, and
-/// knows a file that was cut while it was read from one that ends there.
+/// Reads a file for the decoding library. Internal to this folder. Unlike the library's own input, it stops
+/// when the task is cancelled, doesn't wait forever for a pipe without a writer, and notices if a file is
+/// truncated while it's being read.
 class FileInput {
 public:
     /// Throws AudioError: fileMissing or fileUnreadable.
@@ -23,8 +23,8 @@ public:
     FileInput& operator=(const FileInput&) = delete;
 
     AVIOContext* context() const { return context_; }
-    bool isCutShort() const; ///< a WAV file that is shorter than it says
-    /// The library only tells that reading failed: throws why, if it did.
+    bool isCutShort() const; ///< a WAV file that is shorter than its header says
+    /// Throws the cause if reading has failed: the library only reports that it has.
     void rethrowFailure() const {
         if (failure_) std::rethrow_exception(failure_);
     }
@@ -34,7 +34,7 @@ private:
 
     Path path_;
     const Descriptor file_;
-    std::int64_t size_ = -1; ///< when it was opened; below 0: a pipe
+    std::int64_t size_ = -1; ///< at the time of opening; negative for a pipe
     std::int64_t position_ = 0;
     AVIOContext* context_ = nullptr;
     std::exception_ptr failure_;

@@ -93,7 +93,7 @@ struct Microphone::Recording {
         onBuffer(buffer, time);
     }
 
-    /// False when the recording has ended, or is to end.
+    /// Returns false if the recording has ended or is about to end.
     bool waitForSound() {
         std::lock_guard guard(*server);
         const auto isOver = [&] { return server->isGivenUp() || stream->hasEnded(); };
@@ -106,7 +106,7 @@ struct Microphone::Recording {
     AVAudioFormat format;
     std::shared_ptr<SoundServer> server = std::make_shared<SoundServer>();
     std::unique_ptr<SoundStream> stream;
-    std::vector<float> recorded; ///< interleaved, not handed over yet
+    std::vector<float> recorded; ///< interleaved, not delivered yet
     std::atomic<bool> paused = false;
     std::thread thread;
 };
@@ -168,7 +168,7 @@ struct MicrophoneObserver::State {
         connection.giveUp();
     }
 
-    /// The microphone with the server that has it: a recording is gone when either is another one.
+    /// The microphone and its server. A recording is lost as soon as either changes.
     struct Seen {
         std::shared_ptr<SoundServer> server;
         std::optional<std::uint32_t> device;
@@ -195,7 +195,7 @@ struct MicrophoneObserver::State {
             std::unique_lock lock(mutex);
             const int seconds = isConnected && !mayComeBack ? 3600 : 1;
             wake.wait_for(lock, stop, std::chrono::seconds(seconds), [&] { return changed; });
-            // A call that takes another microphone has none for a moment, and one change brings several.
+            // A call that switches microphones has none for a moment, and one change causes several events.
             wake.wait_for(lock, stop, std::chrono::milliseconds(100), [] { return false; });
             changed = false;
         }
@@ -207,7 +207,7 @@ struct MicrophoneObserver::State {
     bool changed = false;
     LastingSoundServer connection;
     bool isConnected = false;
-    std::string caller; ///< whose microphone it is
+    std::string caller; ///< the program that uses the microphone
     Seen current;       ///< written by the thread, under the mutex
     std::jthread thread;
 };

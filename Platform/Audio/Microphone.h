@@ -15,44 +15,44 @@ class AVAudioPCMBuffer;
 
 struct AudioInputDevice {
     std::uint32_t id = 0; ///< valid until the device or the sound server goes away
-    std::string name;     ///< for people
+    std::string name;     ///< for display
 
     bool operator==(const AudioInputDevice&) const = default;
 };
 
-/// Records one microphone. What a machine plays is no microphone, even where the sound server offers it as
-/// the recording default. A microphone that is unplugged falls silent; see MicrophoneObserver.
+/// Records one microphone. The monitor of an output isn't a microphone, even if it's the sound server's
+/// default source. Unplugging the microphone ends the recording; see MicrophoneObserver.
 ///
-/// The methods are for one thread at a time and not to be called from the handlers.
+/// Not thread-safe. Don't call the methods from the handlers.
 class Microphone {
 public:
-    /// Called for every 0.1 s of sound, in order, on a thread of the microphone's own, with the time when it
-    /// began, in clocks::steadySeconds(). Sound that was held up comes late, but with its time.
+    /// Called for every 0.1 s of sound, in order, on the microphone's own thread. `time` is when the sound
+    /// began, in clocks::steadySeconds(), even if the buffer is delivered late.
     using BufferHandler = std::function<void(const AVAudioPCMBuffer&, double time)>;
-    /// Called once, on the same thread, when the microphone or the sound server has gone: nothing follows.
+    /// Called once, on the same thread, when the microphone or the sound server is gone. No buffers follow.
     using EndHandler = std::function<void()>;
 
-    /// All microphones, in the sound server's order. Throws AudioError when no server answers.
+    /// Returns all microphones, in the sound server's order. Throws AudioError if no server answers.
     static std::vector<AudioInputDevice> devices();
 
-    /// The chosen device, or the user's default at the time of each start().
+    /// Records the given device, or the user's default at the time of each start().
     explicit Microphone(std::optional<std::uint32_t> deviceId = std::nullopt);
     ~Microphone(); ///< stops
     Microphone(const Microphone&) = delete;
     Microphone& operator=(const Microphone&) = delete;
 
-    /// What start() would record now: 32-bit float, one run a channel, at the device's rate and channel
-    /// count; not valid (0 Hz, 0 channels) without a microphone or without a sound server.
+    /// The format that start() would record now: 32-bit floats, one channel after the other, with the
+    /// device's rate and channel count. Invalid (0 Hz, 0 channels) without a microphone or a sound server.
     AVAudioFormat format() const;
 
-    /// Returns once the sound server records. Throws AudioError: noInputDevice, serverUnavailable,
-    /// captureDenied or captureFailed. A running recording is stopped first.
+    /// Stops a running recording first. Returns once the sound server is recording. Throws AudioError:
+    /// noInputDevice, serverUnavailable, captureDenied or captureFailed.
     void start(BufferHandler onBuffer, EndHandler onEnd = {});
-    /// Hears nothing until resume() goes on with the same recording; a buffer on its way still comes. Both do
-    /// nothing when stopped.
+    /// Suspends the recording until resume(). A buffer already on its way still arrives. Both are no-ops when
+    /// stopped.
     void pause();
     void resume();
-    /// Returns after a running handler has ended; none is called afterwards. May be called at any time.
+    /// Waits for a running handler to end; none is called afterwards. May be called at any time.
     void stop();
 
 private:
@@ -61,23 +61,23 @@ private:
     std::unique_ptr<Recording> recording_;
 };
 
-/// Knows the microphone that a call hears the user through: the one that other programs use, which need not
-/// be the user's default. That is it when none is in use.
+/// Tracks the microphone that the user's call uses: the one that another program records, which may differ
+/// from the user's default. If none is in use, it's the default.
 class MicrophoneObserver {
 public:
-    /// Calls the handler whenever a recording has to start anew: the call uses another microphone, it was
-    /// unplugged or plugged in, the sound server restarted. After a loss of the server it waits up to 10 s
-    /// for the microphone to come back before it tells that there is none.
+    /// Calls the handler whenever a recording has to be restarted: the call uses another microphone, the
+    /// microphone was unplugged or plugged in, or the sound server restarted. After losing the server, waits
+    /// up to 10 s for the microphone to come back before reporting that there is none.
     ///
-    /// The handler runs on a thread of the observer's own and may use any Microphone. Where there is no sound
-    /// server, the observer waits for one.
+    /// The handler runs on the observer's own thread and may use any Microphone. If there is no sound server,
+    /// the observer waits for one.
     explicit MicrophoneObserver(std::function<void()> onChange);
-    /// Returns after a running handler has ended. Not to be destroyed by its own handler.
+    /// Waits for a running handler to end. Don't destroy the observer in its own handler.
     ~MicrophoneObserver();
     MicrophoneObserver(const MicrophoneObserver&) = delete;
     MicrophoneObserver& operator=(const MicrophoneObserver&) = delete;
 
-    /// The device to record, as of the last change; nothing while there is none. Any thread.
+    /// The device to record, as of the last change, or nullopt if there is none. Thread-safe.
     std::optional<std::uint32_t> device() const;
 
 private:

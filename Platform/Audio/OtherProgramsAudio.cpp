@@ -28,21 +28,21 @@ namespace {
 
 constexpr std::size_t bufferFrames = 1600;
 constexpr double bufferSeconds = bufferFrames / SoundTrack::sampleRate;
-/// The mix ends so far behind the present: the server sends sound in pieces of some 50 ms.
+/// Seconds by which the mix lags behind the present: the server sends sound in pieces of about 50 ms.
 constexpr double reserve = 0.2;
 
 /// One playback stream of another program.
 struct Playback {
     SoundStream::Source source;
-    pa_channel_map output{}; ///< all channels of where it plays
-    bool isRecorded = false; ///< for certain, so that a recording without samples is deaf
-    float level = 1;         ///< that undoes how far it's turned down
+    pa_channel_map output{}; ///< all channels of the output it plays on
+    bool isRecorded = false; ///< certain to deliver samples: without any, the recording is deaf
+    float level = 1;         ///< gain that undoes the program's volume setting
 };
 
-/// What one program plays, on its way into the mix.
+/// The recording of one playback stream, on its way into the mix.
 class Voice {
 public:
-    /// The mix is made up to the time `mixed`.
+    /// The mix is complete up to the time `mixed`.
     Voice(std::shared_ptr<SoundServer> server, const Playback& playback, double mixed)
         : stream_(std::move(server), "Other programs", playback.source),
           rate_(playback.source.format.rate),
@@ -54,18 +54,18 @@ public:
 
     bool hasEnded() const { return stream_.hasEnded(); }
     bool isOver() const { return hasEnded() && track_.isEmpty(); }
-    /// On PipeWire a recording goes deaf, without an end, when its program moves to an output with other
+    /// On PipeWire, a recording goes deaf, without ending, when its program moves to an output with different
     /// channels: from a headset to the loudspeakers, say.
     bool isDeaf(const Playback& now) const {
         return !pa_channel_map_equal(&now.output, &output_) || (now.isRecorded && isStill());
     }
-    /// Nothing has come for a while: the program pauses, or it has moved there and back.
+    /// Nothing has arrived for a while: the program is paused, or it has moved to another output and back.
     bool isStill() const { return clocks::steadySeconds() - received_ > 1; }
-    /// Its program pauses: what it brings when that goes on is whole.
+    /// The program is paused: the recording isn't deaf and will be complete when the program continues.
     void rest() { received_ = clocks::steadySeconds(); }
 
-    /// What comes next may have been recorded before the change: better too quiet for a moment than a hundred
-    /// times too loud.
+    /// The next samples may have been recorded before the change: better too quiet for a moment than a
+    /// hundred times too loud.
     void setLevel(float level) {
         if (level == nextLevel_) return;
         level_ = std::min(level_, level);
@@ -73,14 +73,14 @@ public:
         levelChanged_ = clocks::steadySeconds();
     }
 
-    /// Takes what has come.
+    /// Fetches the samples that have arrived.
     void receive() {
         recorded_.clear();
         end_ = stream_.read(recorded_);
         if (!recorded_.empty()) received_ = clocks::steadySeconds();
     }
 
-    /// Makes it ready. Returns how far the mix can be made, for all that this voice will say.
+    /// Converts the received samples for the mix. Returns the time up to which this voice is known.
     double prepare() {
         if (!end_) return std::numeric_limits<double>::infinity();
         std::vector<float> mono(recorded_.size() / channels_), converted;
@@ -101,22 +101,22 @@ private:
     std::size_t channels_;
     pa_channel_map output_;
     float level_, nextLevel_;
-    double levelChanged_ = 0; ///< when it was known
+    double levelChanged_ = 0; ///< when the change was noticed
     double received_ = clocks::steadySeconds();
     std::vector<float> recorded_; ///< as the server sent it
-    std::optional<double> end_;   ///< when the sample behind it is to be heard
+    std::optional<double> end_;   ///< when the sample after `recorded_` is to be heard
     SoundTrack track_;
 };
 
 struct Output {
-    SoundStream::Source source; ///< what all programs play there
-    /// The server records a program behind its own slider. Where all sliders of an output move together, the
-    /// loudest program is at full scale.
+    SoundStream::Source source; ///< the output's monitor, with everything that is played there
+    /// The server records a program after applying its volume. On an output with flat volumes, the loudest
+    /// program is at full scale.
     pa_volume_t fullScale = PA_VOLUME_NORM;
-    bool takesAhead = true; ///< up to two seconds of a program's sound, as long as nobody listens
+    bool takesAhead = true; ///< buffers up to two seconds of a program's sound while nobody listens
 };
 
-/// By their numbers.
+/// Returns the outputs by index.
 std::map<std::uint32_t, Output> outputsOf(SoundServer& server) {
     std::map<std::uint32_t, Output> outputs;
     server.each<pa_sink_info>(pa_context_get_sink_info_list, [&](const pa_sink_info& sink) {
@@ -128,7 +128,7 @@ std::map<std::uint32_t, Output> outputsOf(SoundServer& server) {
     return outputs;
 }
 
-/// What the other programs play now, by the number of the playback stream.
+/// Returns what the other programs are playing, by the index of the playback stream.
 std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::uint32_t, Output> outputs) {
     const auto programs = server.programs();
 
@@ -148,7 +148,7 @@ std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::u
             const pa_volume_t volume = pa_cvolume_max(&stream.volume);
             if (output->second.fullScale != PA_VOLUME_NORM)
                 output->second.fullScale = std::max(output->second.fullScale, volume);
-            // Streams of no program, or between a filter's two ends, repeat what a program plays into them.
+            // Streams without a program, or inside a filter, repeat what a program plays into them.
             const bool repeats =
                 program == programs.end() || pa_proplist_contains(stream.proplist, "node.link-group");
             if (repeats || program->second.isThisProcess()) return;
@@ -164,7 +164,7 @@ std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::u
         playback.source.channels = playedChannels(channels, output.source.channels);
         playback.source.program = index;
         const double loudness = pa_sw_volume_to_linear(volume);
-        // 40 dB at most. What is muted is silence already.
+        // 40 dB at most. Muted streams are silent anyway.
         if (loudness > 0)
             playback.level =
                 static_cast<float>(std::min(pa_sw_volume_to_linear(output.fullScale) / loudness, 100.0));
@@ -198,7 +198,7 @@ struct OtherProgramsAudio::Capture {
                 onError(AudioError(AudioError::Case::serverLost, "The sound server has gone away."));
                 return;
             }
-            // A server that doesn't answer holds the mix up here: what it still has, it sends later.
+            // If the server doesn't answer, the mix waits here, and the missing sound arrives later.
             for (auto& [index, voice] : voices) voice.receive();
             const bool isStill =
                 std::ranges::any_of(voices, [](const auto& each) { return each.second.isStill(); });
@@ -213,7 +213,7 @@ struct OtherProgramsAudio::Capture {
         }
     }
 
-    /// For a moment; false when the capture is to stop.
+    /// Waits for a moment. Returns false if the capture is to stop.
     bool rest(const std::stop_token& stop) {
         std::mutex mutex;
         std::unique_lock lock(mutex);
@@ -222,8 +222,8 @@ struct OtherProgramsAudio::Capture {
         return !stop.stop_requested();
     }
 
-    /// Takes up what programs have begun to play, or play elsewhere now: the server ends a recording whose
-    /// stream moves to another output.
+    /// Starts to record new playback streams and those that have moved to another output: the server ends the
+    /// recording of a stream that moves.
     void follow(const std::shared_ptr<SoundServer>& server) {
         lookedAt = clocks::steadySeconds();
         const auto outputs = outputsOf(*server);
@@ -255,17 +255,17 @@ struct OtherProgramsAudio::Capture {
 
     BufferHandler onBuffer;
     ErrorHandler onError;
-    std::atomic<bool> changed = true; ///< what the programs play, since follow() looked
-    double lookedAt = 0;              ///< when follow() did
+    std::atomic<bool> changed = true; ///< whether playback has changed since follow() looked
+    double lookedAt = 0;              ///< when follow() last looked
     LastingSoundServer connection;
-    std::map<std::uint32_t, Voice> voices; ///< by the number of the playback stream
-    std::shared_ptr<SoundServer> followed; ///< whose outputs have the listeners
-    /// One an output that takes sound ahead, which hears nothing: a recording that begins while nobody
-    /// listens has missed that sound. One that fails isn't tried again: trying wakes the output, which is a
-    /// change to follow. On PipeWire they are of no use, and after a restart of it they could make it hang
-    /// for everybody.
+    std::map<std::uint32_t, Voice> voices; ///< by the index of the playback stream
+    std::shared_ptr<SoundServer> followed; ///< the server that `listeners` belong to
+    /// A paused recording for each output that buffers ahead: without it, a new recording would miss what was
+    /// buffered while nobody listened. One that fails isn't retried: retrying wakes the output, which counts
+    /// as another change. On PipeWire they are useless, and after it restarts they could make it hang for
+    /// everybody.
     std::map<std::uint32_t, SoundStream> listeners;
-    double mixed = clocks::steadySeconds() - reserve; ///< up to there the mix is handed over
+    double mixed = clocks::steadySeconds() - reserve; ///< the mix has been delivered up to this time
     std::jthread thread;
 };
 

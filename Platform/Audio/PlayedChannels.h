@@ -4,9 +4,9 @@
 
 namespace platform {
 
-/// The channels of an output that a program plays into, for the sources of this folder: those of its own
-/// names. The server gives one channel to all, or to the centre and both sides. Where the output's have no
-/// names, as those of a sound card for musicians, the program's go into the first.
+/// Returns the output channels that a program plays into: those with its own channels' names. Front left and
+/// right represent mono, which the server plays on all, or on the centre and both sides. Without names, as on
+/// a musician's sound card, returns the first ones. Internal to this folder.
 pa_channel_map playedChannels(const pa_channel_map& program, const pa_channel_map& output);
 
 } // namespace platform

@@ -14,14 +14,14 @@ namespace platform {
 
 namespace {
 
-/// Any layout does that has so many channels: the mixing rule below doesn't look at their places.
+/// Any layout with this number of channels will do: the mixing matrix below ignores their positions.
 AVChannelLayout layoutOf(int channels) {
     AVChannelLayout layout{};
     av_channel_layout_from_mask(&layout, (std::uint64_t{1} << channels) - 1);
     return layout;
 }
 
-/// Row by row, the weight of each source channel in a target channel.
+/// Returns the weight of each source channel in each target channel, row-major by target.
 std::vector<double> mixing(int from, int to) {
     std::vector<double> weights(static_cast<std::size_t>(from) * to, 0.0);
     for (int target = 0; target < to; ++target) {
@@ -52,8 +52,8 @@ Resampler::Resampler(const Layout& source, const Layout& target)
     context_.reset(context);
     if (status >= 0) {
         av_opt_set_sample_fmt(context, "internal_sample_fmt", AV_SAMPLE_FMT_FLTP, 0);
-        // In frames of the lower rate. Towards 16 kHz: flat to 7.5 kHz, 90 dB down from 8.15 kHz on. The
-        // library's own 32 frames let a whole kilohertz fold back.
+        // In frames of the lower rate. At 16 kHz, the response is flat up to 7.5 kHz and 90 dB down from 8.15
+        // kHz. With the library's default of 32 frames, a whole kilohertz would alias.
         av_opt_set_int(context, "filter_size", 128, 0);
         if (source.channels != target.channels) {
             status =

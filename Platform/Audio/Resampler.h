@@ -11,7 +11,7 @@ struct SwrContext;
 
 namespace platform {
 
-/// The conversion library with this system's settings, for the sources of this folder. One thread at a time.
+/// Wraps the conversion library with this project's settings. Internal to this folder. Not thread-safe.
 class Resampler {
 public:
     struct Layout {
@@ -28,12 +28,12 @@ public:
     Resampler(Resampler&&) noexcept;
     Resampler& operator=(Resampler&&) noexcept;
 
-    /// The frames that so many more can bring about, at most.
+    /// Returns the maximum number of frames that `count` more input frames can produce.
     int room(int count) const;
-    /// Takes all input, keeps what has no room in the output yet, and returns the number of frames put out.
+    /// Consumes all input and buffers what doesn't fit into the output. Returns the number of frames written.
     int convert(std::uint8_t* const* output, int room, const std::uint8_t* const* input, int count);
 
-    /// Forgets the stream and is ready for another.
+    /// Discards all buffered audio, ready for another stream.
     void restart();
 
 private:

@@ -12,7 +12,7 @@ namespace platform {
 
 namespace {
 
-/// The library copies what it is given several times over: less at once is less memory.
+/// The library copies its input several times: small pieces save memory.
 constexpr std::size_t pieceLength = 1 << 14;
 
 int validRate(double rate) {
@@ -69,7 +69,7 @@ void SampleConverter::changeOver(int sourceRate, std::vector<float>& converted) 
 
 void SampleConverter::finish(std::vector<float>& converted) {
     if (resampler_) {
-        // Silence behind the end pushes out what the filter holds, also of a stream shorter than itself.
+        // Silence after the end flushes the filter, even if the stream was shorter than the filter.
         const auto rest = static_cast<std::size_t>(std::nearbyint(std::max(0.0, waiting())));
         const std::size_t end = converted.size() + rest;
         piece_.assign(pieceLength, 0.0f);

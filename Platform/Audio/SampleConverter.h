@@ -9,16 +9,15 @@ namespace platform {
 
 class Resampler;
 
-/// Makes sound of any numbers: what is none, infinity included, becomes silence, and what is louder than 50
-/// times full scale is cut to that. One such sample would spoil all that is calculated from it.
+/// Replaces NaN and infinity by silence and clips samples at 50 times full scale. A single bad sample would
+/// spoil everything calculated from it.
 void cleanSamples(std::span<float> samples);
 
-/// Turns one stream of one channel into another sample rate, piece by piece. Pieces of one rate are one
-/// signal: no seam between them, no delay, and no drift however long it lasts. Where the rate changes, the
-/// next signal follows. The samples are cleaned on the way. One thread at a time.
+/// Resamples a mono stream piece by piece. Pieces with the same rate form one signal, without seams, delay or
+/// drift. A different rate starts a new signal. Also cleans the samples. Not thread-safe.
 class SampleConverter {
 public:
-    /// Throws AudioError::formatUnsupported for a rate that no sound has.
+    /// Throws AudioError::formatUnsupported if the rate is invalid.
     explicit SampleConverter(double targetRate);
     ~SampleConverter();
     SampleConverter(SampleConverter&&) noexcept;
@@ -26,14 +25,14 @@ public:
 
     double targetRate() const { return targetRate_; }
 
-    /// Appends what is ready: the last few samples wait for those that follow them. Throws
-    /// AudioError::formatUnsupported, and changes nothing, for a rate that no sound has.
+    /// Appends what is ready. The last few samples are held back until more follow. Throws
+    /// AudioError::formatUnsupported if the rate is invalid, and changes nothing then.
     void convert(std::span<const float> samples, double sourceRate, std::vector<float>& converted);
-    /// The signal has ended: appends what waits. The next sample begins another one.
+    /// Ends the signal and appends the samples held back. The next sample starts a new signal.
     void finish(std::vector<float>& converted);
-    /// Forgets what waits: the next sample begins another signal.
+    /// Discards the samples held back. The next sample starts a new signal.
     void reset();
-    /// How many samples wait, fractions included.
+    /// Returns the number of samples held back, including fractions.
     double waiting() const;
 
 private:
@@ -41,9 +40,9 @@ private:
     void run(std::vector<float>& converted);
 
     int targetRate_, sourceRate_;
-    std::unique_ptr<Resampler> resampler_; ///< none between equal rates
-    std::vector<float> piece_;             ///< on its way through
-    std::int64_t taken_ = 0, given_ = 0;   ///< samples of this signal
+    std::unique_ptr<Resampler> resampler_; ///< null if the rates are equal
+    std::vector<float> piece_;             ///< being converted
+    std::int64_t taken_ = 0, given_ = 0;   ///< input and output samples of this signal
 };
 
 } // namespace platform

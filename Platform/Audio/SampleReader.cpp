@@ -11,10 +11,10 @@ namespace platform {
 namespace {
 
 constexpr double pieceSeconds = 30;
-/// Of all channels together: only a file that lies has more in so many seconds.
+/// For all channels together. Only a file with a false header exceeds this.
 constexpr std::size_t mostPieceSamples = 1 << 24;
 
-/// 0 for not-a-number too; the end of time is far behind every file's.
+/// Also returns 0 for NaN. The upper limit is far beyond the end of any file.
 std::int64_t frameAt(double seconds, double sampleRate) {
     return static_cast<std::int64_t>(std::min(std::max(0.0, seconds * sampleRate), 1e15));
 }
@@ -53,13 +53,13 @@ void SampleReader::read(std::vector<float>& samples) {
 std::vector<float> SampleReader::readAll() {
     std::vector<float> samples;
     try {
-        // Growing step by step, a long recording would stand in memory twice.
+        // Reserves the memory at once: a growing vector would hold a long recording twice.
         const std::int64_t frames =
             std::clamp<std::int64_t>(file_.estimatedLength() - framesToSkip_, 0, framesLeft_);
         const double seconds = static_cast<double>(frames) / file_.processingFormat().sampleRate + 1;
         samples.reserve(static_cast<std::size_t>(seconds * converter_.targetRate()));
     } catch (const std::exception&) {
-        // The header promises more than the machine can hold. The sound may be shorter.
+        // The header promises more than the machine can hold. The audio may be shorter.
     }
     while (!isAtEnd_) read(samples);
     return samples;

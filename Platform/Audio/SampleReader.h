@@ -11,23 +11,23 @@
 
 namespace platform {
 
-/// Reads a sound file, or its part between two times, as one channel at one rate, from front to back. Half a
-/// minute of it at most is in memory, whatever it says of itself. One thread at a time.
+/// Reads a sound file, or a part of it, from start to end, as mono with the given sample rate. Holds at most
+/// half a minute in memory, whatever the header says. Not thread-safe.
 class SampleReader {
 public:
-    /// Makes one channel of a piece with several.
+    /// Mixes a piece down to one channel.
     using Mix = std::function<std::vector<float>(const AVAudioPCMBuffer&)>;
 
     /// Throws AudioError.
     SampleReader(const Path& path, double sampleRate, Mix mix = &AVAudioPCMBuffer::mean,
                  double startSeconds = 0, std::optional<double> endSeconds = std::nullopt);
 
-    /// Appends the next piece. Throws AudioError when the file cannot be read further, and CancellationError.
+    /// Appends the next piece. Throws AudioError if the file cannot be read further, or CancellationError.
     void read(std::vector<float>& samples);
     bool isAtEnd() const { return isAtEnd_; }
-    /// At the end: the file breaks off before its sound does; see AVAudioFile.
+    /// At the end: whether the file is incomplete; see AVAudioFile.
     bool isCutShort() const { return isAtEnd_ && framesLeft_ > 0 && file_.isCutShort(); }
-    /// All that is left.
+    /// Reads the rest.
     std::vector<float> readAll();
 
     const AVAudioFile& file() const { return file_; }

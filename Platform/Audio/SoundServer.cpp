@@ -94,14 +94,14 @@ void SoundServer::finish(pa_operation* operation) {
     pa_operation_set_state_callback(
         operation, [](pa_operation*, void* self) { static_cast<SoundServer*>(self)->wake(); }, this);
     while (pa_operation_get_state(operation) == PA_OPERATION_RUNNING && !isGivenUp_) wait();
-    pa_operation_cancel(operation); // after giving up: what it would call is gone
+    pa_operation_cancel(operation); // after giving up, the callback's data is about to vanish
     pa_operation_unref(operation);
 }
 
 std::vector<SoundServer::Microphone> SoundServer::microphones() {
     std::vector<Microphone> found;
     each<pa_source_info>(pa_context_get_source_info_list, [&](const pa_source_info& source) {
-        // A monitor hears what an output plays.
+        // A monitor records what an output plays.
         if (source.monitor_of_sink != PA_INVALID_INDEX) return;
         found.push_back(
             {source.index, source.name, source.description, source.sample_spec, source.channel_map});
@@ -138,7 +138,7 @@ std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& 
     if (!usual) return std::nullopt;
     const auto find = [&](std::uint32_t index) { return std::ranges::find(all, index, &Microphone::index); };
 
-    // Programs go by their names: one may have several connections, and several processes.
+    // Programs are identified by name: one may have several connections and several processes.
     const auto clients = programs();
     std::set<std::string> playing;
     each<pa_sink_input_info>(pa_context_get_sink_input_info_list, [&](const pa_sink_input_info& stream) {
@@ -153,7 +153,7 @@ std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& 
     };
     struct Listener {
         bool plays = false, usesDefault = false;
-        Recording latest; ///< a program may leave the one before open
+        Recording latest; ///< a program may leave the previous one open
     };
     std::map<std::string, Listener> listeners;
     each<pa_source_output_info>(
@@ -181,7 +181,7 @@ std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& 
 }
 
 bool SoundServer::isMeter(const pa_source_output_info& stream) {
-    // PulseAudio tells it by the method, PipeWire by the property.
+    // PulseAudio marks it by the method, PipeWire by the property.
     return std::string_view(stream.resample_method ? stream.resample_method : "") == "peaks" ||
            pa_proplist_contains(stream.proplist, "resample.peaks");
 }
@@ -194,7 +194,7 @@ std::map<std::uint32_t, SoundServer::Program> SoundServer::programs() {
             return value ? value : "";
         };
         const auto executable = property(PA_PROP_APPLICATION_PROCESS_BINARY);
-        // As for folders::executable(): a program may connect after its update.
+        // As in folders::executable(): a program may connect after its file was replaced by an update.
         Program program{
             {}, executable.substr(0, executable.find(" (deleted)")), property(PA_PROP_APPLICATION_ID)};
         const auto number = property(PA_PROP_APPLICATION_PROCESS_ID);
@@ -207,7 +207,7 @@ std::map<std::uint32_t, SoundServer::Program> SoundServer::programs() {
 }
 
 bool SoundServer::Program::isThisProcess() const {
-    // Programs in sandboxes count their processes from 1: the number alone may be anybody's.
+    // In sandboxes, process IDs start from 1: the ID alone may be anybody's.
     return pid == getpid() && executable == folders::executable().filename();
 }
 
@@ -231,7 +231,7 @@ std::shared_ptr<SoundServer> LastingSoundServer::connect() {
 void LastingSoundServer::hold(std::shared_ptr<SoundServer> server) {
     std::lock_guard lock(mutex_);
     if (server && isGivenUp_) server->giveUp();
-    server_.swap(server); // the old one goes after the lock
+    server_.swap(server); // destroys the old one after releasing the lock
 }
 
 std::shared_ptr<SoundServer> LastingSoundServer::get() {
@@ -255,10 +255,10 @@ SoundStream::SoundStream(std::shared_ptr<SoundServer> server, const char* title,
     std::lock_guard guard(*server_);
     pa_proplist* const properties = pa_proplist_new();
     if (source.program != PA_INVALID_INDEX) {
-        // Programs that lead all microphones through their effects would take this one for one, too.
+        // Otherwise, programs that add effects to all microphones would take this recording for one, too.
         pa_proplist_sets(properties, "stream.capture.sink", "true");
-        // PipeWire 0.3 mixes up its memory when a program's sound moves while it is recorded otherwise: the
-        // next recordings are silent, and in the end it crashes.
+        // Otherwise, PipeWire 0.3 corrupts its memory when a recorded program moves to another output: the
+        // next recordings are silent, and eventually it crashes.
         pa_proplist_sets(properties, "node.passive", "true");
     }
     stream_ = pa_stream_new_with_proplist(server_->context(), title, &format_, &source.channels, properties);
@@ -273,8 +273,8 @@ SoundStream::SoundStream(std::shared_ptr<SoundServer> server, const char* title,
     pa_buffer_attr buffers{};
     buffers.maxlength = static_cast<std::uint32_t>(-1);
     buffers.fragsize = static_cast<std::uint32_t>(pa_usec_to_bytes(50'000, &format_));
-    // Not to be moved: when its source goes, the server would offer any other, an output's sound for a
-    // microphone's.
+    // If the source goes away, the server must not switch to another one, such as the monitor of an output
+    // instead of a microphone.
     const auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_NO_REMIX_CHANNELS |
                        (source.isPaused ? PA_STREAM_START_CORKED : PA_STREAM_NOFLAGS);
     pa_stream_connect_record(stream_, source.name.c_str(), &buffers, static_cast<pa_stream_flags_t>(flags));
@@ -322,8 +322,8 @@ std::optional<double> SoundStream::read(std::vector<float>& samples) {
     }
     cleanSamples(std::span(samples).subspan(start));
 
-    // The server's answer tells how far it had recorded then, by the wall clock, which may be put forward or
-    // back meanwhile.
+    // The server reports how far it had recorded at a certain time of the wall clock, which may have been
+    // adjusted since.
     timeval now{};
     pa_gettimeofday(&now);
     const auto seconds = [](const timeval& time) {

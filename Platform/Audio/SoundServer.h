@@ -13,39 +13,39 @@
 
 namespace platform {
 
-/// One connection to the user's sound server, with its loop on a thread of its own; for the sources of this
-/// folder. The server's objects are touched under its lock (a std::lock_guard on the connection) and from
+/// A connection to the user's sound server, with an event loop on its own thread. Internal to this folder.
+/// The server's objects may only be used under its lock (a std::lock_guard on the connection) and in
 /// callbacks, which hold it.
 class SoundServer {
 public:
     /// Call connect() before anything else.
     SoundServer();
-    /// Returns after a running callback has ended. Streams go first.
+    /// Waits for a running callback to end. Destroy the streams first.
     ~SoundServer();
     SoundServer(const SoundServer&) = delete;
     SoundServer& operator=(const SoundServer&) = delete;
 
-    /// Throws AudioError: serverUnavailable, also when the server doesn't answer within 10 s, or
-    /// captureDenied when it lets this program not in.
+    /// Throws AudioError: serverUnavailable, also if the server doesn't answer within 10 s, or captureDenied
+    /// if it rejects this program.
     void connect();
 
     void lock() { pa_threaded_mainloop_lock(loop_); }
     void unlock() { pa_threaded_mainloop_unlock(loop_); }
     pa_context* context() const { return context_; }
-    /// Lets the lock go until a callback has called wake().
+    /// Releases the lock until a callback has called wake().
     void wait() { pa_threaded_mainloop_wait(loop_); }
     void wake() { pa_threaded_mainloop_signal(loop_, 0); }
 
     bool isConnected();
-    /// Ends every wait for the server, now and later: nobody needs it any more. Any thread.
+    /// Aborts all current and future waits for the server, which is no longer needed. Thread-safe.
     void giveUp();
     bool isGivenUp() const { return isGivenUp_; } ///< under the lock
     /// Calls `onChange` on the loop's thread whenever something of these kinds changes, and when the server
     /// goes away.
     void observe(int kinds, std::function<void()> onChange);
 
-    /// Shows every object of a kind, as in each<pa_sink_info>(pa_context_get_sink_info_list, …). Shows none
-    /// when the server doesn't answer. Not under the lock.
+    /// Passes every object of a kind to the visitor, as in each<pa_sink_info>(pa_context_get_sink_info_list,
+    /// …). Passes none if the server doesn't answer. Don't call it under the lock.
     template<class Info>
     void each(pa_operation* (*request)(pa_context*, void (*)(pa_context*, const Info*, int, void*), void*),
               const std::function<void(const Info&)>& visitor) {
@@ -65,27 +65,27 @@ public:
         pa_channel_map channels{};
     };
     std::vector<Microphone> microphones();
-    /// The user's choice; when that is none (the sound of an output, say), the first microphone there is.
+    /// The user's choice, or the first microphone if that isn't one (but the monitor of an output, say).
     std::optional<Microphone> defaultMicrophone();
-    /// The one that a call uses, else the default. A call is a program that plays, too, before one that only
-    /// listens. Among equals it is the `caller` of the last time, then one at the default microphone; the new
-    /// caller takes its place.
+    /// The microphone that a call uses, otherwise the default. Programs that also play sound take precedence
+    /// over those that only record, then the previous `caller`, then one that uses the default microphone.
+    /// Updates `caller`.
     std::optional<Microphone> callMicrophone(std::string& caller);
-    /// A volume control's level meter: no program that hears what is said.
+    /// A volume control's level meter, which doesn't count as a program that records.
     static bool isMeter(const pa_source_output_info& stream);
 
-    /// What a program tells about itself when it connects.
+    /// What a program reports about itself when it connects.
     struct Program {
-        std::optional<std::int32_t> pid; ///< inside a sandbox, the sandbox's number
-        std::string executable;          ///< the file's name
-        std::string identifier;          ///< of its desktop entry; most programs don't tell
+        std::optional<std::int32_t> pid; ///< for a sandboxed program, the ID inside the sandbox
+        std::string executable;          ///< without its folder
+        std::string identifier;          ///< of its desktop entry; most programs don't report it
 
         bool isThisProcess() const;
     };
-    /// By the client number that streams carry.
+    /// Returns all programs by the client index that their streams carry.
     std::map<std::uint32_t, Program> programs();
 
-    /// Waits for an operation's end and lets go of it. Under the lock, not from callbacks.
+    /// Waits for an operation to end and releases it. Call it under the lock, but not from callbacks.
     void finish(pa_operation* operation);
 
 private:
@@ -97,8 +97,7 @@ private:
     bool isGivenUp_ = false;
 };
 
-/// A connection that comes back when the sound server is started again. One thread at a time, but for
-/// giveUp().
+/// A connection that is restored when the sound server restarts. Not thread-safe, except for giveUp().
 class LastingSoundServer {
 public:
     LastingSoundServer() = default;
@@ -106,11 +105,11 @@ public:
     LastingSoundServer(int kinds, std::function<void()> onChange)
         : kinds_(kinds), onChange_(std::move(onChange)) {}
 
-    /// The server, connected anew if need be. Throws as SoundServer::connect().
+    /// Returns the server, reconnecting if necessary. Throws like SoundServer::connect().
     std::shared_ptr<SoundServer> connect();
-    /// The same; nothing while no server answers.
+    /// The same, but returns null if no server answers.
     std::shared_ptr<SoundServer> get();
-    /// The server went away a moment ago: it, its devices and the programs may still be coming back.
+    /// The server was lost a moment ago: it, its devices and the programs may still be coming back.
     bool isRecovering() const;
     void giveUp();
 
@@ -119,22 +118,21 @@ private:
 
     int kinds_ = 0;
     std::function<void()> onChange_;
-    std::mutex mutex_; ///< for what giveUp() needs
+    std::mutex mutex_; ///< protects what giveUp() uses
     std::shared_ptr<SoundServer> server_;
     bool isGivenUp_ = false;
     std::optional<double> lostAt_;
 };
 
-/// A running recording, as 32-bit floats, channels interleaved, what is no sound in them silenced. It calls
-/// wake() when it begins, has new samples or ends. Any thread that doesn't run callbacks; it takes the lock
-/// itself.
+/// A recording as interleaved 32-bit floats, with invalid samples silenced. Calls wake() when it begins, has
+/// new samples or ends. Takes the lock itself. Any thread may use it, except the one that runs callbacks.
 class SoundStream {
 public:
     struct Source {
         std::string name;
         pa_sample_spec format{};
         pa_channel_map channels{};
-        std::uint32_t program = PA_INVALID_INDEX; ///< of a monitor: only this playback stream
+        std::uint32_t program = PA_INVALID_INDEX; ///< for a monitor: records only this playback stream
         bool isPaused = false;                    ///< from the start
     };
     SoundStream(std::shared_ptr<SoundServer> server, const char* title, const Source& source);
@@ -146,8 +144,8 @@ public:
     pa_stream_state_t state() const;
     bool hasEnded() const { return !PA_STREAM_IS_GOOD(state()); }
     bool hasSamples() const;
-    /// Appends what has come. Returns when the next sample is to be heard, in clocks::steadySeconds(): the
-    /// server tells, however late the samples are. Nothing unless the recording runs.
+    /// Appends the samples received. Returns the time of the next sample, in clocks::steadySeconds(), which
+    /// the server reports however late the samples are. Returns nullopt unless the recording is running.
     std::optional<double> read(std::vector<float>& samples);
     void setPaused(bool paused);
 

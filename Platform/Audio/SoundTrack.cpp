@@ -7,7 +7,7 @@ namespace platform {
 
 namespace {
 
-constexpr double tolerance = 0.25; ///< more than the times are ever off
+constexpr double tolerance = 0.25; ///< in seconds; the times are never off by more
 
 } // namespace
 
@@ -34,12 +34,12 @@ void SoundTrack::mixInto(std::span<float> mix) {
     mixed_ += static_cast<double>(mix.size()) / sampleRate;
     isPlaying_ = count == mix.size();
 
-    // A sound card's clock runs a little faster or slower than ours. The difference is left out or said twice
-    // sample by sample, which nobody hears.
+    // A sound card's clock runs slightly faster or slower than ours. Dropping or repeating single samples
+    // makes up for it, which is inaudible.
     std::size_t used = count;
     if (drift_ > 0.01 && isPlaying_) --used;
     if (drift_ < -0.01 && used < waiting_.size()) ++used;
-    // What stands later than that, after a time that was wrong, catches up in the next pause.
+    // After a wrong time, the track may be late by more than that. It catches up in the next pause.
     for (; drift_ < -0.1 && used < waiting_.size() && std::abs(waiting_[used]) < 0.001f; ++used)
         drift_ += 1 / sampleRate;
     waiting_.erase(waiting_.begin(), waiting_.begin() + static_cast<std::ptrdiff_t>(used));

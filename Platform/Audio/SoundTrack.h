@@ -5,32 +5,32 @@
 
 namespace platform {
 
-/// One of the sounds that a mix is made of, 16 kHz mono: it puts what comes where it was heard, though the
-/// times that it is given are some hundredths of a second off. Times are seconds on any clock. A value.
+/// One track of a mix, 16 kHz mono. Places samples at the time they were heard, although the times passed to
+/// it are some hundredths of a second off. Times are in seconds on any clock.
 class SoundTrack {
 public:
     static constexpr double sampleRate = 16'000;
 
-    /// The mix begins there.
+    /// The mix begins at `start`.
     explicit SoundTrack(double start) : mixed_(start), known_(start) {}
 
-    /// Takes the samples that follow those before. They end at `end`; without any, nothing is to come that
-    /// was heard before.
+    /// Appends the next samples, which end at the time `end`. Without samples: nothing heard before `end`
+    /// will follow.
     void add(std::span<const float> samples, double end);
-    /// How far the mix can be made without what comes next.
+    /// The time up to which the mix can be made without further samples.
     double knownUntil() const { return known_; }
     bool isEmpty() const { return waiting_.empty(); }
 
-    /// Adds the stretch that follows the last one.
+    /// Adds the next stretch of this track to the mix.
     void mixInto(std::span<float> mix);
 
 private:
     double end() const { return mixed_ + static_cast<double>(waiting_.size()) / sampleRate; }
 
-    std::vector<float> waiting_; ///< from `mixed_` on
+    std::vector<float> waiting_; ///< starts at the time `mixed_`
     double mixed_, known_;
-    bool isPlaying_ = false; ///< what comes next belongs right behind `waiting_`, unless it's far off
-    double drift_ = 0;       ///< how much later than it is mixed the sound was heard, on average
+    bool isPlaying_ = false; ///< the next samples directly follow `waiting_`, unless their time is far off
+    double drift_ = 0;       ///< seconds by which the sound was heard later than it's mixed, on average
 };
 
 } // namespace platform

@@ -5,9 +5,9 @@
 namespace platform {
 
 bool isWavCutShort(std::string_view head, std::uint64_t fileSize) {
-    // Whoever writes into a pipe can't know the size: he leaves the greatest there is, more or less.
+    // A program that writes into a pipe can't know the size and fills in roughly the maximum.
     constexpr std::uint32_t unknown = 0x7FFF'0000;
-    constexpr std::uint32_t tolerance = 4096; // many programs count their last bytes wrong
+    constexpr std::uint32_t tolerance = 4096; // many programs get the last bytes wrong
     std::uint32_t size = 0;
     if (!head.starts_with("RIFF") || head.size() < 8) return false;
     std::memcpy(&size, head.data() + 4, sizeof size);

@@ -5,7 +5,7 @@
 
 namespace platform {
 
-/// Whether a WAV file that begins with `head` says it is longer than `fileSize`.
+/// Returns whether a WAV file that begins with `head` claims to be longer than `fileSize`.
 bool isWavCutShort(std::string_view head, std::uint64_t fileSize);
 
 } // namespace platform

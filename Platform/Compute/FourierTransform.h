@@ -6,7 +6,7 @@
 
 namespace platform {
 
-/// The forward Fourier transform of real sound, of one length. Holds scratch memory: one thread at a time.
+/// A forward Fourier transform of real samples with a fixed length. Not thread-safe: holds scratch memory.
 class RealFourierTransform {
 public:
     /// Throws std::invalid_argument unless the length is positive and even.
@@ -16,11 +16,10 @@ public:
     RealFourierTransform& operator=(RealFourierTransform&&) noexcept;
 
     int length() const { return length_; }
-    /// Frequencies from zero to half the sample rate, both included.
+    /// The number of frequencies, from zero up to and including half the sample rate.
     int bins() const { return length_ / 2 + 1; }
 
-    /// `samples` holds length() values, `spectrum` takes bins(); unscaled. Throws std::invalid_argument for
-    /// other sizes.
+    /// Transforms length() samples into bins() unscaled values. Throws std::invalid_argument for other sizes.
     void transform(std::span<const float> samples, std::span<std::complex<float>> spectrum);
 
     /// The squared magnitude of each frequency.

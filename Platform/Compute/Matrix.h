@@ -9,7 +9,7 @@
 
 namespace platform {
 
-/// Rows of equal length in one block of memory, one row after another.
+/// A row-major matrix in one block of memory.
 template<class T>
 class Matrix {
 public:
@@ -17,7 +17,7 @@ public:
     Matrix(std::size_t rows, std::size_t columns, T value = T{})
         : rows_(rows), columns_(columns), values_(rows * columns, value) {}
 
-    /// Takes over a block; throws std::invalid_argument when it doesn't hold rows x columns values.
+    /// Takes ownership of the values. Throws std::invalid_argument unless there are rows x columns of them.
     Matrix(std::size_t rows, std::size_t columns, std::vector<T> values)
         : rows_(rows), columns_(columns), values_(std::move(values)) {
         if (values_.size() != rows * columns) throw std::invalid_argument("matrix size");
@@ -43,8 +43,8 @@ public:
     std::span<T> values() { return values_; }
     std::span<const T> values() const { return values_; }
 
-    /// The first row of an empty matrix fixes its columns; later ones of another length throw
-    /// std::invalid_argument.
+    /// The first row sets the number of columns. Throws std::invalid_argument if a later one differs in
+    /// length.
     template<class U>
     void appendRow(std::span<U> row) {
         if (rows_ == 0) columns_ = row.size();
@@ -61,8 +61,8 @@ private:
     std::vector<T> values_;
 };
 
-/// a times the transpose of b: entry (i, j) is the dot product of row i of a and row j of b.
-/// All products need matching sizes, and throw std::invalid_argument otherwise.
+/// a times the transpose of b: entry (i, j) is the dot product of row i of a and row j of b. Both products
+/// throw std::invalid_argument unless the sizes match.
 Matrix<double> timesTransposed(const Matrix<double>& a, const Matrix<double>& b);
 
 /// The transpose of a, times b: entry (i, j) is the dot product of column i of a and column j of b.

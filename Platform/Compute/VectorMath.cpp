@@ -1,4 +1,4 @@
-// CMakeLists.txt lets the compiler reorder the sums of this file, without which it can't vectorise them.
+// CMakeLists.txt lets the compiler reorder the sums in this file; otherwise it couldn't vectorise them.
 #include "Platform/Compute/VectorMath.h"
 
 #include <algorithm>
@@ -7,8 +7,8 @@
 #include <cstdint>
 #include <limits>
 
-// Chosen when the program starts, by what the processor can do. Its name would mislead: many later ones are
-// as good as a Haswell, and Haswells that are sold as Celeron lack its wide registers.
+// The version is chosen at program start by the processor's features. Its model name would be misleading:
+// many later ones are as capable as a Haswell, and Haswells sold as Celerons lack the wide registers.
 #if defined(__x86_64__)
 #define LAVENA_WIDEST __attribute__((target_clones("arch=x86-64-v3", "default")))
 #else
@@ -48,7 +48,7 @@ LAVENA_WIDEST double squares(const float* values, std::size_t count) {
     return total;
 }
 
-/// Without its sign, a number's bits are in its order, and whole numbers can be compared side by side.
+/// Without the sign bit, floats have the same order as their bits, and integers can be compared in parallel.
 std::int32_t magnitude(float value) { return std::bit_cast<std::int32_t>(value) & 0x7fffffff; }
 
 LAVENA_WIDEST float largest(const float* values, std::size_t count) {
@@ -63,7 +63,7 @@ LAVENA_WIDEST float smallest(const float* values, std::size_t count) {
     return std::bit_cast<float>(bits);
 }
 
-/// Side by side in lanes, which the compiler can keep in registers.
+/// Uses parallel lanes, which the compiler can keep in registers.
 LAVENA_WIDEST float greatest(const float* values, std::size_t count) {
     constexpr std::size_t lanes = 32;
     float best[lanes];

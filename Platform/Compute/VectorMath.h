@@ -3,9 +3,9 @@
 #include <cstddef>
 #include <span>
 
-/// Arithmetic on runs of numbers, in the widest registers that the processor has. Where two runs are taken,
-/// the second must be at least as long as the first. Sums are added up in an order of their own, so their
-/// last bits can differ from a plain loop's.
+/// Arithmetic vectorised for the widest registers of the processor. If a function takes two spans, the second
+/// must be at least as long as the first. Sums aren't added up in order, so their last bits may differ from a
+/// plain loop's.
 namespace platform {
 
 float sum(std::span<const float> values);
@@ -13,15 +13,14 @@ double sum(std::span<const double> values);
 
 float dotProduct(std::span<const float> a, std::span<const float> b);
 double dotProduct(std::span<const double> a, std::span<const double> b);
-/// Precise enough for the level of a steady sound to be that of its samples: levels are compared with limits.
+/// Precise enough that a steady sound has the level of its samples: levels are compared with thresholds.
 double sumOfSquares(std::span<const float> values);
 
-/// The greatest and the smallest absolute value; 0 without values. The greatest is not-a-number when there is
-/// one among them.
+/// The largest and the smallest absolute value, or 0 without values. The largest is NaN if any value is.
 float largestMagnitude(std::span<const float> values);
 float smallestMagnitude(std::span<const float> values);
 
-/// Where the greatest value stands, the first of equals. Not-a-numbers are passed over; 0 without any other.
+/// The index of the greatest value, the first if there are several. Ignores NaN; 0 without other values.
 std::size_t indexOfGreatest(std::span<const float> values);
 
 /// The squared Euclidean distance.

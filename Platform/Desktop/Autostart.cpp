@@ -15,7 +15,7 @@ constexpr const char* enabledKey = "X-GNOME-Autostart-enabled";
 using desktop::Text;
 using KeyFile = std::unique_ptr<GKeyFile, desktop::Release<g_key_file_unref>>;
 
-/// As the desktop's rules want an argument in a command: what a shell would touch, and "%", taken literally.
+/// Quotes an argument as desktop entries require: escapes "%" and everything that a shell would interpret.
 std::string inQuotes(std::string_view argument) {
     std::string result = "\"";
     for (const char byte : argument) {
@@ -57,7 +57,7 @@ void AutostartEntry::set(bool on) {
         files::remove(file());
         return;
     }
-    // The menu entry has the name and the icon.
+    // Start from the menu entry, which has the name and the icon.
     const KeyFile entry(g_key_file_new());
     if (!g_key_file_load_from_file(entry.get(), menuEntry().c_str(), G_KEY_FILE_KEEP_TRANSLATIONS, nullptr))
         throw DesktopError(DesktopError::Case::notInstalled, program_.string() + " is not installed.");

@@ -8,25 +8,25 @@
 
 namespace platform {
 
-/// Whether this program opens when the user logs in.
+/// Controls whether this program starts when the user logs in.
 class Autostart {
 public:
     virtual ~Autostart() = default;
-    /// Only an installed program stays where it is.
+    /// Required for autostart: only an installed program has a permanent path.
     virtual bool isInstalled() const = 0;
     virtual bool isOn() const = 0;
-    /// Throws FileError, and DesktopError when a program that isn't installed is to be opened.
+    /// Throws FileError, or DesktopError when switched on for a program that isn't installed.
     virtual void set(bool on) = 0;
 };
 
-/// An entry in the user's autostart folder, which the desktop's own settings can switch off, too. Any thread.
+/// An entry in the user's autostart folder, which the desktop's settings can also disable. Thread-safe.
 class AutostartEntry : public Autostart {
 public:
-    /// `desktopEntry` is the name of the program's menu entry, without its ending. The arguments tell the
-    /// program that nobody started it by hand.
+    /// `desktopEntry` is the name of the program's menu entry, without the extension. The arguments tell the
+    /// program that it was started automatically.
     AutostartEntry(Path program, std::string desktopEntry, std::vector<std::string> arguments);
 
-    /// The program lies in a "bin" folder with its menu entry in the "share" beside it.
+    /// Whether the program's menu entry exists in the "share" folder next to the program's "bin" folder.
     bool isInstalled() const override;
     bool isOn() const override;
     void set(bool on) override;

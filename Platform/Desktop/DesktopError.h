@@ -6,14 +6,14 @@
 
 namespace platform {
 
-/// The session does not do what it was asked for. `what()` names the service and its reason.
+/// A service of the desktop session failed or refused. `what()` names the service and the reason.
 class DesktopError : public Error {
 public:
     enum class Case {
         unavailable,  ///< no session bus, no such service, or one that doesn't answer
-        refused,      ///< by the user, when he was asked, or by the service
-        locked,       ///< the keyring, and the user has left it so
-        noProgram,    ///< no program opens such a thing
+        refused,      ///< by the service, or by the user when asked
+        locked,       ///< the keyring, which the user hasn't unlocked
+        noProgram,    ///< no program can open this
         notInstalled, ///< only an installed program can do this
     };
     DesktopError(Case kind, const std::string& message) : Error(message), kind(kind) {}

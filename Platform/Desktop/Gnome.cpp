@@ -14,7 +14,7 @@ bool isThere() {
     return environment::get("XDG_CURRENT_DESKTOP").value_or("").find("GNOME") != std::string::npos;
 }
 
-/// Nothing on other desktops, and where the group isn't installed: GLib ends a program that asks for it.
+/// Returns null on other desktops, and if the group isn't installed: GLib would abort the program.
 Object<GSettings> settings(const char* group) {
     GSettingsSchemaSource* installed = isThere() ? g_settings_schema_source_get_default() : nullptr;
     const std::unique_ptr<GSettingsSchema, Release<g_settings_schema_unref>> schema(

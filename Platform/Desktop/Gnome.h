@@ -2,16 +2,16 @@
 
 #include <string>
 
-/// What programs on GNOME have to ask for themselves. On other desktops it answers 1, false and nothing.
+/// Settings that programs on GNOME must look up themselves. Elsewhere, these return 1, "" and false.
 namespace platform::gnome {
 
-/// How much larger than its font says the user wants letters ("Large Text").
+/// The factor by which the user wants text to be enlarged ("Large Text").
 double textScale();
 
-/// The servers that the user wants to reach without his proxy, as in NO_PROXY.
+/// The servers to be reached without the user's proxy, in the format of NO_PROXY.
 std::string proxyExceptions();
 
-/// Whether the service behind the desktop's own file dialog answers within this time.
+/// Returns whether the service behind the desktop's own file dialog answers within this time.
 bool hasFileDialog(double limitSeconds);
 
 } // namespace platform::gnome

@@ -14,10 +14,10 @@ namespace {
 using desktop::Failure;
 using desktop::Object;
 
-/// How long the user may take over a question of the keyring's.
+/// The time that the user has to answer a prompt of the keyring.
 constexpr double userSeconds = 120;
 
-/// The type that secrets have which people store by hand, with secret-tool for example; theirs count too.
+/// The type of secrets stored by hand, with secret-tool for example, so that these are found as well.
 const SecretSchema schema{
     "org.freedesktop.Secret.Generic",
     SECRET_SCHEMA_DONT_MATCH_NAME,
@@ -41,8 +41,8 @@ using Value = std::unique_ptr<SecretValue, desktop::Release<secret_value_unref>>
                        "Keyring: " + failure.message());
 }
 
-/// One visit to the keyring. Its connection and its state end with it, so a keyring that was started anew is
-/// no stranger to the next.
+/// One access to the keyring. Its connection and state end with it, so the next access works even if the
+/// keyring has been restarted.
 class Visit {
 public:
     explicit Visit(const Keyring::Name& name)
@@ -72,7 +72,7 @@ public:
         return items;
     }
 
-    /// Asks the user if need be.
+    /// Asks the user if necessary.
     void unlock(const std::vector<Object<SecretItem>>& items) {
         GList* locked = nullptr;
         for (const auto& item : items)
@@ -119,7 +119,7 @@ public:
     }
 
 private:
-    /// What a bus that closes meanwhile leaves unanswered can look like an answer: nothing found, or stored.
+    /// If the bus closes meanwhile, a missing answer can look like a real one: nothing found, or stored.
     Object<GAsyncResult> wait(double limitSeconds, const desktop::Conversation::Start& start) {
         auto result = conversation_.wait(limitSeconds, start);
         if (g_dbus_connection_is_closed(connection_.get()))
@@ -127,7 +127,7 @@ private:
         return result;
     }
 
-    /// The user is asked when the place for new secrets is locked or still to be made.
+    /// The timeout for storing: the user is asked if the default collection is locked or doesn't exist yet.
     double storeSeconds() {
         const auto result = wait(desktop::serviceSeconds, [&](auto... arguments) {
             secret_collection_for_alias(service_.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE,
@@ -152,7 +152,7 @@ std::optional<std::string> SessionKeyring::read(const Name& name) {
     Visit visit(name);
     auto items = visit.search();
     if (items.empty()) return std::nullopt;
-    // Several keyrings may hold one; the last that was stored counts.
+    // Several keyrings may have one; the most recent one counts.
     std::swap(items.front(), *std::max_element(items.begin(), items.end(), [](const auto& a, const auto& b) {
                   return secret_item_get_modified(a.get()) < secret_item_get_modified(b.get());
               }));

@@ -8,9 +8,9 @@
 
 namespace platform {
 
-/// Secrets of the user. Every call waits for the keyring: some milliseconds, some seconds when it hangs, and
-/// as long as the user takes (two minutes at most) when it must be unlocked first. So call it in a task; a
-/// cancelled one gets CancellationError. Any thread. Everything throws DesktopError.
+/// The user's secrets. Every call blocks: for some milliseconds, for some seconds if the keyring hangs, and
+/// for up to two minutes if the user has to unlock it first. So call it in a task; cancelling that results in
+/// CancellationError. All methods throw DesktopError. Thread-safe.
 class Keyring {
 public:
     struct Name {
@@ -20,13 +20,13 @@ public:
 
     virtual ~Keyring() = default;
 
-    /// Nothing when there is none.
+    /// Returns nullopt if there is no such secret.
     virtual std::optional<std::string> read(const Name& name) = 0;
     /// Never asks the user to unlock anything.
     virtual bool has(const Name& name) = 0;
-    /// Takes the old secret's place in one step: a failure leaves that as it was.
+    /// Replaces the old secret atomically: if this fails, the old one stays.
     virtual void store(const Name& name, std::string_view secret) = 0;
-    /// None is left when this returns, also if there was none.
+    /// Removes all such secrets. No-op if there are none.
     virtual void remove(const Name& name) = 0;
 };
 

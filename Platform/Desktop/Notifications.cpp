@@ -38,7 +38,7 @@ std::string withoutMarkup(std::string_view text) {
 
 } // namespace
 
-/// A thread with a connection of its own, which hears the clicks. All fields below the handler are its alone.
+/// A thread with its own connection, which receives the clicks. Only it uses the fields below `handler`.
 struct SessionNotifications::State {
     State(std::string name, std::string entry)
         : application(std::move(name)),
@@ -55,7 +55,7 @@ struct SessionNotifications::State {
         g_main_context_unref(context);
     }
 
-    /// Runs the function on the thread after so many seconds, behind those that came before it.
+    /// Queues the function to run on the thread, after a delay if given.
     void invoke(std::function<void()> function, int afterSeconds = 0) {
         GSource* source = g_timeout_source_new(guint(afterSeconds) * 1000);
         g_source_set_callback(
@@ -106,11 +106,11 @@ struct SessionNotifications::State {
     }
 
     void show(const Notification& notification, int patienceSeconds = 30) {
-        // A notification that can't be shown is no failure of what it tells of.
+        // A notification that can't be shown must not make the reported operation fail.
         if (!connect()) return;
         const Variant answer = call("GetCapabilities", nullptr, "(as)");
         if (!answer) {
-            // At login the desktop's service may start later than the program.
+            // At login, the desktop's service may start later than this program.
             if (patienceSeconds > 0) invoke([=, this] { show(notification, patienceSeconds - 1); }, 1);
             return;
         }
@@ -126,7 +126,7 @@ struct SessionNotifications::State {
         g_variant_builder_init(&hints, G_VARIANT_TYPE("a{sv}"));
         g_variant_builder_add(&hints, "{sv}", "desktop-entry", g_variant_new_string(desktopEntry.c_str()));
         g_variant_builder_add(&hints, "{sv}", "suppress-sound",
-                              g_variant_new_boolean(TRUE)); // it is recorded
+                              g_variant_new_boolean(TRUE)); // a sound would be recorded
         const std::string body = readsMarkup ? withoutMarkup(notification.body) : notification.body;
         const Variant shown =
             call("Notify",
@@ -174,7 +174,7 @@ struct SessionNotifications::State {
     ClickHandler handler;
 
     Object<GDBusConnection> connection;
-    std::map<guint32, std::string> targets; ///< by the service's number of the notification
+    std::map<guint32, std::string> targets; ///< by notification ID
     std::string activationToken;
     bool isEnding = false;
     std::thread thread; ///< last: it uses all of the above

@@ -6,31 +6,31 @@
 
 namespace platform {
 
-/// What the desktop shows in a corner for some seconds, without a sound. All of it is plain text.
+/// A message that the desktop shows for some seconds, without a sound. All fields are plain text.
 struct Notification {
     std::string title, body;
-    std::string target; ///< handed back with a click
+    std::string target; ///< passed to the click handler
     bool operator==(const Notification&) const = default;
 };
 
 class Notifications {
 public:
-    /// `activationToken` lets a window come forward; it may be empty.
+    /// `activationToken` allows a window to come to the front; it may be empty.
     using ClickHandler = std::function<void(const std::string& target, const std::string& activationToken)>;
 
     virtual ~Notifications() = default;
-    /// Returns at once. Where the session shows no notifications, nothing happens. Any thread.
+    /// Returns immediately. No-op if the session doesn't show notifications. Thread-safe.
     virtual void post(Notification notification) = 0;
-    /// Called on another thread when the user clicks a notification of this object. Set it before the first.
+    /// Called on another thread for clicks on this object's notifications. Set it before posting the first.
     virtual void setClickHandler(ClickHandler handler) = 0;
 };
 
-/// The desktop's own.
+/// Uses the desktop's notification service.
 class SessionNotifications : public Notifications {
 public:
-    /// `application` is the name for people, `desktopEntry` that of its menu entry, which has the icon.
+    /// `application` is the name to display, `desktopEntry` that of the menu entry, which has the icon.
     SessionNotifications(std::string application, std::string desktopEntry);
-    /// No handler runs afterwards. What was posted is still sent, unless the service takes over a second.
+    /// Handlers no longer run. Pending notifications are still sent, unless the service takes over a second.
     ~SessionNotifications() override;
 
     void post(Notification notification) override;

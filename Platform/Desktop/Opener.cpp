@@ -26,13 +26,13 @@ std::string uriOf(const Path& path) {
 }
 
 void launch(const std::string& uri) {
-    // GLib tells the bus of every program that it starts, over the connection that this keeps harmless.
+    // GLib uses this connection for every program that it starts, so hold it; see sharedConnection().
     desktop::Conversation conversation;
     Object<GDBusConnection> connection;
     try {
         connection = conversation.sharedConnection();
     } catch (const DesktopError&) {
-        // Programs start without a bus, too.
+        // Programs can be started without a bus, too.
     }
     const auto result = conversation.wait(desktop::serviceSeconds, [&](auto... arguments) {
         g_app_info_launch_default_for_uri_async(uri.c_str(), nullptr, arguments...);

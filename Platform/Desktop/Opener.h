@@ -7,16 +7,16 @@
 
 namespace platform {
 
-/// Hands files and links to the programs that the user has chosen for them. Calls may wait some seconds for
-/// the session: make them in a task. Any thread. Everything throws DesktopError,
-/// and FileError for what does not exist.
+/// Opens files and links in the programs that the user has chosen for them. Calls may block for some seconds,
+/// so make them in a task. All methods throw DesktopError, and FileError if a file doesn't exist.
+/// Thread-safe.
 class Opener {
 public:
     virtual ~Opener() = default;
     virtual void open(const Path& fileOrFolder) = 0;
-    /// Only https, http and mailto.
+    /// Accepts only https, http and mailto.
     virtual void openLink(std::string_view url) = 0;
-    /// Selected in its folder, or just that folder where the file manager can't select.
+    /// Selects the file in its folder, or just opens the folder if the file manager can't select.
     virtual void show(const Path& fileOrFolder) = 0;
 };
 

@@ -11,16 +11,16 @@ namespace platform {
 using namespace desktop;
 
 std::string desktopProxy(const std::string& url) {
-    // Away from the network that it was made for, a script's server may stay silent.
+    // Outside its own network, a proxy script's server may not answer: then don't ask again for a while.
     constexpr double secondsWithout = 60;
     static std::atomic<double> silentUntil = 0;
     if (busAddress().empty() || clocks::steadySeconds() < silentUntil) return "";
 
-    // Hears of changes on the thread's own context, so it can't be made in a conversation, which ends.
+    // Created before the conversation, because it listens for changes on the thread's current context.
     GProxyResolver* settings = g_proxy_resolver_get_default();
     Conversation conversation;
     try {
-        // By itself GIO waits for a bus that hangs, for ever, and can't be cancelled.
+        // GIO alone would wait forever for a bus that hangs, and couldn't be cancelled.
         const auto bus = conversation.sharedConnection();
         const auto result = conversation.wait(serviceSeconds, [&](auto... arguments) {
             g_proxy_resolver_lookup_async(settings, url.c_str(), arguments...);
@@ -29,7 +29,7 @@ std::string desktopProxy(const std::string& url) {
             g_proxy_resolver_lookup_finish(settings, result.get(), nullptr));
         const std::string first = proxies && *proxies ? *proxies : "direct://";
         if (first == "direct://") return "";
-        // GIO's "socks5" lets the proxy look up the name.
+        // With GIO's "socks5", the proxy resolves the host name.
         return first.starts_with("socks5:") ? "socks5h" + first.substr(6) : first;
     } catch (const DesktopError&) {
         silentUntil = clocks::steadySeconds() + secondsWithout;

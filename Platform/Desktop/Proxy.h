@@ -4,9 +4,9 @@
 
 namespace platform {
 
-/// Which proxy leads to an address by the desktop's settings, also where these are a script, as
-/// "http://user:password@host:port" or "socks5h://host:port". Empty: none, or nobody who could tell. Throws
-/// CancellationError.
+/// Returns the proxy for a URL according to the desktop's settings, which may be a script:
+/// "http://user:password@host:port" or "socks5h://host:port". Empty if there is none or it can't be
+/// determined. Throws CancellationError.
 std::string desktopProxy(const std::string& url);
 
 } // namespace platform

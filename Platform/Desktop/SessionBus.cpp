@@ -22,7 +22,7 @@ Conversation::Conversation() : context_(g_main_context_new()) {
 }
 
 Conversation::~Conversation() {
-    // What ended is let go by a last turn.
+    // A last iteration releases completed operations.
     while (g_main_context_iteration(context_, FALSE)) {
     }
     g_main_context_pop_thread_default(context_);
@@ -34,7 +34,7 @@ Object<GAsyncResult> Conversation::wait(double limitSeconds, const Start& start)
     const CancellationHandler wake([this] { g_main_context_wakeup(context_); });
     const Object<GCancellable> cancellable(g_cancellable_new());
 
-    // An operation that ends neither by itself nor by being cancelled is left behind with this.
+    // Shared, as an operation that neither completes nor reacts to cancellation outlives this call.
     using Answer = std::shared_ptr<Object<GAsyncResult>>;
     const Answer answer = std::make_shared<Object<GAsyncResult>>();
     start(
@@ -60,7 +60,7 @@ Object<GAsyncResult> Conversation::wait(double limitSeconds, const Start& start)
     };
     runUntil(clocks::steadySeconds() + limitSeconds, true);
     if (!*answer) {
-        // On this thread, for the operation's last words are heard on the one that cancels.
+        // Cancel on this thread, because the operation reports its end on the thread that cancels it.
         g_cancellable_cancel(cancellable.get());
         runUntil(clocks::steadySeconds() + 1, false);
         checkCancellation();

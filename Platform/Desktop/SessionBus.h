@@ -6,7 +6,7 @@
 #include <memory>
 #include <string>
 
-/// What the sources of this folder share of GLib; no other library reads it.
+/// GLib helpers, internal to this folder.
 namespace platform::desktop {
 
 template<auto release>
@@ -21,7 +21,7 @@ using Object = std::unique_ptr<T, Release<g_object_unref>>;
 using Text = std::unique_ptr<char, Release<g_free>>;
 using Variant = std::unique_ptr<GVariant, Release<g_variant_unref>>;
 
-/// Where a function of GLib leaves its reason: `call(..., failure.out())`.
+/// Receives the error of a GLib function: `call(..., failure.out())`.
 class Failure {
 public:
     Failure() = default;
@@ -39,13 +39,13 @@ private:
     GError* error_ = nullptr;
 };
 
-/// A service that works answers sooner.
+/// The timeout for a service. A working one answers sooner.
 constexpr double serviceSeconds = 5;
 
-/// Of the user's session; empty when there is none. GLib itself would start one where it finds a display.
+/// The session bus's address, or empty if there is none. GLib would start one if it found a display.
 std::string busAddress();
 
-/// Runs asynchronous operations of GIO to their ends, one after the other, on the thread that made it.
+/// Runs asynchronous GIO operations to completion, one after the other, on the thread that created it.
 class Conversation {
 public:
     Conversation();
@@ -53,11 +53,11 @@ public:
     ~Conversation();
 
     using Start = std::function<void(GCancellable*, GAsyncReadyCallback, gpointer)>;
-    /// Throws DesktopError when the time is over, and CancellationError in a cancelled task.
+    /// Throws DesktopError on a timeout, and CancellationError if the task is cancelled.
     Object<GAsyncResult> wait(double limitSeconds, const Start& start);
 
-    /// The connection that GLib's own libraries share. They would end this process when the bus goes away:
-    /// not while somebody holds this. Throws DesktopError.
+    /// Returns the connection that GLib's own libraries share. GLib would end this process when the bus goes
+    /// away, but not as long as this is held. Throws DesktopError.
     Object<GDBusConnection> sharedConnection();
 
 private:

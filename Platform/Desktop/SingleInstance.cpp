@@ -56,13 +56,13 @@ struct SingleInstance::State {
         : path(runtimeFolder() / fmt::format("{}.socket", name)),
           folder(open(path.parent_path().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {
         if (folder.get() < 0) throw FileError("open", path.parent_path(), errno);
-        // The folder may have a longer name than an address can hold.
+        // The folder's path may be too long for a socket address.
         const auto text = fmt::format("/proc/self/fd/{}/{}", folder.get(), path.filename().string());
         if (text.size() >= sizeof address.sun_path) throw FileError("use", path, ENAMETOOLONG);
         text.copy(address.sun_path, text.size());
     }
 
-    /// Nothing when nobody listens: the holder of the place is just coming or going.
+    /// Returns nullopt if nobody listens: the instance that holds the lock is just starting or exiting.
     std::optional<Other> ask(std::string_view activationToken) const {
         const Descriptor connection = newSocket();
         limitWaiting(connection, answerSeconds);
@@ -83,7 +83,7 @@ struct SingleInstance::State {
 
     void listen() {
         listener = newSocket();
-        unlink(path.c_str()); // left by one who was killed
+        unlink(path.c_str()); // left by a killed instance
         if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
             ::listen(listener.get(), SOMAXCONN) != 0)
             throw FileError("listen at", path, errno);
@@ -98,7 +98,7 @@ struct SingleInstance::State {
             if (events[0].revents) return;
             Descriptor connection(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
             if (connection.get() < 0) {
-                // Out of descriptors, perhaps: this may take a moment.
+                // There may be no descriptors left, which can take a moment to change.
                 std::this_thread::sleep_for(std::chrono::milliseconds(20));
                 continue;
             }
@@ -139,7 +139,7 @@ struct SingleInstance::State {
     std::thread thread;
     std::mutex mutex;
     ShowHandler handler;
-    std::vector<std::shared_ptr<ShowRequest>> early; ///< until there is a handler
+    std::vector<std::shared_ptr<ShowRequest>> early; ///< requests received before there was a handler
 };
 
 SingleInstance::SingleInstance(std::string_view name, std::string_view activationToken)
@@ -156,7 +156,7 @@ SingleInstance::SingleInstance(std::string_view name, std::string_view activatio
     } catch (const HandedOver&) {
         return;
     }
-    // Whoever clears folders of old files leaves those with this mark.
+    // The sticky bit protects the file from programs that clean up old files.
     chmod(file.c_str(), S_ISVTX | S_IRUSR | S_IWUSR);
     state_->listen();
 }
@@ -187,7 +187,7 @@ void now(const std::vector<std::string>& arguments) {
     for (const auto& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
     list.push_back(nullptr);
 
-    // The new program begins as every other: with no signal held back and no file but the first three.
+    // The new instance starts like any other: no blocked signals, and only the standard streams open.
     sigset_t none;
     sigemptyset(&none);
     pthread_sigmask(SIG_SETMASK, &none, nullptr);

@@ -12,22 +12,22 @@
 
 namespace platform {
 
-/// Lets one copy of a program live in a user's session. A second start asks the first copy to show itself.
+/// Allows one instance of a program per user session. A second instance asks the first to show itself.
 ///
-/// The place is a lock in the user's run-time folder that the kernel drops with the process, so a copy that
-/// was killed leaves no obstacle. Of two copies that start together one lives, and the other's request
-/// reaches it.
+/// The instance holds a lock in the user's runtime folder. The kernel releases it with the process, so a
+/// killed instance is no obstacle. If two instances start at the same time, one gets the lock and receives
+/// the other's request.
 class SingleInstance {
 public:
-    /// Another start's request. When it is dropped without `shown()`, that copy asks again, and takes the
-    /// place once this process has left it.
+    /// A request from another instance. If it's destroyed without `shown()`, that instance asks again, and
+    /// takes the lock once this process has released it.
     class ShowRequest {
     public:
         ShowRequest(Descriptor connection, std::string activationToken)
             : activationToken(std::move(activationToken)), connection_(std::move(connection)) {}
         void shown();
 
-        const std::string activationToken; ///< lets a window come forward; may be empty
+        const std::string activationToken; ///< allows a window to come to the front; may be empty
 
     private:
         const Descriptor connection_;
@@ -35,23 +35,23 @@ public:
     using ShowHandler = std::function<void(std::shared_ptr<ShowRequest>)>;
 
     struct Other {
-        int processId = 0; ///< 0 and no program when nobody could be asked
+        int processId = 0; ///< 0, with an empty `program`, if it could not be reached
         Path program;
     };
 
-    /// Takes the place, or asks its holder to show himself. One who is there but says nothing is waited for 3
-    /// seconds, one who is about to end a minute. Throws FileError when there is no place for the lock.
+    /// Takes the lock, or asks the instance that holds it to show itself. Waits 3 seconds for an answer, or a
+    /// minute if that one is about to exit. Throws FileError if the lock can't be created.
     SingleInstance(std::string_view name, std::string_view activationToken);
-    /// Leaves the place.
+    /// Releases the lock.
     ~SingleInstance();
     SingleInstance(const SingleInstance&) = delete;
 
-    /// The copy that has the place; nothing when it is this one.
+    /// The instance that holds the lock, or nullopt if it's this one.
     const std::optional<Other>& other() const;
-    /// Called for every request: on this thread for those that came before, on another for the rest.
+    /// The handler is called for every request: on this thread for earlier ones, on another for later ones.
     void setShowHandler(ShowHandler handler);
-    /// For the time between the last window and the end of the process: whoever starts now waits for that
-    /// end, then takes the place.
+    /// Call this between closing the last window and the end of the process: a new instance then waits for
+    /// that end and takes the lock.
     void stopAnswering();
 
 private:
@@ -59,13 +59,13 @@ private:
     std::unique_ptr<State> state_;
 };
 
-/// A program that starts anew does it as the last act of main, when all is closed and written. The new copy
-/// takes over this very process, so the two never meet.
+/// Restarts the program as the last action of main, when everything is closed and saved. The new instance
+/// replaces the current process, so the two never coexist.
 namespace relaunch {
 
-/// The program's file is there and can be run, be it a newer one. Ask before you quit.
+/// Whether the program's file, or a newer one in its place, can be run. Check this before quitting.
 bool isPossible();
-/// Returns only when it failed.
+/// Returns only on failure.
 void now(const std::vector<std::string>& arguments = {});
 
 } // namespace relaunch

@@ -13,7 +13,7 @@ std::shared_ptr<void> stayAwake(const std::string& application, const std::strin
     constexpr guint32 suspend = 4;
     try {
         Conversation conversation;
-        // The request ends with the connection that it came by, so it gets its own.
+        // The request lasts as long as its connection, so it gets its own.
         const auto connected = conversation.wait(serviceSeconds, [&](auto... arguments) {
             g_dbus_connection_new_for_address(
                 address.c_str(),
@@ -32,8 +32,8 @@ std::shared_ptr<void> stayAwake(const std::string& application, const std::strin
             });
             return bool(Variant(g_dbus_connection_call_finish(connection.get(), answer.get(), nullptr)));
         };
-        // GNOME wants the program's name. The portal knows none of a program that was started in a terminal,
-        // and agrees all the same.
+        // GNOME requires the program's name, so ask it directly first. The portal doesn't know the name of a
+        // program started in a terminal, but reports success all the same.
         constexpr const char* gnome = "org.gnome.SessionManager";
         if (agrees(gnome, "/org/gnome/SessionManager", gnome,
                    g_variant_new("(susu)", application.c_str(), 0, reason.c_str(), suspend)) ||

@@ -5,9 +5,9 @@
 
 namespace platform {
 
-/// Most computers fall asleep when nobody has touched them for a while. As long as somebody holds the result,
-/// this one stays awake until its lid is closed. The reason is for its user. Null where the desktop can't be
-/// asked, which may take seconds to find out. Never fails but by CancellationError.
+/// Keeps an idle computer from going to sleep for as long as the result is held, or until the lid is closed.
+/// The user may see the reason. Returns null if the desktop can't be asked, which may take seconds to find
+/// out. Throws only CancellationError.
 std::shared_ptr<void> stayAwake(const std::string& application, const std::string& reason);
 
 } // namespace platform

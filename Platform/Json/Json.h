@@ -18,7 +18,7 @@ namespace platform {
 class JsonError : public Error {
 public:
     enum class Case {
-        syntax, ///< not JSON: ill-formed text or UTF-8, a repeated key, too deep, trailing text
+        syntax, ///< invalid JSON or UTF-8, a repeated key, too many levels, or trailing text
         missingKey,
         nullValue, ///< null where a value is required
         wrongType,
@@ -28,11 +28,11 @@ public:
         : Error(message), kind(kind), path(std::move(path)) {}
 
     Case kind;
-    std::string path; ///< where: "models[2].name"; empty for the root
+    std::string path; ///< the location, such as "models[2].name"; empty for the root
 };
 
-/// A JSON value that keeps whole numbers, fractions and Booleans apart. An object keeps the order of its
-/// keys; `find` goes through them one by one, so make a map of an object with thousands.
+/// A JSON value that distinguishes whole numbers, fractions and Booleans. An object keeps the order of its
+/// keys; `find` searches them linearly, so copy an object with thousands of keys into a map.
 class Json {
 public:
     using Array = std::vector<Json>;
@@ -41,10 +41,10 @@ public:
 
     Json() = default; ///< null
     Json(std::nullptr_t) {}
-    /// Only a bool: a pointer doesn't become true.
+    /// Accepts only a bool, so that a pointer doesn't become true.
     template<std::same_as<bool> Boolean>
     Json(Boolean value) : value_(value) {}
-    /// A value above 2^63 - 1 becomes a fraction, as it would when read.
+    /// A value above 2^63 - 1 becomes a fraction, as it does when parsed.
     template<std::integral Integer>
     requires(!std::same_as<Integer, bool> && !std::same_as<Integer, char>) Json(Integer value) {
         if (std::in_range<std::int64_t>(value))
@@ -53,7 +53,7 @@ public:
             value_ = static_cast<double>(value);
     }
     Json(double value) : value_(value) {}
-    Json(float value); ///< keeps the 32-bit value's shortest digits
+    Json(float value); ///< keeps the shortest digits: 0.1f becomes 0.1
     Json(const char* text) : value_(std::string(text)) {}
     Json(std::string_view text) : value_(std::string(text)) {}
     Json(std::string text) : value_(std::move(text)) {}
@@ -66,7 +66,7 @@ public:
 
     bool isNull() const { return std::holds_alternative<std::monostate>(value_); }
     const bool* boolean() const { return std::get_if<bool>(&value_); }
-    /// A whole number as it stood in the text, without fraction or exponent, within 64 signed bits.
+    /// A number written without a fraction or an exponent that fits into 64 signed bits.
     const std::int64_t* integer() const { return std::get_if<std::int64_t>(&value_); }
     const double* fraction() const { return std::get_if<double>(&value_); }
     const std::string* string() const { return std::get_if<std::string>(&value_); }
@@ -80,31 +80,31 @@ public:
     /// A number without a fraction that fits: 480 and 480.0, not 480.5.
     std::optional<std::int64_t> wholeNumber() const;
 
-    /// The member of an object; null pointer when this is no object or has no such key.
+    /// Returns a member, or a null pointer if this isn't an object or has no such key.
     const Json* find(std::string_view key) const;
-    /// Adds or replaces a member; null becomes an object first.
+    /// Adds or replaces a member. Turns null into an object first.
     void set(std::string key, Json value);
 
-    /// Objects are equal whatever the order of their keys.
+    /// Ignores the order of keys in objects.
     bool operator==(const Json& other) const;
 
     enum class RepeatedKeys {
         refused,
-        allowed, ///< all members stay; `find` gives the first
+        allowed, ///< keeps all members; `find` returns the first
     };
-    /// Strict, since some of it comes from the network: unique keys, at most 512 levels, valid UTF-8, numbers
-    /// that a double can hold, nothing behind the value. A byte-order mark in front is skipped. Throws
-    /// JsonError.
+    /// Parses strictly, as some of the text comes from the network: requires unique keys, at most 512 levels,
+    /// valid UTF-8, numbers that a double can hold, and nothing after the value. Skips a leading byte-order
+    /// mark. Throws JsonError.
     static Json parse(std::string_view text, RepeatedKeys repeatedKeys = RepeatedKeys::refused);
-    /// The same for the value at the start of a text, which loses it; anything may follow.
+    /// Parses the value at the start of the text in the same way, and removes it. Anything may follow it.
     static Json takeFirst(std::string_view& text, RepeatedKeys repeatedKeys = RepeatedKeys::refused);
 
     struct Style {
-        bool pretty = false;     ///< two blanks a level, `"key" : value`
+        bool pretty = false;     ///< two spaces per level, `"key" : value`
         bool sortedKeys = false; ///< by their UTF-8 bytes
         bool escapeSlashes = false;
     };
-    /// Shortest floats, whole ones without ".0". Throws JsonError for NaN and infinities.
+    /// Writes the shortest numbers, whole ones without ".0". Throws JsonError for NaN and infinities.
     std::string write(Style style) const;
     std::string write() const { return write(Style{}); }
 
@@ -112,22 +112,22 @@ private:
     std::variant<std::monostate, bool, std::int64_t, double, std::string, Array, Object> value_;
 };
 
-/// Reads a record out of an object, strictly: a missing key, null and a wrong type are three different
-/// failures. T is bool, int, std::int64_t, double, float, std::string, Json, or a vector of these.
+/// Reads the members of an object strictly: a missing key, null and a wrong type are three different errors.
+/// T is bool, int, std::int64_t, double, float, std::string, Json, or a vector of these.
 ///
 ///     JsonRecord record(json);
 ///     settings.activeFrom = record.valueOr("activeFrom", 480);
 ///     meeting.id = record.required<std::int64_t>("id");
 class JsonRecord {
 public:
-    /// Throws `wrongType` when the value is no object. The object must outlive the record.
+    /// Throws `wrongType` if the value isn't an object. The object must outlive the record.
     explicit JsonRecord(const Json& object, std::string path = "");
     explicit JsonRecord(Json&&, std::string = "") = delete;
 
     bool has(std::string_view key) const;
     template<class T>
     T required(std::string_view key) const;
-    /// Nothing for a missing key or null; a wrong type throws.
+    /// Returns nullopt for a missing key or null, but throws for a wrong type.
     template<class T>
     std::optional<T> optional(std::string_view key) const;
     template<class T>

@@ -38,7 +38,7 @@ private:
                         "No JSON: " + what + " (byte " + std::to_string(at_) + ")");
     }
 
-    /// NUL at the end, which no rule accepts.
+    /// Returns NUL at the end, which no rule accepts.
     char peek() const { return at_ < text_.size() ? text_[at_] : '\0'; }
 
     void skipSpace() {

@@ -6,7 +6,7 @@ namespace platform {
 
 namespace {
 
-/// Where a value stands; spelt out only for a failure.
+/// The location of a value. Its path is only built for an error message.
 struct Place {
     const std::string& record;
     std::string_view key;

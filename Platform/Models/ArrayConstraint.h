@@ -6,8 +6,8 @@
 
 namespace platform {
 
-/// What a model says of the array with that name among its inputs or outputs. Null when it has none, or
-/// something else than an array.
+/// Returns the constraint on the array of that name among a model's inputs or outputs. Null if there is none
+/// or it isn't an array.
 inline const MLMultiArrayConstraint*
 arrayConstraint(const std::map<std::string, MLFeatureDescription>& features, const std::string& name) {
     const auto feature = features.find(name);
@@ -16,7 +16,7 @@ arrayConstraint(const std::map<std::string, MLFeatureDescription>& features, con
                : &*feature->second.multiArrayConstraint;
 }
 
-/// Whether an array of that shape passes as the input.
+/// Whether the constraint allows an array of that shape.
 inline bool allows(const MLMultiArrayConstraint& constraint, const std::vector<std::int64_t>& shape) {
     if (shape == constraint.shape) return true;
     if (!constraint.enumeratedShapes.empty())

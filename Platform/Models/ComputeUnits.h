@@ -6,7 +6,7 @@
 
 namespace platform {
 
-/// "cpuAndGPU", as the code has it; "unknown" for a value outside the enumeration.
+/// Returns the enumerator's name, such as "cpuAndGPU"; "unknown" for a value outside the enumeration.
 std::string_view nameOf(MLComputeUnits units);
 
 } // namespace platform

@@ -7,7 +7,7 @@ namespace {
 
 const bool hasVectorConversion = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("f16c");
 
-// Eight at a time; returns how many were done.
+// Converts elements in groups of eight and returns how many were converted.
 __attribute__((target("avx2,f16c"))) std::size_t convertBlocks(const Float16* from, float* to,
                                                                std::size_t count) {
     std::size_t i = 0;

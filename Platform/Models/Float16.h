@@ -4,8 +4,8 @@
 
 namespace platform {
 
-/// Half-precision number. Arithmetic on single values goes through float by itself; use the functions below
-/// for whole arrays, they are many times faster.
+/// A half-precision number. The compiler does arithmetic on single values in float. To convert whole arrays,
+/// use the functions below: they are many times faster.
 using Float16 = _Float16;
 
 void convert(const Float16* from, float* to, std::size_t count);

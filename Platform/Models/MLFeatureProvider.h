@@ -15,7 +15,7 @@ namespace platform {
 
 enum class MLFeatureType { multiArray, int64, string };
 
-/// One named input or output of a model: nearly always an array.
+/// The value of one input or output of a model, nearly always an array.
 class MLFeatureValue {
 public:
     MLFeatureValue(MLMultiArray array) : value_(std::move(array)) {}
@@ -23,7 +23,7 @@ public:
     explicit MLFeatureValue(std::string text) : value_(std::move(text)) {}
 
     MLFeatureType type() const { return static_cast<MLFeatureType>(value_.index()); }
-    /// Null when the value is of another type.
+    /// These return null if the value is of another type.
     const MLMultiArray* multiArrayValue() const { return std::get_if<MLMultiArray>(&value_); }
     const std::int64_t* int64Value() const { return std::get_if<std::int64_t>(&value_); }
     const std::string* stringValue() const { return std::get_if<std::string>(&value_); }
@@ -38,10 +38,10 @@ class MLFeatureProvider {
 public:
     virtual ~MLFeatureProvider() = default;
     virtual std::set<std::string> featureNames() const = 0;
-    /// Nothing for a name that it doesn't hold.
+    /// Empty if there is no value of that name.
     virtual std::optional<MLFeatureValue> featureValue(const std::string& name) const = 0;
 
-    /// The array of that name; nothing when the name is absent or its value isn't an array.
+    /// Returns the array of that name; empty if the name is absent or its value isn't an array.
     std::optional<MLMultiArray> multiArray(const std::string& name) const;
 };
 

@@ -100,7 +100,7 @@ std::vector<MLModel::Features> MLModel::predictions(std::span<const Features> in
 
 void MLModel::releaseIdle() {
     network::PlansByShape::releaseIdle();
-    ::malloc_trim(0); // also what was freed in between, wherever it lies in the heaps
+    ::malloc_trim(0); // also returns free memory in the middle of the heaps
 }
 
 MLState MLModel::makeState() const {

@@ -10,7 +10,7 @@
 
 namespace platform {
 
-/// What an array must look like to pass as an input, or will look like as an output.
+/// The shape and element type that an input must have, or that an output will have.
 struct MLMultiArrayConstraint {
     struct SizeRange {
         std::int64_t lowerBound = 0;
@@ -22,9 +22,9 @@ struct MLMultiArrayConstraint {
     /// prediction.
     std::vector<std::int64_t> shape;
     MLMultiArrayDataType dataType = MLMultiArrayDataType::float32;
-    /// Filled when only certain shapes are allowed; the default is the first of them.
+    /// Set if only certain shapes are allowed; the default is the first of them.
     std::vector<std::vector<std::int64_t>> enumeratedShapes;
-    /// Filled, one a dimension, when any size within bounds is allowed.
+    /// Set if any size within bounds is allowed: the bounds of each dimension.
     std::vector<SizeRange> sizeRanges;
 
     bool operator==(const MLMultiArrayConstraint&) const = default;
@@ -34,15 +34,15 @@ struct MLFeatureDescription {
     MLFeatureType type = MLFeatureType::multiArray;
     std::optional<MLMultiArrayConstraint> multiArrayConstraint;
     bool isOptional = false;
-    double defaultValue = 0; ///< every element of an optional input that isn't given
+    double defaultValue = 0; ///< the value of every element if an optional input is omitted
 };
 
-/// What a model takes, gives and keeps, readable without a prediction.
+/// A model's inputs, outputs and states, known without a prediction.
 struct MLModelDescription {
     std::map<std::string, MLFeatureDescription> inputDescriptionsByName;
     std::map<std::string, MLFeatureDescription> outputDescriptionsByName;
     std::map<std::string, MLFeatureDescription> stateDescriptionsByName;
-    /// Whatever the model's maker attached, text to text.
+    /// Key-value pairs that the model's author attached.
     std::map<std::string, std::string> creatorDefinedMetadata;
     std::string shortDescription;
     std::string author;

@@ -6,14 +6,14 @@
 
 namespace platform {
 
-/// Every failure of the model runtime. What to do about it depends on `reason`.
+/// Every failure of the model runtime. `reason` tells callers what they can do about it.
 class MLModelError : public Error {
 public:
     enum class Reason {
         missing,      ///< the folder, or a file that it needs, isn't there
         damaged,      ///< a file can't be read or contradicts itself; a fresh copy may help
-        unsupported,  ///< nothing is wrong with the files, but this runtime lacks something they ask for, or
-                      ///< the means to read them; a fresh copy won't help
+        unsupported,  ///< the files are intact, but this runtime lacks an operation, the memory or the
+                      ///< permission that they need; a fresh copy won't help
         invalidInput, ///< the caller's arrays don't fit: a missing input, a wrong shape, a wrong output
                       ///< backing
     };

@@ -38,7 +38,7 @@ Shape denseStrides(const Shape& shape) {
     return strides;
 }
 
-// Zeroed by the system where it can, which costs nothing until a page is touched.
+// calloc takes zeroed pages from the system if it can; they cost nothing until they are touched.
 std::shared_ptr<void> allocate(std::int64_t bytes) {
     constexpr std::size_t alignment = 64;
     void* block = std::calloc(static_cast<std::size_t>(bytes) + alignment, 1);
@@ -93,8 +93,9 @@ void copyRow(const From* from, std::int64_t fromStep, To* to, std::int64_t toSte
     for (std::int64_t i = 0; i < count; ++i) to[i * toStep] = converted<To>(from[i * fromStep]);
 }
 
-// Two arrays of one shape, walked in step: calls visit(offset in a, offset in b, step in a, step in b,
-// length) for one row after the other, in order. Dimensions that lie densely in both count as one.
+// Walks two arrays of the same shape, with strides `a` and `b`, side by side: calls visit(offset in a, offset
+// in b, step in a, step in b, length) for each row, in order. Adjacent dimensions that are dense in both
+// arrays are merged.
 template<typename Visit>
 void forEachRow(const Shape& shape, const Shape& a, const Shape& b, Visit visit) {
     struct Dimension {

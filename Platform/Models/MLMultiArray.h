@@ -16,32 +16,32 @@ namespace platform {
 enum class MLMultiArrayDataType : int {
     float16 = 65552,
     float32 = 65568,
-    float64 = 65600, ///< what callers call "double"
+    float64 = 65600, ///< `double` in C++
     int8 = 131080,
     int32 = 131104,
 };
 
-/// Bytes of one element.
+/// The size of one element in bytes.
 std::size_t elementSize(MLMultiArrayDataType type);
 
-/// An array of numbers with any number of dimensions, what models take and give.
+/// A multidimensional array of numbers, used for the inputs and outputs of models.
 ///
-/// It is a handle: copies share the elements, and a `const MLMultiArray` still lets you write them. `copy()`
-/// makes an independent one. Strides count elements. Reading and writing from several threads at once needs
-/// the callers' own agreement, as for any memory.
+/// A handle: copies share the elements, and a `const MLMultiArray` still lets you write them; `copy()` makes
+/// an independent array. Strides are in elements. Threads that share elements must synchronise their access
+/// themselves.
 ///
-/// Whatever doesn't fit (a negative dimension, an index outside, another element type than asked for) throws
-/// `MLModelError` with `invalidInput`; more memory than there is, one with `unsupported`.
+/// Invalid arguments (a negative dimension, an index out of range, the wrong element type) throw an
+/// `MLModelError` with `invalidInput`; a lack of memory throws one with `unsupported`.
 class MLMultiArray {
 public:
     using Shape = std::vector<std::int64_t>;
 
-    /// New memory, aligned to 64 bytes, without gaps, all zero.
+    /// Allocates a contiguous array, all zero and aligned to 64 bytes.
     MLMultiArray(Shape shape, MLMultiArrayDataType dataType);
-    /// Existing memory, which must hold every element that shape and strides reach and is kept as long as the
-    /// array lives. A part of another array: `{std::shared_ptr<void>(a.memory(), firstElement), ...}`.
+    /// Wraps existing memory and keeps it alive. It must hold every element that shape and strides reach. To
+    /// refer to a part of another array, pass `std::shared_ptr<void>(a.memory(), firstElement)`.
     MLMultiArray(std::shared_ptr<void> memory, Shape shape, MLMultiArrayDataType dataType, Shape strides);
-    /// New arrays of the given elements, in row-major order.
+    /// Returns a new array with these elements, in row-major order.
     static MLMultiArray ofFloats(Shape shape, const std::vector<float>& elements);
     static MLMultiArray ofInts(Shape shape, const std::vector<std::int32_t>& elements);
 
@@ -50,41 +50,41 @@ public:
     MLMultiArrayDataType dataType() const;
     /// Number of elements; 1 for an empty shape.
     std::int64_t count() const;
-    /// Whether the elements lie in row-major order without gaps, so that `data()` can be walked from 0 to
-    /// `count()`.
+    /// Whether the elements are in row-major order without gaps, so that `data()[i]` is the element at
+    /// position i.
     bool isContiguous() const;
 
-    /// The first element, whatever its type.
+    /// A pointer to the first element, whatever its type.
     void* dataPointer() const;
     const std::shared_ptr<void>& memory() const;
-    /// The first element as float, Float16, double, std::int32_t or std::int8_t; throws if the array holds
-    /// another.
+    /// A pointer to the first element. `T` is float, Float16, double, std::int32_t or std::int8_t; throws if
+    /// the array has another element type.
     template<typename T>
     T* data() const;
 
-    /// One element by its place in row-major order, or by its index in each dimension. Slow: for tests and
-    /// single values; walk `data()` for more.
+    /// One element, by its position in row-major order or by its index in each dimension. Slow: meant for
+    /// tests and single values. Use `data()` to process whole arrays.
     double operator[](std::int64_t position) const;
     double operator[](std::initializer_list<std::int64_t> index) const;
     void set(std::int64_t position, double value) const;
     void set(std::initializer_list<std::int64_t> index, double value) const;
 
-    /// All elements in row-major order, whatever type and strides.
+    /// Returns all elements in row-major order, whatever their type and strides.
     std::vector<float> toFloats() const;
     std::vector<std::int32_t> toInts() const;
 
     /// Sets every element; gaps between rows are left alone.
     void fill(double value) const;
-    /// Takes the elements of an array with as many elements, in row-major order, converting their type.
-    /// Fractions are cut off towards zero, and what an integer type can't hold becomes its nearest value.
+    /// Copies the elements of an array of the same count, in row-major order, and converts their type.
+    /// Integer types truncate fractions towards zero and clamp what they can't hold to the nearest value.
     void copyFrom(const MLMultiArray& source) const;
-    /// An independent array without gaps.
+    /// Returns an independent, contiguous copy.
     MLMultiArray copy() const;
 
-    /// The same elements for several predictions, with the promise that nobody changes them while this handle
-    /// or a copy of it lives. What depends on them alone is then found again without reading them.
+    /// Returns a handle to the same elements, with the caller's promise that nobody changes them while the
+    /// handle or a copy of it lives. Later predictions then recognise them without reading them again.
     MLMultiArray unchanging() const;
-    /// What the elements were found to be, 0 until then; null without that promise.
+    /// The fingerprint of the elements, 0 until it is computed; null without that promise.
     std::atomic<std::uint64_t>* knownFingerprint() const;
 
 private:

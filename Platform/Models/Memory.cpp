@@ -20,9 +20,9 @@ std::atomic<std::uint64_t> refused = 0;
     throw std::bad_alloc();
 }
 
-/// Whole pages of the system's own: they go back to it at once, and leave no holes for later ones.
+/// Maps separate pages. They return to the system as soon as they are freed and don't fragment the heap.
 std::shared_ptr<void> allocatePages(std::size_t bytes) {
-    // The system promises more memory than there is, and ends programs that believe it.
+    // Linux grants more memory than there is and kills programs that then use it.
     constexpr std::size_t large = std::size_t{1} << 30;
     if (bytes >= large && bytes >= host::availableMemory()) refuse();
     const std::size_t mapped = bytes + largePage;
@@ -31,9 +31,9 @@ std::shared_ptr<void> allocatePages(std::size_t bytes) {
     const std::shared_ptr<void> memory(block, [mapped](void* start) { munmap(start, mapped); });
     const auto address = (reinterpret_cast<std::uintptr_t>(block) + largePage - 1) / largePage * largePage;
     auto* const start = reinterpret_cast<void*>(address);
-    // Kernels walk across rows that lie kilobytes apart. In large pages the processor finds them several
-    // times as quickly. What doesn't fill one stays in small ones; a system without large ones leaves all as
-    // it is.
+    // Kernels jump between rows that are kilobytes apart. With huge pages, the processor translates their
+    // addresses several times as fast. A remainder smaller than a huge page stays in small ones; a system
+    // without huge pages ignores the request.
     (void)madvise(start, bytes / largePage * largePage, MADV_HUGEPAGE);
     return {memory, start};
 }

@@ -6,9 +6,9 @@
 
 namespace platform::network {
 
-/// Memory aligned to 64 bytes, not initialized. Throws `std::bad_alloc`.
+/// Allocates memory aligned to 64 bytes, not initialised. Throws `std::bad_alloc`.
 std::shared_ptr<void> allocate(std::size_t bytes);
-/// How often that happened so far: time to give back what is only kept for later.
+/// How many allocations have failed so far. If it rises, release what is only cached.
 std::uint64_t refusedAllocations();
 
 } // namespace platform::network

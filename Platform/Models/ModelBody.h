@@ -4,13 +4,13 @@
 
 namespace platform {
 
-/// What stands behind an `MLModel`: a compiled network or a C++ function. Safe to use from any thread.
+/// The implementation of an `MLModel`: a compiled network or a C++ function. Thread-safe.
 class MLModel::Body {
 public:
     virtual ~Body() = default;
     virtual Features predict(const MLFeatureProvider& input, const MLState* state,
                              const MLPredictionOptions& options) const = 0;
-    /// One after the other, unless the body knows better.
+    /// Runs the predictions one after the other. Bodies that can do better override it.
     virtual std::vector<Features> predictAll(std::span<const Features> inputs) const {
         std::vector<Features> results;
         for (const Features& input : inputs) results.push_back(predict(*input, nullptr, {}));

@@ -32,8 +32,8 @@ ScoreSummary summarizeScores(std::span<const Float16> scores, float factor) {
     constexpr std::size_t most = 2048;
     float block[most];
     ScoreSummary summary;
-    // Sums are relative to the greatest score so far, which keeps them within range; the finite start keeps
-    // them numbers while every score is -infinity.
+    // The sum is relative to the greatest score so far, which keeps it in range. `top` starts finite, so that
+    // the sum isn't NaN while every score is -infinity.
     float top = std::numeric_limits<float>::lowest(), sum = 0;
     for (std::size_t start = 0; start < scores.size(); start += most) {
         const std::size_t count = std::min(most, scores.size() - start);

@@ -8,15 +8,14 @@
 
 namespace platform {
 
-/// What turns the scores that a model gives its choices into probabilities: that of score x is
-/// exp(x - logSumExp).
+/// Turns the scores (logits) of a model into probabilities: that of score x is exp(x - logSumExp).
 struct ScoreSummary {
     float greatest = -std::numeric_limits<float>::infinity();
-    std::size_t greatestAt = 0;                                ///< the first of equals
-    float logSumExp = -std::numeric_limits<float>::infinity(); ///< NaN when a score is NaN or +infinity
+    std::size_t greatestAt = 0; ///< index of the greatest score, the first if there are several
+    float logSumExp = -std::numeric_limits<float>::infinity(); ///< NaN if a score is NaN or +infinity
 };
 
-/// Reads the scores once, each multiplied by `factor`.
+/// Summarises the scores, each multiplied by `factor`, in one pass.
 ScoreSummary summarizeScores(std::span<const Float16> scores, float factor = 1);
 
 } // namespace platform

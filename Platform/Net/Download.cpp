@@ -24,7 +24,7 @@ std::string lowercased(std::string text) {
                           start.empty() ? "empty file" : "response body begins with HTML markup");
 }
 
-/// The file that gathers the bytes, and beside it the version to which they belong.
+/// The partial file and, in a file next to it, the version that it belongs to.
 class PartialFile {
 public:
     explicit PartialFile(const Download& download)
@@ -40,7 +40,7 @@ public:
         if (isNamedByVersion_) return "";
         std::string text = files::readIfPresent(validatorFile_).value_or("");
         text.erase(text.find_last_not_of(" \t\r\n") + 1);
-        // What can't stand in a header was not written here.
+        // Text that is invalid in a header wasn't written by this program.
         const bool isSound =
             std::all_of(text.begin(), text.end(), [](unsigned char c) { return c >= ' ' && c != 0x7f; });
         return isSound ? text : "";
@@ -53,7 +53,7 @@ public:
             files::remove(validatorFile_);
             if (validator) files::write(validatorFile_, *validator);
         } catch (const FileError&) {
-            // Without it an interrupted transfer starts over, no more.
+            // Without it, an interrupted download just starts over.
         }
     }
     void clear() const {
@@ -99,7 +99,7 @@ public:
         if (!file_) refuseSize(""); // an answer without a body
         file_->flushToDisk();
         file_->close();
-        // Without an announced length nobody can tell the end from a lost connection.
+        // Without an announced length, the end looks the same as a lost connection.
         if (download_.expectedSize && written_ != *download_.expectedSize)
             throw HttpError(HttpError::Case::connectionLost, "too short");
     }
@@ -112,7 +112,7 @@ private:
         }
         if (answer.status < 200 || answer.status > 299)
             throw DownloadFailure(Case::status, "HTTP error " + std::to_string(answer.status), answer);
-        // A network that wants a sign-in answers with its page. It mustn't take the place of the part.
+        // A network that wants a sign-in answers with its own page, which mustn't replace the partial file.
         const std::string type = lowercased(answer.headers.get("Content-Type").value_or(""));
         if ((download_.refusesMarkup || !answer.contentLength) && type.find("text/html") != type.npos)
             throw DownloadFailure(Case::invalid, "server returned Content-Type: " + type);
@@ -132,7 +132,7 @@ private:
         } else {
             announcedEnd_ = answer.contentLength;
             if (hasOtherEnd()) return;
-            // Emptied before the new validator is there: it must never vouch for the old bytes.
+            // Truncate the file before saving the new validator, which must never vouch for the old bytes.
             file_.emplace(download_.partialFile, File::Mode::create);
             partial_.saveValidator(answer);
         }
@@ -143,7 +143,7 @@ private:
     void takeData(std::string_view piece) {
         if (!file_) refuseSize(piece);
         if (download_.expectedSize && piece.size() > *download_.expectedSize - written_) {
-            partial_.clear(); // a part of something longer, which may be as long as the file already
+            partial_.clear(); // it's part of a longer file, and may already have the expected size
             announcedEnd_ = written_ + piece.size();
             refuseSize("");
         }
@@ -153,7 +153,7 @@ private:
         if (watchesForStalls_) checkStall();
     }
 
-    /// Then the part that is there stays, and what comes is only looked at for the reason.
+    /// A wrong size: the partial file is kept, and the body is only examined to find the reason.
     bool hasOtherEnd() const {
         return announcedEnd_ && download_.expectedSize && announcedEnd_ != download_.expectedSize;
     }
@@ -210,12 +210,12 @@ void Download::run() const {
     for (bool mayRepeat = true;;) {
         std::uint64_t offset = partial.size();
         const std::string validator = partial.validator();
-        const bool isKnown = isNamedByVersion || !validator.empty() || content; // the whole proves itself
+        const bool isKnown = isNamedByVersion || !validator.empty() || content; // `content` checks the whole
         if (offset > 0 && (!isKnown || (expectedSize && offset > *expectedSize))) {
             partial.clear();
             offset = 0;
         }
-        // What is complete already needs no request, and would get an error for one.
+        // A complete file needs no request, which would only result in an error.
         const bool wasComplete = offset > 0 && offset == expectedSize;
         if (expectedSize == 0u) {
             File(partialFile, File::Mode::create).close();
@@ -228,7 +228,7 @@ void Download::run() const {
             try {
                 Transfer(*this, partial, offset).run(std::move(rest));
             } catch (const FileError& error) {
-                // On a full disk nothing else could be saved, which is worth more.
+                // On a full disk, nothing else could be saved, and that may be more important.
                 if (error.kind == FileError::Case::noSpace) partial.clear();
                 throw;
             }

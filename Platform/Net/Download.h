@@ -12,19 +12,19 @@
 
 namespace platform {
 
-/// Whether a body that begins so is a page for people: a sign-in, an error, a list of folders.
+/// Returns whether a body with this beginning is a web page: a sign-in form, an error or a folder listing.
 bool looksLikeMarkup(std::string_view start);
-/// Whether a filter before the server refused, or a network that wants a sign-in, with such a page. Servers
-/// of files and data have none, but a private one may refuse a wrong token so, too.
+/// Returns whether a filter, or a network that requires a sign-in, refused the request with such a page.
+/// Servers of files and data don't use them, although a private one may reject a wrong token like this, too.
 bool isRefusedOnTheWay(const HttpResponse& answer);
 
-/// An answer, but not the file; `what()` is the reason in a few words.
+/// The server answered, but not with the file. `what()` is a brief reason.
 class DownloadFailure : public Error {
 public:
     enum class Case {
-        status,  ///< of `answer`
-        invalid, ///< no file, or one of another size
-        content, ///< twice as long as expected, and twice something else
+        status,  ///< an error status; see `answer`
+        invalid, ///< not a file, or one of the wrong size
+        content, ///< the right size but the wrong content, twice in a row
         stalled,
     };
     DownloadFailure(Case why, const std::string& reason, HttpResponse response = {})
@@ -34,31 +34,30 @@ public:
     HttpResponse answer; ///< without its body
 };
 
-/// Brings one remote file to the disk, and goes on where an earlier attempt stopped, also one of another
-/// program run.
+/// Downloads a file. Resumes an earlier attempt, even one of a previous program run.
 struct Download {
     HttpRequest request;
-    /// Gathers the bytes, and stays when an attempt fails, unless the disk is full; nobody else may write it.
-    /// When it is complete, the caller moves it to its place.
+    /// Receives the data. Stays after a failed attempt, unless the disk is full. Nobody else may write to it.
+    /// When it's complete, the caller moves it to its destination.
     Path partialFile;
-    /// Whether its name says of which file it is a part. Else "<partialFile>.etag" keeps what the server
-    /// calls that version; a part without it is worth nothing, unless `content` proves the whole.
+    /// Whether the file's name identifies the remote version. Otherwise "<partialFile>.etag" holds the
+    /// server's version tag. Without one, a partial file is discarded, unless `content` can verify the whole.
     bool isNamedByVersion = false;
 
     std::optional<std::uint64_t> expectedSize = {}; ///< the partial file never grows beyond it
-    /// Proves the file. Something else of the right size is fetched once more.
+    /// Verifies the file. If only the size is right, it's downloaded once more.
     std::optional<ContentID> content = {};
-    bool refusesMarkup = false; ///< and empty files
+    bool refusesMarkup = false; ///< throws for web pages and empty files
 
-    /// Each `stallWindow` seconds must bring so many bytes; 0 in either: no such rule.
+    /// The minimum number of bytes per `stallWindow` seconds. No limit if either is 0.
     std::uint64_t minStallBytes = 0;
     double stallWindow = 0;
 
-    /// Gets what the partial file holds, when the answer has begun and after each piece; must be quick.
+    /// Called with the size of the partial file when the answer begins and after each piece. Must be quick.
     std::function<void(std::uint64_t written)> onProgress = {};
 
-    /// Throws DownloadFailure, HttpError, FileError and CancellationError. An answer that can't be the file
-    /// leaves the part that is there alone.
+    /// Throws DownloadFailure, HttpError, FileError and CancellationError. Leaves an existing partial file
+    /// alone if the answer can't be the file.
     void run() const;
 };
 

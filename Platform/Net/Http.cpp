@@ -25,7 +25,7 @@ namespace {
 
 using Case = HttpError::Case;
 
-/// A redirect's own body is read to keep the connection, unless it is longer than this.
+/// The body of a redirect is read so that the connection can be reused, unless it's longer than this.
 constexpr std::size_t longestIgnoredBody = 64 * 1024;
 constexpr int mostRedirects = 20;
 
@@ -39,7 +39,7 @@ std::string_view trimmed(std::string_view text) {
     return text.substr(begin, text.find_last_not_of(" \t\r\n") - begin + 1);
 }
 
-/// Some servers don't encode the names of files in a redirect.
+/// Some servers don't encode file names in redirects.
 std::string withoutBlanks(std::string_view address) {
     std::string result;
     for (const char c : address) c == ' ' ? result += "%20" : result += c;
@@ -114,7 +114,7 @@ Case kindOf(CURLcode code, long systemError) {
         return Case::badAddress;
     case CURLE_PROXY:
         return Case::proxy;
-    case CURLE_UNSUPPORTED_PROTOCOL: // the address was checked before: this is an answer without a head
+    case CURLE_UNSUPPORTED_PROTOCOL: // the URL was checked before, so this is an answer without headers
     case CURLE_WEIRD_SERVER_REPLY:
     case CURLE_BAD_CONTENT_ENCODING:
         return Case::badAnswer;
@@ -136,19 +136,19 @@ std::optional<std::string> firstVariable(std::initializer_list<const char*> name
     return std::nullopt;
 }
 
-/// The proxy that the environment names, as other programs understand it: small letters first, and HTTP_PROXY
-/// not at all, because a web server may set that for what it starts. Empty: none shall be used.
+/// Returns the proxy from the environment, by the same rules as other programs: lower case first, and never
+/// HTTP_PROXY, as a web server may set that for its child processes. Empty if no proxy is to be used.
 std::optional<std::string> namedProxy(const Url& url) {
     return sameName(url.scheme, "https")
                ? firstVariable({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
                : firstVariable({"http_proxy", "all_proxy", "ALL_PROXY"});
 }
 
-/// The desktop's settings reach the environment in a terminal, not where a program is started from the menu.
+/// A program started in a terminal has the desktop's settings in its environment, but not one from the menu.
 std::string proxyFor(const Url& url) {
     if (isOnThisMachine(url.host)) return "";
     if (auto named = namedProxy(url)) return *std::move(named);
-    // A script gets no path: secrets may stand there.
+    // A proxy script doesn't get the path, which may contain secrets.
     return desktopProxy(Url{.scheme = url.scheme, .host = url.host, .port = url.port, .path = "/"}.text());
 }
 
@@ -159,7 +159,7 @@ struct Hop {
     HttpHeaders headers;
     bool sendsBody;
 
-    /// The next hop, as browsers do it: only 307 and 308 repeat a POST.
+    /// Moves on to the next hop like a browser: only 307 and 308 repeat a POST.
     void redirect(int status, Url to) {
         if (!url.sameOrigin(to)) headers.remove("Authorization");
         if (method != "HEAD" && (status == 303 || ((status == 301 || status == 302) && method == "POST"))) {
@@ -174,13 +174,13 @@ struct Hop {
 curl_socket_t openSocket(void* lostAfterSeconds, curlsocktype, curl_sockaddr* address) {
     const int socket = ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
     if (socket < 0) return CURL_SOCKET_BAD;
-    // Where one of these is unknown, a lost connection is noticed later.
+    // If the system doesn't know one of these, a lost connection is only noticed later.
     const auto set = [socket](int level, int option, int value) {
         ::setsockopt(socket, level, option, &value, sizeof value);
     };
     const double seconds = *static_cast<const double*>(lostAfterSeconds);
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, int(seconds * 1000));
-    // While an answer is awaited there is nothing to confirm, so something is sent.
+    // While waiting for an answer, there is nothing to acknowledge, so probes are sent.
     set(SOL_SOCKET, SO_KEEPALIVE, 1);
     for (const int option : {TCP_KEEPIDLE, TCP_KEEPINTVL})
         set(IPPROTO_TCP, option, std::max(1, int(seconds / 2)));
@@ -198,15 +198,15 @@ public:
         set(CURLOPT_URL, response_.url.c_str());
         set(CURLOPT_ERRORBUFFER, detail_);
         set(CURLOPT_NOSIGNAL, 1L);
-        set(CURLOPT_QUICK_EXIT, 1L); // leaves a name look-up behind instead of waiting for it
+        set(CURLOPT_QUICK_EXIT, 1L); // abandons a name look-up instead of waiting for it
         set(CURLOPT_OPENSOCKETFUNCTION, openSocket);
         set(CURLOPT_OPENSOCKETDATA, &lostAfterSeconds);
-        // Until the connection stands, with the look-up of the name and the handshake. Curl allows five
+        // The limit for connecting, including the name look-up and the TLS handshake. Curl's default is five
         // minutes.
         set(CURLOPT_CONNECTTIMEOUT_MS, long(2000 * lostAfterSeconds));
         set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
         set(CURLOPT_USERAGENT, "Lavena");
-        // Both are always set, or curl would read the environment itself, while others may change it.
+        // Always set both: otherwise curl would read the environment, which other threads may be changing.
         const std::string proxy = proxyFor(hop.url),
                           exceptions = firstVariable({"no_proxy", "NO_PROXY"}).value_or("");
         usesProxy_ = !proxy.empty();
@@ -227,7 +227,7 @@ public:
             set(CURLOPT_ACCEPT_ENCODING, "gzip");
         else if (!hop.headers.get("Accept-Encoding"))
             addHeader("Accept-Encoding", "identity");
-        addLine("Expect:"); // else curl waits a second before it sends a long body
+        addLine("Expect:"); // otherwise curl waits a second before sending a long body
         if (!hop.headers.get("Content-Type")) addLine("Content-Type:");
         set(CURLOPT_HTTPHEADER, headers_.get());
 
@@ -261,7 +261,7 @@ public:
         }
     }
 
-    /// Where the answer sends us, if we are to follow.
+    /// The target of a redirect that is to be followed.
     const std::optional<std::string>& redirect() const { return redirect_; }
 
 private:
@@ -277,7 +277,7 @@ private:
         headers_.reset(longer);
     }
     void addHeader(const std::string& name, std::string_view value) {
-        // A line break would start a header of its own.
+        // A line break would start another header.
         if (value.find_first_of(std::string_view("\r\n\0", 3)) != std::string_view::npos)
             throw HttpError(Case::other, "line break in the header " + name);
         addLine(value.empty() ? name + ";" : name + ": " + std::string(value));
@@ -290,22 +290,22 @@ private:
         long systemError = 0, tunnelStatus = 0;
         curl_easy_getinfo(easy_.get(), CURLINFO_OS_ERRNO, &systemError);
         curl_easy_getinfo(easy_.get(), CURLINFO_HTTP_CONNECTCODE, &tunnelStatus);
-        if (tunnelStatus >= 300) // from 500 on it is the server that can't be reached
+        if (tunnelStatus >= 300) // from 500 on, the proxy can't reach the server
             throw HttpError(tunnelStatus < 500 ? Case::proxy : Case::refused,
                             "proxy status " + std::to_string(tunnelStatus));
         Case kind = kindOf(code, systemError);
-        double connectSeconds = 0; // stays so until the proxy has taken the connection
+        double connectSeconds = 0; // stays 0 until the proxy has accepted the connection
         curl_easy_getinfo(easy_.get(), CURLINFO_CONNECT_TIME, &connectSeconds);
         const bool reachedNobody =
             code == CURLE_COULDNT_CONNECT || (code == CURLE_OPERATION_TIMEDOUT && connectSeconds == 0);
         const bool isAboutProxy =
             code == CURLE_COULDNT_RESOLVE_PROXY || (reachedNobody && usesProxy_ && !hasExceptions_);
         if (isAboutProxy && (kind != Case::offline || networkIsReachable())) kind = Case::proxyMissing;
-        // The longer text may name the proxy, or what is left of its password where that held a "#".
+        // The detailed text may contain the proxy's address, or the rest of its password after a "#".
         throw HttpError(kind, *detail_ && !usesProxy_ ? detail_ : curl_easy_strerror(code));
     }
 
-    /// Runs a step of a callback; no exception may pass through curl.
+    /// Runs the body of a callback and catches exceptions, which must not pass through curl.
     template<class Step>
     std::size_t guarded(std::size_t size, Step step) {
         try {
@@ -313,8 +313,8 @@ private:
         } catch (...) {
             thrown_ = std::current_exception();
         }
-        lastByteSeconds_ = clocks::steadySeconds(); // the receiver's own time is no silence
-        // Any other count than `size` ends the transfer.
+        lastByteSeconds_ = clocks::steadySeconds(); // time spent in the receiver doesn't count as silence
+        // Returning anything but `size` ends the transfer.
         return stopped_ || thrown_ ? size + 1 : size;
     }
 
@@ -334,7 +334,7 @@ private:
             if (colon != std::string_view::npos)
                 response_.headers.add(std::string(text.substr(0, colon)),
                                       std::string(trimmed(text.substr(colon + 1))));
-        } else if (response_.status >= 200) { // what comes before is no answer yet
+        } else if (response_.status >= 200) { // a 1xx status isn't the final answer
             return completeHead();
         }
         return true;
@@ -422,8 +422,8 @@ std::optional<ContentRange> HttpResponse::contentRange() const {
     return ContentRange{*first, slash == field.npos ? std::nullopt : numberAt(slash + 1, '\0')};
 }
 
-/// Each running request has one of curl's multi handles to itself, with the connections it keeps: they can't
-/// be shared between threads. The handle used last is taken first, for its connection is the youngest.
+/// Each running request has its own curl multi handle with its open connections, which can't be shared
+/// between threads. The most recently used handle is taken first, as its connection is the freshest.
 struct HttpClient::Pool {
     const double lostAfterSeconds;
     std::mutex mutex;
@@ -485,9 +485,9 @@ std::map<std::string, std::string> proxyVariables() {
     const Url farAway = *Url::parse("https://example.com");
     if (namedProxy(farAway)) return {};
     const std::string proxy = desktopProxy(farAway.text());
-    if (!proxy.starts_with("http")) return {}; // many programs end at the name of another kind
-    // Not each desktop tells its exceptions, nor does each program understand "127.0.0.0/8": the proxy would
-    // get what is meant for a server on this machine.
+    if (!proxy.starts_with("http")) return {}; // many programs fail with other kinds of proxy
+    // Not every desktop reports its exceptions, and not every program understands "127.0.0.0/8": the proxy
+    // would get requests for servers on this machine.
     return {{"HTTPS_PROXY", proxy}, {"NO_PROXY", "localhost,127.0.0.1,::1," + gnome::proxyExceptions()}};
 }
 

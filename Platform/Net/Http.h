@@ -16,14 +16,14 @@
 
 namespace platform {
 
-/// Names compare without regard to letter case; order and repeated names are kept.
+/// Names are case-insensitive. Keeps the order of fields and repeated names.
 class HttpHeaders {
 public:
     HttpHeaders() = default;
     HttpHeaders(std::initializer_list<std::pair<std::string, std::string>> fields) : fields_(fields) {}
-    /// The first field of that name, without blanks around it.
+    /// Returns the first field with that name, without surrounding white space.
     std::optional<std::string> get(std::string_view name) const;
-    void set(std::string_view name, std::string value); ///< in place of all fields of that name
+    void set(std::string_view name, std::string value); ///< replaces all fields with that name
     void add(std::string name, std::string value) { fields_.emplace_back(std::move(name), std::move(value)); }
     void remove(std::string_view name);
     const std::vector<std::pair<std::string, std::string>>& fields() const { return fields_; }
@@ -32,35 +32,35 @@ private:
     std::vector<std::pair<std::string, std::string>> fields_;
 };
 
-/// No answer, or not all of it. An answer with any status is no HttpError.
+/// There was no complete answer. An answer with an error status isn't an HttpError.
 class HttpError : public Error {
 public:
     enum class Case {
-        stopped,  ///< a callback said stop
-        timedOut, ///< silence for longer than asked
+        stopped,  ///< by a callback
+        timedOut, ///< took longer than the request allows
         hostNotFound,
-        refused,        ///< nobody listens there
-        connectionLost, ///< also a body shorter than announced
+        refused,        ///< nothing listens there
+        connectionLost, ///< also if the body is shorter than announced
         offline,        ///< no route or no network
         tls,
         certificate,
-        badAddress, ///< not http or https, or no address at all; also after a redirect
+        badAddress, ///< not a valid http or https URL; also after a redirect
         tooManyRedirects,
         badAnswer,    ///< not HTTP, or a broken encoding
-        proxy,        ///< it, or a filter on the way, would not lead to the server
-        proxyMissing, ///< nobody listens where it is said to be
+        proxy,        ///< the proxy, or a filter on the way, refused to connect to the server
+        proxyMissing, ///< nothing listens at the proxy's address
         other,
     };
-    /// `what()` is the fixed text of the case, with the detail in brackets. It never holds a proxy's address,
-    /// in which a password may stand.
+    /// `what()` is a fixed text for each case, with the detail in brackets. It never contains a proxy's
+    /// address, which may include a password.
     explicit HttpError(Case kind, std::string_view detail = "");
     Case kind;
 };
 
-/// Which part of a file an answer holds, as in "bytes 500-999/1000".
+/// The part of a file that an answer contains, as in "bytes 500-999/1000".
 struct ContentRange {
     std::uint64_t first = 0;
-    std::optional<std::uint64_t> total; ///< the whole file's size, if told
+    std::optional<std::uint64_t> total; ///< size of the whole file, if known
     bool operator==(const ContentRange&) const = default;
 };
 
@@ -69,11 +69,11 @@ struct HttpResponse {
     HttpHeaders headers;
     std::string url;                            ///< where the answer came from, after redirects
     std::optional<std::uint64_t> contentLength; ///< as announced
-    std::string body;                           ///< from `send` only
+    std::string body;                           ///< only from `send`
 
-    /// Whether the server is busy, or a gateway can't reach it at the moment: the same request may do later.
+    /// Whether the server is busy or unreachable from its gateway: the same request may succeed later.
     bool failsForNow() const { return status == 429 || (status >= 502 && status <= 504); }
-    /// The header "Content-Range"; nothing when it is missing or names no part.
+    /// Parses the header "Content-Range". Returns nullopt if it's missing or doesn't specify a part.
     std::optional<ContentRange> contentRange() const;
 };
 
@@ -83,44 +83,44 @@ struct HttpRequest {
     HttpHeaders headers;
     std::string body;
 
-    double silenceSeconds = 60;              ///< the longest wait without a byte; the receiver may change it
-    std::optional<double> totalSeconds = {}; ///< for everything, redirects too; else the total has no limit
-    /// Followed requests lose "Authorization" when scheme, host or port change. Whoever sends a secret in
-    /// another header asks for the redirect itself.
+    double silenceSeconds = 60;              ///< longest wait without data; the receiver may change it
+    std::optional<double> totalSeconds = {}; ///< limit including redirects; none by default
+    /// Redirected requests lose "Authorization" if the scheme, host or port changes. If another header
+    /// contains a secret, use `handBack` and follow redirects yourself.
     enum class Redirects {
         follow,
-        followSecurely, ///< from https to https only; else badAddress
+        followSecurely, ///< throws badAddress instead of leaving https
         handBack,
     } redirects = Redirects::follow;
-    /// Asks for and undoes gzip. Leave it off where sizes or ranges count.
+    /// Requests gzip and decompresses it. Leave this off if sizes or ranges matter.
     bool acceptCompressed = false;
-    std::uint64_t maximumBodyBytes = std::uint64_t{1} << 30; ///< `send` gives up with badAnswer beyond it
+    std::uint64_t maximumBodyBytes = std::uint64_t{1} << 30; ///< beyond it, `send` throws badAnswer
 };
 
-/// One HTTP client with its open connections. No cookies, no cache; a proxy as `hasProxy` says. Any thread,
-/// many requests at once. Every call blocks its thread and ends at once with CancellationError when the
-/// current task is cancelled.
+/// An HTTP client with its open connections. Has no cookies and no cache; uses a proxy if `hasProxy` says so.
+/// Thread-safe, even for many requests at once. Every call blocks its thread, but throws CancellationError as
+/// soon as the current task is cancelled.
 class HttpClient {
 public:
-    /// A connection whose other end confirms nothing for so long is lost. One that was kept is lost so when
-    /// this machine's address changes; the request then takes a new one by itself.
+    /// A connection is lost if the other end acknowledges nothing for this long. This happens to kept ones
+    /// when this machine's address changes; the request then uses a new one automatically.
     explicit HttpClient(double lostAfterSeconds = 30);
     ~HttpClient();
     HttpClient(const HttpClient&) = delete;
-    /// The client that the whole program shares.
+    /// The client shared by the whole program.
     static HttpClient& shared();
 
-    /// The whole answer in memory.
+    /// Returns the whole answer, including its body.
     HttpResponse send(const HttpRequest& request);
 
     struct Receiver {
-        /// Called once, before any data, with the final answer's status and headers. False stops.
+        /// Called once, before any data, with the final answer's status and headers. Returns false to stop.
         std::function<bool(const HttpResponse&)> onResponse;
-        /// Called with each piece as it arrives. False stops. An exception stops too and is thrown on by
-        /// `stream`.
+        /// Called with each piece as it arrives. Returns false to stop. An exception also stops, and `stream`
+        /// rethrows it.
         std::function<bool(std::string_view)> onData;
     };
-    /// The answer in pieces, on the caller's thread; returns it without its body at the end.
+    /// Passes the answer to the receiver in pieces, on the caller's thread. Returns it without its body.
     HttpResponse stream(const HttpRequest& request, const Receiver& receiver);
 
 private:
@@ -128,13 +128,13 @@ private:
     std::unique_ptr<Pool> pool_;
 };
 
-/// A date as headers hold it, like "Wed, 21 Oct 2015 07:28:00 GMT".
+/// Parses a date from a header, such as "Wed, 21 Oct 2015 07:28:00 GMT".
 std::optional<Date> httpDate(const std::string& text);
-/// Whether this machine has a network. 'Yes' when that can't be told.
+/// Returns whether this machine has a network, or true if that can't be determined.
 bool networkIsReachable();
-/// Whether a proxy leads to that address, by the environment or else by the desktop's settings.
+/// Whether a proxy is used for this URL, according to the environment or, failing that, the desktop.
 bool hasProxy(const std::string& url);
-/// What tells the desktop's proxy to a program that knows the environment only. Nothing where that names one.
+/// Environment variables that pass on the desktop's proxy. Empty if the environment already names one.
 std::map<std::string, std::string> proxyVariables();
 
 } // namespace platform

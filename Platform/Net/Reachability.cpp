@@ -24,7 +24,7 @@ bool hasRoute(const Address& address, int family) {
 } // namespace
 
 bool networkIsReachable() {
-    // Addresses that stand for "somewhere far away"; only a default route leads there.
+    // Addresses reserved for documentation, which are only reachable by a default route.
     sockaddr_in v4{};
     v4.sin_family = AF_INET;
     v4.sin_port = htons(443);

@@ -9,7 +9,7 @@ namespace platform {
 
 namespace {
 
-/// The lock file itself holds it, as a number of percent.
+/// Reads the progress from the lock file, which contains it as a percentage.
 std::optional<double> fractionIn(const Path& file) {
     const std::string text = files::readIfPresent(file).value_or("");
     int percent = 0;
@@ -18,14 +18,14 @@ std::optional<double> fractionIn(const Path& file) {
     return percent / 100.0;
 }
 
-/// In place: another file of that name would be another lock.
+/// Writes in place: a new file with the same name would be a different lock.
 void note(const Path& file, const std::string& text) {
     try {
         File lock(file, File::Mode::write);
         lock.truncate(0);
         lock.write(text);
     } catch (const FileError&) {
-        // Those who wait do so without knowing how far it is.
+        // Those that wait just don't see the progress.
     }
 }
 

@@ -8,14 +8,14 @@
 
 namespace platform {
 
-/// Lets one task or program at a time bring something to the disk, and those who wait see how far it is.
+/// Ensures that only one task or program at a time downloads something. Those that wait can see its progress.
 class TransferLock {
 public:
-    /// Waits until `file`, which is made if missing, is free. Meanwhile calls `onWait`: once at first, and
-    /// whenever the other one has told another fraction. Throws CancellationError.
+    /// Locks `file`, which is created if missing. While waiting, calls `onWait`: once at first, and whenever
+    /// the holder of the lock reports new progress. Throws CancellationError.
     explicit TransferLock(const Path& file, const std::function<void(std::optional<double>)>& onWait = {});
 
-    /// For those who wait. Any thread.
+    /// Reports progress to those that wait. Thread-safe.
     void report(double fraction) const;
 
 private:

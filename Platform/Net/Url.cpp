@@ -18,7 +18,7 @@ bool isScheme(std::string_view text) {
     });
 }
 
-/// Cuts the text at the first of these characters; gives what stood behind it.
+/// Cuts the text at the first `at` and returns what followed it.
 std::optional<std::string> cutOff(std::string_view& text, char at) {
     const auto position = text.find(at);
     if (position == std::string_view::npos) return std::nullopt;
@@ -68,7 +68,7 @@ std::optional<Url> Url::parse(std::string_view text) {
         url.userInfo = authority.substr(0, at);
         authority.remove_prefix(at + 1);
     }
-    // The colons of "[::1]" start no port.
+    // The colons in "[::1]" don't start a port.
     const auto colon = authority.find(':', authority.starts_with('[') ? authority.find(']') : 0);
     if (colon != std::string_view::npos) {
         const std::string_view digits = authority.substr(colon + 1);

@@ -24,7 +24,7 @@ namespace {
     throw LaunchError(fmt::format("Can't start {}: {}", program.native(), strerrordesc_np(number)), number);
 }
 
-/// Our end of a pipe. One thread at a time reads or writes; any thread may stop it.
+/// Our end of a pipe. Only one thread at a time may read or write, but any thread may stop it.
 class PipeEnd {
 public:
     void open(Descriptor end) {
@@ -59,7 +59,7 @@ public:
     }
 
 private:
-    /// What lay in the pipe when it was stopped; whoever still writes is not waited for.
+    /// Reads what was in the pipe when it was stopped, without waiting for processes that are still writing.
     std::size_t readRest(void* buffer, std::size_t size) {
         if (int left = 0; !rest_ && ioctl(end_.get(), FIONREAD, &left) == 0) rest_ = std::size_t(left);
         size = std::min(size, rest_.value_or(0));
@@ -71,7 +71,7 @@ private:
     void wake() {
         if (wake_.get() >= 0) eventfd_write(wake_.get(), 1);
     }
-    /// False when the pipe is closed or stopped.
+    /// Returns false if the pipe is closed or stopped.
     bool waitUntilReady(short event) {
         CancellationHandler onCancel([this] { wake(); });
         for (;;) {
@@ -90,7 +90,7 @@ private:
 
     Descriptor end_, wake_;
     std::atomic<bool> stopped_{false};
-    std::optional<std::size_t> rest_; ///< bytes, once stopped
+    std::optional<std::size_t> rest_; ///< bytes left in the pipe, once stopped
 };
 
 struct PipePair {
@@ -100,8 +100,8 @@ struct PipePair {
 PipePair makePipe(const Path& program) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) failToStart(program, errno);
-    // Where this process itself runs without standard input or output, the new numbers could be 0 to 2 and be
-    // overwritten while the child arranges its own.
+    // If this process has no standard input or output, the new descriptors could be 0 to 2, and would be
+    // overwritten while the child sets up its own.
     for (int& end : ends) {
         if (end > STDERR_FILENO) continue;
         int moved = fcntl(end, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
@@ -111,7 +111,7 @@ PipePair makePipe(const Path& program) {
     return {Descriptor(ends[0]), Descriptor(ends[1])};
 }
 
-/// What posix_spawn wants to know, freed at the end.
+/// The parameters of posix_spawn, freed by the destructor.
 struct SpawnPlan {
     posix_spawn_file_actions_t files;
     posix_spawnattr_t attributes;
@@ -125,7 +125,7 @@ struct SpawnPlan {
     }
 };
 
-/// A parent may have told us to ignore the end of children; the system then keeps their answers from us.
+/// Our parent may have made us ignore SIGCHLD, in which case the system discards our children's exit codes.
 void hearOfChildren() {
     struct sigaction action {};
     sigaction(SIGCHLD, nullptr, &action);
@@ -149,11 +149,11 @@ struct End {
     std::optional<ChildProcess::Exit> exit;
 };
 
-/// Leaves the dead process unreaped, so that its number stays taken and no signal can hit a stranger.
+/// Doesn't reap the process, so that its ID stays reserved and no signal can hit another process.
 ChildProcess::Exit waitForEnd(pid_t process) {
     siginfo_t info{};
     while (waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOWAIT) != 0)
-        if (errno != EINTR) return {255, 0}; // somebody else took the answer: certainly no success
+        if (errno != EINTR) return {255, 0}; // somebody else reaped it: don't report success
     if (info.si_code == CLD_EXITED) return {info.si_status, 0};
     return {128 + info.si_status, info.si_status};
 }
@@ -169,7 +169,7 @@ struct ChildProcess::State {
 
 ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_unique<State>()) {
     std::error_code failure;
-    // The child changes its folder before it looks for the program.
+    // The child changes its working folder before it looks for the program.
     const Path program = std::filesystem::absolute(options.program, failure);
     if (options.program.empty() || failure) failToStart(options.program, ENOENT);
 
@@ -182,8 +182,8 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
         auto& pair = pipes[number];
         if (kinds[number] == ChildOptions::Pipe::pipe) {
             pair = makePipe(program);
-            // Programs on Node may end before they have written what their pipe has no room for. This is the
-            // most that users may have by default; whoever is refused it gets along with less.
+            // Node programs may exit before they have written what doesn't fit into the pipe. This is the
+            // most that users are allowed by default; if it's refused, the normal size has to do.
             constexpr int room = 1 << 20;
             if (!isInput) fcntl(pair.writing.get(), F_SETPIPE_SZ, room);
             posix_spawn_file_actions_adddup2(&plan.files, (isInput ? pair.reading : pair.writing).get(),
@@ -284,7 +284,7 @@ std::optional<ChildProcess::Exit> ChildProcess::waitFor(double seconds) {
 ChildResult run(ChildOptions options, std::string_view input, const RunOptions& limits) {
     constexpr int patienceSeconds = 3;
     options.ownSession = true;
-    // A cancelled caller still waits for the program's end: the waits from here on follow another flag.
+    // A cancelled caller still waits for the program to end, so all waits from here on use another flag.
     checkCancellation();
     const auto caller = Cancellation::current();
     const CancellationScope scope{Cancellation()};
@@ -308,7 +308,7 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
         timers.add([&] {
             sleepSeconds(*limits.limitSeconds);
             timedOut = true;
-            // What a program leaves running at its own end stays: a login shell's agents.
+            // Processes that outlive the program, such as a login shell's agents, may stay.
             if (!child.waitFor(0)) child.kill();
             child.stopPipes();
         });
@@ -321,7 +321,7 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
             endPipes(*limits.drainSeconds);
     });
     transfers.add([&] {
-        child.write(input); // a program need not read what it is given
+        child.write(input); // the program need not read its input
         child.closeInput();
     });
     transfers.add([&] {
@@ -342,7 +342,7 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
     transfers.results();
     result.timedOut = timedOut;
     if (caller.isCancelled()) {
-        child.kill(); // whatever it started and didn't take along
+        child.kill(); // processes that it started and left running
         throw CancellationError();
     }
     return result;

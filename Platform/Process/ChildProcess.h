@@ -22,39 +22,39 @@ public:
 };
 
 struct ChildOptions {
-    Path program; ///< a path; a name without "/" is not searched for
+    Path program; ///< a path; PATH isn't searched
     std::vector<std::string> arguments;
-    std::optional<std::map<std::string, std::string>> environment; ///< nothing: this process's own
+    std::optional<std::map<std::string, std::string>> environment; ///< nullopt: this process's own
     std::optional<Path> folder;
-    enum class Pipe { none, pipe }; ///< none is /dev/null
+    enum class Pipe { none, pipe }; ///< none: /dev/null
     Pipe input = Pipe::pipe, output = Pipe::pipe, errors = Pipe::pipe;
-    /// Away from the terminal; terminate() and kill() then reach what the program has started, too.
+    /// Detached from the terminal. terminate() and kill() then also reach the processes it has started.
     bool ownSession = false;
 };
 
-/// A running program. No shell takes part. It inherits no descriptor but the three, and has all signals at
-/// their defaults. Each pipe may be used by a thread of its own. Broken pipes are ignored from the first one
-/// on, see ignoreBrokenPipes().
+/// A running program, started without a shell. It inherits no descriptors except the three standard ones, and
+/// has default signal handling. Each pipe may be used by a different thread. The first input pipe makes this
+/// process ignore broken pipes; see ignoreBrokenPipes().
 class ChildProcess {
 public:
-    /// Throws LaunchError, also when the program does not exist or is not executable.
+    /// Throws LaunchError, also if the program doesn't exist or isn't executable.
     explicit ChildProcess(const ChildOptions& options);
-    /// Kills the program if it still runs, and waits for its end.
+    /// Kills the program if it's still running, and waits for it to end.
     ~ChildProcess();
     ChildProcess(const ChildProcess&) = delete;
 
     int id() const;
 
-    /// Writes all of it, waiting as long as needed. False when the program has closed its end. A cancelled
-    /// task gets CancellationError.
+    /// Writes all the data, waiting as long as necessary. Returns false if the program has closed its end.
+    /// Throws CancellationError if the task is cancelled.
     bool write(std::string_view data);
     void closeInput();
 
-    /// Waits for the next bytes; 0 at the end. A cancelled task gets CancellationError.
+    /// Waits for the next bytes; returns 0 at the end. Throws CancellationError if the task is cancelled.
     std::size_t readOutput(void* buffer, std::size_t size);
     std::size_t readErrors(void* buffer, std::size_t size);
-    /// Ends running and later reads and writes as if the program had closed its ends: a grandchild may hold
-    /// them open. What lies in the pipes can still be read. Any thread.
+    /// Ends current and later reads and writes as if the program had closed its ends: a grandchild may keep
+    /// them open. Data already in the pipes can still be read. Thread-safe.
     void stopPipes();
 
     void terminate(); ///< asks it to end (SIGTERM)
@@ -65,8 +65,8 @@ public:
         int signal = 0;
         bool operator==(const Exit&) const = default;
     };
-    /// Any thread, any number of times. A cancelled task gets CancellationError and the program runs on; to
-    /// wait for it all the same, set a CancellationScope with a flag of its own.
+    /// Thread-safe; may be called repeatedly. If the task is cancelled, throws CancellationError and leaves
+    /// the program running. To wait regardless, set a CancellationScope with its own flag.
     Exit wait();
     std::optional<Exit> waitFor(double seconds);
 
@@ -80,20 +80,20 @@ private:
 struct ChildResult {
     ChildProcess::Exit exit;
     std::string output, errors;
-    bool timedOut = false; ///< the time was over; the program has been killed, what it wrote so far is here
+    bool timedOut = false; ///< the program exceeded the limit and was killed; its output so far is here
 };
 struct RunOptions {
-    /// Over all: start, output and exit, also when a grandchild keeps a pipe open.
+    /// For everything: start, output and exit, even if a grandchild keeps a pipe open.
     std::optional<double> limitSeconds = {};
     /// How long the pipes may stay open after the program's end.
     std::optional<double> drainSeconds = {};
-    /// Hears the output as it arrives, on the caller's thread, in place of `ChildResult::output`. However
-    /// long it takes, it hears all. What it throws ends the program and is thrown on.
+    /// Receives the output as it arrives, on the caller's thread, instead of `ChildResult::output`. It gets
+    /// all of the output, however slow it is. If it throws, the program is killed and the exception rethrown.
     std::function<void(std::string_view)> onOutput = {};
-    std::size_t keptErrorBytes = std::size_t(-1); ///< the last ones
+    std::size_t keptErrorBytes = std::size_t(-1); ///< keeps only the last ones
 };
-/// Runs a program in a session of its own to its end, reading while it runs. A cancelled task asks it and
-/// what it has started to end, makes them end if they don't, and gets CancellationError when they have.
+/// Runs a program in its own session to its end, reading its output. If the task is cancelled, asks it and
+/// the processes it has started to end, kills them if they don't, and then throws CancellationError.
 ChildResult run(ChildOptions options, std::string_view input, const RunOptions& limits);
 inline ChildResult run(ChildOptions options, std::string_view input,
                        std::optional<double> limitSeconds = {}) {

@@ -20,7 +20,7 @@ double clamped(double seconds) {
 }
 
 int localOffset(double utcSeconds) {
-    tzset(); // localtime_r alone keeps to the zone that it found first
+    tzset(); // localtime_r() alone keeps using the first time zone it found
     const auto seconds = static_cast<std::time_t>(std::floor(utcSeconds));
     std::tm local;
     return localtime_r(&seconds, &local) ? static_cast<int>(local.tm_gmtoff) : 0;
@@ -46,7 +46,7 @@ CalendarTime fields(double utcSeconds, int offset) {
 std::string text(Date date, int offset, std::string_view pattern) {
     double seconds = clamped(date.secondsSince1970);
     CalendarTime time = fields(seconds, offset);
-    // 0.123 is stored as a little less than that; multiplied first, it is 123 thousandths again.
+    // 0.123 is stored as slightly less. Multiplied first, it becomes 123 thousandths again.
     int thousandths = static_cast<int>(std::floor(seconds * 1000) - std::floor(seconds) * 1000);
     static constexpr const char* weekdays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
     static constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
@@ -95,7 +95,7 @@ CalendarTime local(Date date) {
 }
 
 Date fromUtc(const CalendarTime& time) {
-    // A month out of range moves the year; the days then count on from the first.
+    // A month out of range changes the year. The days are then counted from the first of the month.
     std::int64_t months = std::int64_t{time.year} * 12 + time.month - 1;
     auto inYear =
         static_cast<int>(std::clamp<std::int64_t>(months >= 0 ? months / 12 : (months - 11) / 12, 0, 10000));
@@ -107,7 +107,7 @@ Date fromUtc(const CalendarTime& time) {
 
 Date fromLocal(const CalendarTime& time) {
     double wanted = fromUtc(time).secondsSince1970;
-    // The offsets of the day before and the day after differ only around a change of the clocks.
+    // The offsets one day earlier and one day later only differ around a clock change.
     int before = localOffset(wanted - 86400), after = localOffset(wanted + 86400);
     if (localOffset(wanted - before) != before && localOffset(wanted - after) == after)
         return {wanted - after};

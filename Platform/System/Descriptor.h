@@ -5,7 +5,7 @@
 
 namespace platform {
 
-/// Owns a file descriptor of the system.
+/// Owns a file descriptor.
 class Descriptor {
 public:
     Descriptor() = default;

@@ -12,7 +12,7 @@ namespace platform {
 
 class File;
 
-/// A digest taken in pieces.
+/// A digest calculated piece by piece.
 class Digest {
 public:
     enum class Kind { sha1, sha256 };
@@ -22,10 +22,10 @@ public:
     ~Digest();
 
     void update(std::string_view bytes);
-    /// All that is left of the file, in pieces. `betweenPieces` may throw to leave, as checkCancellation()
-    /// does. Throws FileError.
+    /// Reads the rest of the file in pieces. `betweenPieces` may throw to abort, as checkCancellation() does.
+    /// Throws FileError.
     void update(File& file, const std::function<void()>& betweenPieces = {});
-    /// Lower-case hexadecimal digits. Ends the digest: no call may follow.
+    /// Returns lower-case hexadecimal digits. Don't use the object afterwards.
     std::string finishHex();
 
     static std::string hex(Kind kind, std::string_view bytes);
@@ -35,15 +35,15 @@ private:
     std::unique_ptr<State> state_;
 };
 
-/// What a file's content is known by where it comes from.
+/// Identifies a file's content, as published by its source.
 struct ContentID {
     enum class Kind {
         sha256,
-        gitBlob, ///< git's name for the content: the SHA-1 of "blob SIZE\0" and the bytes
+        gitBlob, ///< git's ID of the content: the SHA-1 of "blob SIZE\0" and the bytes
     } kind;
     std::string digest; ///< hexadecimal digits
 
-    /// Whether the file has that content. False for text that is no such digest. Throws FileError when the
+    /// Returns whether the file has this content. False if `digest` is malformed. Throws FileError if the
     /// file can't be read.
     bool isOf(const Path& file, const std::function<void()>& betweenPieces = {}) const;
     bool operator==(const ContentID&) const = default;

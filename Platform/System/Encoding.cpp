@@ -10,7 +10,7 @@
 namespace platform {
 
 std::optional<std::string> fromBase64(std::string_view text) {
-    // OpenSSL also takes "=" anywhere, and leaves out space around the text: then it finds less.
+    // OpenSSL accepts "=" anywhere, and ignores white space around the text, but then returns fewer bytes.
     const std::size_t padding = text.ends_with("==") ? 2 : text.ends_with("=") ? 1 : 0;
     if (text.size() % 4 != 0 || text.find('=') < text.size() - padding) return std::nullopt;
     std::string bytes(text.size() / 4 * 3, '\0');
@@ -24,14 +24,14 @@ std::optional<std::string> fromBase64(std::string_view text) {
 
 std::string deflated(std::string_view bytes, int level) {
     z_stream stream{};
-    constexpr int rawWindow = -MAX_WBITS; // negative: neither header nor sum
+    constexpr int rawWindow = -MAX_WBITS; // negative: neither header nor checksum
     if (deflateInit2(&stream, level, Z_DEFLATED, rawWindow, 8, Z_DEFAULT_STRATEGY) != Z_OK)
         throw Error("The data could not be compressed.");
     std::string result;
     char buffer[16384];
     int status = Z_OK;
     while (status != Z_STREAM_END) {
-        if (stream.avail_in == 0) { // its counter has 32 bits only
+        if (stream.avail_in == 0) { // it only counts in 32 bits
             auto part = bytes.substr(0, std::numeric_limits<uInt>::max());
             bytes.remove_prefix(part.size());
             stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(part.data()));

@@ -21,8 +21,8 @@ const char* valueIn(const char* entry, std::string_view name) {
     return entry + name.size() + 1;
 }
 
-/// What `set` ever put into place. It is never freed: other threads, and libraries that call getenv, may
-/// still read an older list.
+/// Everything that `set` has ever installed. Never freed, because other threads, and libraries that call
+/// getenv, may still be reading an older list.
 struct Lists {
     std::mutex mutex;
     std::deque<std::string> entries;
@@ -75,12 +75,12 @@ void set(std::string_view name, std::optional<std::string_view> value) {
 void platform::ignoreBrokenPipes() { std::signal(SIGPIPE, SIG_IGN); }
 
 void platform::keepMemoryOutOfCrashFiles() {
-    std::ofstream("/proc/self/coredump_filter") << "0x10"; // the programs' headers alone, see core(5)
+    std::ofstream("/proc/self/coredump_filter") << "0x10"; // only the ELF headers, see core(5)
 }
 
 void platform::keepHeapsSmall() {
     ::mallopt(M_TRIM_THRESHOLD, 1 << 20);
-    // The C library raises this by itself, but no more once the other is set. Networks ask for megabytes at
-    // every operation: each time from the system, that takes a seventh of their time.
+    // The C library normally raises this itself, but not once the other option is set. Neural networks
+    // allocate megabytes for every operation: getting them from the system costs a seventh of their time.
     ::mallopt(M_MMAP_THRESHOLD, 32 << 20);
 }

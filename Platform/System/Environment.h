@@ -5,29 +5,28 @@
 #include <string>
 #include <string_view>
 
-/// The process environment. Any thread may read while another changes it; nothing else in the system calls
-/// getenv.
+/// The process environment. Threads may read it while another one changes it. Nothing else in this project
+/// calls getenv.
 namespace platform::environment {
 
 std::optional<std::string> get(std::string_view name);
 std::map<std::string, std::string> all();
-/// Nothing removes the variable.
+/// nullopt removes the variable.
 void set(std::string_view name, std::optional<std::string_view> value);
 
 } // namespace platform::environment
 
 namespace platform {
 
-/// A program calls this first: a closed pipe becomes an error of the write, not the end of the process.
+/// Call this first in a program: writing to a closed pipe then fails instead of ending the process.
 void ignoreBrokenPipes();
 
-/// What this process has in memory then stays out of the file that the system may keep of a crash, the stack
-/// included: only a debugger that is there at the time shows where it was. Programs started from here inherit
-/// it.
+/// Excludes this process's memory, including the stack, from core dumps: only a debugger attached at the time
+/// can show where it crashed. Child processes inherit this.
 void keepMemoryOutOfCrashFiles();
 
-/// The heap of each thread gives back what is free at its end. Otherwise it may keep twice as much as the
-/// largest block that was ever freed, for good.
+/// Makes the heap of each thread return free memory at its top. Otherwise it may permanently keep twice as
+/// much as the largest block ever freed.
 void keepHeapsSmall();
 
 } // namespace platform

@@ -4,8 +4,8 @@
 
 namespace platform {
 
-/// Root of every failure in the system. Each library derives its own family, with an enumeration of cases
-/// and the fixed text as `what()`.
+/// The base class of all errors in this project. Each library derives its own, with an enumeration of cases
+/// and a fixed text as `what()`.
 class Error : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;

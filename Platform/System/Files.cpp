@@ -46,7 +46,7 @@ FileError::Case caseOf(int number) {
 }
 
 const char* reason(int number) {
-    const char* text = strerrordesc_np(number); // unlike strerror never translated
+    const char* text = strerrordesc_np(number); // never translated, unlike strerror()
     return text ? text : "Unknown error";
 }
 
@@ -69,14 +69,14 @@ std::optional<files::Info> infoOf(const Path& path, bool followingLinks) {
     return info;
 }
 
-/// The folder that holds the entry, for calls that want a name.
+/// Returns the folder that contains the entry: "." for a bare name.
 Path folderOf(const Path& path) { return path.has_parent_path() ? path.parent_path() : Path("."); }
 
-/// Files that are about to take another's place begin with this; 12 of the letters follow.
+/// The prefix of temporary files that are about to replace others, followed by 12 of the letters.
 constexpr std::string_view unfinished = ".lavena-";
 constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789";
 
-/// A name beside `path` that nobody uses.
+/// Returns an unused name next to `path`.
 Path unusedNameBeside(const Path& path) {
     std::string name(unfinished);
     unsigned char random[12];
@@ -90,7 +90,7 @@ bool isUnfinished(const std::string& name) {
            name.find_first_not_of(letters, unfinished.size()) == name.npos;
 }
 
-/// Where a chain of links ends, whether something is there or not.
+/// Returns the end of a chain of links, whether it exists or not.
 Path followingLinks(Path path) {
     std::error_code failure;
     for (int links = 0; links < 40; ++links) {
@@ -102,11 +102,11 @@ Path followingLinks(Path path) {
 }
 
 void flushFolder(const Path& folder) {
-    // Some file systems can't flush a folder; the file itself is safe by then.
+    // Errors don't matter: some file systems can't flush a folder, and the file itself is safe by now.
     fsync(Descriptor(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)).get());
 }
 
-/// Removes what a failed operation left half done.
+/// Removes the incomplete result of a failed operation.
 class Leftover {
 public:
     explicit Leftover(Path path) : path_(std::move(path)) {}
@@ -122,7 +122,7 @@ private:
     Path path_;
 };
 
-/// Calls `readOn` with what is done so far, until all is there or the file ends.
+/// Calls `readOn` with the number of bytes read so far, until there are enough or the file ends.
 template<class ReadOn>
 std::size_t readWhole(const Path& path, std::size_t size, const ReadOn& readOn) {
     std::size_t done = 0;
@@ -137,8 +137,8 @@ std::size_t readWhole(const Path& path, std::size_t size, const ReadOn& readOn) 
     return done;
 }
 
-/// Of something new, which is for its user alone so far. Some disks refuse it: all that they hold has the
-/// same rights.
+/// Sets the access rights of something new, which is private until then. Ignores errors: on some disks,
+/// everything has the same rights.
 void giveRights(const Path& path, mode_t rights) { chmod(path.c_str(), rights); }
 
 void copyFile(const Path& from, const Path& to, const struct stat& data, mode_t rights) {
@@ -151,7 +151,7 @@ void copyFile(const Path& from, const Path& to, const struct stat& data, mode_t 
     target.close();
 }
 
-/// `to` must not exist. The times of change are kept; of the access rights, those in `rights`.
+/// `to` must not exist. Keeps the modification times, and the access rights that are also in `rights`.
 void copyTree(const Path& from, const Path& to, mode_t rights) {
     struct stat data;
     if (lstat(from.c_str(), &data) != 0) fail("copy", from);
@@ -174,9 +174,9 @@ void copyTree(const Path& from, const Path& to, mode_t rights) {
     utimensat(AT_FDCWD, to.c_str(), times, 0); // a wrong date is no reason to fail
 }
 
-/// A whole copy beside `to`, which may then take its place in one step.
+/// Makes a complete copy next to `to`, which can then replace it atomically.
 Leftover copyBeside(const Path& from, const Path& to, mode_t rights) {
-    // Only a folder can hold its own copy; a link is copied as a link, wherever it leads.
+    // Only a folder can contain its own copy. A link is copied as a link, wherever it leads.
     if (auto found = files::linkInfo(from); found && found->isFolder) {
         std::error_code failure;
         Path source = std::filesystem::canonical(from, failure);
@@ -190,17 +190,17 @@ Leftover copyBeside(const Path& from, const Path& to, mode_t rights) {
     return copy;
 }
 
-/// Gives 0 or the errno.
+/// Returns 0 or the errno.
 int renameToFreeName(const Path& from, const Path& to) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
     if (errno != EINVAL && errno != ENOSYS) return errno;
-    // This file system can't do it in one call, as on many servers. There a file has both names for a moment.
+    // Many file systems on servers can't do it in one call. The file then has both names for a moment.
     if (link(from.c_str(), to.c_str()) == 0) {
         unlink(from.c_str());
         return 0;
     }
     if (errno == EEXIST) return EEXIST;
-    // For a folder, and where files have one name only, an empty entry takes the new one first.
+    // For a folder, or without support for hard links, an empty entry reserves the new name first.
     auto source = files::linkInfo(from);
     if (!source) return ENOENT;
     const int flags = O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC;
@@ -226,7 +226,7 @@ namespace files {
 std::string read(const Path& file) {
     File source(file, File::Mode::read);
     std::string content;
-    // One byte more than the size finds the end without growing; files in /proc say 0.
+    // One extra byte detects the end without growing the buffer. Files in /proc report a size of 0.
     std::size_t room = static_cast<std::size_t>(source.size()) + 1, used = 0;
     for (;;) {
         content.resize(used + room);
@@ -258,7 +258,7 @@ std::string readIfPossible(const Path& file) {
 
 namespace {
 
-/// Never throws: what can't be removed now is tried again the next time.
+/// Never throws: what can't be removed now will be tried again next time.
 template<class LastChange>
 void clearUnfinished(const Path& folder, const LastChange& lastChange) {
     std::error_code ignored;
@@ -300,7 +300,7 @@ bool write(const Path& file, std::string_view content, const std::function<bool(
     struct stat old;
     bool exists = stat(file.c_str(), &old) == 0;
     if (exists && !S_ISREG(old.st_mode) && !S_ISDIR(old.st_mode)) {
-        // A device or a pipe, as in "/dev/stdout", is written to and never replaced.
+        // A device or a pipe, such as "/dev/stdout", is written to and never replaced.
         if (isWanted && !isWanted()) return false;
         File target(file, File::Mode::write);
         target.write(content);
@@ -342,7 +342,7 @@ void createFolder(const Path& folder) {
     if (mkdir(folder.c_str(), privateFolder) == 0) return;
     int number = errno;
     if (isFolder(folder)) return;
-    // A link to a disk that is away
+    // A link to a disk that isn't mounted.
     if (number == EEXIST && !files::exists(folder)) fail("create the folder", folder, ENOENT);
     Path parent = folder.parent_path();
     if (number != ENOENT || parent.empty() || parent == folder) fail("create the folder", folder, number);
@@ -373,7 +373,7 @@ void replace(const Path& from, const Path& to) {
         files::remove(from);
         return;
     }
-    // A folder with content and things of another kind can't be overwritten, but can change places.
+    // Non-empty folders, and entries of a different kind, can't be overwritten, but they can be swapped.
     bool occupied = number == ENOTEMPTY || number == EEXIST || number == EISDIR || number == ENOTDIR;
     if (!occupied || renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_EXCHANGE) != 0)
         fail("replace", to, number);
@@ -414,12 +414,12 @@ std::vector<Path> list(const Path& folder) {
 }
 
 namespace {
-/// False when the visitor wants no more.
+/// Returns false if the visitor has stopped.
 bool walkEntries(const std::vector<Path>& entries,
                  const std::function<Walk(const Path&, const Info&)>& visitor) {
     for (const Path& entry : entries) {
         auto found = linkInfo(entry);
-        if (!found) continue; // removed meanwhile
+        if (!found) continue; // removed in the meantime
         Walk answer = visitor(entry, *found);
         if (answer == Walk::stop) return false;
         if (answer == Walk::past || !found->isFolder) continue;
@@ -427,7 +427,7 @@ bool walkEntries(const std::vector<Path>& entries,
         try {
             below = list(entry);
         } catch (const FileError&) {
-            continue; // one closed or vanished folder doesn't hide the others
+            continue; // an unreadable or vanished folder doesn't hide the others
         }
         if (!walkEntries(below, visitor)) return false;
     }
@@ -556,7 +556,7 @@ TemporaryFolder::TemporaryFolder(TemporaryFolder&& other) noexcept
     : path_(std::exchange(other.path_, Path())) {}
 
 TemporaryFolder::~TemporaryFolder() {
-    std::error_code ignored; // what can't be removed now, the system clears later
+    std::error_code ignored; // the system will clear up what can't be removed now
     if (!path_.empty()) std::filesystem::remove_all(path_, ignored);
 }
 

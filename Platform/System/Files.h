@@ -28,26 +28,26 @@ public:
     Path path;
 };
 
-/// Files and folders. What the system stores is for its user alone: new files have mode 0600, new folders
-/// 0700. Every function throws FileError unless it says otherwise.
+/// Files and folders. Only the user can access new ones: files have mode 0600, folders 0700. All functions
+/// throw FileError unless stated otherwise.
 namespace files {
 
 std::string read(const Path& file);
-/// Nothing when the file does not exist; every other failure throws.
+/// Returns nullopt if the file doesn't exist, and throws for all other errors.
 std::optional<std::string> readIfPresent(const Path& file);
-/// Empty when the file can't be read, for whatever reason; never throws.
+/// Returns an empty string if the file can't be read, for whatever reason. Never throws.
 std::string readIfPossible(const Path& file);
 
-/// Replaces the file in one step: whoever reads sees the old content or the new one, and a failure leaves the
-/// old file whole. Flushed to the disk. An existing file keeps its mode; a link is followed.
+/// Replaces the file atomically: readers see either the old or the new content, and a failure leaves the old
+/// file intact. Flushes it to the disk. Keeps the mode of an existing file; follows links.
 void write(const Path& file, std::string_view content);
-/// The same, if `isWanted` says so in the last moment, when all that takes long is done. Where there was no
-/// file, it replaces none that others have made by then. Tells whether it was written.
+/// The same, but only if `isWanted` returns true at the last moment, after everything that takes long. If
+/// there was no file, doesn't replace one created in the meantime. Returns whether the file was written.
 bool write(const Path& file, std::string_view content, const std::function<bool()>& isWanted);
-/// Removes the files that writes into the folder left there when they were killed more than an hour ago.
+/// Removes temporary files that killed processes left in the folder while writing, more than an hour ago.
 /// Never throws.
 void clearAbandoned(const Path& folder);
-/// The same for whole folders: those of TemporaryFolder::beside().
+/// The same for folders created by TemporaryFolder::beside().
 void clearAbandonedFolders(const Path& folder);
 
 struct Info {
@@ -57,74 +57,74 @@ struct Info {
     std::uint64_t size = 0;
     Date modified;
     std::uint64_t device = 0;
-    std::uint64_t inode = 0; ///< with `device`, tells whether two paths are one file
+    std::uint64_t inode = 0; ///< together with `device`, identifies the file
 };
-/// Follows links. Nothing when the path can't be looked at. Never throws.
+/// Only `info` follows links. Both return nullopt if the path can't be accessed, and never throw.
 std::optional<Info> info(const Path& path);
 std::optional<Info> linkInfo(const Path& path);
 bool exists(const Path& path);
 bool isFolder(const Path& path);
-/// A file, or a link to one, that the user may run.
+/// Whether the path is a file, or a link to one, that the user may run.
 bool isExecutable(const Path& path);
 
-/// Makes the folder and its parents; one that exists is fine.
+/// Creates the folder and its parents. No-op if it exists.
 void createFolder(const Path& folder);
 
-/// Never overwrites: fails with `exists` when the target is there, also when it appears meanwhile.
+/// Never overwrites: fails with `exists` if there is a target, even if it has only just been created.
 void move(const Path& from, const Path& to);
-/// Takes the target's place in one step; across devices it copies beside the target first.
+/// Replaces the target atomically. Across devices, first copies to a place next to the target.
 void replace(const Path& from, const Path& to);
-/// Copies a file or a whole folder. Never overwrites; nobody sees half a copy.
+/// Copies a file or a whole folder. Never overwrites; nobody sees an incomplete copy.
 void copy(const Path& from, const Path& to);
-/// Gives a large file a second name, and copies it only where the file system can't do that. Such files are
-/// replaced, never changed in place: both names would show it. Follows links; never overwrites.
+/// Creates a hard link to a large file, or a copy if the file system doesn't support links. Such files may be
+/// replaced, but never changed in place, which would affect both names. Follows links; never overwrites.
 void copyOrShare(const Path& file, const Path& to);
 
-/// Removes a file, a link or a whole folder. False when nothing was there.
+/// Removes a file, a link or a whole folder. Returns false if there was nothing to remove.
 bool remove(const Path& path);
 
 /// The entries of one folder, sorted by name.
 std::vector<Path> list(const Path& folder);
 
 enum class Walk { into, past, stop };
-/// Visits everything below the folder, parents first, siblings by name; links are not followed. The visitor's
-/// answer `past` does not descend into the folder just shown. Folders below that can't be read count as
+/// Visits everything below the folder, parents first, siblings sorted by name. Doesn't follow links. If the
+/// visitor returns `past` for a folder, its contents are skipped. Subfolders that can't be read count as
 /// empty.
 void walk(const Path& folder, const std::function<Walk(const Path&, const Info&)>& visitor);
 
-/// "~" and "~/…" become the home folder; any other text stays.
+/// Replaces a leading "~" or "~/…" by the home folder. Returns any other text unchanged.
 std::string expandingTilde(std::string_view path);
-/// `child` joined to `folder` if it is relative, not empty and has no empty, "." or ".." component and no
-/// NUL. Names from the network go through here before any file action.
+/// Joins `child` to `folder`. Returns nullopt unless `child` is a non-empty relative path without NUL and
+/// without empty, "." or ".." components. Use this for all names from the network.
 std::optional<Path> joinedSafely(const Path& folder, std::string_view child);
-/// "folder/" is "folder": only so does a path have a last name, an ending and the right parent.
+/// Turns "folder/" into "folder". Otherwise the path has no file name, no extension and the wrong parent.
 Path withoutSlash(const Path& path);
 
 } // namespace files
 
-/// An open file, closed by its destructor. One thread at a time.
+/// An open file, closed by its destructor. Not thread-safe, except for readAt().
 class File {
 public:
     enum class Mode {
         read,
-        write,  ///< created if missing, kept as it is, position at the start
-        append, ///< created if missing, all writes go to its end
-        create, ///< created or emptied
+        write,  ///< created if missing, content kept, position at the start
+        append, ///< created if missing, all writes go to the end
+        create, ///< created or truncated
     };
     File(const Path& file, Mode mode);
 
-    /// Fewer bytes than asked only at the end; 0 at the end.
+    /// Returns fewer bytes than requested only at the end of the file, and then 0.
     std::size_t read(void* buffer, std::size_t size);
-    /// The same from any place of a file, which moves nothing: for any number of threads.
+    /// The same from any offset, without moving the position. Thread-safe.
     std::size_t readAt(std::uint64_t offset, void* buffer, std::size_t size) const;
     void write(const void* data, std::size_t size);
     void write(std::string_view data) { write(data.data(), data.size()); }
     void seek(std::uint64_t offset);
     std::uint64_t size() const;
-    /// Cuts or extends with zeros; the position stays.
+    /// Truncates the file or extends it with zeros. The position stays.
     void truncate(std::uint64_t size);
     void flushToDisk();
-    /// Reports what the destructor would swallow.
+    /// Throws errors that the destructor would ignore.
     void close();
 
 private:
@@ -132,12 +132,12 @@ private:
     Descriptor descriptor_;
 };
 
-/// Holds an exclusive lock on a file between threads and between programs; the file is made if missing and
-/// stays.
+/// Holds an exclusive lock on a file, which excludes other threads and other programs. Creates the file if
+/// missing and leaves it there.
 class FileLock {
 public:
-    /// Asks for the lock every `pollSeconds` until it is free. `shouldStop` is called in between and may
-    /// throw to leave, as checkCancellation() does.
+    /// Tries every `pollSeconds` until the lock is free. Calls `shouldStop` in between, which may throw to
+    /// give up, as checkCancellation() does.
     explicit FileLock(const Path& file, const std::function<void()>& shouldStop = {},
                       double pollSeconds = 0.05);
 
@@ -146,11 +146,11 @@ private:
     Descriptor descriptor_;
 };
 
-/// A private folder that is removed with everything in it.
+/// A private folder that is deleted, with everything in it, by the destructor.
 class TemporaryFolder {
 public:
     explicit TemporaryFolder(std::string_view prefix = "lavena");
-    /// One on the same file system, for what is to take the place of `target` when it is complete.
+    /// Creates one on the same file system, for files that are to replace `target` once they are complete.
     static TemporaryFolder beside(const Path& target);
     TemporaryFolder(TemporaryFolder&& other) noexcept;
     TemporaryFolder& operator=(TemporaryFolder&&) = delete;
@@ -166,7 +166,7 @@ private:
     Path path_;
 };
 
-/// A file's bytes, mapped read-only. An empty file gives an empty view. Shared freely between threads.
+/// A file mapped into memory, read-only. An empty file results in an empty view. Thread-safe.
 class MemoryMap {
 public:
     explicit MemoryMap(const Path& file);

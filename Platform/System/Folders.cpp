@@ -10,7 +10,7 @@
 namespace platform::folders {
 namespace {
 
-/// The XDG rules have relative values ignored.
+/// By the XDG rules, relative values are ignored.
 Path fromVariable(const char* name, const char* otherwiseInHome) {
     if (auto value = environment::get(name); value && value->starts_with('/')) return *value;
     return home() / otherwiseInHome;
@@ -33,7 +33,7 @@ Path caches() { return fromVariable("XDG_CACHE_HOME", ".cache"); }
 
 Path documents() {
     const std::string text = files::readIfPossible(configuration() / "user-dirs.dirs");
-    // Lines like XDG_DOCUMENTS_DIR="$HOME/Dokumenty"; the last one counts, as for the shell that reads it.
+    // Lines like XDG_DOCUMENTS_DIR="$HOME/Dokumenty". The last one counts, as in a shell.
     constexpr std::string_view key = "XDG_DOCUMENTS_DIR=\"", homeSign = "$HOME";
     std::optional<Path> result;
     for (std::string_view rest = text; !rest.empty();) {
@@ -63,7 +63,7 @@ Path temporary() {
 }
 
 Path runtime() {
-    // The variable is missing under cron and "sudo -u", and another user's after "su", where root may write.
+    // The variable is missing under cron and "sudo -u". After "su" it's another user's, where root may write.
     const Path told = environment::get("XDG_RUNTIME_DIR").value_or(""),
                usual = "/run/user/" + std::to_string(getuid());
     for (const Path& folder : {told, usual}) {
@@ -77,7 +77,7 @@ Path runtime() {
 Path executable(const std::string& process) {
     std::error_code failure;
     const std::string path = std::filesystem::read_symlink("/proc/" + process + "/exe", failure);
-    // The end is the system's mark of a file that an update has replaced since.
+    // The system appends this if an update has replaced the file.
     return path.substr(0, path.find(" (deleted)"));
 }
 

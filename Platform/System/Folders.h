@@ -2,18 +2,17 @@
 
 #include "Platform/System/Path.h"
 
-/// The user's folders by the XDG rules, read from the environment at every call. None is created here.
+/// The user's folders by the XDG rules, read from the environment at every call. Doesn't create them.
 namespace platform::folders {
 
 Path home();
-Path applicationSupport(); ///< $XDG_DATA_HOME, else ~/.local/share
-Path configuration();      ///< $XDG_CONFIG_HOME, else ~/.config
-Path caches();             ///< $XDG_CACHE_HOME, else ~/.cache
-Path documents();          ///< XDG_DOCUMENTS_DIR of user-dirs.dirs, else ~/Documents
-Path temporary();          ///< $TMPDIR, else /tmp
-Path runtime(); ///< nobody else gets there: the one that goes with the user's session, else caches()
-/// The running program's own file, or that of the process with this number; empty when the system does not
-/// tell.
+Path applicationSupport(); ///< $XDG_DATA_HOME, or ~/.local/share
+Path configuration();      ///< $XDG_CONFIG_HOME, or ~/.config
+Path caches();             ///< $XDG_CACHE_HOME, or ~/.cache
+Path documents();          ///< XDG_DOCUMENTS_DIR in user-dirs.dirs, or ~/Documents
+Path temporary();          ///< $TMPDIR, or /tmp
+Path runtime();            ///< private to the user: the runtime folder of their session, or caches()
+/// The executable of this program, or of the process with this ID; empty if it can't be determined.
 Path executable(const std::string& process = "self");
 
 } // namespace platform::folders

@@ -10,7 +10,7 @@
 namespace platform::host {
 namespace {
 
-/// The value of the first line "key <separator> value", without the space around it.
+/// Returns the value of the first line "key <separator> value", without surrounding spaces and quotes.
 std::string valueOf(std::string_view text, std::string_view key, char separator) {
     while (!text.empty()) {
         auto line = text.substr(0, text.find('\n'));

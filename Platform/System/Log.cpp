@@ -17,9 +17,9 @@ namespace platform {
 namespace {
 
 std::atomic<LogCapture*> activeCapture{nullptr};
-std::recursive_mutex captureMutex; // recursive: a receiver may log itself
+std::recursive_mutex captureMutex; // recursive: a receiver may call log()
 
-/// A datagram has a limit of some 200 kB; what is longer loses its end.
+/// Datagrams are limited to about 200 kB. Longer messages are truncated.
 constexpr std::size_t longestMessage = 100'000;
 
 int syslogPriority(LogLevel level) {
@@ -45,7 +45,7 @@ void appendField(std::string& datagram, std::string_view name, std::string_view 
     datagram += name;
     if (value.find('\n') == value.npos) {
         datagram.append("=").append(value);
-    } else { // the length as 64 bits, little end first, tells where a value of several lines ends
+    } else { // a value of several lines follows its length: 64 bits, little-endian
         datagram += '\n';
         for (int shift = 0; shift < 64; shift += 8)
             datagram += static_cast<char>(static_cast<std::uint64_t>(value.size()) >> shift & 255);
@@ -59,7 +59,7 @@ void writeToStandardError(const LogCapture::Entry& entry) {
     std::string line =
         fmt::format("{} {} [{}:{}] {}\n", calendar::format(Date::now(), "HH:mm:ss.SSS"),
                     names[static_cast<int>(entry.level)], entry.subsystem, entry.category, entry.message);
-    // In one call, so that lines of several threads don't mix. Where this fails too nobody is left to tell.
+    // In one call, so that lines from several threads don't mix. There is nowhere to report a failure.
     [[maybe_unused]] ssize_t ignored = ::write(STDERR_FILENO, line.data(), line.size());
 }
 
@@ -99,7 +99,7 @@ void log(LogLevel level, std::string_view subsystem, std::string_view category, 
         if (logTransport::sendToSyslog("/dev/log", entry)) return;
         if (level >= LogLevel::notice && !isShown) writeToStandardError(entry);
     } catch (...) {
-        // Out of memory, or a receiver that throws: an entry is never worth the work that logs it.
+        // Out of memory, or a receiver that throws: logging must not make the caller fail.
     }
 }
 

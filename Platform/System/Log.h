@@ -8,15 +8,15 @@ namespace platform {
 
 enum class LogLevel { debug, info, notice, warning, error, fault };
 
-/// Writes one entry to the system's log: the journal or syslog; where there is neither, notices and worse go
-/// to standard error. Never standard output, never throws. `subsystem` is like "com.example.app", `category`
-/// names the part of it. `isShown` says that the caller writes the entry to standard error himself. Any
-/// thread.
+/// Writes an entry to the system's log: the journal or syslog. If there is neither, writes notices and worse
+/// to standard error, but never to standard output. `subsystem` is like "com.example.app", `category` names a
+/// part of it. `isShown` means that the caller writes the entry to standard error itself. Never throws.
+/// Thread-safe.
 void log(LogLevel level, std::string_view subsystem, std::string_view category, std::string_view message,
          bool isShown = false);
 
-/// Sends entries to a function instead, one at a time, until the object dies; the innermost counts. For
-/// tests.
+/// For tests: sends log entries to a function instead, one at a time, as long as the object exists. If there
+/// are several, the innermost one gets them.
 class LogCapture {
 public:
     struct Entry {

@@ -2,10 +2,10 @@
 
 #include "Platform/System/Log.h"
 
-/// The ways an entry can leave the process. Each gives false when nobody listens there.
+/// The destinations of a log entry. The functions return false if nobody listens there.
 namespace platform::logTransport {
 
-/// The journal's own datagrams, with SUBSYSTEM and CATEGORY as fields to search by.
+/// Uses the journal's own protocol, with SUBSYSTEM and CATEGORY as searchable fields.
 bool sendToJournal(const char* socketPath, const LogCapture::Entry& entry);
 bool sendToSyslog(const char* socketPath, const LogCapture::Entry& entry);
 

@@ -17,7 +17,7 @@ struct SystemRandom {
     result_type operator()();
 };
 
-/// A random UUID in capitals: "E621E1F8-C36C-495A-93FC-0C247A3E6E5F".
+/// A random UUID in upper case: "E621E1F8-C36C-495A-93FC-0C247A3E6E5F".
 std::string uuid();
 
 } // namespace platform

@@ -16,7 +16,7 @@ void waitFor(int descriptor, short event) {
     poll(&wanted, 1, -1);
 }
 
-/// The errno of the failed call; 0 when all is written.
+/// Returns the errno of the failed call, or 0 if everything was written.
 int write(int descriptor, std::string_view text) {
     while (!text.empty()) {
         const ssize_t count = ::write(descriptor, text.data(), text.size());

@@ -5,29 +5,29 @@
 #include <string>
 #include <string_view>
 
-/// What a program hears from its terminal or pipe and tells it. Written at once and whole, past any buffer;
-/// whoever shares the terminal may have set it to not wait: it is waited for all the same. Any thread.
+/// Standard input, output and error. Writes are immediate, complete and unbuffered. Another program that
+/// shares the terminal may have made it non-blocking; these functions wait all the same. Thread-safe.
 namespace platform::streams {
 
-/// The lines of standard input, one reader for a process. One thread.
+/// Reads standard input line by line. Use one instance per process, on one thread.
 class InputLines {
 public:
-    /// Of a longer line `longest` bytes and one more are given, so that it shows; the rest is passed over.
+    /// Truncates longer lines to `longest` + 1 bytes, so that the caller can tell.
     explicit InputLines(std::size_t longest) : longest_(longest) {}
 
-    /// Without its line feed; nothing at the end. Throws FileError.
+    /// Returns a line without its line feed, or nullopt at the end. Throws FileError.
     std::optional<std::string> next();
 
 private:
     const std::size_t longest_;
-    std::string read_; ///< and not yet given
+    std::string read_; ///< read, but not returned yet
 };
 
-/// False when whoever reads the output has left. Throws FileError for other failures, as on a full disk.
+/// Returns false if the reader has gone. Throws FileError for other errors, such as a full disk.
 bool writeOutput(std::string_view text);
-/// Whether whoever reads the output has left; only a pipe's reader can.
+/// Whether the reader of the output has gone, which only happens with a pipe.
 bool isOutputAbandoned();
-/// What can't be written there is lost: there is no other place to say so.
+/// Ignores errors, as there is no other place to report them.
 void writeErrors(std::string_view text);
 
 } // namespace platform::streams

@@ -14,7 +14,7 @@ namespace platform {
 
 struct CancellationHandler::Entry {
     std::function<void()> call;
-    std::thread::id runningOn; ///< no thread when it doesn't run
+    std::thread::id runningOn; ///< no thread while it isn't running
 };
 
 struct Cancellation::State {
@@ -49,7 +49,7 @@ struct Cancellation::State {
 
     const std::shared_ptr<State> parent;
     std::atomic<bool> cancelled{false};
-    std::mutex mutex; ///< of what follows; never held during a call or together with another state's
+    std::mutex mutex; ///< for the fields below; never held during a call or together with another state's
     std::map<State*, std::weak_ptr<State>> children;
     std::vector<std::shared_ptr<CancellationHandler::Entry>> handlers;
     std::condition_variable callEnded;

@@ -13,18 +13,18 @@ public:
     CancellationError() : Error("The operation was cancelled.") {}
 };
 
-/// A flag that, once set, stays; setting it sets the flags made from it. Copies are the same flag. Any
-/// thread.
+/// A flag that can be set, but never cleared. Setting it also sets its children. Copies share the same flag.
+/// Thread-safe.
 class Cancellation {
 public:
     Cancellation();
-    /// A flag of its own that is also set with this one.
+    /// Returns a separate flag that is also set when this one is.
     Cancellation child() const;
 
     void cancel() const;
     bool isCancelled() const;
 
-    /// The flag of the running task; on a thread without a task, one that nobody can set.
+    /// Returns the flag of the current task; on a thread without a task, one that is never set.
     static Cancellation current();
 
 private:
@@ -35,7 +35,7 @@ private:
     std::shared_ptr<State> state_;
 };
 
-/// Makes a flag the current one of this thread while it lives.
+/// While this exists, the given flag is the current one of this thread.
 class CancellationScope {
 public:
     explicit CancellationScope(const Cancellation& cancellation);
@@ -46,9 +46,9 @@ private:
     std::shared_ptr<Cancellation::State> previous_;
 };
 
-/// Calls `onCancel` once if the flag is set while this lives, at once if it is set already; on the thread
-/// that cancels. The destructor waits for a running call (unless it runs on that very thread), so hold no
-/// lock that `onCancel` takes. `onCancel` must not throw.
+/// Calls `onCancel` once when the flag is set, on the thread that sets it, or immediately if it's already
+/// set. The destructor waits for a running call (unless that runs on the same thread), so don't hold a lock
+/// that `onCancel` takes. `onCancel` must not throw.
 class CancellationHandler {
 public:
     explicit CancellationHandler(std::function<void()> onCancel,
@@ -66,7 +66,7 @@ private:
 bool isCancelled();
 /// Throws CancellationError if the current task is cancelled.
 void checkCancellation();
-/// Ends at once with CancellationError when the current task is cancelled.
+/// Throws CancellationError as soon as the current task is cancelled.
 void sleepSeconds(double seconds);
 
 } // namespace platform

@@ -9,7 +9,7 @@ namespace platform::interruption {
 
 namespace {
 
-/// Whoever ends a session or a group of programs tells them in two ways at once, which counts as one.
+/// Ending a session or a process group may send two signals at once, which count as one.
 constexpr std::chrono::milliseconds tellingTime{500};
 
 std::atomic<int> received{0};
@@ -33,7 +33,7 @@ Cancellation flag() {
         if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
             sigaddset(&signals, signal);
     }
-    // Threads inherit the mask, so that only the one below hears of these signals.
+    // Threads inherit the mask, so only the one below receives these signals.
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     Cancellation flag;
     std::thread([signals, flag] {

@@ -2,13 +2,13 @@
 
 #include "Platform/Tasks/Cancellation.h"
 
-/// Lets a program clean up when it is told to end: by Ctrl-C, a closed terminal, `kill`.
+/// Lets a program clean up when it's interrupted: by Ctrl-C, a closed terminal or `kill`.
 namespace platform::interruption {
 
-/// Called once, in main, before any thread starts. The flag is set when the program is told to end; told
-/// again half a second later, the program ends at once. What its parent made it ignore stays ignored.
+/// Returns a flag that is set by an interruption. Another one, half a second later, ends the program at once.
+/// Signals that its parent made it ignore stay ignored. Call this once in main, before any thread starts.
 Cancellation flag();
-/// Ends the program in the way its parent expects of one that was told to end. Does nothing if it wasn't.
+/// Ends an interrupted program by the same signal, as its parent expects. No-op if it wasn't interrupted.
 void finish();
 
 } // namespace platform::interruption

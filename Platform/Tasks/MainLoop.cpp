@@ -16,7 +16,7 @@ void ManualMainLoop::after(double seconds, std::function<void()> function) {
 /// Under the lock.
 bool ManualMainLoop::isDue() const { return !queue_.empty() && queue_.begin()->first.first <= now_; }
 
-/// False when nothing is due.
+/// Returns false if nothing is due.
 bool ManualMainLoop::runNext() {
     std::function<void()> function;
     {
@@ -40,7 +40,7 @@ bool ManualMainLoop::runUntil(const std::function<bool()>& condition, double rea
     while (!condition()) {
         if (runNext()) continue;
         if (clocks::steadySeconds() > deadline) return false;
-        // Not all that a condition looks at is told by a post.
+        // A condition may also change without a post.
         std::unique_lock lock(mutex_);
         posted_.wait_for(lock, std::chrono::milliseconds(10), [this] { return isDue(); });
     }

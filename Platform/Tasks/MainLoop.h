@@ -11,41 +11,41 @@
 
 namespace platform {
 
-/// The one thread on which everything that a window shows lives.
+/// The event loop of the UI thread. Everything that a window shows lives on that thread.
 class MainLoop {
 public:
     virtual ~MainLoop() = default;
-    /// Runs the function on the loop's thread, after those posted before. Any thread.
+    /// Runs the function on the loop's thread, after those posted before. Thread-safe.
     virtual void post(std::function<void()> function) = 0;
-    /// Like `post`, once the time is over.
+    /// Like `post`, but after a delay.
     virtual void after(double seconds, std::function<void()> function) = 0;
-    /// The date: for what people read. Somebody may set it, ahead or back. Any thread.
+    /// The wall clock, for dates shown to people. It may be set forward or back. Thread-safe.
     virtual Date now() const { return Date::now(); }
-    /// The clock that `after` goes by, for how long things take: nobody sets it, and it stands still while
-    /// the computer sleeps. Any thread.
+    /// The clock that `after` uses, for measuring durations. It's never adjusted, and stops while the
+    /// computer sleeps. Thread-safe.
     virtual double steadySeconds() const { return clocks::steadySeconds(); }
 };
 
-/// Runs only when told to, on the caller's thread, with a clock that jumps. For tests.
+/// For tests: runs functions only on request, on the caller's thread, with a simulated clock.
 class ManualMainLoop : public MainLoop {
 public:
     void post(std::function<void()> function) override;
     void after(double seconds, std::function<void()> function) override;
-    /// `start` and the seconds passed since, unless the clock was set.
+    /// `start` plus the simulated seconds since then, and the changes made by setClock().
     Date now() const override;
     /// Begins at 0.
     double steadySeconds() const override;
-    /// Moves the date alone, by so many seconds: what a sleep of the computer does, too.
+    /// Moves only the date by this number of seconds, as a sleep of the computer also does.
     void setClock(double seconds);
 
     Date start = Date::now(); ///< set it before the loop is used
 
-    /// Runs what is due, and what that posts, until nothing is due. Gives the number of functions run.
+    /// Runs all functions that are due, including those they post. Returns the number of functions run.
     std::size_t runDue();
-    /// Moves the clock on step by step, running each function at its time.
+    /// Advances the clock step by step, running each function at its time.
     void advance(double seconds);
-    /// Runs what is due, and what other threads post meanwhile, until the condition holds. False when that
-    /// takes longer than so many seconds of real time.
+    /// Runs functions that are due, including those posted by other threads, until the condition holds.
+    /// Returns false if that takes longer than `realSeconds`.
     bool runUntil(const std::function<bool()>& condition, double realSeconds = 60);
 
 private:

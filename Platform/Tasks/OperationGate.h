@@ -10,14 +10,14 @@
 
 namespace platform {
 
-/// Lets one operation at a time through, in the order of their coming. Any thread. One that is called from
-/// within another, by a callback, would wait for itself: it throws std::logic_error.
+/// Runs one operation at a time, in order of arrival. Thread-safe. An operation called from within another
+/// one, by a callback, would wait for itself, so it throws std::logic_error.
 class OperationGate {
 public:
-    /// The right to work, until it dies, on the thread that took it.
+    /// The right to run an operation. It belongs to the thread that created it, until it's destroyed.
     class Turn {
     public:
-        /// Waits for it. Throws CancellationError, also when the turn comes to a task that is cancelled.
+        /// Waits for the turn. Throws CancellationError if the task is cancelled, even if its turn has come.
         explicit Turn(OperationGate& gate) : gate_(gate) {
             const CancellationHandler wake([&gate] {
                 std::lock_guard lock(gate.mutex_);
@@ -45,7 +45,7 @@ public:
         std::list<std::thread::id>::iterator place_;
     };
 
-    /// The same for work that must be done, whether the task is cancelled or not: it doesn't hear of it.
+    /// The same for work that must be completed even if the task is cancelled, which the work doesn't notice.
     class UninterruptedTurn {
     public:
         explicit UninterruptedTurn(OperationGate& gate) : turn_(gate) {}
@@ -55,8 +55,8 @@ public:
         const Turn turn_;
     };
 
-    /// For those who wait in another way for somebody's turn to end: throws std::logic_error if it is their
-    /// own thread's.
+    /// Call this before waiting in another way for a turn to end: throws std::logic_error if the turn belongs
+    /// to the current thread.
     void requireOutside() {
         std::lock_guard lock(mutex_);
         if (!queue_.empty() && queue_.front() == std::this_thread::get_id())
@@ -66,7 +66,7 @@ public:
 private:
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::list<std::thread::id> queue_; ///< the first one works
+    std::list<std::thread::id> queue_; ///< the first one is running
 };
 
 } // namespace platform

@@ -12,13 +12,13 @@
 
 namespace platform {
 
-/// What came of one of several pieces of work: a value, or the failure that ended it.
+/// The result of one of several jobs: a value, or the exception that ended it.
 template<class T>
 struct Outcome {
     T value{};
-    std::exception_ptr failure; ///< null: it succeeded
+    std::exception_ptr failure; ///< null on success
 
-    /// Does the work now; never throws.
+    /// Does the work immediately. Never throws.
     template<class Work>
     static Outcome of(Work&& work) {
         try {
@@ -33,9 +33,9 @@ struct Outcome {
     }
 };
 
-/// Does work(i) for every i below `count`, in batches of `atOnce` (0: four a core), each after the last has
-/// ended. One outcome each, in their order: a piece that fails stops no other. Where the system refuses a
-/// thread, the caller's does the work.
+/// Calls work(i) for every i below `count`, in parallel batches of `atOnce` (0: four per core), one batch
+/// after the other. Returns the outcomes in order; a failure doesn't stop the other calls. If the system
+/// refuses a new thread, uses the caller's.
 template<class Work>
 auto outcomes(std::size_t count, std::size_t atOnce, const Work& work) {
     using Result = Outcome<std::invoke_result_t<const Work&, std::size_t>>;
@@ -55,7 +55,7 @@ auto outcomes(std::size_t count, std::size_t atOnce, const Work& work) {
                     continue;
                 }
             } catch (const std::exception&) {
-                // It never began.
+                // The thread was refused.
             }
             doOne();
         }

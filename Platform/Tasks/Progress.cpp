@@ -11,7 +11,7 @@ struct Progress::State {
     /// Locked from a counter down to its children, never upwards.
     mutable std::mutex mutex;
     std::int64_t total = 0, completed = 0;
-    std::vector<std::pair<std::shared_ptr<State>, std::int64_t>> children; ///< with their units here
+    std::vector<std::pair<std::shared_ptr<State>, std::int64_t>> children; ///< with their weights
     std::optional<double> throughput;
 
     double fraction() const {

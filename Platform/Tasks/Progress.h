@@ -6,26 +6,25 @@
 
 namespace platform {
 
-/// A counter of work done, with children that fill their share of it. Copies are the same counter. Any
-/// thread.
+/// Counts completed work, including that of child counters. Copies share the same counter. Thread-safe.
 class Progress {
 public:
     explicit Progress(std::int64_t totalUnits = 0);
 
     std::int64_t totalUnits() const;
     void setTotalUnits(std::int64_t units);
-    /// What was counted here directly, and the full share of each finished child.
+    /// The units counted directly, plus the full share of each finished child.
     std::int64_t completedUnits() const;
     void setCompletedUnits(std::int64_t units);
 
-    /// 0 to 1, the children's fractions included by their weight; 0 while the total is not positive.
+    /// From 0 to 1, including the weighted fractions of the children. 0 unless the total is positive.
     double fractionCompleted() const;
     bool isFinished() const;
 
-    /// The child's completion counts for `units` of this counter.
+    /// The child accounts for `units` of this counter.
     void addChild(const Progress& child, std::int64_t units);
 
-    /// Bytes a second, as the last transfer told; nothing if none did.
+    /// Bytes per second, as last reported by a transfer; nullopt if there was none.
     std::optional<double> throughput() const;
     void setThroughput(std::optional<double> bytesPerSecond);
 

@@ -14,7 +14,7 @@ namespace platform {
 
 namespace detail {
 
-/// Never full: the newest report takes the place of the one before it when many wait.
+/// A queue that never gets full: if many reports are waiting, a new one replaces the latest.
 template<class Report>
 class Outbox {
 public:
@@ -30,7 +30,7 @@ public:
         ended_ = true;
         changed_.notify_one();
     }
-    /// Nothing at the end.
+    /// Returns nullopt at the end.
     std::optional<Report> next() {
         std::unique_lock lock(mutex_);
         changed_.wait(lock, [&] { return ended_ || !reports_.empty(); });
@@ -49,10 +49,10 @@ private:
 
 } // namespace detail
 
-/// Calls `work` with a function for its reports, and `listener` on the caller's thread with each of them. The
-/// work has a task of its own and never waits for the listener; a slow one misses reports, but not the last.
-/// Returns or throws what the work does. What the listener throws cancels the work. Without a listener the
-/// work gets an empty function, on the caller's thread.
+/// Runs `work` in its own task, with a function that sends reports, and calls `listener` on the caller's
+/// thread with each report. The work never waits for the listener: a slow one misses reports, but not the
+/// last. Returns or throws what the work does. If the listener throws, the work is cancelled and the
+/// exception rethrown. Without a listener, the work runs on the caller's thread with an empty function.
 template<class Report, class Work>
 auto withReports(const std::function<void(const Report&)>& listener, const Work& work) {
     using Reporter = std::function<void(const Report&)>;

@@ -7,11 +7,11 @@
 
 namespace platform {
 
-/// What callers have begun on an object and somebody else may end: it throws CancellationError then, as if
-/// their own tasks were cancelled. Any thread.
+/// The running operations on an object, which somebody else can cancel. They then throw CancellationError, as
+/// if their own tasks had been cancelled. Thread-safe.
 class RunningOperations {
 public:
-    /// What this thread does while it lives is one of them.
+    /// Everything that this thread does during the scope's lifetime is one of the operations.
     class Scope {
     public:
         explicit Scope(const RunningOperations& operations) : cancellation_(operations.current().child()) {}
@@ -23,7 +23,7 @@ public:
         const CancellationScope scope_{cancellation_};
     };
 
-    /// What begins later isn't concerned.
+    /// Operations that begin later aren't affected.
     void cancelAll() {
         const Cancellation running = [&] {
             std::lock_guard lock(mutex_);

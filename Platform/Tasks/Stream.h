@@ -11,7 +11,7 @@
 
 namespace platform {
 
-/// An unbounded queue between threads that ends normally or with an error. Copies are the same stream.
+/// An unbounded queue between threads that ends normally or with an error. Copies share the same stream.
 template<class T>
 class Stream {
     struct State;
@@ -19,15 +19,15 @@ class Stream {
 public:
     Stream() = default;
 
-    /// False when the stream has ended: the value is dropped.
+    /// Returns false, and drops the value, if the stream has ended.
     bool push(T value) {
         std::lock_guard lock(state_->mutex);
         if (state_->ended) return false;
         state_->values.push_back(std::move(value));
-        state_->changed.notify_all(); // the first to wake may have been cancelled, and leave it
+        state_->changed.notify_all(); // all, as a single one might be cancelled and not take the value
         return true;
     }
-    /// What was pushed before is still delivered. Only the first end counts.
+    /// Ends the stream. Values pushed before are still delivered. Only the first call counts.
     void finish(std::exception_ptr failure = nullptr) {
         std::lock_guard lock(state_->mutex);
         if (state_->ended) return;
@@ -35,8 +35,8 @@ public:
         state_->failure = failure;
         state_->changed.notify_all();
     }
-    /// Waits for the next value; nothing at the normal end; throws the stream's error at the other. Throws
-    /// CancellationError at once when the current task is cancelled.
+    /// Waits for the next value. At the end, returns nullopt or throws the error that ended the stream.
+    /// Throws CancellationError as soon as the current task is cancelled.
     std::optional<T> next() {
         auto state = state_;
         CancellationHandler wake([state] {
@@ -59,7 +59,7 @@ public:
         return state_->values.size();
     }
 
-    /// Leads to the stream as long as somebody holds it.
+    /// A weak reference to a stream.
     class Weak {
     public:
         Weak() = default;

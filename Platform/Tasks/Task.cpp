@@ -7,7 +7,7 @@
 namespace platform {
 namespace {
 
-/// These live to the very end of the process: a thread may still leave while main's objects are destroyed.
+/// Never destroyed: threads may still be ending while static objects are destroyed.
 struct RunningThreads {
     std::mutex mutex;
     std::condition_variable changed;
@@ -33,7 +33,7 @@ void detail::startThread(std::function<void()> body) {
             std::unique_lock lock(threads.mutex);
             --threads.count;
             try {
-                // Only then are the thread's own objects gone too.
+                // By then, the thread's own objects have been destroyed, too.
                 std::notify_all_at_thread_exit(threads.changed, std::move(lock));
             } catch (const std::bad_alloc&) {
                 threads.changed.notify_all(); // a little early

@@ -16,7 +16,7 @@
 namespace platform {
 
 namespace detail {
-/// Runs `body` on a thread of its own that nobody joins; the thread is counted, see waitForAllTasks().
+/// Runs `body` on a detached thread, for which waitForAllTasks() also waits.
 void startThread(std::function<void()> body);
 
 struct Unit {};
@@ -24,13 +24,12 @@ template<class T>
 using Stored = std::conditional_t<std::is_void_v<T>, Unit, T>;
 } // namespace detail
 
-/// Blocks until no task runs any more. A program calls it before it leaves main. False when the time is over
-/// first.
+/// Blocks until no task is running. Call this before leaving main. Returns false on a timeout.
 bool waitForAllTasks(double limitSeconds = 1e9);
 
-/// A function that runs on a thread of its own. Copies are handles on the same task; dropping them neither
-/// ends it nor waits for it, so whatever it uses must be owned by it. It inherits the cancellation of the
-/// task that starts it.
+/// A function that runs on its own thread. Copies are handles of the same task. Destroying them neither ends
+/// the task nor waits for it, so it must own everything that it uses. Cancelling the task that started it
+/// also cancels this one.
 template<class T = void>
 class Task {
 public:
@@ -51,7 +50,7 @@ public:
             } catch (...) {
                 failure = std::current_exception();
             }
-            body = nullptr; // what it owns goes before anybody hears that it ended
+            body = nullptr; // destroy what it owns before reporting the end
             std::lock_guard lock(state->mutex);
             state->result = std::move(result);
             state->failure = failure;
@@ -68,18 +67,18 @@ public:
         std::lock_guard lock(state_->mutex);
         return state_->finished;
     }
-    /// Waits for the end; never throws what the task threw.
+    /// Waits for the end. Never throws the task's exception.
     void wait() const {
         std::unique_lock lock(state_->mutex);
         state_->changed.wait(lock, [&] { return state_->finished; });
     }
-    /// False when the time is over first.
+    /// Returns false on a timeout.
     bool waitFor(double seconds) const {
         std::unique_lock lock(state_->mutex);
         return state_->changed.wait_for(lock, std::chrono::duration<double>(std::min(seconds, 1e9)),
                                         [&] { return state_->finished; });
     }
-    /// Waits, then gives the result (a copy each time) or rethrows.
+    /// Waits, then returns a copy of the result or rethrows the exception.
     T value() const {
         wait();
         if (state_->failure) std::rethrow_exception(state_->failure);
@@ -99,19 +98,19 @@ private:
     std::shared_ptr<State> state_;
 };
 
-/// Child tasks that never outlive the group. One thread adds and collects.
+/// Child tasks that never outlive the group. Use it from one thread.
 template<class T = void>
 class TaskGroup {
 public:
     TaskGroup() = default;
     TaskGroup(const TaskGroup&) = delete;
-    /// Cancels what still runs and waits for it.
+    /// Cancels tasks that are still running, and waits for them.
     ~TaskGroup() {
         cancelAll();
         for (auto& task : tasks_) task.wait();
     }
 
-    /// The body may use what outlives the group.
+    /// The body may use anything that outlives the group.
     void add(std::function<T()> body) {
         tasks_.emplace_back(
             [this, body = std::move(body)]() -> T {
@@ -130,8 +129,8 @@ public:
     }
     void cancelAll() { cancellation_.cancel(); }
 
-    /// Results in the order in which the bodies were added. At the first failure the others are cancelled;
-    /// all are waited for, then the first failure is thrown.
+    /// Waits for all tasks. Returns the results in the order in which the bodies were added. The first
+    /// failure cancels the other tasks and is thrown at the end.
     auto results() {
         for (auto& task : tasks_) task.wait();
         auto tasks = std::exchange(tasks_, {});

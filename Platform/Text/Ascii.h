@@ -6,7 +6,7 @@
 
 namespace platform::text {
 
-/// Length of the ASCII beginning, eight bytes at a time.
+/// Returns the length of the ASCII prefix. Reads eight bytes at a time.
 inline std::size_t asciiLength(std::string_view text) {
     std::size_t at = 0;
     for (std::uint64_t word; at + sizeof word <= text.size(); at += sizeof word) {

@@ -4,13 +4,13 @@
 #include <string>
 #include <string_view>
 
-/// Byte-level tokens are written with one visible character a byte: printable Latin-1 stands for itself, the
-/// other 68 bytes are U+0100 to U+0143.
+/// Byte-level tokens are written with one visible character per byte: printable Latin-1 characters represent
+/// themselves, and U+0100 to U+0143 the other 68 bytes.
 namespace platform::text {
 
-/// The character of a byte.
+/// Returns the character that represents a byte.
 std::string_view byteEncoder(unsigned char byte);
-/// The byte of a character; nothing outside the alphabet.
+/// Returns the byte that a character represents, or nullopt outside the alphabet.
 std::optional<unsigned char> byteDecoder(char32_t character);
 
 } // namespace platform::text

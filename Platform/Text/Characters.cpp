@@ -23,13 +23,13 @@ bool isCrLf(std::string_view text, std::size_t at) {
     return text[at] == '\r' && at + 1 < text.size() && text[at + 1] == '\n';
 }
 
-/// Decides between neighbouring code points by the rules GB3 to GB13 of Unicode's text segmentation (UAX
-/// #29). ICU's own iterator knows them too, but costs more to set up than most texts take to read.
+/// Finds the end of a character by the rules GB3 to GB13 of Unicode's text segmentation (UAX #29). ICU's own
+/// iterator does the same, but takes longer to set up than most texts take to read.
 class ClusterRules {
 public:
     explicit ClusterRules(char32_t first) { take(first, breakOf(first)); }
 
-    /// Takes `next` in if it belongs to the cluster.
+    /// Adds `next` if it belongs to the cluster. Returns whether it does.
     bool joins(char32_t next) {
         if (last_ < 0x300 && next < 0x300 && next != '\n') return false;
         const auto nextBreak = breakOf(next);
@@ -116,8 +116,8 @@ std::size_t prefixEnd(std::string_view text, std::size_t count) {
 }
 
 std::size_t suffixBegin(std::string_view text, std::size_t count) {
-    // Between two ASCII bytes always lies a break, but for CR LF. Walk back over as many such breaks as
-    // characters are wanted and count forward from there.
+    // There is always a break between two ASCII bytes, except CR LF. Go back over `count` such breaks and
+    // count forward from there.
     std::size_t begin = text.size();
     for (std::size_t breaks = 0; begin > 0 && breaks < count;) {
         --begin;
@@ -150,7 +150,7 @@ bool isComposed(std::string_view text) {
            U_SUCCESS(status);
 }
 
-/// The text in NFC, copied to `storage` only if it had another form.
+/// Returns the text in NFC, copied to `storage` only if it had another form.
 std::string_view composed(std::string_view text, std::string& storage) {
     if (isComposed(text)) return text;
     storage = nfc(text);
@@ -206,13 +206,13 @@ std::vector<std::string_view> occurrences(std::string_view text, std::string_vie
     std::string composedWhat, composedText;
     what = composed(what, composedWhat);
 
-    // Both in one form, equal stretches have equal bytes. `edits` leads back to the text as it was.
+    // In the same form, equal texts have equal bytes. `edits` maps offsets back to the original text.
     std::string_view searched = text;
     icu::Edits edits;
     UErrorCode status = U_ZERO_ERROR;
     if (!isComposed(text)) {
         icu::StringByteSink<std::string> sink(&composedText);
-        std::string ordered; // as long, also up to every letter
+        std::string ordered; // has the same length, and letters keep their offsets
         const bool beginsWithLetter = !codepoints::isMark(utf8::first(what));
         composer().normalizeUTF8(
             0, unicode::piece(beginsWithLetter ? unicode::withMarksInOrder(text, ordered) : text), sink,

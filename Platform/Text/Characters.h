@@ -10,7 +10,7 @@ namespace platform::text {
 
 std::vector<std::string_view> characters(std::string_view text);
 std::size_t characterCount(std::string_view text);
-/// The first or last `count` characters, or all there are.
+/// The first or last `count` characters, or all if there are fewer.
 std::string_view prefix(std::string_view text, std::size_t count);
 std::string_view suffix(std::string_view text, std::size_t count);
 std::string_view droppingFirst(std::string_view text, std::size_t count);
@@ -19,13 +19,13 @@ std::string_view droppingLast(std::string_view text, std::size_t count);
 /// Canonical equivalence: "e" with a combining accent equals "é".
 bool equal(std::string_view a, std::string_view b);
 std::size_t hash(std::string_view text);
-/// Where `what` stands in the text, from the left, without overlap and whatever canonical form either has. A
-/// letter is not found where an accent follows it. Nothing for an empty `what`.
+/// Finds all occurrences of `what` from left to right, without overlaps, whatever canonical form either text
+/// has. Doesn't find a letter that is followed by a combining accent. Returns nothing for an empty `what`.
 std::vector<std::string_view> occurrences(std::string_view text, std::string_view what);
-/// Every occurrence replaced, in the same sense; WhiteSpace.h has the literal `replacing`.
+/// Replaces all these occurrences; WhiteSpace.h has the literal `replacing`.
 std::string replacingEquivalent(std::string_view text, std::string_view what, std::string_view with);
 
-/// The sentences with the white space behind them; together they are the whole text.
+/// Splits the text into sentences, each with the white space that follows it.
 std::vector<std::string_view> sentences(std::string_view text);
 
 /// For unordered containers whose keys compare by canonical equivalence.

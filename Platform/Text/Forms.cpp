@@ -19,7 +19,7 @@ namespace platform::text {
 
 namespace {
 
-/// Runs one of ICU's maps over the text, well-formed first: not all of them see to that.
+/// Applies one of ICU's mappings. Repairs the text first, as not all of them do.
 template<class Map>
 std::string mapped(std::string_view text, Map map) {
     std::string repaired;
@@ -66,7 +66,7 @@ std::string decomposedWithoutMarks(std::string_view text) {
     return result;
 }
 
-/// Full-width and half-width forms become the ordinary ones.
+/// Replaces full-width and half-width characters by the ordinary ones.
 std::string withOrdinaryWidth(std::string_view text) {
     std::string result;
     for (std::size_t at = 0; at < text.size();) {
@@ -88,7 +88,7 @@ std::string folded(std::string_view text) {
                       }));
 }
 
-/// Latin letters, each folded once: they are nearly all that the search ever sees.
+/// The folded forms of Latin letters, which are nearly all that the search ever sees.
 constexpr char32_t latinEnd = 0x250;
 const std::array<std::string, latinEnd>& foldedLatin() {
     static const auto table = [] {
@@ -109,7 +109,7 @@ std::string_view unicode::withMarksInOrder(std::string_view text, std::string& s
     constexpr std::size_t tolerable = 512; // bytes in a row
     if (text.size() <= tolerable) return text;
     struct Mark {
-        std::uint8_t place; ///< canonical order goes by it
+        std::uint8_t place; ///< combining class, which determines the canonical order
         std::string_view bytes;
     };
     std::vector<Mark> marks; // since the last letter
@@ -162,7 +162,7 @@ std::string foldedForSearch(std::string_view text) {
     std::string result;
     result.reserve(text.size());
     for (std::size_t at = 0; at < text.size();) {
-        // A stretch of other letters is folded as one: Hangul syllables come together only there.
+        // Folds a run of other letters as a whole, as Hangul syllables have to be composed.
         const std::size_t begin = at;
         std::size_t end = at;
         char32_t codePoint = 0;

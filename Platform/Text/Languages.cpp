@@ -62,7 +62,7 @@ std::vector<std::string> preferred() {
         auto found = tag(name);
         if (std::find(tags.begin(), tags.end(), found) == tags.end()) tags.push_back(std::move(found));
     };
-    // Whoever asks for plain "C" wants it whatever LANGUAGE says, as with every other program.
+    // The "C" locale takes precedence over LANGUAGE, as in every other program.
     const std::string list = environment::get("LANGUAGE").value_or("");
     if (locale != "C" && locale != "POSIX")
         for (std::string_view name : text::split(list, ":")) add(name);
@@ -89,7 +89,7 @@ std::string dateAndTime(Date date, std::string_view in) {
     const std::unique_ptr<icu::DateFormat> format(icu::DateFormat::createDateTimeInstance(
         icu::DateFormat::kMedium, icu::DateFormat::kShort, locale(in)));
     if (!format) throw std::bad_alloc();
-    // ICU would keep the time zone that it found first.
+    // ICU would keep the first time zone it found, so the local time is calculated here.
     format->setTimeZone(*icu::TimeZone::getGMT());
     icu::UnicodeString text;
     format->format(calendar::fromUtc(calendar::local(date)).secondsSince1970 * 1000, text);

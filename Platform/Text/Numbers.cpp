@@ -27,7 +27,7 @@ std::string shortestOf(Float value, Float exponentFrom, bool wholeWithPoint) {
     return text;
 }
 
-/// Cuts an allowed "+"; what is left after it must not bring a sign of its own.
+/// Removes an allowed "+", after which there must not be another sign.
 std::optional<std::string_view> withoutPlus(std::string_view text, bool allowPlus) {
     if (!text.starts_with('+')) return text;
     if (!allowPlus || text.substr(1).starts_with('-')) return std::nullopt;
@@ -69,7 +69,7 @@ std::optional<double> parseDecimal(std::string_view text, bool allowPlus) {
     auto [end, error] = std::from_chars(digits->data(), digits->data() + digits->size(), value);
     if (end != digits->data() + digits->size() || error == std::errc::invalid_argument) return std::nullopt;
     if (error == std::errc::result_out_of_range) {
-        // Too large and too small look the same here; the C library tells them apart.
+        // std::from_chars() doesn't distinguish too large from too small, but the C library does.
         static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
         value = strtod_l(std::string(*digits).c_str(), nullptr, plain);
         if (std::isinf(value)) return std::nullopt;

@@ -13,7 +13,7 @@ namespace platform {
 
 namespace {
 
-/// The text as ICU searches it fastest, and the way back from its units to bytes.
+/// The text in UTF-16, which ICU searches fastest, and the mapping from its units to the original bytes.
 class SearchedText {
 public:
     explicit SearchedText(std::string_view text) : size_(text.size()) {
@@ -54,12 +54,12 @@ public:
 private:
     std::size_t size_;
     std::u16string units_;
-    std::vector<std::uint32_t> bytes_; ///< where each unit's code point begins; empty for ASCII
+    std::vector<std::uint32_t> bytes_; ///< offset of each unit's code point; empty for ASCII
     icu::UnicodeString alias_;
 };
 
-/// In ICU's steps, each about a millisecond. Some patterns take longer for thirty letters than anybody lives.
-/// The steps of all matches in a text add up: four for a thousand letters are more than ordinary ones take.
+/// In ICU's steps of about a millisecond. Some patterns would take more than a lifetime for thirty letters.
+/// The steps of all matches add up, but ordinary patterns need less than four per thousand letters.
 constexpr std::int32_t longestSearch = 3'000, lettersPerStep = 250;
 
 void check(UErrorCode status) {

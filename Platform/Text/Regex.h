@@ -12,14 +12,14 @@
 
 namespace platform {
 
-/// The pattern is wrong, or a search gave up for lack of stack or after some seconds, more for a long text;
-/// then the text may hold matches that were not found.
+/// The pattern is invalid, or a search was aborted for lack of stack or after some seconds (more for a long
+/// text). In the latter case, the text may contain matches that weren't found.
 class RegexError : public Error {
 public:
     using Error::Error;
 };
 
-/// A regular expression in ICU's syntax. Copies share it. Any thread.
+/// A regular expression in ICU's syntax. Cheap to copy. Thread-safe.
 class Regex {
 public:
     struct Options {
@@ -36,18 +36,18 @@ public:
     };
     struct Match {
         Range range;
-        std::vector<std::optional<Range>> groups; ///< group 1 first; nothing where a group took no part
+        std::vector<std::optional<Range>> groups; ///< from group 1 on; nullopt if one took no part
     };
 
-    /// The first match at or after the byte `from`. For one match after the other call `all`: each call here
-    /// reads the whole text.
+    /// Returns the first match at or after the byte `from`. To go through all matches, call `all`: each call
+    /// of `first` reads the whole text.
     std::optional<Match> first(std::string_view text, std::size_t from = 0) const;
-    /// All matches from left to right; an empty match is followed by a step of one code point.
+    /// Returns all matches from left to right. Continues one code point after an empty match.
     std::vector<Match> all(std::string_view text) const;
 
-    /// In the template "$1" stands for a group (as many digits as name an existing one; a group that doesn't
-    /// exist or took no part is empty), "$0" for the match, "\" takes the next character literally, and a
-    /// lone "$" is itself.
+    /// Replaces all matches. In the replacement, "$0" is the match and "$1" a group, with as many digits as
+    /// match an existing one. A group that doesn't exist or took no part is empty. "\" makes the next
+    /// character literal, and a lone "$" is itself.
     std::string replacing(std::string_view text, std::string_view replacement) const;
 
 private:

@@ -4,9 +4,9 @@
 #include <string>
 #include <string_view>
 
-/// Text is UTF-8 everywhere. These functions see code points; for what people call characters see
-/// Characters.h. Ill-formed input is never an error: each bad stretch, which is a byte that can't begin a
-/// code point or a code point broken off early, reads as one U+FFFD.
+/// All text is UTF-8. These functions work on code points; for characters as users see them, see
+/// Characters.h. Invalid input is never an error: each byte that can't begin a code point, and each truncated
+/// code point, reads as one U+FFFD.
 namespace platform::utf8 {
 
 constexpr char32_t replacement = 0xFFFD;
@@ -14,9 +14,9 @@ constexpr char32_t replacement = 0xFFFD;
 bool isValid(std::string_view text);
 std::string repaired(std::string_view text);
 
-/// The code point at `position`, which moves behind it. `position` must lie inside the text.
+/// Returns the code point at `position`, which must be inside the text, and moves `position` past it.
 char32_t next(std::string_view text, std::size_t& position);
-/// The first code point of a text that isn't empty.
+/// Returns the first code point of a non-empty text.
 inline char32_t first(std::string_view text) {
     std::size_t position = 0;
     return next(text, position);
@@ -28,7 +28,7 @@ std::string fromCodePoints(std::u32string_view codePoints);
 std::u16string toUtf16(std::string_view text);
 std::string fromUtf16(std::u16string_view text);
 
-/// The longest beginning of at most `bytes` bytes that cuts no code point.
+/// Returns the longest prefix of at most `bytes` bytes that doesn't split a code point.
 std::string_view prefixOfBytes(std::string_view text, std::size_t bytes);
 
 } // namespace platform::utf8

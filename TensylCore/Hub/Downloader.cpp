@@ -39,11 +39,11 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
     double reportedAt = steadySeconds();
     int retries = numRetries;
     bool answered = false;
-    double wait = 1; // longer each time: a network that is lost may take half a minute to come back
+    double wait = 1; // doubles each time: a lost network may need half a minute to come back
     transfer.onProgress = [&](std::uint64_t written) {
         answered = true;
         wait = 1;
-        reported = std::min(reported, written); // the server may send all of it again
+        reported = std::min(reported, written); // the server may start again from the beginning
         while (written - reported >= chunkBytes) {
             reported += chunkBytes;
             retries = retriesAfterChunk;
@@ -65,7 +65,7 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
             if (failure.kind == DownloadFailure::Case::content)
                 throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
                                        "Hash mismatch for " + destination.filename().string());
-            if (platform::isRefusedOnTheWay(failure.answer)) // as some do with large files only
+            if (platform::isRefusedOnTheWay(failure.answer)) // some proxies do that with large files only
                 throw HubClientError(platform::HttpError(platform::HttpError::Case::proxy));
             if (!failure.answer.failsForNow() || retries-- <= 0) {
                 HubClientError unexpected(HubClientError::Case::unexpectedError);

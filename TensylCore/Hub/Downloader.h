@@ -9,27 +9,26 @@
 
 namespace tensyl {
 
-/// Brings one remote file to its place, and goes on where an earlier attempt stopped. What has arrived lies
-/// in a file of its own, which stays when the transfer fails and moves to the destination when it is
-/// complete.
+/// Downloads one file and resumes where an earlier attempt stopped. The data goes into a separate file, which
+/// is kept if the transfer fails and moved to the destination when it is complete.
 struct Downloader {
     std::string source;
     platform::Path destination;
-    /// Made if missing; nobody else may write it meanwhile. Its name has to tell which version it is a part
-    /// of.
+    /// Created if missing; nobody else may write to it meanwhile. Its name must identify the file's version.
     platform::Path incompleteDestination;
     std::string authToken = {}; ///< empty: none
     std::optional<std::uint64_t> expectedSize = {};
-    std::optional<std::string> sha256 = {}; ///< proves the content
-    double timeoutSeconds = 10;             ///< of silence
-    /// In a row, of a broken transfer or with a server that is busy or away; 5 again after each chunk.
+    std::optional<std::string> sha256 = {}; ///< verifies the content
+    double timeoutSeconds = 10;             ///< without any data
+    /// Retries in a row, if the transfer breaks or the server is busy or away; reset to 5 after each chunk.
     int numRetries = 5;
 
-    /// Gets the fraction done, at the start and after each chunk of 10 MiB (only the start when the size is
-    /// unknown), and the bytes a second since the last chunk.
+    /// Receives the fraction done, and the speed since the last chunk in bytes per second. Called at the
+    /// start and, if the size is known, after each chunk of 10 MiB.
     using ProgressHandler = std::function<void(double fraction, std::optional<double> speed)>;
-    /// Throws HttpError, FileError, CancellationError, HubClientError `unexpectedError` for an answer or a
-    /// length other than expected, and EnvironmentError `fileIntegrityError` for another content.
+    /// Throws HttpError, FileError, CancellationError, HubClientError for an unexpected response or length
+    /// (`unexpectedError`) or a refusal by a proxy (`networkError`), and EnvironmentError
+    /// `fileIntegrityError` for the wrong content.
     void download(const ProgressHandler& progressHandler) const;
 };
 

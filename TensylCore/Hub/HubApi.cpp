@@ -48,7 +48,7 @@ bool matchesAny(std::string_view name, const std::vector<std::string>& globs) {
     return std::any_of(globs.begin(), globs.end(), [&](const auto& glob) { return matchesGlob(name, glob); });
 }
 
-/// Asks again while the hub is busy or away: among the many requests of a snapshot that happens.
+/// Retries while the hub is busy or unavailable, which happens among the many requests of a snapshot.
 HttpResponse send(const HttpRequest& request) {
     constexpr double longestWait = 4;
     for (double wait = 1;; wait *= 2) {
@@ -58,7 +58,7 @@ HttpResponse send(const HttpRequest& request) {
     }
 }
 
-/// For a file in the middle of a download, of which the others shall not be in vain.
+/// Retries if the network fails during a snapshot, so that the files before weren't downloaded in vain.
 template<class Fetch>
 auto waitingForTheNetwork(const Fetch& fetch) {
     constexpr double longestWait = 16;
@@ -85,8 +85,8 @@ void requireStatus(const HttpResponse& response, const std::string& url, int hig
     throw HubClientError(Case::httpStatusCode, response.status);
 }
 
-/// Where a redirect leads within the server. Nothing for one that names a host, even the same one: what it
-/// says about the file is the answer.
+/// Returns the target of a redirect within the server. Returns nothing for one that names a host, even the
+/// same one: its own headers describe the file.
 std::optional<std::string> relativeRedirect(const HttpResponse& response, const Url& requested) {
     const auto location = response.headers.get("Location");
     if (response.status < 300 || response.status > 399 || !location || !location->starts_with('/') ||
@@ -96,7 +96,7 @@ std::optional<std::string> relativeRedirect(const HttpResponse& response, const 
     return url ? std::optional(url->text()) : std::nullopt;
 }
 
-/// A network that wants a sign-in first answers in the hub's place, with a page for people.
+/// Parses the hub's response. A network that requires a sign-in responds in the hub's place, with a web page.
 platform::Json jsonFromHub(const std::string& body) {
     try {
         return platform::Json::parse(body);
@@ -121,7 +121,7 @@ std::vector<std::string> visibleFiles(const Path& folder) {
     return names;
 }
 
-/// Throws unless the mirror has files that match, each with its record and, as far as that tells, whole.
+/// Throws unless the mirror has matching files, each with its record and, as far as the record tells, intact.
 void verifyMirror(const Path& repository, const std::vector<std::string>& globs) {
     if (!files::exists(repository)) throw offline("Repository not available locally");
     for (const Path& top : files::list(repository)) mirror::recover(repository, top.filename().string());
@@ -149,7 +149,7 @@ void verifyMirror(const Path& repository, const std::vector<std::string>& globs)
         commits.insert(record->commitHash);
     }
 
-    // A deleted file has left its record. That of one that the hub has dropped since names an older commit.
+    // A deleted file leaves its record. If the hub has dropped it, too, the record names an older commit.
     for (const Path record : visibleFiles(mirror::metadataFolder(repository))) {
         const std::string name = Path(record).replace_extension().string();
         if (record.extension() != ".metadata" || files::exists(repository / name) ||
@@ -204,7 +204,7 @@ HubApi::HubApi(const HubSettings& settings)
       useOfflineMode_(settings.useOfflineMode),
       provesFiles_(settings.provesFiles),
       silenceSeconds_(settings.silenceSeconds) {
-    if (environment::get("CI_DISABLE_NETWORK_MONITOR") == "1") // not on standard output: it is for results
+    if (environment::get("CI_DISABLE_NETWORK_MONITOR") == "1") // standard output is for results
         std::fputs(settings.hfToken || !hfToken_.empty() ? "✅ got token\n" : "🔴 NO TOKEN **\n", stderr);
 }
 
@@ -221,7 +221,7 @@ std::string HubApi::address(const std::string& path, const std::string& revision
 Path HubApi::localRepoLocation(const Repo& repo) const { return downloadBase_ / name(repo.type) / repo.id; }
 
 HttpRequest HubApi::request(const std::string& method, const std::string& url) const {
-    constexpr std::uint64_t longestList = 16 << 20; // parsed, it takes forty times as much
+    constexpr std::uint64_t longestList = 16 << 20; // parsing takes forty times as much memory
     HttpRequest request{
         .url = url, .method = method, .silenceSeconds = silenceSeconds_, .maximumBodyBytes = longestList};
     if (!hfToken_.empty()) request.headers.set("Authorization", "Bearer " + hfToken_);
@@ -280,7 +280,7 @@ std::vector<std::string> HubApi::getFilenames(const Repo& repo, const std::strin
 Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::vector<std::string>& globs,
                       const ProgressHandler& progressHandler) const {
     const Path repository = localRepoLocation(repo);
-    // A hub of one's own may stand on this machine or in its network, and a proxy may lead to the public one.
+    // A private hub may run on this machine or in its network, and a proxy may lead to the public one.
     const bool mayBeNear = endpoint_ != publicHub || platform::hasProxy(endpoint_);
     if (useOfflineMode_.value_or(!mayBeNear && shouldUseOfflineMode())) {
         verifyMirror(repository, globs);
@@ -294,7 +294,7 @@ Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::
     });
 }
 
-/// False when it had to wait for another task or program, and there is a newer release by now.
+/// Returns false if it had to wait for another task or program and there is a newer release by now.
 bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
                           const std::vector<std::string>& globs, const ProgressHandler& report) const {
     const Listing listing = list(repo, revision, globs);
@@ -303,19 +303,19 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
     const auto tell = [&] {
         if (report) report(overall);
     };
-    const auto downloader = [&](const std::string& name) { // by the commit: a new release may come meanwhile
+    const auto downloader = [&](const std::string& name) { // by commit: a new release may appear meanwhile
         return HubFileDownloader{*this, repo, listing.commit.value_or(revision), name};
     };
     const auto topOf = [](const std::string& name) { return name.substr(0, name.find('/')); };
     std::vector<std::string> tops;
     for (const std::string& name : listing.names) {
-        downloader(name).destination(); // refuses a bad name before anything is made
+        downloader(name).destination(); // rejects a bad name before anything is created
         tops.push_back(topOf(name));
     }
     if (!tops.empty()) files::createFolder(mirror::metadataFolder(repository));
 
     bool hasFetched = false;
-    // A folder is fetched by one at a time, and is whole at the end; other files don't wait for it.
+    // One task or program at a time downloads a folder and leaves it complete. Other files don't wait for it.
     for (const std::string& top : orderedSet(tops)) {
         bool hasWaited = false;
         const auto onWait = [&](std::optional<double> fraction) {
@@ -330,9 +330,9 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
         std::optional<platform::TransferLock> lock;
         try {
             lock.emplace(mirror::lockFile(repository, top), onWait);
-            mirror::takeInArrivals(repository, top); // of a program that was killed
+            mirror::takeInArrivals(repository, top); // left by a program that was killed
         } catch (const platform::FileError& error) {
-            // Where nobody can write, what is there may still be current.
+            // Without write access, the existing files may still be current.
             if (error.kind != platform::FileError::Case::denied) throw;
         }
         if (hasWaited && list(repo, revision, globs).commit != listing.commit) return false;
@@ -364,7 +364,7 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
             mirror::takePlaces(repository, arrivals);
             continue;
         }
-        // Until here the folder was as before: an update that breaks off leaves it whole.
+        // Until here, the folder was unchanged: an interrupted update leaves it intact.
         mirror::Arrivals awaited = mirror::awaitedFiles(repository, top);
         if (!arrivals.empty()) {
             arrivals.insert(awaited.begin(), awaited.end());

@@ -9,8 +9,7 @@
 
 namespace tensyl {
 
-/// A failed request to the model hub, or a configuration file that can't be used. `what()` is a text for
-/// people.
+/// A failed request to the model hub, or an unusable configuration file. `what()` is a message for the user.
 class HubClientError : public platform::Error {
 public:
     enum class Case {
@@ -27,7 +26,7 @@ public:
         parse,
         unexpectedError,
     };
-    /// `text` is what the case names: a file, a reason.
+    /// `text` is the file or reason that the message names.
     explicit HubClientError(Case kind, std::string_view text = "");
     HubClientError(Case kind, int statusCode);
     explicit HubClientError(const platform::HttpError& error);
@@ -35,7 +34,7 @@ public:
     Case kind;
     std::string text;
     std::optional<int> statusCode;
-    std::optional<platform::HttpError::Case> network; ///< the failed request behind it
+    std::optional<platform::HttpError::Case> network; ///< the cause, if a request failed
 };
 
 /// The local mirror of the hub can't be used as it is.

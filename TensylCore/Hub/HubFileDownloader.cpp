@@ -25,7 +25,7 @@ std::string normalizeEtag(std::string_view etag) {
     return std::string(etag);
 }
 
-/// Of other versions, for which nobody will ask any more.
+/// Removes the partial files of other versions, which nobody needs any more.
 void removeOtherParts(const Path& file, const Path& arrived) {
     const std::string start = file.filename().string() + ".";
     for (const Path& entry : files::list(file.parent_path())) {
@@ -33,7 +33,7 @@ void removeOtherParts(const Path& file, const Path& arrived) {
         if (!name.starts_with(start) || !name.ends_with(incompleteSuffix)) continue;
         const std::string tag =
             name.substr(start.size(), name.size() - start.size() - incompleteSuffix.size());
-        if (entry != arrived && tag.find('.') == tag.npos) // else it may be a part of "<file>.more"
+        if (entry != arrived && tag.find('.') == tag.npos) // otherwise it may belong to "<file>.more"
             files::remove(entry);
     }
 }
@@ -44,8 +44,7 @@ FileMetadata FileMetadata::of(const platform::HttpResponse& response) {
     const auto& headers = response.headers;
     FileMetadata metadata;
     metadata.commitHash = headers.get("X-Repo-Commit");
-    // A large file is served from elsewhere; the "linked" headers describe it, the others the reference to
-    // it.
+    // A large file is served from elsewhere: the "linked" headers describe it, the others only the reference.
     auto etag = headers.get("X-Linked-Etag");
     if (!etag) etag = headers.get("Etag");
     if (etag) metadata.etag = normalizeEtag(*etag);
@@ -82,8 +81,8 @@ HubFileDownloader::fetch(const Downloader::ProgressHandler& progressHandler) con
     const auto info = files::info(place);
     const bool isHash = mirror::isSha256(remote.etag.value_or(""));
     if (local && info && info->size == remote.size.value_or(info->size) && !hub.provesFiles()) {
-        // The record speaks for the file as the download left it, if nothing has written it since. A copied
-        // mirror is younger than its records: without a tag the commit has to be enough.
+        // The record is valid if the file hasn't been written since its download. In a copied mirror, files
+        // are newer than their records: without an ETag, the commit has to be enough.
         const bool isUntouched = info->modified - local->timestamp < 1;
         if (remote.commitHash == local->commitHash && mirror::isCommitHash(local->commitHash) &&
             (isUntouched || !remote.etag))
@@ -99,7 +98,7 @@ HubFileDownloader::fetch(const Downloader::ProgressHandler& progressHandler) con
 
     const auto isProven = [&] {
         if (isHash) return mirror::computeFileHash(place) == *remote.etag;
-        // Small files have git's name for their content as their tag.
+        // The ETag of a small file is its Git blob ID.
         return (local || hub.provesFiles()) &&
                platform::ContentID{platform::ContentID::Kind::gitBlob, *remote.etag}.isOf(
                    place, platform::checkCancellation);

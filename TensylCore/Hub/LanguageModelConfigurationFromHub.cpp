@@ -20,7 +20,7 @@ std::optional<Config> configurationIfPresent(const Path& file) {
     return HubApi::configuration(file);
 }
 
-/// A template that can't be read counts as none: the tokenizer works without.
+/// Returns the chat template. One that can't be read counts as missing: the tokenizer works without it.
 std::optional<std::string> chatTemplate(const Path& folder) {
     try {
         if (const auto jinja = files::readIfPresent(folder / "chat_template.jinja"))
@@ -39,7 +39,7 @@ Config withMember(const std::optional<Config>& config, const char* name, const s
     return dictionary;
 }
 
-/// "distil whisper" to "Distil Whisper".
+/// Turns "distil whisper" into "Distil Whisper".
 std::string capitalized(std::string_view words) {
     std::string result;
     bool startsWord = true;

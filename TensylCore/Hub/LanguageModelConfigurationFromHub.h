@@ -11,9 +11,9 @@ namespace tensyl {
 
 class HubApi;
 
-/// The JSON configuration files of a language model. Loading starts with the object, on a task of its own;
-/// every question waits for it and throws what it failed with: HubClientError, or what
-/// `HubApi::snapshot` throws. Any thread.
+/// The JSON configuration files of a language model. The constructor starts a task that loads them. The other
+/// functions wait for it and rethrow its exception: HubClientError, EnvironmentError, platform::FileError or
+/// platform::CancellationError. Thread-safe.
 class LanguageModelConfigurationFromHub {
 public:
     struct Configurations {
@@ -22,17 +22,17 @@ public:
         Config tokenizerData;                  ///< "tokenizer.json"
     };
 
-    /// From the hub, by way of its mirror.
+    /// Loads them from the hub, through its mirror.
     LanguageModelConfigurationFromHub(const std::string& modelName, const std::string& revision,
                                       const HubApi& hubApi);
-    /// From a local folder.
+    /// Loads them from a local folder.
     explicit LanguageModelConfigurationFromHub(const platform::Path& modelFolder);
 
     static Configurations loadConfig(const platform::Path& modelFolder);
 
     Configurations configurations() const { return configPromise_.value(); }
-    /// Names its tokenizer class, if "config.json" tells the kind of model: "whisper" gives
-    /// "WhisperTokenizer".
+    /// Returns the tokenizer's configuration. Adds a missing class if "config.json" has the model type:
+    /// "WhisperTokenizer" for "whisper".
     std::optional<Config> tokenizerConfig() const;
     std::optional<std::string> modelType() const;
     Config tokenizerData() const { return configurations().tokenizerData; }

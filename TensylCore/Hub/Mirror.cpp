@@ -36,7 +36,7 @@ LocalDownloadFileMetadata parseRecord(std::string_view record) {
     const auto invalid = [](const char* reason) {
         return EnvironmentError(EnvironmentError::Case::invalidMetadataError, reason);
     };
-    // Both halves of a CR LF end a line here.
+    // Both characters of a CR LF count as a line break here.
     const std::string separated = text::replacing(record, "\r\n", "\n\n");
     const auto lines = text::lines(separated);
     if (lines.size() < 3) throw invalid("Metadata file is missing required fields");
@@ -149,7 +149,7 @@ void recover(const Path& repository, const std::string& folder) {
         const platform::TransferLock lock(lockFile(repository, folder));
         takeInArrivals(repository, folder);
     } catch (const platform::Error&) {
-        platform::checkCancellation(); // else it counts as incomplete
+        platform::checkCancellation(); // any other failure: the folder counts as incomplete
     }
 }
 

@@ -4,8 +4,8 @@
 
 namespace tensyl {
 
-/// Whether the hub client should do without the network. The variable CI_DISABLE_NETWORK_MONITOR, set to
-/// exactly "1", says no whatever the state of the network.
+/// Returns whether the hub client should work offline. The variable CI_DISABLE_NETWORK_MONITOR, set to
+/// exactly "1", prevents that.
 bool shouldUseOfflineMode(bool isConnected = platform::networkIsReachable());
 
 } // namespace tensyl

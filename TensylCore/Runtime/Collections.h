@@ -9,13 +9,12 @@
 
 namespace tensyl {
 
-/// Whether the text matches as with C's `fnmatch` without flags: "*" and "?" also match "/" and a leading
-/// ".".
+/// Matches like C's `fnmatch` without flags: "*" and "?" also match "/" and a leading ".".
 bool matchesGlob(std::string_view text, std::string_view glob);
-/// The texts that match, in their order.
+/// Returns the texts that match, in their original order.
 std::vector<std::string> matching(const std::vector<std::string>& texts, std::string_view glob);
 
-/// The first of each value, in their order.
+/// Removes repeated values and keeps the first of each, in their original order.
 template<class T>
 std::vector<T> orderedSet(const std::vector<T>& values) {
     std::unordered_set<T> seen;
@@ -25,7 +24,7 @@ std::vector<T> orderedSet(const std::vector<T>& values) {
     return result;
 }
 
-/// Pieces of `size` values, the last one maybe shorter. `size` must be at least 1.
+/// Splits the values into batches of `size`, which must be at least 1. The last one may be shorter.
 template<class T>
 std::vector<std::vector<T>> batched(const std::vector<T>& values, std::size_t size) {
     std::vector<std::vector<T>> result;

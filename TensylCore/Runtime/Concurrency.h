@@ -9,7 +9,7 @@
 
 namespace tensyl {
 
-/// A lock that is held for the length of a function. Not recursive.
+/// A mutex that is held while a function runs. Not recursive.
 class UnfairLock {
 public:
     template<class Function>
@@ -22,8 +22,8 @@ private:
     std::mutex mutex_;
 };
 
-/// A value behind a lock of its own; a copy is a value of its own. Reading gives a copy: whoever changes the
-/// value depending on what it was uses `modify`. Any thread.
+/// A value with its own lock; copies are independent. `get` returns a copy, so use `modify` for a change that
+/// depends on the old value. Thread-safe.
 template<class Value>
 class PropertyLock {
 public:
@@ -43,7 +43,7 @@ public:
         std::lock_guard lock(mutex_);
         std::swap(value_, value);
     }
-    /// Changes the value in one step. The function gets a reference and must not use this object.
+    /// Changes the value atomically. The function gets a reference and must not use this object.
     template<class Change>
     decltype(auto) modify(Change&& change) {
         std::lock_guard lock(mutex_);
@@ -73,7 +73,7 @@ private:
     std::shared_ptr<PropertyLock<Value>> shared_ = std::make_shared<PropertyLock<Value>>();
 };
 
-/// A weak reference that may be handed to other threads.
+/// A thread-safe weak reference.
 template<class Value>
 class WeakSendableWrapper {
 public:
@@ -85,7 +85,7 @@ private:
     PropertyLock<std::weak_ptr<Value>> value_;
 };
 
-/// One 'stop early' flag for each window that is being decoded, by the window's UUID. Any thread.
+/// A "stop early" flag for each window that is being decoded, by the window's UUID. Thread-safe.
 class EarlyStopActor {
 public:
     void set(bool stop, const std::string& id) {
@@ -97,7 +97,7 @@ public:
             return found != flags.end() && found->second;
         });
     }
-    /// The flag that was there; nothing when there was none.
+    /// Returns the removed flag, if there was one.
     std::optional<bool> remove(const std::string& id) {
         return shouldStop_.modify([&](auto& flags) -> std::optional<bool> {
             auto node = flags.extract(id);

@@ -19,7 +19,7 @@ struct State {
 std::mutex mutex;
 
 State& state() {
-    static auto* const value = new State; // threads may log until the very end of the process
+    static auto* const value = new State; // never destroyed: threads may log until the process ends
     return *value;
 }
 
@@ -64,7 +64,7 @@ LoggingSettings::Callback LoggingSettings::loggingCallback() {
 }
 
 void LoggingSettings::updateCallback(Callback callback) {
-    // The old one is destroyed behind the lock: it may own anything.
+    // The old callback is destroyed after the lock is released, because it may own anything.
     withState([&](State& state) { std::swap(state.loggingCallback, callback); });
 }
 

@@ -12,24 +12,24 @@
 
 namespace tensyl {
 
-/// What all loggers of the speech engine share. Silent until a level is set. Any thread.
+/// The settings of all loggers of the speech engine. Nothing is logged until a level is set. Thread-safe.
 class LoggingSettings {
 public:
     enum class LogLevel { debug = 1, info, error, none };
     static std::optional<LogLevel> logLevel(int rawValue);
 
-    /// Gets each text instead of the system's log, on the thread that logs, possibly on several at once.
+    /// Receives each text instead of the system's log, on the thread that logs, possibly on several at once.
     using Callback = std::function<void(const std::string&)>;
 
     static LogLevel logLevel();
     static void updateLogLevel(LogLevel level);
     static Callback loggingCallback();
-    static void updateCallback(Callback callback); ///< an empty one gives the texts back to the system's log
+    static void updateCallback(Callback callback); ///< empty: back to the system's log
 
     static bool isLoggingEnabled() { return logLevel() != LogLevel::none; }
     static bool isLoggingEnabled(LogLevel level);
 
-    /// One value of a message, as text: 2.5, 1.0 and true stand as here.
+    /// A value in a message, as text in the style of source code: 2.5, 1.0, true.
     class Item {
     public:
         Item(std::string_view text) : text_(text) {}
@@ -46,9 +46,9 @@ public:
         std::string text_;
     };
 
-    /// A line of a timing report: "  500.00 ms /      2 runs (  250.00 ms/run) 50.00%".
+    /// Formats a line of a timing report: "  500.00 ms /      2 runs (  250.00 ms/run) 50.00%".
     static std::string formatTimeWithPercentage(double seconds, double runs, double fullPipelineMilliseconds);
-    static std::uint64_t getMemoryUsage(); ///< resident MiB
+    static std::uint64_t getMemoryUsage(); ///< resident memory in MiB
 
 protected:
     static void write(std::string_view subsystem, std::string_view category,
@@ -56,13 +56,13 @@ protected:
                       std::string_view terminator);
 };
 
-/// The logger of one library. `Origin` says under which names its entries stand in the system's log.
+/// The logger of one library. `Origin` names the subsystem and category of its entries in the system's log.
 ///
 ///     Logging::info("Loaded", count, "models in", seconds, "s");
 template<class Origin>
 class LoggingOf : public LoggingSettings {
 public:
-    /// The items with one blank between them.
+    /// Logs the items, separated by spaces.
     template<class... Items>
     static void debug(const Items&... items) {
         if (isLoggingEnabled(LogLevel::debug)) log({Item(items)...}, " ", platform::LogLevel::debug);
@@ -75,12 +75,12 @@ public:
     static void error(const Items&... items) {
         if (isLoggingEnabled(LogLevel::error)) log({Item(items)...}, " ", platform::LogLevel::error);
     }
-    /// A fault counts as an error, notices and warnings as info.
+    /// The level setting treats faults as errors, and notices and warnings as info.
     static void log(std::initializer_list<Item> items, std::string_view separator, platform::LogLevel type,
                     std::string_view terminator = "") {
         write(Origin::subsystem, Origin::category, items, separator, type, terminator);
     }
-    /// At debug level: "MESSAGE - Memory usage: N MB".
+    /// Logs "MESSAGE - Memory usage: N MB" at debug level.
     static void logCurrentMemoryUsage(std::string_view message) {
         debug(std::string(message) + " - Memory usage:", getMemoryUsage(), "MB");
     }

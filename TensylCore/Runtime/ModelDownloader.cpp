@@ -21,7 +21,7 @@ const std::string logPrefix = "[ModelDownloader] ";
 
 std::string quoted(const std::string& text) { return '"' + text + '"'; }
 
-/// Whether the folder that the pattern names before its first "*" holds anything.
+/// Returns whether the folder before the pattern's first "*" contains anything.
 bool existsLocally(const std::string& pattern, const Path& mirror) {
     Path folder = mirror;
     bool isNamed = false;
@@ -38,7 +38,7 @@ bool existsLocally(const std::string& pattern, const Path& mirror) {
     }
 }
 
-/// Whether the mirror holds something else than its records say. A download must not trust them then.
+/// Returns whether the mirror's files differ from its records. A download must not trust the records then.
 bool isDamage(const platform::Error& error) {
     const auto* const failure = dynamic_cast<const EnvironmentError*>(&error);
     return failure && failure->kind == EnvironmentError::Case::fileIntegrityError;
@@ -145,7 +145,7 @@ Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& mod
             return *model;
         }
     } catch (const platform::Error& error) {
-        // Whatever keeps the mirror from proving its files, a download may cure it.
+        // Whatever is wrong with the mirror, a download may repair it.
         platform::checkCancellation();
         isDamaged = isDamage(error);
     }

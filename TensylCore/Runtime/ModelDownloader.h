@@ -14,42 +14,41 @@
 namespace tensyl {
 
 struct ModelDownloadConfig {
-    std::optional<std::string> downloadBase; ///< folder; else the hub client's own
+    std::optional<std::string> downloadBase; ///< folder; by default the hub client's own
     std::string modelRepo;                   ///< "owner/name"
-    std::optional<std::string> modelToken;   ///< else the hub client looks in the environment
-    std::optional<std::string> modelFolder;  ///< models are looked for here before anywhere else
+    std::optional<std::string> modelToken;   ///< by default from the environment
+    std::optional<std::string> modelFolder;  ///< searched for models before anything else
     bool useBackgroundSession = false;
     std::string endpoint;
     std::string revision;
 };
 
-/// A model in a repository, whose folders are name, version and variant.
+/// A model in a repository, in the folder "name/version/variant".
 struct ModelInfo {
-    std::optional<std::string> version, variant; ///< none: any, in the pattern; no folder, on the disk
+    std::optional<std::string> version, variant; ///< if missing: "*" in the pattern, no folder in paths
     std::string name;
-    platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all; ///< carried, read by nothing here
+    platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all; ///< for callers; no effect here
 
     std::string downloadPattern() const; ///< "encoder/beta/*/*"
-    /// The folder with the model's files below a repository's root.
+    /// Returns the folder with the model's files, given the repository's root.
     platform::Path modelURL(const platform::Path& base) const;
-    /// The repository's root above a path within the model; nothing when the model's name isn't in it.
+    /// Returns the repository's root for a path within the model, or nothing if the path isn't in the model.
     std::optional<platform::Path> findBaseFolder(const platform::Path& path) const;
 
     std::string description() const; ///< "encoder/beta/small"
     std::string debugDescription() const;
 };
 
-/// No model where one was wanted. The text says which and why.
+/// A required model is missing. The text says which one and why.
 class ModelDownloaderError : public platform::Error {
 public:
     using Error::Error;
 };
 
-/// Finds the models of one repository: on this computer if they are there, else on the hub. Keeps nothing
-/// from one call to the next; any thread.
+/// Finds the models of one repository: on this computer if they are there, otherwise on the hub. Has no
+/// state, so it is thread-safe.
 ///
-/// Where a call takes `downloadBase`, it goes before the configuration's. What the hub client throws passes
-/// through.
+/// A `downloadBase` argument overrides the configuration's. The hub client's exceptions pass through.
 class ModelDownloader {
 public:
     explicit ModelDownloader(ModelDownloadConfig config) : config_(std::move(config)) {}
@@ -58,14 +57,14 @@ public:
 
     using Base = std::optional<platform::Path>;
 
-    /// Fetches the model's files and returns the repository's folder. Offline, the files must be here and
-    /// sound; the hub is still asked whether it has any. Throws ModelDownloaderError.
+    /// Downloads the model's files and returns the repository's folder. Offline, the files must already be
+    /// here and intact, but the hub is still asked whether it has any. Throws ModelDownloaderError.
     platform::Path downloadModel(const ModelInfo& modelInfo, const Base& downloadBase = {},
                                  std::optional<bool> useOfflineMode = {}) const;
 
     using StateCallback = std::function<void(ModelState)>;
-    /// The model "NAME.mlmodelc": from the folder that the user has, from the mirror, or, if `download`
-    /// allows, from the hub. Throws ModelDownloaderError.
+    /// Returns the path of the model "NAME.mlmodelc": in the user's own folder, in the mirror or, if
+    /// `download` is true, after downloading it from the hub. Throws ModelDownloaderError.
     platform::Path resolveModel(const std::string& name, const ModelInfo& modelInfo,
                                 const Base& modelFolder = {}, const Base& downloadBase = {},
                                 bool download = true, const StateCallback& modelStateCallback = {}) const;
@@ -76,12 +75,12 @@ public:
                                bool download = true,
                                const HubApi::ProgressHandler& progressCallback = {}) const;
 
-    /// Where the hub client mirrors the repository.
+    /// Returns the hub client's mirror of the repository.
     platform::Path localRepoLocation(const Base& downloadBase = {}) const;
-    /// The repository's files that match any of the patterns.
+    /// Returns the names of the repository's files that match any of the patterns.
     std::vector<std::string> fetchFilenames(const std::vector<std::string>& patterns,
                                             const Base& downloadBase = {}) const;
-    /// The model in that very folder.
+    /// Returns the model if it is directly in this folder.
     std::optional<platform::Path> modelURLIfExists(const platform::Path& folder,
                                                    const std::string& name) const;
 

@@ -58,7 +58,7 @@ void ModelManager::downloadModels(const HubApi::ProgressHandler& progressCallbac
         advance(unloaded, downloaded);
         return;
     }
-    if (!advance(unloaded, downloading)) return skip(); // another thread was quicker
+    if (!advance(unloaded, downloading)) return skip(); // another thread was faster
     Logging::info(logLine("Starting download process..."));
     finish(downloading, downloaded, "download",
            [&] { path_.set(loader_->resolveModels(downloader_, progressCallback)); });
@@ -100,8 +100,8 @@ void ModelManager::ensureModelsLoaded() {
     platform::Task<> load;
     {
         std::lock_guard lock(inflightMutex_);
-        // Nobody's child: one caller's cancellation must not take the models from the others. All of them
-        // wait, so the manager outlives it. Who tries again after a failure gets a run of his own.
+        // The task has no parent, so one caller's cancellation doesn't affect the others. All callers wait
+        // for it, so the manager outlives it. A caller that retries after a failure starts a new run.
         if (!inflightLoad_ || inflightLoad_.isFinished())
             inflightLoad_ = platform::Task<>(
                 [this] {

@@ -16,47 +16,47 @@
 
 namespace tensyl {
 
-/// What is special about one family of models. Every operation blocks.
+/// The operations that differ between families of models. All of them block.
 class ModelLoader {
 public:
     virtual ~ModelLoader() = default;
-    /// A folder with models that the user has already; with it nothing is ever fetched.
+    /// Returns the folder of models that the user already has, if any. Nothing is downloaded then.
     virtual std::optional<platform::Path> modelFolder() const = 0;
     /// Obtains the files and returns their folder.
     virtual platform::Path resolveModels(const ModelDownloader& downloader,
                                          const HubApi::ProgressHandler& progressCallback) = 0;
-    /// With `prewarm` the models are made ready for this machine ahead of the real load.
+    /// With `prewarm`, only prepares the models for this machine, ahead of the actual loading.
     virtual void load(const platform::Path& folder, bool prewarm) = 0;
     virtual void unload() noexcept = 0;
 };
 
-/// The manager was used in the wrong order.
+/// An operation was called in the wrong state.
 class TensylCoreError : public platform::Error {
 public:
     using Error::Error;
 };
 
-/// Takes one set of models from nothing to loaded, step by step, and tells each change of its state. An
-/// operation that meets another one at work fails or returns at once; `ensureModelsLoaded` is the one made
-/// for many callers. The loader's failures pass through and leave the state `unloaded`.
+/// Downloads, prewarms and loads one set of models, and reports each change of state. An operation fails or
+/// returns at once while another one is running; only `ensureModelsLoaded` is made for concurrent callers.
+/// The loader's exceptions pass through and leave the state `unloaded`.
 class ModelManager {
 public:
     ModelManager(std::shared_ptr<ModelLoader> loader, ModelDownloader downloader)
         : downloader_(std::move(downloader)), loader_(std::move(loader)) {}
     virtual ~ModelManager() = default;
 
-    /// Any number of callers share one run of download and load, and its outcome.
+    /// Downloads and loads the models. Concurrent callers share one run and its outcome.
     virtual void ensureModelsLoaded();
 
     virtual void downloadModels(const HubApi::ProgressHandler& progressCallback = {});
-    /// An optional step before `loadModels`. Both begin with the download if need be. Throw TensylCoreError.
+    /// An optional step before `loadModels`. Both download the models if necessary. Throw TensylCoreError.
     virtual void prewarmModels();
     virtual void loadModels();
     virtual void unloadModels();
 
     ModelState modelState() const { return state_; }
     bool isLoaded() const { return modelState() == ModelState::loaded; }
-    /// Loaded, loading or downloaded.
+    /// Returns whether the models are loaded, loading or downloaded.
     bool isAvailable() const;
 
     /// Called with the old and the new state, on the thread that changes it.
@@ -64,16 +64,16 @@ public:
     void setModelStateCallback(StateCallback callback) { callback_.set(std::move(callback)); }
     StateCallback modelStateCallback() const { return callback_.get(); }
 
-    /// Where the models are, once they were found.
+    /// The models' folder, once it is known.
     std::optional<platform::Path> modelPath() const { return path_.get(); }
     std::optional<platform::Path> modelFolder() const { return loader_->modelFolder(); }
 
 protected:
-    /// Begins each line in the log.
+    /// The prefix of each log line.
     virtual std::string loggerName() const { return "ModelManager"; }
 
 private:
-    /// False, and nothing happens, when the state is no longer `from`.
+    /// Changes the state and returns true, or returns false if the state is no longer `from`.
     bool advance(ModelState from, ModelState to);
     void run(ModelState from, ModelState during, ModelState after, const std::string& verb,
              const std::function<void()>& operation);
@@ -88,7 +88,7 @@ private:
     const ModelDownloader downloader_;
     const std::shared_ptr<ModelLoader> loader_;
 
-    std::mutex inflightMutex_; ///< guards only the handle
+    std::mutex inflightMutex_; ///< guards only the task's handle
     platform::Task<> inflightLoad_;
 };
 

@@ -4,26 +4,26 @@
 
 namespace tensyl {
 
-/// Where a set of models stands between its repository and memory.
+/// The loading state of a set of models.
 enum class ModelState {
     unloading,
-    unloaded, ///< the first state
+    unloaded, ///< the initial state
     loading,
     loaded,
-    prewarming, ///< being made ready for this machine ahead of loading
+    prewarming, ///< being prepared for this machine before loading
     prewarmed,
     downloading,
     downloaded,
 };
 
-/// "Loaded"; prewarming reads "Specializing".
+/// Returns a text for the user, such as "Loaded". Prewarming is called "Specializing".
 inline std::string description(ModelState state) {
     constexpr const char* texts[] = {"Unloading",    "Unloaded",    "Loading",     "Loaded",
                                      "Specializing", "Specialized", "Downloading", "Downloaded"};
     return texts[static_cast<int>(state)];
 }
 
-/// Whether the state is on its way to another.
+/// Returns whether an operation is in progress.
 inline bool isBusy(ModelState state) { return static_cast<int>(state) % 2 == 0; }
 
 } // namespace tensyl

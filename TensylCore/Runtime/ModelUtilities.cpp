@@ -59,7 +59,7 @@ Path detectModelURL(const Path& folder, const std::string& name, bool recursive)
             return files::Walk::stop;
         });
     } catch (const platform::FileError&) {
-        // A folder that can't be read holds no model for us.
+        // A folder that can't be read counts as one without models.
     }
     return found;
 }

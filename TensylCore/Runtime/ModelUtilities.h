@@ -9,30 +9,30 @@
 
 namespace tensyl {
 
-/// "cpuAndGPU", and as people read it "GPU".
+/// Return the name of the value, such as "cpuAndGPU", and a text for the user, such as "GPU".
 std::string description(platform::MLComputeUnits units);
 std::string displayName(platform::MLComputeUnits units);
 
-/// Whoever holds one model.
+/// An object that holds one model.
 class MLModelLoading {
 public:
     virtual ~MLModelLoading() = default;
-    /// Blocks. With `prewarmMode` the model is only made ready for this machine.
+    /// Blocks. With `prewarmMode`, only prepares the model for this machine.
     virtual void loadModel(const platform::Path& file, platform::MLComputeUnits computeUnits,
                            bool prewarmMode = false) = 0;
     virtual void unloadModel() = 0;
 };
 
-/// Finds models on the disk and sizes in their descriptions. Never throws; any thread.
+/// Finds models on the disk and array sizes in their descriptions. Never throws; thread-safe.
 namespace ModelUtilities {
 
-/// "NAME.mlmodelc" in the folder, or the model file of "NAME.mlpackage" when only that exists. The answer may
-/// not exist. `recursive` looks for the former below the folder too, and not for packages.
+/// Returns "NAME.mlmodelc" in the folder, or the model file of "NAME.mlpackage" if only that exists. The path
+/// may not exist. With `recursive`, also searches subfolders, but not for packages.
 platform::Path detectModelURL(const platform::Path& folder, const std::string& name, bool recursive = false);
-/// Any model in the folder, compiled ones first.
+/// Returns any model in the folder, preferably a compiled one.
 std::optional<platform::Path> detectModelURL(const platform::Path& folder);
 
-/// Nothing without a model, or when it has no array of that name.
+/// These functions return nothing if there is no model, or if it has no such array or dimension.
 using Shape = platform::MLMultiArray::Shape;
 std::optional<Shape> getModelInputShape(const std::optional<platform::MLModel>& model,
                                         const std::string& name);

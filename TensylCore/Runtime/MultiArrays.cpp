@@ -15,7 +15,7 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
-/// What an integer can't hold becomes its nearest value.
+/// Converts a number, clamped to the range of an integer type.
 template<class Element>
 Element converted(double value) {
     if constexpr (std::integral<Element>) {
@@ -27,7 +27,7 @@ Element converted(double value) {
     }
 }
 
-/// Calls write(first element, value as an element).
+/// Calls write(pointer to the first element, value as an element).
 template<class Write>
 void withElements(const MLMultiArray& array, double value, Write write) {
     const auto as = [&]<class Element>(Element*) { write(array.data<Element>(), converted<Element>(value)); };

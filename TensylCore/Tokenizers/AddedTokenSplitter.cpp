@@ -48,13 +48,13 @@ std::optional<int> AddedTokenSplitter::Literals::at(std::string_view text, std::
 
 std::vector<std::string_view> AddedTokenSplitter::split(std::string_view text) const {
     std::vector<std::string_view> sections;
-    std::size_t start = 0;            // of the text that belongs to no token yet
-    std::size_t withoutLstripped = 0; // up to here no such token follows the white space
+    std::size_t start = 0;            // of the text after the last token
+    std::size_t withoutLstripped = 0; // no lstripped token starts before this position
     for (std::size_t position = 0; position < text.size();) {
         std::optional<int> rank = plain_.at(text, position);
         std::size_t tokenBegin = position;
         if (!lstripped_.ranks.empty() && position >= withoutLstripped) {
-            // The token may begin with white space itself: the latest place where it fits counts.
+            // The token may itself begin with white space, so the last matching position counts.
             const std::size_t end = endOfWhiteSpace(text, position);
             bool found = false;
             for (std::size_t candidate = end + 1; candidate-- > position;) {

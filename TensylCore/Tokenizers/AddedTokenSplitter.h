@@ -11,29 +11,28 @@
 
 namespace tensyl {
 
-/// Finds a tokenizer's added tokens in text. Where several begin, the one with the most characters wins, and
-/// of equal ones the first listed.
+/// Splits text at a tokenizer's added tokens. If several match at one position, the one with the most
+/// characters wins, then the first listed.
 ///
-/// It finds what the expression "\s*(token)\s*|…" finds, with an alternative for each token and "\s*" where
-/// white space is stripped. Whisper has 1,600 of them, and such an expression takes a millisecond for every
-/// "<".
+/// Equivalent to the regular expression "\s*(token)\s*|…", with an alternative for each token and "\s*" where
+/// white space is stripped. With Whisper's 1,600 tokens, it would take a millisecond for every "<".
 class AddedTokenSplitter {
 public:
     struct Token {
         std::string content;
-        bool lstrip = false; ///< takes the white space before it along
-        bool rstrip = false; ///< and behind it
+        bool lstrip = false; ///< strips the white space before it
+        bool rstrip = false; ///< strips the white space after it
     };
     explicit AddedTokenSplitter(std::vector<Token> tokens);
 
-    /// The added tokens and the texts between them, without stripped white space and without empty texts.
+    /// Returns the added tokens and the texts between them, without stripped white space and empty texts.
     std::vector<std::string_view> split(std::string_view text) const;
 
 private:
-    /// Texts with their rank. Tries only first bytes and lengths that occur.
+    /// Texts with their ranks. Lookups try only first bytes and lengths that occur.
     struct Literals {
         void add(const std::string& text, int rank);
-        /// The lowest rank among the texts that stand at the position.
+        /// Returns the lowest rank among the texts found at the position.
         std::optional<int> at(std::string_view text, std::size_t position) const;
 
         TokenIds ranks;

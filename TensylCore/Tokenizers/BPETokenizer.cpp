@@ -57,7 +57,7 @@ std::optional<std::vector<std::vector<std::string>>> BPETokenizer::mergesFromCon
 
 namespace {
 
-/// Blanks that stand by themselves go; one that carries a mark is a letter like any other.
+/// Splits at spaces and drops them. A space with a combining mark is a character like any other.
 std::vector<std::string_view> cutAtBlanks(std::string_view symbol) {
     if (symbol.find(' ') == symbol.npos) return {symbol};
     std::vector<std::string_view> parts;
@@ -91,7 +91,7 @@ std::vector<std::string_view> BPETokenizer::mergedSymbols(std::string_view token
     std::vector<std::string_view> texts = platform::text::characters(token);
     if (texts.size() < 2) return texts;
 
-    // A list through an array: a merge lengthens the left symbol and takes the right one out.
+    // A linked list in an array: a merge extends the left symbol and removes the right one.
     struct Symbol {
         int number, previous, next;
     };
@@ -117,7 +117,7 @@ std::vector<std::string_view> BPETokenizer::mergedSymbols(std::string_view token
     };
     for (int i = 0; i < count; ++i) consider(i);
 
-    // One pair merges everywhere in the word before the pairs that this makes have their turn.
+    // A pair merges everywhere in the word before the pairs that result from it are considered.
     std::vector<int> changed;
     while (!candidates.empty()) {
         const int rank = candidates.top().first;

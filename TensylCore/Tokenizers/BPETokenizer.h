@@ -7,8 +7,8 @@
 
 namespace tensyl {
 
-/// Byte-pair encoding: neighbouring symbols merge in the order of the model's merge list. What is missing
-/// from the vocabulary becomes byte tokens ("<0x0A>"), never the unknown token.
+/// Byte-pair encoding: neighbouring symbols merge in the order of the model's merge list. Text that is
+/// missing from the vocabulary becomes byte tokens ("<0x0A>"), never the unknown token.
 class BPETokenizer : public TokenizingModel {
 public:
     /// Throws TokenizerError.
@@ -18,10 +18,10 @@ public:
     std::optional<int> convertTokenToId(std::string_view token) const override;
     std::optional<std::string> convertIdToToken(int id) const override;
 
-    /// The symbols that remain after all merges, with single blanks between them.
+    /// Returns the symbols that remain after all merges, separated by spaces.
     std::string bpe(std::string_view token) const;
     static std::vector<std::string> hexaEncode(std::string_view text);
-    /// Merges written as "a b" or as ["a", "b"]; nothing when there is no list.
+    /// Reads merges written as "a b" or ["a", "b"]. Returns nothing if there is no list.
     static std::optional<std::vector<std::vector<std::string>>> mergesFromConfig(const Config& merges);
 
 private:
@@ -40,7 +40,7 @@ private:
     };
     struct Merge {
         int rank;   ///< the lowest merges first
-        int symbol; ///< what the two become
+        int symbol; ///< the result of the merge
     };
 
     const Merge* mergeOf(int a, int b) const;

@@ -7,10 +7,10 @@
 
 namespace tensyl {
 
-/// Cuts text into words: at white space, and around every punctuation mark.
+/// Splits text into words, at white space and around every punctuation mark.
 class BasicTokenizer {
 public:
-    /// With `doLowerCase` accents go too.
+    /// `doLowerCase` also removes accents.
     explicit BasicTokenizer(bool doLowerCase) : doLowerCase_(doLowerCase) {}
     std::vector<std::string> tokenize(std::string_view text) const;
 
@@ -18,8 +18,8 @@ private:
     bool doLowerCase_;
 };
 
-/// Cuts a word into the longest pieces of the vocabulary, greedily from its start. Pieces inside a word begin
-/// with "##". One part that is missing makes the whole word unknown.
+/// Splits a word into the longest pieces in the vocabulary, greedily from the start. All but the first begin
+/// with "##". If a part isn't in the vocabulary, the whole word is unknown.
 class WordpieceTokenizer {
 public:
     using Vocabulary = std::unordered_map<std::string, int, platform::text::Hash, platform::text::Equal>;

@@ -14,7 +14,7 @@ namespace tensyl {
 
 /// One character (extended grapheme cluster) as its UTF-16 code units.
 struct BinaryDistinctCharacter {
-    std::u16string bytes; ///< 16-bit units, whatever the name says
+    std::u16string bytes; ///< 16-bit units, despite the name
 
     BinaryDistinctCharacter() = default;
     BinaryDistinctCharacter(std::u16string units) : bytes(std::move(units)) {}
@@ -25,8 +25,8 @@ struct BinaryDistinctCharacter {
     std::string description() const;
 };
 
-/// A text that equals another only when both have the same UTF-16 code units: "é" in one piece and "e" with a
-/// combining accent are two keys. Ordered by code unit. Positions and `count` are in characters.
+/// A text that is compared by UTF-16 code units: a precomposed "é" and an "e" with a combining accent are
+/// different keys. Positions and `count` are in characters.
 class BinaryDistinctString {
 public:
     BinaryDistinctString() = default;
@@ -44,19 +44,19 @@ public:
     std::size_t count() const { return characters().size(); }
     std::vector<BinaryDistinctCharacter> characters() const;
 
-    /// A position moved by a distance; throws std::out_of_range outside 0 to `count`.
+    /// Moves a position by a distance. Throws std::out_of_range if the result isn't between 0 and `count`.
     std::size_t index(std::size_t position, std::ptrdiff_t distance) const;
-    /// Nothing when the sum is past the limit. There is no lower bound.
+    /// Returns nothing if the sum exceeds the limit. There is no lower bound.
     static std::optional<std::ptrdiff_t> index(std::ptrdiff_t position, std::ptrdiff_t distance,
                                                std::ptrdiff_t limit);
-    /// The characters from `begin` up to `end`; throws std::out_of_range.
+    /// Returns the characters from `begin` up to, but not including, `end`. Throws std::out_of_range.
     BinaryDistinctString slice(std::size_t begin, std::size_t end) const;
     BinaryDistinctString slice(std::size_t begin) const { return slice(begin, count()); }
 
     bool hasPrefix(const BinaryDistinctString& other) const { return value_.starts_with(other.value_); }
     bool hasSuffix(const BinaryDistinctString& other) const { return value_.ends_with(other.value_); }
     BinaryDistinctString lowercased() const;
-    /// Finds canonically equivalent forms too.
+    /// Also replaces canonically equivalent forms.
     BinaryDistinctString replacingOccurrences(const BinaryDistinctString& what,
                                               const BinaryDistinctString& with) const;
 
@@ -70,11 +70,11 @@ private:
     std::u16string value_;
 };
 
-/// What a key can be made from.
+/// A type that can be converted to a key.
 template<class Text>
 concept StringConvertible = std::constructible_from<BinaryDistinctString, const Text&>;
 
-/// Adds every entry of `other`; where the key is there already, the value becomes strategy(old, new).
+/// Adds all entries of `other`. If a key already exists, its value becomes strategy(old, new).
 template<class Dictionary, class Other, class Strategy>
 requires StringConvertible<typename Other::key_type>
 void merge(Dictionary& dictionary, const Other& other, Strategy strategy) {

@@ -12,7 +12,7 @@ namespace tensyl {
 
 namespace {
 
-/// Reads a JSON tree; the two ways of reading differ only in what they make of leaves and pairs.
+/// Reads the elements with `convert`: the two ways to read a JSON tree differ only in leaves and pairs.
 template<class Convert>
 Config convertArray(const platform::Json::Array& values, Convert convert) {
     Config::Array array;

@@ -17,7 +17,7 @@ class Json;
 
 namespace tensyl {
 
-/// A value out of a model's configuration files. Never changes; copies share what they hold. Any thread.
+/// A value from a model's configuration files. Immutable and thread-safe; copies share their contents.
 ///
 ///     if (config["cleanUpTokenizationSpaces"].boolean().value_or(true)) ...
 class Config {
@@ -29,7 +29,7 @@ public:
         std::string text;
         bool operator==(const Token&) const = default;
     };
-    /// string, integer, boolean, floating, dictionary, array, token, null. Neither pointer is ever null.
+    /// string, integer, boolean, floating, dictionary, array, token, null. The pointers are never null.
     using Data =
         std::variant<BinaryDistinctString, std::int64_t, bool, float, std::shared_ptr<const Dictionary>,
                      std::shared_ptr<const Array>, Token, std::monostate>;
@@ -48,42 +48,42 @@ public:
     Config(Array array);
     Config(Dictionary dictionary);
     static Config array(std::initializer_list<Config> values);
-    /// When a key repeats, the later value stays.
+    /// If a key is repeated, the last value wins.
     static Config dictionary(std::initializer_list<std::pair<BinaryDistinctString, Config>> members);
 
-    /// Whole numbers become integers, also 2.0; true and false become the integers 1 and 0.
+    /// Converts whole numbers to integers, even 2.0, and true and false to the integers 1 and 0.
     static Config convertToBinaryDistinctKeys(const platform::Json& json);
 
     const Data& value() const { return value_; }
     bool isNull() const { return std::holds_alternative<std::monostate>(value_); }
 
-    /// The member of exactly this name, or else of its snake_case form; null when there is none or this is no
-    /// dictionary.
+    /// Returns the member with exactly this name or, failing that, with its snake_case form. Null if there is
+    /// none or this isn't a dictionary.
     const Config& operator[](const BinaryDistinctString& name) const;
-    /// The same, but nothing at all when this is no dictionary.
+    /// The same, but returns nothing if this isn't a dictionary.
     std::optional<Config> member(const BinaryDistinctString& name) const;
-    /// "bosToken" to "bos_token"; a run of capitals gets one underscore: "addBOSToken" to "add_bostoken".
+    /// Turns "bosToken" into "bos_token", and "addBOSToken" into "add_bostoken".
     static BinaryDistinctString uncamelCase(const BinaryDistinctString& name);
 
-    // Views: nothing for a value of another kind.
+    // These return nothing if the value has another type.
     std::optional<std::string> string() const;
     std::optional<std::int64_t> integer() const;
-    std::optional<float> floating() const; ///< integers too
-    /// Also from integers (only 1 is true) and from "true", "t", "1", "false", "f", "0" in any case.
+    std::optional<float> floating() const; ///< also from integers
+    /// Also from integers (only 1 is true) and from "true", "t", "1", "false", "f", "0", upper or lower case.
     std::optional<bool> boolean() const;
     const Array* array() const;
     const Dictionary* dictionary() const;
-    /// Also from [text, id].
+    /// Also from an array [text, id].
     std::optional<Token> token() const;
-    /// The texts of an array, other elements skipped.
+    /// Returns the strings in an array and skips other elements.
     std::optional<std::vector<std::string>> get() const;
 
-    /// Loose: 1 equals 1.0, true and (with true) "t". Not transitive.
+    /// Compares loosely: 1 equals 1.0 and true, and true equals "t". Not transitive.
     bool operator==(const Config& other) const;
     std::size_t hash() const;
     std::string description() const;
 
-    /// Reads any value back, Booleans as Booleans; what can't be read becomes null.
+    /// Reads what `encode` wrote. Booleans stay Booleans.
     static Config decode(const platform::Json& json);
     platform::Json encode() const;
 

@@ -19,7 +19,7 @@ namespace {
 
 using Tokens = std::vector<std::string>;
 
-/// Collects bytes that may be halves of characters and turns them into text when something else follows.
+/// Collects bytes, which may be parts of characters, and turns them into text when something else follows.
 class PendingBytes {
 public:
     void add(char byte) { bytes_ += byte; }
@@ -98,7 +98,7 @@ public:
             }
             for (std::size_t position = 0; position < token.size();) {
                 const std::size_t begin = position;
-                // A character from outside the alphabet stands for itself.
+                // A character outside the byte alphabet stays as it is.
                 if (auto byte = platform::text::byteDecoder(platform::utf8::next(token, position)))
                     pending.add(static_cast<char>(*byte));
                 else
@@ -192,7 +192,7 @@ private:
     }
 
     std::string content_;
-    int start_ = 0, stop_ = 0; ///< how many may go at either end
+    int start_ = 0, stop_ = 0; ///< the most characters to strip at each end
 };
 
 class MetaspaceDecoder : public Decoder {

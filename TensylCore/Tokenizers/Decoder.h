@@ -9,7 +9,7 @@ namespace tensyl {
 
 class Config;
 
-/// Turns tokens back into pieces of plain text, which together are the answer. Never changes; any thread.
+/// Converts tokens back into pieces of plain text, to be joined. Immutable and thread-safe.
 class Decoder {
 public:
     virtual ~Decoder() = default;
@@ -18,8 +18,8 @@ public:
 
 namespace DecoderFactory {
 
-/// Builds the stage that "type" names; a null pointer when there is no type. Byte-level decoding leaves the
-/// added tokens as they are. Throws TokenizerError.
+/// Creates the decoder that "type" names, or returns null if there is no type. Byte-level decoding leaves the
+/// added tokens unchanged. Throws TokenizerError.
 std::unique_ptr<Decoder> fromConfig(const Config& config, std::unordered_set<std::string> addedTokens = {});
 
 } // namespace DecoderFactory

@@ -15,7 +15,7 @@ namespace tensyl {
 
 namespace {
 
-/// One of the normalizers that need no settings.
+/// A normalizer without settings.
 class FormNormalizer : public Normalizer {
 public:
     using Form = std::string (*)(std::string_view);
@@ -116,7 +116,7 @@ private:
     bool shouldCleanText_, shouldHandleChineseChars_, shouldLowercase_, shouldStripAccents_;
 };
 
-/// Stands in for the character map that such a stage carries.
+/// Used in place of the character map that a "Precompiled" stage contains.
 std::string normalizePrecompiled(std::string_view text) {
     constexpr char32_t fullwidthTilde = 0xFF5E;
     std::string result, pending;
@@ -128,7 +128,7 @@ std::string normalizePrecompiled(std::string_view text) {
                            c == 0xFEFF || c == 0xFFFD;
         if (removed) continue;
         if (c == fullwidthTilde) {
-            // Compatibility composition would make it an ordinary tilde.
+            // NFKC would turn it into an ordinary tilde.
             result += platform::text::nfkc(std::exchange(pending, {}));
             platform::utf8::append(result, c);
         } else {
@@ -178,7 +178,7 @@ std::unique_ptr<Normalizer> NormalizerFactory::fromConfig(const Config& config) 
     if (type == "NFKC") return std::make_unique<FormNormalizer>(platform::text::nfkc);
     if (type == "Bert" || type == "BertNormalizer") return std::make_unique<BertNormalizer>(config);
     if (type == "Precompiled") return std::make_unique<FormNormalizer>(normalizePrecompiled);
-    // Strips nothing, despite its name: models that use it expect their text composed like this.
+    // Despite its name, this strips no accents: models that use it expect their text in NFKC.
     if (type == "StripAccents") return std::make_unique<FormNormalizer>(platform::text::nfkc);
     if (type == "Strip") return std::make_unique<StripNormalizer>(config);
     throw TokenizerError(TokenizerError::Case::unusableStage, "Unsupported Normalizer type: " + *type);

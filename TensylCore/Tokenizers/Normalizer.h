@@ -8,7 +8,7 @@ namespace tensyl {
 
 class Config;
 
-/// Rewrites the text before it is cut. Never changes; any thread.
+/// Rewrites text before it is split. Immutable and thread-safe.
 class Normalizer {
 public:
     virtual ~Normalizer() = default;
@@ -17,7 +17,7 @@ public:
 
 namespace NormalizerFactory {
 
-/// Builds the stage that "type" names; a null pointer when there is no type. Throws TokenizerError.
+/// Creates the normalizer that "type" names, or returns null if there is no type. Throws TokenizerError.
 std::unique_ptr<Normalizer> fromConfig(const Config& config);
 
 } // namespace NormalizerFactory

@@ -99,7 +99,7 @@ private:
     std::string sep_, cls_;
 };
 
-/// Always adds its special tokens.
+/// Adds its special tokens even without `addSpecialTokens`.
 class RobertaProcessing : public PostProcessor {
 public:
     explicit RobertaProcessing(const Config& config)
@@ -129,8 +129,8 @@ private:
                                                      token, platform::text::Space::blanks)));
     }
 
-    /// Of the white space at either end only the character next to the text stays. Two or more blanks alone
-    /// give nothing.
+    /// Reduces the white space at each end to the character next to the text. Two or more spaces alone become
+    /// an empty text.
     static std::string withSingleSpaces(const std::string& token) {
         const auto isSpace = [](std::string_view character) {
             return platform::codepoints::isWhiteSpace(platform::utf8::first(character));

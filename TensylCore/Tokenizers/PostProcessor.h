@@ -9,7 +9,7 @@ namespace tensyl {
 
 class Config;
 
-/// Adds the special tokens around what the model made of one or two inputs. Never changes; any thread.
+/// Adds special tokens around the tokens of one or two inputs. Immutable and thread-safe.
 class PostProcessor {
 public:
     using Tokens = std::vector<std::string>;
@@ -20,7 +20,7 @@ public:
 
 namespace PostProcessorFactory {
 
-/// Builds the stage that "type" names; a null pointer when there is no type. Throws TokenizerError.
+/// Creates the post-processor that "type" names, or returns null if there is no type. Throws TokenizerError.
 std::unique_ptr<PostProcessor> fromConfig(const Config& config);
 
 } // namespace PostProcessorFactory

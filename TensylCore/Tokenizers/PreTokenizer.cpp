@@ -17,7 +17,7 @@ constexpr std::string_view bertExpression =
     R"([^\s\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+|[\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E])";
 constexpr std::string_view punctuationExpression =
     R"([^\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+|[\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+)";
-/// White space as a set: for "\s+" the search remembers every single blank, and runs out of room.
+/// With "\s+" instead of "[\s]+", the search would remember every single space and run out of memory.
 constexpr std::string_view byteLevelExpression =
     R"('s|'t|'re|'ve|'m|'ll|'d| ?\p{L}+| ?\p{N}+| ?[^\s\p{L}\p{N}]+|[\s]+(?!\S)|[\s]+)";
 
@@ -25,7 +25,7 @@ std::vector<std::string> owned(const std::vector<std::string_view>& pieces) {
     return {pieces.begin(), pieces.end()};
 }
 
-/// The pieces are what an expression matches; the rest is dropped.
+/// Returns the matches of an expression and drops the rest.
 class MatchPreTokenizer : public PreTokenizer {
 public:
     explicit MatchPreTokenizer(std::string_view expression) : re_(expression) {}
@@ -60,7 +60,7 @@ private:
     std::vector<std::unique_ptr<PreTokenizer>> preTokenizers_;
 };
 
-/// Writes each piece in the byte alphabet.
+/// Encodes each piece in the byte alphabet.
 class ByteLevelPreTokenizer : public PreTokenizer {
 public:
     explicit ByteLevelPreTokenizer(const Config& config)
@@ -105,10 +105,10 @@ public:
 
 private:
     std::optional<Separator> pattern_;
-    bool keepSeparators_ = true; ///< "invert" says otherwise, for literal texts only
+    bool keepSeparators_ = true; ///< false with "invert", which counts for literal texts only
 };
 
-/// Marks the beginning of words with a visible character in place of the space.
+/// Marks the beginnings of words with a visible character instead of a space.
 class MetaspacePreTokenizer : public PreTokenizer {
 public:
     explicit MetaspacePreTokenizer(const Config& config)

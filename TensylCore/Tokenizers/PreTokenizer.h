@@ -10,23 +10,23 @@ namespace tensyl {
 class Config;
 
 struct PreTokenizerOptions {
-    bool firstSection = false; ///< the text begins the input
+    bool firstSection = false; ///< the text is the start of the input
 };
 
-/// Cuts normalized text into the pieces that the model sees one by one. Never changes; any thread.
+/// Splits normalized text into the pieces that the model tokenizes one by one. Immutable and thread-safe.
 class PreTokenizer {
 public:
     virtual ~PreTokenizer() = default;
     virtual std::vector<std::string> preTokenize(std::string_view text,
                                                  PreTokenizerOptions options) const = 0;
-    /// The pieces of all texts.
+    /// Returns the pieces of all texts.
     std::vector<std::string> preTokenizeAll(const std::vector<std::string>& texts,
                                             PreTokenizerOptions options) const;
 };
 
 namespace PreTokenizerFactory {
 
-/// Builds the stage that "type" names; a null pointer when there is no type. Throws TokenizerError.
+/// Creates the pre-tokenizer that "type" names, or returns null if there is no type. Throws TokenizerError.
 std::unique_ptr<PreTokenizer> fromConfig(const Config& config);
 
 } // namespace PreTokenizerFactory

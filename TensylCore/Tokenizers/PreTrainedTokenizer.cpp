@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::string_view metaspace = "\u2581";
 
-/// A text that a stage's expression can't cope with is an error of the tokenizer.
+/// Turns a regular expression's failure on a text into a TokenizerError.
 template<class Work>
 auto withDeclaredErrors(const Work& work) {
     try {
@@ -88,7 +88,7 @@ PreTrainedTokenizer::~PreTrainedTokenizer() = default;
 
 std::vector<std::string> PreTrainedTokenizer::tokenize(std::string_view text) const {
     std::vector<std::string> tokens;
-    // Only the very first section begins the text, also when it is an added token.
+    // Only the first section is the start of the text, even if it is an added token.
     PreTokenizerOptions options{.firstSection = true};
     for (std::string_view part : splitter_.split(text)) {
         if (std::string section(part); addedTokens_.contains(section)) {
@@ -142,8 +142,7 @@ std::vector<int> PreTrainedTokenizer::encode(std::string_view text, bool addSpec
     const auto tokens = postProcess(tokenize(text), addSpecialTokens);
     std::vector<int> ids;
     ids.reserve(tokens.size());
-    // The model answers with its unknown token for what it doesn't know. One without such a token leaves it
-    // out.
+    // An unknown token gets the id of the model's unknown token. It is left out if the model has none.
     for (const auto& token : tokens)
         if (auto id = model_->convertTokenToId(token)) ids.push_back(*id);
     return ids;
@@ -193,7 +192,7 @@ std::vector<std::string> LlamaPreTrainedTokenizer::tokenize(std::string_view tex
 }
 
 std::optional<Config> maybeUpdatePostProcessor(const Config& tokenizerConfig, const Config& processorConfig) {
-    // Built for its errors: a section that no tokenizer could use must not vanish silently.
+    // Created only for its exceptions: an unusable section must not be replaced silently.
     PostProcessorFactory::fromConfig(processorConfig);
     if (processorConfig["type"].string() == "TemplateProcessing") return std::nullopt;
 

@@ -15,11 +15,11 @@ class Normalizer;
 class PostProcessor;
 class TokenizingModel;
 
-/// The tokenizer that a model's "tokenizer_config.json" and "tokenizer.json" describe. Text is cut at the
-/// added tokens; each section between them is normalized, pre-tokenized and run through the model.
+/// The tokenizer described by a model's "tokenizer_config.json" and "tokenizer.json". Splits text at the
+/// added tokens, and normalizes, pre-tokenizes and tokenizes each section between them.
 class PreTrainedTokenizer : public Tokenizer {
 public:
-    /// Throws TokenizerError. `strict` refuses a class name that is not known.
+    /// `strict` rejects unknown tokenizer classes. Throws TokenizerError.
     PreTrainedTokenizer(const Config& tokenizerConfig, const Config& tokenizerData, bool strict = true);
     ~PreTrainedTokenizer() override;
 
@@ -29,7 +29,7 @@ public:
     std::optional<int> convertTokenToId(std::string_view token) const override;
     std::optional<std::string> convertIdToToken(int id) const override;
 
-    // The steps by themselves. Where the files name no such stage, text and tokens stay as they are.
+    // The individual steps. A step that the files don't define returns its input unchanged.
     std::string normalize(std::string_view text) const;
     std::vector<std::string> preTokenize(std::string_view text, PreTokenizerOptions options) const;
     std::vector<std::string> fuseUnknown(std::vector<std::string> tokens) const;
@@ -38,7 +38,7 @@ public:
     std::string cleanUp(std::string text) const;
 
     const std::unordered_set<std::string>& addedTokens() const { return addedTokens_; }
-    /// Those of them that decoding can leave out.
+    /// The added tokens that decoding can leave out.
     const TokenIds& specialTokens() const { return specialTokens_; }
 
 private:
@@ -54,8 +54,8 @@ private:
     bool cleanUpTokenizationSpaces_;
 };
 
-/// Adds the beginning and end tokens that the configuration asks for. Unless "legacy", it also marks the
-/// beginning of the text like that of any word.
+/// Adds the begin and end tokens that the configuration requests. Without "legacy", also marks the start of
+/// the text like that of any word.
 class LlamaPreTrainedTokenizer : public PreTrainedTokenizer {
 public:
     LlamaPreTrainedTokenizer(const Config& tokenizerConfig, const Config& tokenizerData, bool strict = true);
@@ -65,8 +65,8 @@ private:
     bool isLegacy_;
 };
 
-/// A post-processor section with the tokens that "add_bos_token" and "add_eos_token" ask for; nothing when
-/// the given one is a template already. Throws TokenizerError.
+/// Returns a post-processor section with the tokens that "add_bos_token" and "add_eos_token" request, or
+/// nothing if the given section is already a template. Throws TokenizerError.
 std::optional<Config> maybeUpdatePostProcessor(const Config& tokenizerConfig, const Config& processorConfig);
 
 } // namespace tensyl

@@ -11,11 +11,11 @@ namespace tensyl {
 
 class Config;
 
-/// Replaces a literal text, also in canonically equivalent forms, or the matches of an expression, whose
-/// replacement is a template with "$1".
+/// Replaces a literal text, including its canonically equivalent forms, or the matches of a regular
+/// expression. "$1" in the replacement is then the first group.
 class StringReplacePattern {
 public:
-    /// Reads "pattern" and "content" of a stage; nothing when either is missing. Throws TokenizerError.
+    /// Reads "pattern" and "content" of a stage. Returns nothing if either is missing. Throws TokenizerError.
     static std::optional<StringReplacePattern> from(const Config& config);
     std::string applied(std::string_view text) const;
 
@@ -27,7 +27,7 @@ private:
         : pattern_(std::move(pattern)), replacement_(std::move(replacement)) {}
 };
 
-/// Compiles an expression out of a stage's configuration. Throws TokenizerError.
+/// Compiles a regular expression from a stage's configuration. Throws TokenizerError.
 platform::Regex stageExpression(const std::string& pattern);
 
 } // namespace tensyl

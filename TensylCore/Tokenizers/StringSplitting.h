@@ -9,20 +9,20 @@
 
 namespace tensyl {
 
-/// Where a text is cut: at a literal text, also in its canonically equivalent forms, or at an expression.
+/// What to split at: a literal text, including its canonically equivalent forms, or a regular expression.
 using Separator = std::variant<std::string, platform::Regex>;
 
 enum class SplitDelimiterBehavior { removed, isolated, mergedWithPrevious, mergedWithNext };
 
-/// All matches from left to right, without overlap.
+/// Returns all matches from left to right, without overlaps.
 std::vector<platform::Regex::Range> ranges(std::string_view text, const Separator& separator);
 
-/// Pieces point into the text; none is empty. The separators are pieces of their own if included.
+/// Returns the non-empty pieces as views into the text, with or without the separators.
 std::vector<std::string_view> split(std::string_view text, const Separator& separator,
                                     bool includeSeparators);
 std::vector<std::string_view> split(std::string_view text, const Separator& separator,
                                     SplitDelimiterBehavior behavior);
-/// Of each match the last group that took part stays as a piece, or the whole match without groups.
+/// Keeps a part of each match as a piece: the last group that matched or, without groups, the whole match.
 std::vector<std::string_view> split(std::string_view text, const platform::Regex& expression);
 
 } // namespace tensyl

@@ -30,10 +30,10 @@ public:
     /// The token must lie within the sentence.
     void insert(std::size_t startOffset, std::size_t length, float score, int tokenId);
 
-    /// The path with the highest total score; of equal ones the longest last token. Empty when the tokens
-    /// leave a gap.
+    /// Returns the path with the highest total score; if several are equal, that with the longest last token.
+    /// Empty if the tokens leave a gap.
     std::vector<TokenLatticeNode> viterbi();
-    /// The texts of that path.
+    /// Returns the texts of that path.
     std::vector<std::string> tokens();
 
 private:

@@ -12,21 +12,21 @@ namespace tensyl {
 class TokenizerError : public platform::Error {
 public:
     enum class Case {
-        unsupportedTokenizer, ///< names a class
+        unsupportedTokenizer, ///< the detail is the class name
         tooLong,
         mismatchedConfig,
         missingConfig,
         missingTokenizerClassInConfig,
         missingVocab,
         malformedVocab,
-        unusableStage, ///< one of the tokenizer's stages can't be built; the detail is the whole text
+        unusableStage, ///< a stage of the tokenizer can't be created; the detail is the whole message
     };
     explicit TokenizerError(Case kind, const std::string& detail = "");
 
     Case kind;
 };
 
-/// Tokens by id, ids by token, and the tokens with a role. Never changes; any thread.
+/// Converts between tokens and ids, and has the begin, end and unknown tokens. Immutable and thread-safe.
 class TokenLookup {
 public:
     virtual ~TokenLookup() = default;
@@ -51,7 +51,7 @@ protected:
     Role bos_, eos_, unknown_;
 };
 
-/// Turns text into token ids and back. A text that its expressions can't cope with is `tooLong`.
+/// Converts text to token ids and back. Throws `tooLong` if a regular expression fails on a text.
 class Tokenizer : public TokenLookup {
 public:
     virtual std::vector<std::string> tokenize(std::string_view text) const = 0;

@@ -9,7 +9,7 @@
 
 namespace tensyl {
 
-/// A map by exact text that finds views without copying them.
+/// For a map with text keys that finds string views without copying them.
 struct TextHash {
     using is_transparent = void;
     std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
@@ -22,11 +22,11 @@ std::optional<typename Map::mapped_type> valueIn(const Map& map, const Key& key)
     return found == map.end() ? std::nullopt : std::optional(found->second);
 }
 
-/// Cuts one pre-tokenized piece of text into the tokens of its vocabulary.
+/// Splits a pre-tokenized piece of text into tokens of the vocabulary.
 class TokenizingModel : public TokenLookup {
 public:
     virtual std::vector<std::string> tokenize(std::string_view text) const = 0;
-    /// Whether a run of unknown tokens counts as one.
+    /// Returns whether a run of unknown tokens is reduced to one.
     bool fuseUnknownTokens() const { return fuseUnknownTokens_; }
 
 protected:
@@ -40,26 +40,26 @@ protected:
 
 namespace TokenizerModel {
 
-/// Builds the model that the configuration's "tokenizer_class" names. An unlisted name throws when strict,
-/// and else means byte-pair encoding, with a warning on standard output. Throws TokenizerError.
+/// Creates the model that the configuration's "tokenizer_class" names. For an unknown name, `strict` throws;
+/// otherwise uses byte-pair encoding, with a warning on standard output. Throws TokenizerError.
 std::unique_ptr<TokenizingModel> from(const Config& tokenizerConfig, const Config& tokenizerData,
                                       const TokenIds& addedTokens, bool strict);
 
-/// The configuration's "tokenizer_class", "Fast" taken out.
+/// Returns the configuration's "tokenizer_class" without "Fast".
 std::optional<std::string> className(const Config& tokenizerConfig);
 std::optional<std::string> unknownToken(const Config& tokenizerConfig);
 
 } // namespace TokenizerModel
 
-/// A special token's text, written as a plain string or as an object with "content".
+/// Returns the text of a special token, which is a string or an object with "content".
 std::optional<std::string> addedTokenAsString(const Config& token);
 
-/// An integer that fits a token id.
+/// Returns the value if it is an integer in the range of token ids.
 std::optional<int> tokenId(const Config& value);
 
 namespace Utils {
 
-/// Tokens by id.
+/// Returns the tokens by id.
 template<class Ids>
 std::unordered_map<int, std::string> invert(const Ids& ids) {
     std::unordered_map<int, std::string> tokens;

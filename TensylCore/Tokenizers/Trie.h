@@ -7,10 +7,10 @@
 
 namespace tensyl {
 
-/// Sequences of numbers, each with a value, found by their common beginning.
+/// A prefix tree: sequences of numbers, each with a value.
 class Trie {
 public:
-    /// Elements are zero or above.
+    /// Elements must not be negative.
     void insert(std::span<const int> sequence, int value) {
         int node = root;
         for (int element : sequence) {
@@ -27,7 +27,7 @@ public:
         int value;
         bool operator==(const Leaf&) const = default;
     };
-    /// Every inserted sequence that `text` begins with, shortest first; never the empty one.
+    /// Returns all inserted sequences that `text` begins with, shortest first, but never the empty one.
     std::vector<Leaf> leavesWithCommonPrefix(std::span<const int> text) const {
         std::vector<Leaf> leaves;
         int node = root;
@@ -48,7 +48,7 @@ private:
     }
 
     std::unordered_map<std::uint64_t, int> children_;
-    std::vector<int> values_ = {none}; ///< by node; `none` inside a sequence
+    std::vector<int> values_ = {none}; ///< by node; `none` if no sequence ends there
 };
 
 } // namespace tensyl

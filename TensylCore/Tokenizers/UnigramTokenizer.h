@@ -5,7 +5,7 @@
 
 namespace tensyl {
 
-/// Cuts text into the pieces with the highest total score. A piece's id is its position in the vocabulary.
+/// Splits text into the pieces with the highest total score. A piece's id is its position in the vocabulary.
 class UnigramTokenizer : public TokenizingModel {
 public:
     struct SentencePieceToken {
@@ -13,7 +13,7 @@ public:
         float score = 0;
     };
 
-    /// Throws TokenizerError. The added tokens play no part.
+    /// Throws TokenizerError. Ignores the added tokens.
     UnigramTokenizer(const Config& tokenizerConfig, const Config& tokenizerData, const TokenIds& addedTokens);
 
     std::vector<std::string> tokenize(std::string_view text) const override;

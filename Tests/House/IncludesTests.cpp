@@ -15,7 +15,7 @@ using namespace platform;
 
 namespace {
 
-/// From the ground up: a room includes those that stand before it, and what lies inside it.
+/// The source folders by dependency: each may include earlier ones, and its own subfolders.
 const std::vector<std::string> rooms = [] {
     std::istringstream names(R"(
         Platform/System Platform/Text Platform/Json Platform/Tasks Platform/Desktop Platform/Net
@@ -39,14 +39,14 @@ const std::vector<std::string> rooms = [] {
     return std::vector<std::string>(std::istream_iterator<std::string>(names), {});
 }();
 
-/// The place in the list of the innermost room that a file lies in; -1 when there is none.
+/// Returns the index in `rooms` of the innermost folder that contains the file, or -1.
 long roomOf(const std::string& file) {
     const auto room = std::find_if(rooms.rbegin(), rooms.rend(),
                                    [&](const std::string& each) { return file.starts_with(each + "/"); });
     return std::distance(rooms.begin(), room.base()) - 1;
 }
 
-/// Calls `visit` with each file of the house and each header that it includes, from the mark before its name.
+/// Calls `visit` for each #include of the project. `included` begins with its quote or angle bracket.
 void visitIncludes(const std::function<void(const std::string& file, const std::string& included)>& visit) {
     const Path house = test::resources().parent_path();
     static const std::regex include("#include ([\"<][^\">]+)");
@@ -85,7 +85,7 @@ TEST(Includes, LibrariesAreReadWhereTheyAreCalled) {
         {"<gio/", "Platform/Desktop/"},      {"<libsecret/", "Platform/Desktop/"},
         {"<sqlite3", "LavenaCore/Storage/"}, {"<Q", "Lavena/"}};
     visitIncludes([&](const std::string& file, const std::string& included) {
-        if (file.starts_with("Benchmarks/")) return; // measures them, too
+        if (file.starts_with("Benchmarks/")) return; // benchmarks may call libraries directly
         for (const auto& [library, caller] : callers)
             EXPECT_TRUE(!included.starts_with(library) || file.starts_with(caller))
                 << file << " includes " << included;

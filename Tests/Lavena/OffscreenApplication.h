@@ -5,8 +5,8 @@
 
 namespace test {
 
-/// The one QApplication of a test program, on a screen that nobody sees. Its scale and the size of its
-/// letters are always the same; the letters are this computer's.
+/// Returns the only QApplication of a test program, on an invisible screen. Its scale and font size are
+/// always the same; the font is this computer's.
 inline QApplication& offscreenApplication() {
     static QApplication* const application = [] {
         static int count = 3;

@@ -15,8 +15,8 @@
 
 namespace test {
 
-/// A desktop's panel with a place for icons, on the session bus. It holds one. Lives on the loop of this
-/// process, which must turn for it to answer.
+/// A desktop panel on the session bus with room for one tray icon. It answers on this process's event loop,
+/// which must be running.
 class Panel : QDBusVirtualObject {
 public:
     Panel() {
@@ -25,9 +25,9 @@ public:
     }
     ~Panel() override { QDBusConnection::disconnectFromBus(bus_.name()); }
 
-    /// Whether a program has put its icon here. Asks it for the picture, as what is seen must be drawn.
+    /// Whether a program has put its icon here. Also asks for the picture, as a real panel has to draw it.
     bool hasIcon() { return !item_.isEmpty() && property("IconPixmap").isValid(); }
-    /// Waits for the next icon.
+    /// Forgets the icon, to wait for the next one.
     void clear() { item_.clear(); }
 
     std::string toolTip() {
@@ -43,7 +43,7 @@ public:
         return title.toStdString();
     }
 
-    /// The titles in the icon's menu, with the identifiers of those that can be chosen.
+    /// Returns the titles in the icon's menu that can be chosen, with their identifiers.
     std::map<std::string, int> menu() {
         auto reply = ask("/MenuBar", "com.canonical.dbusmenu", "GetLayout", {0, -1, QStringList()});
         std::map<std::string, int> entries;

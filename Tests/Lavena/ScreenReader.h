@@ -17,8 +17,8 @@
 
 namespace test {
 
-/// Reads the windows of other programs, and presses and types there, as a blind user's helper does: by names
-/// and texts, whatever the windows look like. Needs a session bus, and must be there before the programs.
+/// Reads and operates the windows of other programs like a blind user's screen reader: by names and texts,
+/// whatever the windows look like. Needs a session bus, and must be created before the programs start.
 class ScreenReader {
 public:
     ScreenReader() {
@@ -38,7 +38,7 @@ public:
         launcher_->wait();
     }
 
-    /// All names and texts, line by line.
+    /// Returns all visible names and texts, line by line.
     std::string text() const {
         std::string all;
         visit(root, [&](const Element& element) {
@@ -47,7 +47,7 @@ public:
         });
         return all;
     }
-    /// Presses what has this name. False when there is no such thing.
+    /// Presses the element with this name. Returns false if there is none.
     bool press(const std::string& name) const { return act(name, "Action", "DoAction", {0}); }
     bool type(const std::string& name, const std::string& text) const {
         return act(name, "EditableText", "SetTextContents", {QString::fromStdString(text)});
@@ -70,7 +70,7 @@ private:
         return call(bus_, element, "org.a11y.atspi." + interface, method, values);
     }
 
-    /// What can be seen, until the function says that it is enough.
+    /// Visits the visible elements until `see` returns true.
     bool visit(const Element& element, const std::function<bool(const Element&)>& see) const {
         if (isHidden(element)) return false;
         if (see(element)) return true;

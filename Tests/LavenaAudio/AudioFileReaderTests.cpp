@@ -18,7 +18,7 @@ TEST(AudioFileReaderTests, ReadsAnyFileWhole) {
     EXPECT_GT(countAbove(0.005f, samples), 5 * 16'000u);
     EXPECT_THROW(AudioFileReader::samples("/nowhere/call.wav"), platform::AudioError);
 
-    // A film whose voices stand in the centre, with a second sound track.
+    // A film with the voices in the centre channel, and a second sound track.
     const platform::TemporaryFolder folder;
     const auto film = folder / "film.mka";
     const auto made = platform::run(

@@ -41,8 +41,8 @@ protected:
         });
     }
 
-    /// Microphones in one room, which hears what the programs play. It goes on while this process stands
-    /// still.
+    /// Plugs in microphones in the same room, where they hear what the programs play. The room goes on while
+    /// this process is suspended.
     void furnishRoom(const std::vector<std::string>& microphones) {
         server.control({"load-module", "module-null-sink", "sink_name=room", "norewinds=1"});
         for (const auto& name : microphones)
@@ -70,7 +70,7 @@ TEST_P(MicrophoneCaptureTests, HearsEveryMicrophoneAtItsLevel) {
         capture.onSamples = [&](const TimedSamples& sound) { latest.add(sound.samples); };
         capture.start();
         std::vector<float> sound = tone(440, 16'000, 1, spoken);
-        for (float& sample : sound) sample += shift; // by a cheap sound card
+        for (float& sample : sound) sample += shift; // the offset of a cheap sound card
         device->hear(sound);
         EXPECT_TRUE(latest.waitFor([spoken = spoken](const auto& samples) {
             if (samples.size() < 4000) return false;
@@ -109,7 +109,7 @@ TEST_P(MicrophoneCaptureTests, GoesOnAfterARestartOfTheSoundServer) {
     server.crash();
     desk.reset();
     server.restart();
-    std::this_thread::sleep_for(std::chrono::seconds(2)); // devices come later than the server
+    std::this_thread::sleep_for(std::chrono::seconds(2)); // devices appear later than the server
     desk = server.plugInMicrophone();
     desk->hear(tone(440, 48'000, 60));
     EXPECT_TRUE(probe.waitFor([](const auto& samples) { return countAbove(0.4f, samples) > 8000; }));
@@ -125,7 +125,7 @@ TEST_P(MicrophoneCaptureTests, SoundHasTheTimeWhenItWasHeard) {
 
     std::vector<double> beginnings;
     bool isLoud = true;
-    double delay = 100; // the shortest: this machine may have much else to do
+    double delay = 100; // the shortest, as this machine may be busy
     capture.onSamples = [&](const TimedSamples& sound) {
         delay = std::min(delay, platform::clocks::steadySeconds() - *sound.time);
         for (std::size_t i = 0; i < sound.samples.size(); ++i) {
@@ -150,7 +150,7 @@ TEST_P(MicrophoneCaptureTests, SoundHasTheTimeWhenItWasHeard) {
 
 TEST_P(MicrophoneCaptureTests, NothingIsLostOrDoubledWhenTheCallTakesAnotherMicrophone) {
     furnishRoom({"desk", "head"});
-    std::vector<float> rising = tone(1000, 16'000, 60, 1); // how loud it is tells when it was played
+    std::vector<float> rising = tone(1000, 16'000, 60, 1); // its level tells when it was played
     for (std::size_t i = 0; i < rising.size(); ++i) rising[i] *= float(i) / float(rising.size());
     const auto player = server.play(rising);
     std::vector<float> heard;
@@ -165,7 +165,7 @@ TEST_P(MicrophoneCaptureTests, NothingIsLostOrDoubledWhenTheCallTakesAnotherMicr
         std::this_thread::sleep_for(std::chrono::milliseconds(500));
     }
     capture.stop();
-    std::vector<double> gaps;           // between two microphones; below zero what was heard twice
+    std::vector<double> gaps;           // between two microphones; negative if sound was heard twice
     constexpr std::size_t around = 800; // 0.05 s
     for (const std::size_t change : changes) {
         if (change < around || change + around + 160 > heard.size()) continue;

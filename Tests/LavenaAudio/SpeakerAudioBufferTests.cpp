@@ -15,7 +15,7 @@ namespace {
 
 std::vector<float> samples(std::size_t count, float value = 0.5f) { return std::vector<float>(count, value); }
 
-constexpr float half = 16383 / 32768.0f; // 0.5 as it comes back
+constexpr float half = 16383 / 32768.0f; // 0.5 after storage in 16 bits
 
 TEST(SpeakerAudioBufferTests, KeepsStretchesAtTheirPlaces) {
     std::vector<std::string> log;

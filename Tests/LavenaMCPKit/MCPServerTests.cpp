@@ -20,7 +20,7 @@ protected:
     MCPServer server{store};
 
     std::string answer(std::string_view line) { return server.handleLine(line).value_or(""); }
-    /// The tool's text, "error" in front of a failure.
+    /// Returns the tool's text, preceded by "error" if it failed.
     std::string call(const std::string& tool, const std::string& arguments = "{}") {
         const auto response =
             server.handleMessage(JSONValue::parse(R"({"id":1,"method":"tools/call","params":{"name":")" +

@@ -62,8 +62,8 @@ TEST(ProgramTests, MakesAnEmptyDatabaseAndAnswers) {
 }
 
 TEST(ProgramTests, GivesAFileWithoutTablesItsTables) {
-    // What starts leave that were killed too early: an empty file, or a first page and the journal that takes
-    // it back.
+    // Left behind by programs that were killed while starting: an empty file, or a first page and the journal
+    // that rolls it back.
     using namespace std::string_literals;
     const std::string journal = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7"s + "\0\0\0\0\1\2\3\4\0\0\0\0"s + // sizes:
                                 "\0\0\x02\0\0\0\x10\0"s + std::string(484, '\0');
@@ -125,7 +125,7 @@ TEST(ProgramTests, SurvivesHostileLines) {
         R"({"id":1e999,"method":"ping"})",
         std::string("{\0}", 3),
         "\"" + large,
-        R"({"id":1,"method":"ping","params":")" + large + "\"}", // no request is that long
+        R"({"id":1,"method":"ping","params":")" + large + "\"}", // requests are never that long
     };
     for (const std::string& line : refused)
         EXPECT_THAT(client.ask(line), HasSubstr("\"Parse error\"")) << line.substr(0, 40);

@@ -44,7 +44,7 @@ TEST(DiarizationEngineTests, RunsOnePassAfterTheOtherPastAFailure) {
             EXPECT_EQ(begun.next(), 1); // the others queue behind it
         }
     }
-    passes[1].cancel(); // a cancelled caller still gets his turns
+    passes[1].cancel(); // a cancelled caller still gets its turns
     for (int pass = 0; pass < 3; ++pass) mayGoOn.push(true);
     EXPECT_THROW(passes[0].value(), platform::Error);
     EXPECT_THAT(passes[1].value(), ElementsAre(SpeakerTurn{0, 2, 1}));

@@ -18,10 +18,10 @@ using testing::ElementsAre;
 
 namespace {
 
-/// A meeting whose passes find what the test says.
+/// A meeting whose speaker passes find what the test says.
 class MeetingDiarizationTests : public testing::Test {
 protected:
-    /// The timeline's sound now ends there.
+    /// Extends the meeting's sound to this time.
     void hear(double untilSeconds) {
         const auto end = std::int64_t(untilSeconds * SpeakerAudioBuffer::sampleRate);
         meeting.audio->append(std::vector<float>{0.1f}, end - 1);
@@ -32,7 +32,7 @@ protected:
         return std::vector<SpeakerTurn>{{0, seconds, 1}};
     };
 
-    std::weak_ptr<const vantor::PreparedDiarization> left; ///< by a pass for the next
+    std::weak_ptr<const vantor::PreparedDiarization> left; ///< what a pass has left for the next one
 
     const platform::TemporaryFolder folder;
     const std::shared_ptr<TranscriptStore> store =
@@ -74,7 +74,7 @@ TEST_F(MeetingDiarizationTests, SpeakersKeepTheirNumbers) {
     EXPECT_EQ(stored().turns, kept);
     EXPECT_EQ(stored().coveredUntil, 180);
 
-    // Whoever was found stays when a later pass finds nobody.
+    // Speakers that were found stay when a later pass finds nobody.
     hear(300);
     find = [](double) { return std::vector<SpeakerTurn>{}; };
     EXPECT_FALSE(meeting.livePassIfDue());

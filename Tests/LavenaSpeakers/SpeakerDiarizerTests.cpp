@@ -36,7 +36,7 @@ TEST(SlowSpeakerDiarizerTests, FindsTheSameTurnsInSamplesAndInAMeetingsSound) {
     SpeakerDiarizer diarizer({}, {}, voices);
     diarizer.prepare();
 
-    // Heard in two passes, as it grows.
+    // In two passes, as the meeting grows.
     SpeakerAudioBuffer buffer(60);
     const std::size_t middle = samples.size() / 2;
     std::shared_ptr<const vantor::PreparedDiarization> heard;
@@ -58,7 +58,7 @@ TEST(SlowSpeakerDiarizerTests, FindsTheSameTurnsInSamplesAndInAMeetingsSound) {
     SpeakerDiarizer two(2, {}, voices);
     two.prepare();
     EXPECT_EQ(speakers(two.diarize(samples)), 2u);
-    SpeakerDiarizer lenient({}, 2.0, voices); // everybody is alike
+    SpeakerDiarizer lenient({}, 2.0, voices); // takes everybody for the same speaker
     lenient.prepare();
     EXPECT_EQ(speakers(lenient.diarize(samples)), 1u);
 }

@@ -25,14 +25,14 @@ public:
     }
     void stop() override { stopped = true; }
 
-    /// Without a time they are as new as can be.
+    /// Without a time, the samples count as just recorded.
     void hand(std::span<const float> samples, std::optional<double> time = {}) {
         for (std::size_t at = 0; at < samples.size(); at += 1600) {
             onSamples({samples.subspan(at, std::min<std::size_t>(1600, samples.size() - at)), time});
             if (time) *time += 0.1;
         }
     }
-    /// 1.2 s of sound and as much silence, which ends the utterance.
+    /// Delivers 1.2 s of sound and 1.2 s of silence, which ends the utterance.
     void say(float loudness = 0.1f, std::optional<double> time = {}) {
         std::vector<float> sound(38'400);
         std::fill_n(sound.begin(), 19'200, loudness);
@@ -46,7 +46,7 @@ private:
     std::function<void()> onStart_;
 };
 
-/// Gives what the script makes of the samples.
+/// Returns what the script makes of the samples.
 class ScriptedTranscriber : public lavena::SpeechTranscriber {
 public:
     using Script = std::function<lavena::RecognisedSpeech(std::span<const float>)>;
@@ -64,8 +64,8 @@ private:
     Script script_;
 };
 
-/// A database with one meeting, for the length of a test. The meeting begins when the database is there: a
-/// disk may take its time for that.
+/// A temporary database with one meeting. The meeting begins once the database exists, as a slow disk may
+/// take a while to create it.
 struct MeetingDatabase {
     explicit MeetingDatabase(double secondsAgo = 0)
         : startedAt(platform::Date::now() - secondsAgo),

@@ -36,14 +36,14 @@ std::vector<float> phrase(const std::string& name) {
     return AudioFileReader::samples(resources / "speech-mini/speech" / (name + ".wav"));
 }
 
-/// Adds a sound at a time of a 16 kHz recording, which grows as needed.
+/// Adds a sound to a 16 kHz recording at this time. The recording grows as needed.
 void mix(std::vector<float>& recording, double seconds, const std::vector<float>& sound, float level = 1) {
     const auto start = std::size_t(seconds * 16'000);
     recording.resize(std::max(recording.size(), start + sound.size()));
     for (std::size_t i = 0; i < sound.size(); ++i) recording[start + i] += sound[i] * level;
 }
 
-/// As a microphone at 48 kHz hears it.
+/// Converts a sound to the 48 kHz of the microphone.
 std::vector<float> tripled(const std::vector<float>& sound) {
     std::vector<float> samples;
     for (std::size_t i = 0; i + 1 < sound.size(); ++i)
@@ -65,7 +65,7 @@ std::shared_ptr<WhisperTranscriber> smallModel(const Path& folder) {
     return transcriber;
 }
 
-/// Files that this process could write its sound to. Shared memory is none, nor is the test's own output.
+/// Returns the open files to which this process could write sound, except shared memory and its output.
 std::vector<Path> writableFiles() {
     std::vector<Path> found;
     for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
@@ -82,7 +82,7 @@ std::vector<Path> writableFiles() {
 
 class SlowLiveCallTests : public testing::Test {
 protected:
-    /// By time: who said what.
+    /// Returns the stored segments, ordered by time.
     std::vector<Segment> stored(MeetingDatabase& database) {
         auto segments = database.store->segments(database.meetingId);
         std::ranges::sort(segments, {}, &Segment::start);
@@ -95,7 +95,7 @@ protected:
 TEST_F(SlowLiveCallTests, BothSidesAreWrittenDownWhileTheyTalk) {
     const std::vector<Path> inherited = writableFiles(); // a test runner leaves its log open
     test::PrivateSoundServer server;
-    // The user's room, in which the microphone hears him and the loudspeaker.
+    // The user's room, where the microphone hears the user and the loudspeaker.
     server.control({"load-module", "module-null-sink", "sink_name=room", "norewinds=1", "rate=48000"});
     server.control({"load-module", "module-remap-source", "source_name=desk", "master=room.monitor"});
     server.control({"load-module", "module-loopback", "source=output.monitor", "sink=room"});
@@ -155,7 +155,7 @@ TEST_F(SlowLiveCallTests, BothSidesAreWrittenDownWhileTheyTalk) {
     EXPECT_LT(bytes, 200'000u) << "less than the sound of one side";
 }
 
-/// Takes so long for every utterance.
+/// Takes this much longer for every utterance.
 class SlowTranscriber : public SpeechTranscriber {
 public:
     SlowTranscriber(std::shared_ptr<SpeechTranscriber> inner, double seconds)
@@ -181,7 +181,7 @@ TEST_F(SlowLiveCallTests, WithoutHeadphonesEachSentenceStandsThereOnceHoweverLon
     mix(near, 0.1, far, 0.3f);
     near.resize(near.size() + 16'000);
     far.resize(near.size());
-    std::vector<float> noisy = far; // all of it is one utterance
+    std::vector<float> noisy = far; // the noise makes it a single utterance
     std::mt19937 random;
     std::normal_distribution<float> noise(0, 0.007f);
     for (float& sample : noisy) sample += noise(random);
@@ -217,7 +217,7 @@ TEST_F(SlowLiveCallTests, WithoutHeadphonesEachSentenceStandsThereOnceHoweverLon
         for (const auto* others : {&far, &noisy}) calls.emplace_back(call, std::cref(*others), seconds);
 }
 
-/// Recognises nothing while it is down.
+/// Throws while it is down.
 class UnreliableTranscriber : public SpeechTranscriber {
 public:
     explicit UnreliableTranscriber(std::shared_ptr<SpeechTranscriber> inner) : inner_(std::move(inner)) {}
@@ -268,7 +268,7 @@ TEST_F(SlowLiveCallTests, WhatWasSaidBeforeAFailureIsKept) {
     EXPECT_TRUE(happens("Room number seven is open."));
     microphone->hear(tripled(phrase("en-number")));
     microphone->wait();
-    std::this_thread::sleep_for(std::chrono::milliseconds(300)); // on its way to the pipeline
+    std::this_thread::sleep_for(std::chrono::milliseconds(300)); // until it reaches the pipeline
 
     server.crash();
     EXPECT_TRUE(happens("others lost"));
@@ -290,7 +290,7 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
     recording.resize(recording.size() + 16'000);
     const int rounds = int(3600 * 16'000 / recording.size()) + 1;
 
-    const auto model = smallModel(models.path()); // takes its time, before the meeting begins
+    const auto model = smallModel(models.path()); // takes a while, so it's done before the meeting begins
     MeetingDatabase database;
     const auto speakerAudio = std::make_shared<SpeakerAudioBuffer>(2 * 3600);
     TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt, model,
@@ -311,7 +311,7 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
         for (const Utterance& utterance : segmenter.feed(recording))
             expected.push_back(double(utterance.startSample) / 16'000);
         while (backlog > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        malloc_trim(0); // what is free counts as used until it is given back
+        malloc_trim(0); // free memory counts as used until it is returned
         memory.push_back(platform::host::memoryInUse() -
                          std::uint64_t(speakerAudio->storedSamples()) * sizeof(std::int16_t));
     }
@@ -322,7 +322,7 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
     EXPECT_GT(found.size(), 200u);
     EXPECT_EQ(errors, 0);
     EXPECT_EQ(speakerAudio->storedSamples(), rounds * std::int64_t(recording.size()));
-    // Less than a tenth of the sound that went through meanwhile.
+    // Memory has grown by less than a tenth of the sound that was processed.
     const std::uint64_t sound = std::uint64_t(rounds) * recording.size() * sizeof(float);
     EXPECT_LT(memory.back(), memory[2] + sound / 10);
 }

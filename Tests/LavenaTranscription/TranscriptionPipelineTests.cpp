@@ -32,7 +32,7 @@ protected:
         made->onBacklogChange = [this](std::int64_t now) { backlog = now; };
         return made;
     }
-    /// Without ids.
+    /// Returns the stored segments, as in "others: loud".
     std::vector<std::string> stored() const {
         std::vector<std::string> texts;
         for (const Segment& segment : database.store->segments(database.meetingId))
@@ -69,7 +69,7 @@ TEST_F(TranscriptionPipelineTests, GoesOnAfterAnUtteranceThatIsNotRecognised) {
     EXPECT_EQ(errors, 1);
     EXPECT_EQ(backlog, 0);
 
-    // Faster than the clock: times are places in the recording.
+    // The sound comes faster than real time, so times are positions in the recording.
     const auto segments = database.store->segments(database.meetingId);
     EXPECT_DOUBLE_EQ(segments[1].start, 4.8 - 0.2);
     EXPECT_DOUBLE_EQ(segments[1].end, 6 + 0.72);
@@ -158,7 +158,7 @@ TEST_F(TranscriptionPipelineTests, LateSoundStandsWhereItWasHeard) {
     const auto source = std::make_shared<HandedSource>(Speaker::others);
     meeting.start({source});
     const double begun = platform::clocks::steadySeconds() - 100;
-    // All of it comes now; 10 s were never recorded.
+    // All of it arrives now. 10 s were never recorded.
     for (const double time : {50.0, 52.4, 64.8, 67.2}) source->say(0.1f, begun + time);
     meeting.stop();
     meeting.drain();
@@ -168,7 +168,7 @@ TEST_F(TranscriptionPipelineTests, LateSoundStandsWhereItWasHeard) {
     EXPECT_THAT(starts, testing::Pointwise(testing::DoubleNear(0.25), {50.2, 52.4, 65.0, 67.2}));
 }
 
-/// Or a recording would never end with its call.
+/// Otherwise a recording would never end with its call.
 TEST_F(TranscriptionPipelineTests, ASideFromWhichNothingComesIsSilent) {
     const auto meeting = pipeline(loudness);
     const auto source = std::make_shared<HandedSource>(Speaker::others);
@@ -202,7 +202,7 @@ TEST_F(TranscriptionPipelineTests, DropsTheEchoOfTheOthers) {
     EXPECT_EQ(recognised, 3) << "also without times";
 }
 
-/// All sound here is late: nothing has to wait for the clock.
+/// All sound here arrives late, so nothing has to wait for the clock.
 class LateEchoTests : public TranscriptionPipelineTests {
 protected:
     LateEchoTests() {
@@ -221,7 +221,7 @@ protected:
 };
 
 TEST_F(LateEchoTests, TheUsersWordsWaitForWhatTheOthersSaidMeanwhile) {
-    others->hand(std::vector<float>(10 * 16'000, 0.8f), begun + 50); // and they go on
+    others->hand(std::vector<float>(10 * 16'000, 0.8f), begun + 50); // and they go on talking
     me->say(0.9f, begun + 53);
     me->say(0.1f, begun + 56);
     while (backlog != 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -232,7 +232,7 @@ TEST_F(LateEchoTests, TheUsersWordsWaitForWhatTheOthersSaidMeanwhile) {
 }
 
 TEST_F(LateEchoTests, NobodyWaitsForWhatIsNeverRecognised) {
-    others->say(0.02f, begun + 50); // fails
+    others->say(0.02f, begun + 50); // can't be recognised
     me->say(0.1f, begun + 50);
     waitForSegments(1);
     others->hand(std::vector<float>(16'000, 0.8f), begun + 60); // then their source dies
@@ -252,7 +252,7 @@ TEST_F(TranscriptionPipelineTests, DrainingWaitsForWordsThatAreJustBeingStored) 
     };
     meeting->start({me});
     me->say();
-    // Held for four seconds, then let go by the clock.
+    // They are held back for four seconds, then released by the clock.
     while (!storing) std::this_thread::sleep_for(std::chrono::milliseconds(5));
     meeting->stop();
     meeting->drain();

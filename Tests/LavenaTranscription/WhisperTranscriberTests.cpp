@@ -103,7 +103,7 @@ TEST_F(WhisperTranscriberTests, FetchesAMissingModelAndMendsABrokenOne) {
 
     WhisperTranscriber transcriber(settings);
     std::vector<Phase> phases;
-    // Whoever comes second waits for the first.
+    // The second caller waits for the first.
     const platform::Task<> other([&] { transcriber.prepare(); });
     transcriber.prepare([&](Phase phase) { phases.push_back(phase); });
     other.value();
@@ -123,7 +123,7 @@ TEST_F(WhisperTranscriberTests, FetchesAMissingModelAndMendsABrokenOne) {
     EXPECT_EQ(next.transcribe(recording("en-report.wav")), "Please finish the report next week.");
     EXPECT_THAT(hub.content.requests(), SizeIs(contents.size() + 1));
 
-    // A download that was interrupted, and then the disk made a mistake.
+    // An interrupted download, followed by a disk error.
     files::write(lost, std::string(files::read(lost).size(), 'x'));
     files::write(modelFolder(settings.downloadBase) / ".incomplete", "openai_whisper-mini/config.json");
     WhisperTranscriber(settings).prepare();
@@ -139,10 +139,10 @@ TEST_F(WhisperTranscriberTests, TheBytesOfADownloadCountNotTheFiles) {
     settings.model = "small";
     std::vector<Phase> phases;
     EXPECT_THROW(WhisperTranscriber(settings).prepare([&](Phase phase) { phases.push_back(phase); }),
-                 platform::Error); // it is no model
+                 platform::Error); // it isn't a model
     const auto end = std::ranges::find(phases, Phase::Kind::loading, &Phase::kind);
     ASSERT_GT(end - phases.begin(), 1);
-    EXPECT_NEAR((end - 1)->fraction, 0.01, 0.001); // of what such a model has
+    EXPECT_NEAR((end - 1)->fraction, 0.01, 0.001); // of the size of such a model
 }
 
 TEST_F(WhisperTranscriberTests, AFailedDownloadLeavesNothingToWaitFor) {

@@ -12,8 +12,8 @@
 #include <utility>
 #include <vector>
 
-/// A desktop that does what it is told and tells what it was asked for. With `failure` set, a service throws
-/// that instead. Any thread.
+/// Fake desktop services that do as they are told and record what they were asked for. With `failure` set, a
+/// service throws that instead. Thread-safe.
 namespace test {
 
 class Keyring : public platform::Keyring {
@@ -76,7 +76,7 @@ private:
     ClickHandler handler_;
 };
 
-/// One thread at a time.
+/// Not thread-safe.
 class Autostart : public platform::Autostart {
 public:
     bool installed = true, on = false;

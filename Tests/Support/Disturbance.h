@@ -4,7 +4,7 @@
 
 namespace test {
 
-/// Whether something went wrong during the test that is no fault of what it tests.
+/// Whether something disturbed the test that isn't the fault of the code it tests.
 inline std::atomic<bool> isDisturbed = false;
 
 } // namespace test

@@ -7,7 +7,7 @@
 
 namespace test {
 
-/// Sets a variable of the process environment, or removes it, until the object dies.
+/// Sets a variable of the process environment, or removes it, until this object is destroyed.
 class ScopedEnvironment {
 public:
     ScopedEnvironment(std::string name, std::optional<std::string> value)
@@ -28,7 +28,7 @@ public:
     explicit ScopedTimeZone(std::string zone) : ScopedEnvironment("TZ", std::move(zone)) {}
 };
 
-/// The user's languages as the desktop sets them: "pl_PL.UTF-8", or in order of preference "pl:en".
+/// The user's languages as the desktop sets them: "pl_PL.UTF-8", or "pl:en" in order of preference.
 class ScopedLanguage {
 public:
     explicit ScopedLanguage(const std::string& languages)

@@ -5,7 +5,7 @@
 
 namespace test {
 
-/// What an operation says that fails with such an error; nothing if it doesn't fail.
+/// Returns the message of the `Error` that the operation throws; empty if it doesn't throw.
 template<class Error>
 std::string failure(const std::function<void()>& operation) {
     try {

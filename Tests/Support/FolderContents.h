@@ -7,7 +7,7 @@
 
 namespace test {
 
-/// The files of a folder as a ModelHub publishes them: contents by path, with `prefix` in front of each.
+/// Returns the files of a folder as a ModelHub takes them: contents by path, with `prefix` before each path.
 inline std::map<std::string, std::string> contentsOf(const platform::Path& folder,
                                                      const std::string& prefix = "") {
     namespace files = platform::files;

@@ -45,7 +45,7 @@ struct Connection {
     std::string received = {};
     std::thread thread = {};
 
-    /// False when the client has left or the server ends.
+    /// Returns false if the client has hung up or the server is ending.
     bool receive() {
         char buffer[65536];
         const auto count = ::recv(socket, buffer, sizeof buffer, 0);
@@ -70,7 +70,7 @@ struct Connection {
         std::size_t headEnd;
         while ((headEnd = received.find("\r\n\r\n")) == std::string::npos) {
             if (!receive()) return std::nullopt;
-            if (received[0] < 'A' || received[0] > 'Z') { // a client that wants a secure connection
+            if (received[0] < 'A' || received[0] > 'Z') { // a client that tries to connect securely
                 send("HTTP/1.1 400 Bad Request\r\n\r\n");
                 return std::nullopt;
             }
@@ -101,7 +101,7 @@ struct Connection {
         return request;
     }
 
-    /// False when the connection can't serve another request.
+    /// Returns false if the connection can't serve another request.
     bool play(HttpServer::Answer answer, const HttpServer::Request& request) {
         if (answer.withoutHead) {
             if (answer.stallAfter) waitUntilClientLeaves();

@@ -11,8 +11,8 @@
 
 namespace test {
 
-/// An HTTP server on 127.0.0.1 with a port of its own that plays the answers it is given and remembers what
-/// it was asked. Any number at once; any thread. Its destructor ends all connections.
+/// An HTTP server on its own port of 127.0.0.1 that sends the answers it is given and records the requests.
+/// Several can run at once. Thread-safe. The destructor closes all connections.
 ///
 ///     test::HttpServer server;
 ///     server.inTurn("/model.bin", {{.body = bytes, .cutAfter = 1000}, {.body = bytes}});
@@ -27,28 +27,28 @@ public:
         std::map<std::string, std::string> headers; ///< names in lower case
         std::string body;
 
-        /// Empty when the header is missing. `name` in lower case.
+        /// Returns the value of a header, or "" if there is none. `name` is in lower case.
         std::string header(const std::string& name) const;
     };
 
     struct Answer {
         int status = 200;
-        /// "Content-Length" is added unless it stands here, or `chunked` is set.
+        /// "Content-Length" is added unless it is given here or `chunked` is set.
         std::vector<std::pair<std::string, std::string>> headers = {};
         std::string body = {};
-        /// Answers "Range: bytes=N-" or "bytes=N-M" with 206 and that part, or 416 behind the end. Off: sends
-        /// everything. An "If-Range" other than the answer's "ETag" or "Last-Modified" gets everything too.
+        /// Answers "Range: bytes=N-" or "bytes=N-M" with 206 and that part, or with 416 past the end. If
+        /// false, or if an "If-Range" matches neither "ETag" nor "Last-Modified" of the answer, sends all.
         bool ranges = true;
 
-        std::optional<std::size_t> cutAfter = {};   ///< hangs up after so many bytes of the body
-        std::optional<std::size_t> stallAfter = {}; ///< falls silent after so many, until the client leaves
-        bool withoutHead = false;                   ///< cuts or stalls before the status line
+        std::optional<std::size_t> cutAfter = {};   ///< hangs up after this many bytes of the body
+        std::optional<std::size_t> stallAfter = {}; ///< stalls after this many, until the client hangs up
+        bool withoutHead = false;                   ///< hangs up, or stalls, before the status line
 
-        /// With `chunked`, each piece reaches the client's callback by itself.
+        /// Uses chunked encoding, so that each piece reaches the client's callback separately.
         bool chunked = false;
-        std::size_t pieceBytes = 0; ///< sends pieces of so many bytes; 0: all at once
+        std::size_t pieceBytes = 0; ///< the size of a piece; 0 sends all at once
         double pauseSeconds = 0;    ///< before each piece but the first
-        /// Called before each piece, with the number of body bytes already sent; may wait.
+        /// Called before each piece, with the number of body bytes already sent; may block.
         std::function<void(std::size_t)> beforePiece = {};
     };
     static Answer redirect(std::string location, int status = 302);
@@ -59,26 +59,26 @@ public:
     HttpServer& operator=(const HttpServer&) = delete;
 
     int port() const;
-    /// "http://127.0.0.1:PORT" and the path.
+    /// Returns "http://127.0.0.1:PORT" and the path.
     std::string url(const std::string& path = "") const;
 
     /// Answers every request for that path, whatever its query.
     void on(const std::string& path, Answer answer);
-    /// Each of these once, the last one from then on.
+    /// Sends each of these answers once, then keeps repeating the last one.
     void inTurn(const std::string& path, std::vector<Answer> answers);
-    /// Decides anew for each request. Called on a connection's thread, several at once.
+    /// Calls `decide` for each request, on the connection's thread; several calls may run at once.
     void on(const std::string& path, std::function<Answer(const Request&)> decide);
-    /// For every path that has no answer of its own; without it they get 404.
+    /// Sets the answer for all other paths. The default is 404.
     void otherwise(std::function<Answer(const Request&)> decide);
-    /// Gets every answer before it is played, and may change it.
+    /// Calls `change` with every answer before it is sent, so that it can alter it.
     void meddle(std::function<void(const Request&, Answer&)> change);
 
-    /// In the order of their arrival.
+    /// Returns the requests in order of arrival.
     std::vector<Request> requests() const;
     std::vector<Request> requests(const std::string& path) const;
-    /// Blocks until so many have arrived; false when that takes longer than a minute.
+    /// Blocks until this many requests have arrived. Returns false after a minute.
     bool waitForRequests(std::size_t count) const;
-    /// How many connections were opened so far.
+    /// Returns the number of connections opened so far.
     std::size_t connections() const;
 
 private:

@@ -13,7 +13,7 @@
 
 namespace test {
 
-/// One of the real programs, for a user of its own who has the small models, and "mini" in the settings.
+/// One of the real programs, run for a fake user who has the small models, and "mini" in the settings.
 class InstalledProgram {
 public:
     explicit InstalledProgram(platform::Path program) : program_(std::move(program)) {
@@ -34,11 +34,11 @@ public:
         variables["HOME"] = home.path();
         variables["XDG_DATA_HOME"] = home / "data";
         variables["TMPDIR"] = home / "tmp";
-        variables["SHELL"] = home / "shell"; // his programs come before those that this computer may have
+        variables["SHELL"] = home / "shell"; // finds the fake user's programs before this computer's
         for (const auto& [name, value] : environment) variables[name] = value;
         return {.program = program_, .arguments = arguments, .environment = variables};
     }
-    /// What the program has put among the temporary files, and not removed.
+    /// Returns the temporary files that the program has left behind.
     std::vector<platform::Path> leftovers() const { return platform::files::list(home / "tmp"); }
 
     const platform::TemporaryFolder home;

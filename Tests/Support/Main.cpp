@@ -17,17 +17,17 @@
 
 namespace {
 
-/// A test that starts its own program anew decides what that finds.
+/// Set once the environment is clean: a test that restarts its own program chooses what that finds.
 constexpr const char* mark = "LAVENA_TESTS";
 
-/// Takes away what whoever runs the tests has of his own: his files and settings, his desktop and its sound,
-/// his proxies, tokens and programs. What the tests start inherits that.
+/// Hides what belongs to the person who runs the tests: their files and settings, desktop and sound, proxies,
+/// tokens and programs. Processes that the tests start inherit this.
 void leaveTheUser(const platform::Path& home) {
     namespace environment = platform::environment;
-    const std::set<std::string> kept{"TMPDIR", "FONTCONFIG_FILE", "TZ"}; // some suites have set a time zone
+    const std::set<std::string> kept{"TMPDIR", "FONTCONFIG_FILE", "TZ"}; // suites may have set a time zone
     for (const auto& [name, value] : environment::all())
         if (!kept.contains(name) && !name.ends_with("SAN_OPTIONS")) environment::set(name, std::nullopt);
-    // The addresses of the private servers, whose sockets lie there, end at a space.
+    // The private servers put their sockets there, and their addresses can't contain a space.
     if (environment::get("TMPDIR").value_or("").find(' ') != std::string::npos)
         environment::set("TMPDIR", std::nullopt);
     for (const char* folder : {"HOME", "XDG_RUNTIME_DIR"}) environment::set(folder, home.string());
@@ -39,12 +39,12 @@ void leaveTheUser(const platform::Path& home) {
     environment::set(mark, "");
 }
 
-/// Sound and time limits run on while a machine stands still, as one that others share does now and then. The
-/// busiest one wakes a sleeper within a few hundredths of a second.
+/// Notices when the machine stands still, as shared ones do now and then, while sound and timeouts run on.
+/// Even the busiest machine wakes a sleeping thread within a few hundredths of a second.
 class StandstillWatch {
 public:
-    /// A test may fork. A thread that just begins can hold the allocator's lock, and the new process would
-    /// wait for it for ever.
+    /// Waits until the thread runs. While it starts, it may hold the allocator's lock; if a test forked at
+    /// that moment, the child process would wait for the lock forever.
     StandstillWatch() { begun_.wait(); }
 
 private:
@@ -62,8 +62,8 @@ private:
 
 } // namespace
 
-/// Every test program starts and ends like the real ones: no task outlives main. A test that failed when it
-/// was disturbed has up to two more tries.
+/// Starts and ends like the real programs: no task outlives main. A test that failed while it was disturbed
+/// gets up to two more tries.
 int main(int argc, char** argv) {
     namespace environment = platform::environment;
     constexpr const char* triesLeft = "LAVENA_TESTS_TRIES_LEFT";

@@ -7,8 +7,8 @@
 
 namespace test {
 
-/// While it lives, the process runs as on a Polish desktop: C and C++ write and read fractions with a comma.
-/// Makes the locale in a folder of its own, so that the machine needs none; throws if that fails.
+/// Runs the process as on a Polish desktop while this object lives: C and C++ read and write a decimal comma.
+/// Builds the locale in a temporary folder, so it needn't be installed. Throws if that fails.
 class PolishLocale {
 public:
     PolishLocale();

@@ -4,16 +4,15 @@
 
 namespace test {
 
-/// A session bus on which nothing starts by itself. It lives as long as this object; meanwhile this process
-/// and its children use it as the user's own. One at a time.
+/// A D-Bus session bus that starts no services automatically. It lives as long as this object; meanwhile this
+/// process and its children use it as the user's own. One at a time.
 class PrivateSessionBus {
 public:
     PrivateSessionBus();
     ~PrivateSessionBus();
     PrivateSessionBus(const PrivateSessionBus&) = delete;
 
-    /// GNOME's keyring, new and unlocked, or as this object's last one left it. It has no way to ask the user
-    /// for anything.
+    /// Starts GNOME's keyring, unlocked, with what the previous one has stored. It can't prompt the user.
     void startKeyring();
     void stopKeyring();
 

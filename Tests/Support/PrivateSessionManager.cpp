@@ -10,7 +10,7 @@
 namespace test {
 
 struct PrivateSessionManager::State {
-    /// Whole lines.
+    /// Returns the complete lines of the file.
     std::vector<std::string> written() const {
         std::istringstream text(platform::files::readIfPresent(file).value_or(""));
         std::vector<std::string> lines;
@@ -46,7 +46,7 @@ std::vector<std::string> PrivateSessionManager::notes() const {
 void PrivateSessionManager::stop() { kill(state_->process->id(), SIGSTOP); }
 
 void PrivateSessionManager::leave() {
-    kill(state_->process->id(), SIGCONT); // first: LeakSanitizer stops the process at its end
+    kill(state_->process->id(), SIGCONT); // comes first: LeakSanitizer suspends the process while it exits
     state_->process->closeInput();
     state_->process->wait();
 }

@@ -6,8 +6,8 @@
 
 namespace test {
 
-/// The manager of a session, as GNOME and KDE have it, for one program. It lives as long as this object;
-/// meanwhile this process and its children use it as the user's own. One at a time.
+/// An X11 session manager, like those of GNOME and KDE, for a single program. It lives as long as this
+/// object; meanwhile this process and its children use it as the user's own. One at a time.
 class PrivateSessionManager {
 public:
     enum class Welcome { anybody, nobody };
@@ -15,14 +15,14 @@ public:
     ~PrivateSessionManager();
     PrivateSessionManager(const PrivateSessionManager&) = delete;
 
-    /// "end" the session, "save" it for later, "cancel" its end, or have the program "die". Any other word is
-    /// just noted.
+    /// Takes one of these orders: "end" the session, "save" it, "cancel" its end, or make the program "die".
+    /// Any other word is only logged.
     void tell(const std::string& order);
-    /// All that it was told and that the program has answered, in the manager's words.
+    /// Returns the orders so far and the program's replies, in the manager's words.
     std::vector<std::string> notes() const;
-    /// From now on it hears nobody.
+    /// Suspends the manager, so that it no longer answers.
     void stop();
-    /// Ends it, without a word to the program.
+    /// Ends the manager without telling the program.
     void leave();
 
 private:

@@ -32,7 +32,7 @@ using platform::Path;
 
 constexpr const char* busAddress = "DBUS_SESSION_BUS_ADDRESS";
 
-/// PipeWire's session manager doesn't live without one. Nobody else sees it.
+/// A session bus, without which PipeWire's session manager won't run. Only the sound server sees it.
 struct HiddenBus {
     std::optional<std::string> usual = platform::environment::get(busAddress);
     PrivateSessionBus bus;
@@ -45,7 +45,7 @@ struct HiddenBus {
 struct PrivateSoundServer::State {
     Kind kind;
     platform::TemporaryFolder folder{"sound"};
-    Path socket = folder / "pulse/native"; // where PipeWire has it
+    Path socket = folder / "pulse/native"; // where PipeWire puts it
     std::optional<ScopedEnvironment> address{std::in_place, "PULSE_SERVER", "unix:" + socket.string()};
     ScopedEnvironment cookie{"PULSE_COOKIE", (folder / "cookie").string()};
     std::optional<HiddenBus> bus;
@@ -54,7 +54,7 @@ struct PrivateSoundServer::State {
     int silent = -1;
 
     ~State() {
-        // PipeWire 1.4 may crash when it loses a microphone of this kind that somebody hears.
+        // PipeWire 1.4 may crash when a microphone of this kind is unplugged while a program records it.
         for (const auto& process : processes)
             if (const auto exit = process->waitFor(0); exit && exit->signal == SIGSEGV) isDisturbed = true;
         if (silent >= 0) close(silent);
@@ -76,7 +76,7 @@ void PrivateSoundServer::restart() {
     if (state_->kind == Kind::pipeWire) {
         const ScopedEnvironment bus(busAddress, state_->bus->address);
         const Path socket = state_->folder / "pipewire-0";
-        unlink(socket.c_str()); // a crash leaves it
+        unlink(socket.c_str()); // left behind by a crash
         state_->start({"pipewire"});
         waitUntil("PipeWire", [&] { return platform::files::exists(socket); });
         state_->start({"wireplumber"});
@@ -85,7 +85,7 @@ void PrivateSoundServer::restart() {
             return !control({"load-module", "module-null-sink", "sink_name=output"}).empty();
         });
     } else {
-        // Plain modules and no pid file: this much starts for root as well, and any number of times at once.
+        // Only these modules and no pid file, so that it also starts as root, and several times at once.
         state_->start({"pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no",
                        "--log-level=error", "-L",
                        "module-native-protocol-unix auth-anonymous=1 socket=" + state_->socket.string(), "-L",
@@ -106,7 +106,7 @@ void PrivateSoundServer::hang(double seconds) {
 }
 
 void PrivateSoundServer::refuseEverybody() {
-    // Over a network address the server doesn't know its own user, and this process has not its cookie.
+    // Over TCP the server doesn't recognise its own user, and this process doesn't have its cookie.
     int port = 20'000 + getpid() % 20'000;
     while (control({"load-module", "module-native-protocol-tcp", "listen=127.0.0.1",
                     "port=" + std::to_string(port)})
@@ -153,7 +153,7 @@ PrivateSoundServer::startProgram(const std::string& name, std::vector<std::strin
     waitUntil("the first sound of " + name, [&] {
         const std::string streams = control({"list", "sink-inputs"}) + control({"list", "source-outputs"});
         const std::size_t found = streams.find(mark);
-        // PipeWire lists a stream before it runs, and has it paused until then.
+        // PipeWire lists a stream before it runs, and reports it as paused until then.
         return found != std::string::npos &&
                streams.compare(streams.rfind("Corked: ", found), 10, "Corked: no") == 0;
     });
@@ -186,7 +186,7 @@ struct PrivateSoundServer::Microphone::State {
     std::condition_variable allHeard;
     std::vector<float> sound;
     std::size_t heard = 0;
-    bool sleeps; ///< while nobody listens, the server takes nothing
+    bool sleeps; ///< the server reads nothing while no program records
     std::jthread thread;
 
     /// Feeds the server in real time, as hardware does.
@@ -200,8 +200,8 @@ struct PrivateSoundServer::Microphone::State {
             if (sleeps) {
                 const auto now = Clock::now();
                 if (waiting() < unread) lastRead = now;
-                // What was said before somebody listens is over. From an empty pipe the server takes up
-                // nothing.
+                // Discards what was heard before a program began to record, but not all of it: the server
+                // doesn't start to read from an empty pipe.
                 const int over = waiting() - static_cast<int>(8 * frames * channels * sizeof(float));
                 if (now - lastRead > std::chrono::seconds(1) && over > 0) {
                     piece.resize(over / sizeof(float));
@@ -217,7 +217,7 @@ struct PrivateSoundServer::Microphone::State {
                 }
                 if (heard == sound.size()) allHeard.notify_all();
             }
-            // A full pipe means that nobody takes the sound: it is lost, as in a room.
+            // If the pipe is full, no program records: the sound is lost, as in a room.
             [[maybe_unused]] const auto written = write(pipe, piece.data(), piece.size() * sizeof(float));
             unread = waiting();
         }
@@ -253,17 +253,17 @@ PrivateSoundServer::plugInMicrophone(const std::string& name, int sampleRate, in
     auto state = std::make_unique<Microphone::State>();
     const Path pipe = state_->newPath();
     state->server = this;
-    // PipeWire takes the highest priority for the default.
+    // PipeWire's default is the source with the highest priority.
     state->module = control({"load-module", "module-pipe-source", "source_name=" + name,
                              "file=" + pipe.string(), "format=float32le",
                              "rate=" + std::to_string(sampleRate), "channels=" + std::to_string(channels),
                              "source_properties=priority.session=" + std::to_string(2000 - state_->names)});
     while (!state->module.empty() && state->module.back() == '\n') state->module.pop_back();
-    // Open for both directions, so that a server that goes away breaks no pipe.
+    // Opened for reading too, so that the pipe doesn't break when the server goes away.
     state->pipe = open(pipe.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
     if (state->module.empty() || state->pipe < 0)
         throw std::runtime_error("Private sound server: no microphone " + name);
-    fcntl(state->pipe, F_SETPIPE_SZ, 1 << 20); // a busy machine lets the server wait for seconds
+    fcntl(state->pipe, F_SETPIPE_SZ, 1 << 20); // on a busy machine the server may not read for seconds
     state->sampleRate = sampleRate;
     state->channels = channels;
     state->sleeps = state_->kind == Kind::pipeWire;

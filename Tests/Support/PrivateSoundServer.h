@@ -10,14 +10,15 @@ class ChildProcess;
 
 namespace test {
 
-/// Stops this whole process for so long, as a machine that is out of memory does.
+/// Suspends this whole process for this time, as happens on a machine that is out of memory.
 void pauseThisProcess(double seconds);
 
-/// A sound server without hardware that lives as long as this object. This process and its children use it as
-/// the user's own while it lives, so make it before anything that connects, and one at a time. It starts with
-/// one output and no microphone. Throws std::runtime_error when something refuses to start.
+/// A sound server without hardware. It lives as long as this object; meanwhile this process and its children
+/// use it as the user's own, so create it before anything that connects, and one at a time. It starts with
+/// one output and no microphone. Throws std::runtime_error if something fails to start.
 ///
-/// PipeWire, which most desktops have, numbers its objects as it likes, and answers before a change is made.
+/// PipeWire, which most desktops use, numbers its objects in no particular order, and answers before a change
+/// takes effect.
 class PrivateSoundServer {
 public:
     enum class Kind { pulseAudio, pipeWire };
@@ -26,7 +27,7 @@ public:
     PrivateSoundServer(const PrivateSoundServer&) = delete;
     PrivateSoundServer& operator=(const PrivateSoundServer&) = delete;
 
-    /// Another program that uses sound, as a process of its own. Destroying it ends the process.
+    /// Another program that uses sound, in its own process. The destructor ends the process.
     class Program {
     public:
         ~Program();
@@ -43,23 +44,22 @@ public:
         std::unique_ptr<platform::ChildProcess> process_;
     };
 
-    /// Plays mono samples, then ends. `name` is that of the program's executable file ("zoom"). Returns when
-    /// the sound has begun.
+    /// Starts a program that plays mono samples and then exits. `name` is the name of its executable
+    /// ("zoom"). Returns once the sound has begun.
     std::unique_ptr<Program> play(const std::vector<float>& samples, double sampleRate = 16000,
                                   const std::string& name = "player");
-    /// Records the default microphone, or the named source ("output.monitor": what is being played), until
-    /// destroyed.
+    /// Starts a program that records the default microphone or the named source ("output.monitor": what is
+    /// being played) until it is destroyed.
     std::unique_ptr<Program> record(const std::string& name, const std::string& source = "");
 
-    /// A microphone that hears silence, and what it is told to. Destroying it unplugs it.
+    /// A microphone that hears silence, apart from what `hear` feeds it. The destructor unplugs it.
     class Microphone {
     public:
         ~Microphone();
         Microphone(const Microphone&) = delete;
         Microphone& operator=(const Microphone&) = delete;
 
-        /// Lets it hear mono samples at its own rate, in real time, after what it was given before. Returns
-        /// at once.
+        /// Queues mono samples, at its own sample rate, that it will hear in real time. Returns at once.
         void hear(const std::vector<float>& samples);
         /// Returns once everything has been heard.
         void wait();
@@ -83,12 +83,12 @@ public:
     void crash();
     /// Starts it again after a crash, with the output that it began with.
     void restart();
-    /// Lets it hang for so long.
+    /// Suspends the server for this time, and returns afterwards.
     void hang(double seconds);
-    /// From now on it lets nobody in who is not connected yet: as for a program that the user forbids to
-    /// record. PulseAudio only: PipeWire has no such lock.
+    /// From now on refuses new connections, as for a program that the user doesn't allow to record.
+    /// PulseAudio only: PipeWire has no such restriction.
     void refuseEverybody();
-    /// It crashes. What comes back lets everybody in and says nothing, for good.
+    /// Crashes the server. From then on connections are accepted, but never answered.
     void answerNobody();
 
 private:

@@ -5,7 +5,7 @@
 
 namespace test {
 
-/// While this lives the system refuses every new thread: there is no room for a stack of the size asked for.
+/// Makes the system refuse every new thread while this object lives, by asking for too large a stack.
 class RefusedThreads {
 public:
     RefusedThreads() {

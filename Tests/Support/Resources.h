@@ -4,9 +4,9 @@
 
 namespace test {
 
-/// The folder `Resources` of the repository. A function, so that the compiler's cache serves every checkout.
+/// Returns the folder `Resources`. A function, so that the compiler's cache serves every checkout.
 platform::Path resources();
-/// The folder `Tests`, for what tests alone need.
+/// Returns the `Tests` folder, for files that only tests need.
 platform::Path testData();
 
 } // namespace test

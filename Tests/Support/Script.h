@@ -7,7 +7,7 @@
 
 namespace test {
 
-/// Writes a shell script that can be started, as a stand-in for an installed program.
+/// Writes an executable shell script, as a stand-in for an installed program.
 inline platform::Path program(const platform::Path& file, std::string_view script) {
     platform::files::createFolder(file.parent_path());
     platform::files::write(file, std::string("#!/bin/sh\n").append(script).append("\n"));

@@ -9,11 +9,11 @@
 #include <string_view>
 #include <vector>
 
-/// For the private servers of the tests.
+/// Helpers for the private servers of the tests.
 namespace test {
 
-/// Starts a program that ends with this process, however that ends. What it stores goes to `home`; `input` is
-/// all that it can read.
+/// Starts a program that ends when this process does, even after a crash. It stores its files in `home`, and
+/// `input` is all that it can read.
 std::unique_ptr<platform::ChildProcess>
 startServer(std::vector<std::string> command, const platform::Path& home, std::string_view input = "",
             platform::ChildOptions::Pipe output = platform::ChildOptions::Pipe::none);

@@ -15,7 +15,7 @@ struct VirtualDisplay::State {
                     platform::ChildOptions::Pipe::pipe);
     ScopedEnvironment number{"DISPLAY", ":" + firstLine()};
 
-    /// It finds a free number and tells it when it is ready.
+    /// The server picks a free display number and prints it when it is ready.
     std::string firstLine() const {
         std::string line;
         char letter;

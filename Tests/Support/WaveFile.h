@@ -8,8 +8,7 @@
 
 namespace test {
 
-/// Writes a WAV file of 32-bit floats that alternate between the channels. The header believes all it is
-/// told.
+/// Writes a WAV file of interleaved 32-bit floats. The arguments go into the header unchecked.
 inline void writeWave(const platform::Path& path, const std::vector<float>& samples, std::uint32_t rate,
                       std::uint16_t channels = 1) {
     const auto bytes = static_cast<std::uint32_t>(samples.size() * sizeof(float));

@@ -9,18 +9,18 @@
 #include <string>
 #include <vector>
 
-/// A compiled network for tests of loading: it is as strict as any about what it is given, and always answers
-/// the same.
+/// A compiled network for tests of loading. It is as strict about its inputs as any other, and always returns
+/// the same values.
 struct ConstantNetwork {
     struct Port {
         std::string name;
         platform::MLMultiArray::Shape shape;
         bool isWhole = false;          ///< 32-bit integers
-        std::vector<int> values = {1}; ///< that it gives: one for each element, or one for all
+        std::vector<int> values = {1}; ///< returned: one per element, or one for all
     };
     std::vector<Port> inputs, outputs;
 
-    /// Its files, as a hub publishes them.
+    /// Returns its files, as published on a hub.
     std::map<std::string, std::string> contents(const std::string& folder) const {
         std::string parameters, body, results;
         const auto declare = [](const Port& port) {

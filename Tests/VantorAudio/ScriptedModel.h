@@ -9,8 +9,8 @@
 #include <string>
 #include <utility>
 
-/// A network that answers as a test wants, and is as strict about what it is given as the real one: the
-/// names, the sizes (-1 for any) and the types.
+/// A network that answers as the test wants, and is as strict about its inputs as the real one: names, sizes
+/// (-1 for any) and types.
 namespace scripted {
 
 using Array = platform::MLMultiArray;
@@ -63,7 +63,7 @@ inline platform::MLModel model(const Ports& inputs, const std::function<Answer(c
             }};
 }
 
-/// Scores of which each frame's best is the given one: [1, frames, width].
+/// Returns scores of shape [1, frames, width], in which the given class wins each frame.
 inline Array scores(const std::vector<int>& best, std::int64_t width) {
     const Array array({1, std::ssize(best), width}, float32);
     for (std::size_t i = 0; i < best.size(); ++i) array.data<float>()[std::int64_t(i) * width + best[i]] = 1;

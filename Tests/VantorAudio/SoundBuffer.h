@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <span>
 
-/// Samples of one channel as a microphone hands them over.
+/// Returns mono samples in a buffer, as from a microphone.
 inline platform::AVAudioPCMBuffer bufferOf(std::span<const float> samples) {
     platform::AVAudioPCMBuffer buffer({16000, 1}, std::max<std::size_t>(1, samples.size()));
     buffer.setFrameLength(samples.size());

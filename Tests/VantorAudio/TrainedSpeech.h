@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-/// A small transducer that was trained, its recordings, and what is said in them.
+/// A small trained transducer, its recordings, and what is said in them.
 namespace trainedSpeech {
 
 inline platform::Path folder() { return test::resources() / "tdt-mini"; }

@@ -14,7 +14,7 @@ namespace {
 
 class AskTests : public testing::Test {
 protected:
-    /// A local AI program that writes down what it is asked, and answers with these lines.
+    /// Installs a local AI program that saves what it is asked, and answers with these lines.
     void install(const std::string& name, const std::string& answer) const {
         test::program(program.home / ".local/bin" / name, "echo \"$@\" >" + asked.string() + "\ncat >>" +
                                                               asked.string() + "\ncat <<'END'\n" + answer +
@@ -50,7 +50,8 @@ TEST_F(AskTests, SendsTheChosenMeetingAndPrintsTheAnswer) {
         platform::files::read(asked),
         AllOf(HasSubstr("--model opus"), HasSubstr("Rozmówcy: To jest Drugie."), HasSubstr("Co nowego?")));
 
-    // The connection was lost, and somebody in the meeting has a command for the terminal.
+    // The answer begins again after a lost connection, and contains a terminal command that somebody in the
+    // meeting has slipped in.
     const std::string start = R"({"type":"stream_event","event":{"type":"message_start"}})"
                               "\n";
     install("claude", start + piece("Ża") + start + piece("Żaba\\u001b[2J"));
@@ -63,7 +64,7 @@ TEST_F(AskTests, SendsTheChosenMeetingAndPrintsTheAnswer) {
     EXPECT_EQ(first.output, "Nic.\n");
     EXPECT_THAT(platform::files::read(asked), HasSubstr("To jest Pierwsze."));
 
-    // A misspelt option must not send another meeting than the one that was meant.
+    // A misspelt option must not send the wrong meeting.
     platform::files::remove(asked);
     const std::vector<std::string> mistakes[] = {
         {"--meting", "1"}, {"--meeting"}, {"-meeting", "1"}, {"–meeting", "1"}, {"1"}};

@@ -22,7 +22,7 @@ TEST(AudioAppsTests, DescribesWhoUsesSound) {
     for (const auto& [activities, listing] : cases) EXPECT_EQ(lavena::cli::describe(activities), listing);
 }
 
-/// Also: watching ends when nobody reads any more, though there is nothing new to print.
+/// Also checks that watching ends when nobody reads any more, even if there is nothing new to print.
 TEST(AudioAppsTests, WatchTellsWhenACallBegins) {
     test::PrivateSoundServer server;
     const auto microphone = server.plugInMicrophone();

@@ -11,14 +11,14 @@ namespace {
 
 class EndingTests : public testing::Test {
 protected:
-    /// Runs a line of shell in which "$0" is lavena-cli.
+    /// Runs a shell command in which "$0" is lavena-cli.
     platform::ChildResult shell(const std::string& line) const {
         auto options = program.options({"-c", line, LAVENA_CLI});
         options.program = "/bin/sh";
         return platform::run(options, "", 120);
     }
     const test::Program program;
-    const std::string recording = "'" + test::meetings + "/meeting1.flac'"; ///< for the shell
+    const std::string recording = "'" + test::meetings + "/meeting1.flac'"; ///< quoted for the shell
 };
 
 TEST_F(EndingTests, NobodyWorksForAReaderThatHasLeft) {
@@ -36,7 +36,7 @@ TEST_F(EndingTests, AFullDiskIsAFailure) {
     EXPECT_EQ(output.exit.code, 1);
     EXPECT_THAT(output.errors, HasSubstr("lavena-cli: "));
 
-    // No file may grow beyond a few blocks, which ends the temporary database somewhere on its way.
+    // Files can't grow beyond a few blocks, so that writing the temporary database fails at some point.
     for (const char* blocks : {"0", "8", "100"}) {
         const auto database = shell("trap '' XFSZ; ulimit -f " + std::string(blocks) +
                                     "; \"$0\" meeting --no-speakers " + recording);

@@ -8,7 +8,7 @@
 
 namespace test {
 
-/// Recognises what the test tells it to. A missing text is a failure.
+/// Returns the texts that the test provides. A missing text is a failure.
 class ScriptedTranscriber : public lavena::SpeechTranscriber {
 public:
     using Texts = std::vector<std::optional<lavena::RecognisedSpeech>>;

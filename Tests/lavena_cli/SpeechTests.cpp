@@ -31,7 +31,7 @@ TEST(SpeechTests, TranscribePrintsWhatIsSaidAndHowLongItTook) {
 TEST(SpeechTests, TranscribeHearsARecordingMadeFarAway) {
     const platform::TemporaryFolder folder;
     auto samples = lavena::AudioFileReader::samples(test::speech + "/en-report.wav");
-    float shift = 0.3f; // of a cheap sound card, which settles
+    float shift = 0.3f; // a cheap sound card's offset, which settles
     for (float& sample : samples) {
         sample = sample * 0.01f + shift;
         shift = 0.005f + 0.9995f * (shift - 0.005f);
@@ -51,7 +51,7 @@ TEST(SpeechTests, CompareWordsPrintsWhatDiffersOrFails) {
         {{{"Ala ma"}}, ala, "słów: 2]\n  bez:  Ala ma\n  ze:   Ala ma.\n  słowa: Ala ma.\n"},
         {{}, ala, "słów: 2]\n  bez:  <błąd>\n  ze:   Ala ma.\n  słowa: Ala ma.\n"},
         {{{"Ala"}}, {}, "słów: -1]\n  bez:  Ala\n  ze:   <błąd>\n  słowa:\n"},
-        // Two failures are no agreement.
+        // Two failures don't count as agreement.
         {{}, {}, "słów: -1]\n  bez:  <błąd>\n  ze:   <błąd>\n  słowa:\n"},
     };
     for (const auto& each : cases) {

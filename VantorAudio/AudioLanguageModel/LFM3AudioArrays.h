@@ -8,27 +8,27 @@
 
 namespace vantor {
 
-/// The arrays that the functions of the audio language model are fed with. They are made once and overwritten
+/// The input and output arrays of the audio language model's functions. They are created once and overwritten
 /// by every call.
 namespace LFM3AudioArrays {
 
 using Arrays = std::map<std::string, platform::MLMultiArray>;
 
-/// An array of zeros for every input: whole numbers where the model wants them, else half precision.
+/// Returns a zeroed array for every input: int32 if the model requires it, otherwise half precision.
 Arrays zeroInputs(const platform::MLModelDescription& model);
-/// The same for outputs. Throws LFM3AudioError `invalidModel` for one without a fixed shape or of another
-/// type.
+/// Returns the same for the outputs. Throws LFM3AudioError `invalidModel` for an output without a fixed shape
+/// or of another type.
 Arrays outputBackings(const platform::MLModelDescription& model);
 
-/// Throws LFM3AudioError `invalidModel` when there is no such array.
+/// Throws LFM3AudioError `invalidModel` if there is no such array.
 const platform::MLMultiArray& tensor(const Arrays& arrays, const std::string& name);
-/// Throws LFM3AudioError `invalidModel` when the array, if there is one, has fewer values or other ones.
+/// Throws LFM3AudioError `invalidModel` if the array exists, but has fewer values or another type.
 void requireRoom(const Arrays& arrays, const std::string& name, std::int64_t values,
                  platform::MLMultiArrayDataType type = platform::MLMultiArrayDataType::float16);
 
 } // namespace LFM3AudioArrays
 
-/// Inputs of a function, of which some are replaced between calls.
+/// The inputs of a function, some of which are replaced between calls.
 class LFM3AudioInputs : public platform::MLFeatureProvider {
 public:
     explicit LFM3AudioInputs(const LFM3AudioArrays::Arrays& arrays) : values_(arrays) {}

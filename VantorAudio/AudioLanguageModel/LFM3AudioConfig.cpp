@@ -17,7 +17,7 @@ std::vector<std::span<const float>> splitLongAudio(std::span<const float> sample
                       search = lengthOf(split.search);
     const auto energyOf = [&](std::size_t place) {
         float sample = samples[place];
-        platform::cleanSamples({&sample, 1}); // or the running sum would never recover
+        platform::cleanSamples({&sample, 1}); // otherwise the running sum would never recover from NaN
         const float square = sample * sample;
         return double(square);
     };

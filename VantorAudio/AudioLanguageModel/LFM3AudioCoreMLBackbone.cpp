@@ -95,7 +95,7 @@ void LFM3AudioCoreMLBackbone::build(Function& function) const {
     function.pending.clear();
 }
 
-/// Whatever a call writes must fit.
+/// Checks that the arrays have room for everything that a call writes.
 void LFM3AudioCoreMLBackbone::requireSizes(const Function& function, const Arrays& shared) const {
     const std::int64_t q = function.q;
     requireRoom(shared, "x", q * config_.hiddenSize);
@@ -131,7 +131,7 @@ void LFM3AudioCoreMLBackbone::prepare(int rows) {
         for (Function& function : found->second) build(function);
 }
 
-/// The function that reaches just far enough is the quickest.
+/// Returns the function with the smallest sufficient span, which is the fastest.
 LFM3AudioCoreMLBackbone::Function& LFM3AudioCoreMLBackbone::functionFor(int q) {
     const std::int64_t needed = std::int64_t(q) + slot_;
     const auto found = functions_.find(q);
@@ -144,7 +144,7 @@ LFM3AudioCoreMLBackbone::Function& LFM3AudioCoreMLBackbone::functionFor(int q) {
     throw LFM3AudioError::contextFull(needed, found->second.back().span);
 }
 
-/// Tells the stages where the rows stand and what they see.
+/// Writes the positions of the rows, and what they attend to, into the stages' inputs.
 void LFM3AudioCoreMLBackbone::writePositions(const LFM3AudioChunk& chunk, const Arrays& shared) const {
     const auto valuesOf = [&](const char* name) {
         const auto found = shared.find(name);
@@ -170,7 +170,7 @@ void LFM3AudioCoreMLBackbone::writePositions(const LFM3AudioChunk& chunk, const 
     }
 }
 
-/// Takes the rows that `fill` writes through all stages, and returns what the last one makes of them.
+/// Passes the rows that `fill` writes through all stages, and returns the output of the last one.
 const MLMultiArray& LFM3AudioCoreMLBackbone::call(const LFM3AudioChunk& chunk,
                                                   const std::function<void(Float16*)>& fill) {
     platform::checkCancellation();
@@ -213,7 +213,7 @@ LFM3AudioFeedResult LFM3AudioCoreMLBackbone::feed(const LFM3AudioRows& rows, con
     return {-1, {last, last + config_.hiddenSize}};
 }
 
-/// The head gives the best candidates of each stretch of the vocabulary.
+/// Returns the most likely token. The head outputs the best candidates of each part of the vocabulary.
 std::int32_t LFM3AudioCoreMLBackbone::greedy(const Float16* row, std::span<const std::int32_t> suppress) {
     std::copy_n(row, config_.hiddenSize, headInputs_.at("h").data<Float16>());
     head_.prediction(LFM3AudioInputs(headInputs_), headOptions_);

@@ -15,14 +15,14 @@
 
 namespace vantor {
 
-/// A function of a stage: loaded, or what loads it when it is first needed.
+/// A function of a stage: the loaded model, or a callback that loads it on first use.
 using LFM3AudioStageModel = std::variant<platform::MLModel, std::function<platform::MLModel()>>;
-/// By stage and function: "0:decode".
+/// By stage and function, such as "0:decode".
 using LFM3AudioStageModels = std::map<std::string, LFM3AudioStageModel>;
 std::string lfm3AudioStageKey(std::size_t stage, const std::string& function);
 
 namespace lfm3AudioWant {
-/// The most likely next token, but for these.
+/// The most likely next token, except these.
 struct Token {
     std::span<const std::int32_t> suppress;
 };
@@ -32,22 +32,22 @@ using LFM3AudioWant = std::variant<lfm3AudioWant::Token, lfm3AudioWant::HiddenRo
 
 struct LFM3AudioFeedResult {
     std::int32_t token = -1;
-    std::vector<platform::Float16> hiddenRow; ///< if it was asked for
+    std::vector<platform::Float16> hiddenRow; ///< only if requested
 };
 
-/// The decoder of the audio language model: reads rows, remembers them, and says what comes next. It is a row
-/// of stages with a memory each, which functions for several numbers of rows share.
+/// The decoder of the audio language model: reads rows, remembers them, and predicts what comes next. It is a
+/// chain of stages with a state each, shared by functions for different numbers of rows.
 ///
-/// Any thread; operations wait for each other in the order of their coming. After one that failed, `reset`.
-/// Throws LFM3AudioError, MLModelError and CancellationError.
+/// Thread-safe; operations run one at a time, in order of arrival. After a failed one, call `reset`. Throws
+/// LFM3AudioError, MLModelError and CancellationError.
 class LFM3AudioCoreMLBackbone {
 public:
     LFM3AudioCoreMLBackbone(LFM3AudioPackConfig config, LFM3AudioEmbeddingTable embedding,
                             const LFM3AudioStageModels& stageModels, platform::MLModel head);
 
-    /// Forgets what was read.
+    /// Forgets everything read so far.
     void reset();
-    /// Loads the functions for so many rows now instead of with their first use.
+    /// Loads the functions for this number of rows now instead of on first use.
     void prepare(int rows);
     LFM3AudioFeedResult feed(const LFM3AudioRows& rows, const LFM3AudioWant& want);
 
@@ -59,9 +59,9 @@ private:
     };
     struct Function {
         int q = 0, span = 0;
-        std::vector<LFM3AudioStageModel> pending = {}; ///< to be built; empty once that is done
+        std::vector<LFM3AudioStageModel> pending = {}; ///< still to be built; empty afterwards
         std::vector<Stage> stages = {};
-        LFM3AudioArrays::Arrays shared = {}; ///< the inputs, one array for all stages that name it
+        LFM3AudioArrays::Arrays shared = {}; ///< inputs, one array for all stages that have it
     };
 
     void build(Function& function) const;
@@ -80,11 +80,11 @@ private:
     LFM3AudioArrays::Arrays headInputs_;
     platform::MLPredictionOptions headOptions_;
 
-    platform::OperationGate gate_;                   ///< for what follows, and the head's arrays
-    std::map<int, std::vector<Function>> functions_; ///< by rows a call; the shortest span first
-    std::vector<platform::MLState> states_;          ///< one a stage
-    int slot_ = 0;                                   ///< the next one to be written
-    int nPad_ = 0;                                   ///< slots at the front that mean nothing
+    platform::OperationGate gate_;                   ///< guards the members below, and the head's arrays
+    std::map<int, std::vector<Function>> functions_; ///< by rows per call; shortest span first
+    std::vector<platform::MLState> states_;          ///< one per stage
+    int slot_ = 0;                                   ///< the next slot to write
+    int nPad_ = 0;                                   ///< padding slots at the front
 };
 
 } // namespace vantor

@@ -61,7 +61,7 @@ void LFM3AudioCoreMLEncoder::run(const std::vector<LFM3AudioEncoderCall>& calls,
         LFM3AudioArrays::requireRoom(outputs, "emb", values);
 
         function.model.prediction(function.inputs, function.options);
-        // The next call reads the state where this one wrote it, and writes it there again.
+        // The next call reads the state from this call's output arrays, and updates it in place.
         for (auto& [name, array] : state_) array = tensor(outputs, name + "_out");
         const auto* const first = tensor(outputs, "emb").data<Float16>();
         rows.insert(rows.end(), first, first + values);
@@ -71,7 +71,7 @@ void LFM3AudioCoreMLEncoder::run(const std::vector<LFM3AudioEncoderCall>& calls,
 std::vector<Float16> LFM3AudioCoreMLEncoder::encode(const LFM3AudioMelBuffer& mel) {
     const std::int64_t needed =
         (mel.frames + LFM3AudioEncoderPlanner::framesPerRow - 1) / LFM3AudioEncoderPlanner::framesPerRow;
-    // The smallest function that does it in one call, else the largest.
+    // The smallest function that needs only one call, otherwise the largest.
     int tokensPerCall = liveTokensPerCall;
     for (const auto& [size, function] : functions_) {
         if (size == liveTokensPerCall) continue;

@@ -8,33 +8,33 @@
 
 namespace vantor {
 
-/// Turns sound into rows for the decoder, call by call; each call goes on from the state that the last one
+/// Turns audio into rows for the decoder, call by call. Each call continues from the state that the last one
 /// left. One thread at a time. Throws LFM3AudioError and MLModelError.
 class LFM3AudioCoreMLEncoder {
 public:
-    /// The rows a call for live sound, which recordings leave to it.
+    /// Rows per call for live audio. Recordings use larger functions.
     static constexpr int liveTokensPerCall = 12;
 
-    /// The functions by the rows that a call makes.
+    /// `models` holds the functions by their rows per call.
     explicit LFM3AudioCoreMLEncoder(const std::map<int, platform::MLModel>& models);
 
-    /// The next call begins a new sound.
+    /// Forgets the audio so far, so that the next call starts a new recording.
     void resetState() { state_ = zeroState_; }
-    /// Appends to `rows`, also when a later call fails.
+    /// Appends to `rows`. If a call fails, the rows of the earlier ones stay.
     void run(const std::vector<LFM3AudioEncoderCall>& calls, int tokensPerCall,
              std::vector<platform::Float16>& rows);
-    /// A whole sound.
+    /// Encodes a whole recording.
     std::vector<platform::Float16> encode(const LFM3AudioMelBuffer& mel);
 
 private:
     struct Function {
         platform::MLModel model;
-        LFM3AudioArrays::Arrays arrays; ///< what `inputs` begins with
+        LFM3AudioArrays::Arrays arrays; ///< initial content of `inputs`
         LFM3AudioInputs inputs;
         platform::MLPredictionOptions options;
     };
     std::map<int, Function> functions_;
-    LFM3AudioArrays::Arrays zeroState_, state_; ///< by the names of the inputs
+    LFM3AudioArrays::Arrays zeroState_, state_; ///< by input name
 };
 
 } // namespace vantor

@@ -11,7 +11,7 @@ std::vector<LFM3AudioEncoderCall> LFM3AudioEncoderPlanner::push(const LFM3AudioM
     const std::int64_t perCall = framesPerRow * tokensPerCall_;
     std::vector<LFM3AudioEncoderCall> calls;
     std::int64_t done = 0;
-    // What fills a call exactly at the end is the final call.
+    // If the remaining frames fill exactly one call, that is the final one.
     for (; pending_.frames - done >= perCall + (isFinal ? 1 : 0); done += perCall)
         calls.push_back(makeCall(pending_.columns(done, done + perCall)));
     pending_ = pending_.columns(done, pending_.frames);
@@ -41,12 +41,12 @@ LFM3AudioEncoderCall LFM3AudioEncoderPlanner::makeCall(const LFM3AudioMelBuffer&
 
     call.outputRows = (mel.frames + framesPerRow - 1) / framesPerRow;
     tokens_ += call.outputRows;
-    if (mel.frames >= framesPerRow) // else it was the last call
+    if (mel.frames >= framesPerRow) // otherwise this was the last call
         context_ = mel.columns(mel.frames - framesPerRow, mel.frames);
     return call;
 }
 
-/// The steps of a stage that hold sound, the frames before the call included.
+/// Marks the steps of a stage that contain audio, including the frames before the call.
 std::vector<float> LFM3AudioEncoderPlanner::stageMask(std::int64_t framesPerStep, std::int64_t frames) const {
     std::vector<float> mask(std::size_t(framesPerRow * (tokensPerCall_ + 1) / framesPerStep));
     const std::int64_t start = (framesPerRow - context_.frames) / framesPerStep;

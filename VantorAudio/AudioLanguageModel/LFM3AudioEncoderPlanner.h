@@ -7,17 +7,17 @@
 
 namespace vantor {
 
-/// The inputs of one call of the audio encoder that depend on the sound.
+/// The inputs of one encoder call that depend on the audio.
 struct LFM3AudioEncoderCall {
-    std::vector<float> mel;      ///< the 8 frames before, the new ones, zeros; one band after another
-    std::vector<float> m1;       ///< 1 where there is sound, for each 2 frames
-    std::vector<float> m2;       ///< the same for each 4
-    std::vector<float> mask;     ///< 0 where a new row, one after another, looks at an earlier or a new one
-    std::int64_t outputRows = 0; ///< that count
+    std::vector<float> mel;      ///< the 8 frames before, the new ones, and padding; band by band
+    std::vector<float> m1;       ///< one value per 2 frames: 1 if there is audio
+    std::vector<float> m2;       ///< the same per 4 frames
+    std::vector<float> mask;     ///< for each new row: 0 for the earlier and new rows that it attends to
+    std::int64_t outputRows = 0; ///< valid rows of the output
 };
 
-/// Cuts sound into calls of the encoder. A call makes up to `tokensPerCall` rows, one for 8 frames, and each
-/// row looks back at the 31 before it.
+/// Cuts audio into encoder calls. A call produces up to `tokensPerCall` rows, one per 8 frames, and each row
+/// attends to the 31 before it.
 class LFM3AudioEncoderPlanner {
 public:
     static constexpr std::int64_t framesPerRow = 8;
@@ -25,7 +25,7 @@ public:
 
     explicit LFM3AudioEncoderPlanner(int tokensPerCall) : tokensPerCall_(tokensPerCall) {}
 
-    /// The calls that are ready. The final push has at least one, and none comes after it.
+    /// Returns the calls that are ready: at least one for the final push, and none after it.
     std::vector<LFM3AudioEncoderCall> push(const LFM3AudioMelBuffer& mel, bool isFinal);
 
 private:
@@ -34,7 +34,7 @@ private:
 
     std::int64_t tokensPerCall_;
     LFM3AudioMelBuffer pending_;
-    LFM3AudioMelBuffer context_; ///< the 8 frames before the next call; none before the first
+    LFM3AudioMelBuffer context_; ///< the 8 frames before the next call; empty before the first
     std::int64_t tokens_ = 0;    ///< rows so far
     bool isFinished_ = false;
 };

@@ -7,7 +7,7 @@
 
 namespace vantor {
 
-/// What the audio language model throws beside the errors of models, files and the hub.
+/// Thrown by the audio language model, in addition to the errors of models, files and the hub.
 class LFM3AudioError : public platform::Error {
 public:
     enum class Case {

@@ -8,7 +8,7 @@
 
 namespace vantor {
 
-/// Loudness by pitch and time, one band after another.
+/// A log-mel spectrogram, stored band by band.
 struct LFM3AudioMelBuffer {
     static constexpr std::int64_t bands = 128;
     std::vector<float> data;
@@ -18,21 +18,20 @@ struct LFM3AudioMelBuffer {
         return std::span(data).subspan(std::size_t(index * frames), std::size_t(frames));
     }
     void append(const LFM3AudioMelBuffer& other);
-    /// The frames from `first` up to `end`.
+    /// Returns the frames in [`first`, `end`).
     LFM3AudioMelBuffer columns(std::int64_t first, std::int64_t end) const;
 };
 
-/// What the audio encoder hears: a frame of 25 ms each 10 ms, from the sound's first sample on. One thread at
-/// a time.
+/// Computes the encoder's input: 25 ms frames every 10 ms, from the first sample on. One thread at a time.
 class LFM3AudioLogMel {
 public:
     static constexpr std::int64_t window = 400, hop = 160; ///< samples
 
-    /// All of the sound, with silence behind it up to a whole frame.
+    /// Returns all frames; the last one is padded with silence.
     LFM3AudioMelBuffer operator()(std::span<const float> samples);
-    /// The whole frames that there are.
+    /// Returns only the complete frames.
     LFM3AudioMelBuffer frames(std::span<const float> samples);
-    /// With that silence.
+    /// Returns the number of samples including that padding.
     static std::int64_t paddedLength(std::int64_t samples);
 
 private:
@@ -46,17 +45,17 @@ private:
                                       .windowPeriodic = true}};
 };
 
-/// The same frames of sound that comes in pieces. Uses the front end that it was made with.
+/// Computes the same frames for audio that arrives in pieces. `mel` must outlive it.
 class LFM3AudioMelStream {
 public:
     explicit LFM3AudioMelStream(LFM3AudioLogMel& mel) : mel_(&mel) {}
 
-    /// The frames that these samples complete. Nothing comes after the final ones.
+    /// Returns the frames that these samples complete; none after the final push.
     LFM3AudioMelBuffer push(std::span<const float> samples, bool isFinal);
 
 private:
     LFM3AudioLogMel* mel_;
-    std::vector<float> pending_; ///< from the first sample of the next frame on
+    std::vector<float> pending_; ///< from the start of the next frame
     std::int64_t totalSamples_ = 0, emittedFrames_ = 0;
     bool isFinished_ = false;
 };

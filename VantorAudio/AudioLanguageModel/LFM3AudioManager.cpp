@@ -19,7 +19,7 @@ namespace {
 constexpr auto livePrompt =
     "<|startoftext|><|im_start|>system\nPerform live ASR.<|im_end|>\n<|im_start|>assistant\n";
 
-constexpr std::int32_t turnEnd = 125014; ///< the model waits for more sound
+constexpr std::int32_t turnEnd = 125014; ///< the model is waiting for more audio
 constexpr std::array<std::int32_t, 4> recordingSuppressed{125012, 125015, 125031, 125032};
 constexpr std::array<std::int32_t, 7> liveSuppressed{124895, 124900, 125012, 125015, 125016, 125031, 125032};
 constexpr std::array<std::int32_t, 3> transcriptEnds{124895, 124899, 124900};
@@ -27,10 +27,10 @@ constexpr std::array<std::int32_t, 3> transcriptEnds{124895, 124899, 124900};
 constexpr std::size_t mostSegmentTokens = 1024;
 constexpr int mostChunkTokens = 48, mostFinalTokens = 96;
 constexpr std::int64_t chunkFrames = 96;
-constexpr int preparedRows = 13;  ///< a chunk's 12 rows and the end of the turn before
-constexpr int contextChunks = 31; ///< after which the model begins anew
+constexpr int preparedRows = 13;  ///< a chunk's 12 rows and the end of the previous turn
+constexpr int contextChunks = 31; ///< after which the model starts over
 
-/// `ids` with a placeholder behind them for each row of sound.
+/// Appends a placeholder to `ids` for each row of audio.
 std::vector<std::int32_t> withSound(std::vector<std::int32_t> ids, const std::vector<Float16>& sound) {
     ids.insert(ids.end(), sound.size() / LFM3AudioConfig::hiddenSize, Token::audio);
     return ids;
@@ -54,7 +54,7 @@ LFM3AudioTranscription LFM3AudioManager::transcribe(std::span<const float> sampl
                                                     const std::optional<std::string>& language) {
     requireNoSession();
     const platform::OperationGate::Turn turn(gate_);
-    requireNoSession(); // one may have begun while this waited
+    requireNoSession(); // one may have started during the wait
     const double start = platform::clocks::steadySeconds();
     LFM3AudioTranscription result;
     std::vector<std::string> texts;
@@ -106,7 +106,7 @@ std::int64_t LFM3AudioManager::currentSession() const {
     return live_ ? live_->session : 0;
 }
 
-/// What the session holds, and makes `change` to it. Throws when it is over.
+/// Returns the session's state, then calls `change` under the same lock. Throws if the session is over.
 LFM3AudioManager::LiveState LFM3AudioManager::liveState(std::int64_t session,
                                                         const std::function<void()>& change) const {
     const std::lock_guard lock(mutex_);
@@ -143,7 +143,7 @@ void LFM3AudioManager::cancelLiveTranscription() {
 }
 
 std::string LFM3AudioManager::appendLiveAudio(std::span<const float> samples) {
-    const std::int64_t session = currentSession(); // whose sound this is
+    const std::int64_t session = currentSession(); // to which this audio belongs
     const platform::OperationGate::Turn turn(gate_);
     LiveState state = liveState(session);
     state.melBuffer.append(state.melStream.push(samples, false));
@@ -151,7 +151,7 @@ std::string LFM3AudioManager::appendLiveAudio(std::span<const float> samples) {
     std::int64_t done = 0;
     for (; mel.frames - done >= chunkFrames; done += chunkFrames) {
         transcribeLiveChunk(mel.columns(done, done + chunkFrames), false, state);
-        liveState(session); // ends the work on a session that was cancelled
+        liveState(session); // throws if the session was cancelled
     }
     state.melBuffer = mel.columns(done, mel.frames);
     const std::string transcript = tokenizer_.decode(state.tokens, true);
@@ -165,7 +165,7 @@ std::string LFM3AudioManager::finishLiveTranscription() {
     try {
         turn.emplace(gate_);
     } catch (const platform::CancellationError&) {
-        endSession(session); // or it would stand in everybody's way
+        endSession(session); // otherwise no other could ever start
         throw;
     }
     LiveState state = liveState(session, [this] { live_.reset(); });

@@ -15,25 +15,24 @@ namespace vantor {
 struct LFM3AudioTranscription {
     std::string text;
     double audioDuration = 0;  ///< seconds
-    double processingTime = 0; ///< seconds, without the wait for others
+    double processingTime = 0; ///< seconds, without waiting for other operations
     int tokenCount = 0;
 
-    /// How many times faster than the sound.
+    /// How many times faster than real time.
     double rtfx() const { return processingTime > 0 ? audioDuration / processingTime : 0; }
 };
 
-/// Writes down speech by a language model that hears: whole recordings, or one live session at a time. Sound
-/// is 16 kHz mono.
+/// Transcribes 16 kHz mono audio with a language model: whole recordings, or one live session at a time.
 ///
 ///     LFM3AudioManager recognizer = LFM3AudioManager::downloadAndLoad();
 ///     const std::string text = recognizer.transcribe(audioFile, "French").text;
 ///
-/// Any thread; recordings and steps of the live session wait for each other in the order of their coming.
-/// Throws LFM3AudioError, MLModelError and CancellationError.
+/// Thread-safe; recordings and steps of the live session run one at a time, in order of arrival. Throws
+/// LFM3AudioError, MLModelError and CancellationError.
 class LFM3AudioManager {
 public:
     explicit LFM3AudioManager(const LFM3AudioModels& models);
-    /// Throws as LFM3AudioModels does.
+    /// Throws what LFM3AudioModels throws.
     static LFM3AudioManager downloadAndLoad(const LFM3AudioOptions& options = {},
                                             const ProgressHandler& progressHandler = {}) {
         return LFM3AudioManager(LFM3AudioModels::downloadAndLoad(options, progressHandler));
@@ -42,31 +41,31 @@ public:
     LFM3AudioBackend backend() const { return backend_; }
     bool includesSpeech() const { return includesSpeech_; }
 
-    /// `language` is its English name. Refused while there is a live session.
+    /// `language` is its English name. Throws if there is a live session.
     LFM3AudioTranscription transcribe(std::span<const float> samples,
                                       const std::optional<std::string>& language = {});
-    /// Any format; throws as AudioConverter does, too.
+    /// Accepts any audio format; also throws what AudioConverter throws.
     LFM3AudioTranscription transcribe(const platform::Path& file,
                                       const std::optional<std::string>& language = {});
 
-    /// These two return at once, whatever the others do; a start may have to load a network first.
+    /// These two hardly wait for other operations, but a start may have to load a network first.
     void startLiveTranscription();
     void cancelLiveTranscription();
-    /// Returns the transcript so far. One that fails leaves the session as it was before.
+    /// Returns the transcript so far. If it fails, the session stays as it was before.
     std::string appendLiveAudio(std::span<const float> samples);
-    /// Ends the session, also when it fails, and returns its whole transcript.
+    /// Ends the session, even if it fails, and returns its whole transcript.
     std::string finishLiveTranscription();
     /// Empty without a session.
     std::string liveTranscript() const;
 
 private:
     struct LiveState {
-        std::int64_t session; ///< no two have the same number
+        std::int64_t session; ///< unique
         LFM3AudioMelStream melStream;
         LFM3AudioEncoderPlanner planner{LFM3AudioCoreMLEncoder::liveTokensPerCall};
         LFM3AudioMelBuffer melBuffer = {};         ///< less than a chunk
-        std::vector<std::int32_t> pendingIds = {}; ///< to be read before the next chunk's sound
-        bool isFresh = true;                       ///< until the networks have begun it
+        std::vector<std::int32_t> pendingIds = {}; ///< to be read before the next chunk's audio
+        bool isFresh = true;                       ///< the networks haven't started on it yet
         int chunks = 0;
         std::vector<std::int32_t> tokens = {}; ///< the transcript
     };
@@ -84,13 +83,13 @@ private:
     const bool includesSpeech_;
     LFM3AudioCoreMLBackbone languageModel_;
 
-    platform::OperationGate gate_; ///< for what follows
+    platform::OperationGate gate_; ///< guards the members of this block
     LFM3AudioTokenizer tokenizer_;
     LFM3AudioCoreMLEncoder encoder_;
     LFM3AudioLogMel mel_;
     const std::vector<std::int32_t> livePrompt_;
 
-    mutable std::mutex mutex_; ///< of what follows
+    mutable std::mutex mutex_; ///< guards the members below
     std::optional<LiveState> live_;
     std::int64_t lastSession_ = 0;
 };

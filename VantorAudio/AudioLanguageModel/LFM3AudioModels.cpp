@@ -31,7 +31,7 @@ void requireCoreML(const LFM3AudioOptions& options) {
             "The LFM3-Audio Core AI backend needs macOS 27 / iOS 27 (Core AI); use .coreML");
 }
 
-/// Functions of one package share its weights in memory, as long as one of them lives.
+/// Functions of one package share its weights in memory, as long as one of them exists.
 MLModel loadModel(const std::string& package, const Path& folder, const std::string& function,
                   MLComputeUnits units) {
     const std::string name = names::compiledModelFile(package);

@@ -14,18 +14,18 @@ struct LFM3AudioComputeUnits {
     platform::MLComputeUnits languageModel = platform::MLComputeUnits::cpuAndGPU;
     platform::MLComputeUnits offlineEncoder = platform::MLComputeUnits::cpuAndGPU; ///< for recordings
     platform::MLComputeUnits liveEncoder = platform::MLComputeUnits::cpuAndNeuralEngine;
-    platform::MLComputeUnits depthDecoder = platform::MLComputeUnits::cpuAndGPU;   ///< for speaking
-    platform::MLComputeUnits codec = platform::MLComputeUnits::cpuAndNeuralEngine; ///< for speaking
+    platform::MLComputeUnits depthDecoder = platform::MLComputeUnits::cpuAndGPU;   ///< for speech output
+    platform::MLComputeUnits codec = platform::MLComputeUnits::cpuAndNeuralEngine; ///< for speech output
     bool operator==(const LFM3AudioComputeUnits&) const = default;
 };
 
 struct LFM3AudioOptions {
-    LFM3AudioBackend backend = LFM3AudioBackend::coreML; ///< any other is refused
-    bool includeSpeech = false; ///< without effect: the model hears, but doesn't speak
+    LFM3AudioBackend backend = LFM3AudioBackend::coreML; ///< no other is supported
+    bool includeSpeech = false; ///< no effect: there is only recognition, no speech output
     LFM3AudioComputeUnits computeUnits = {};
 };
 
-/// All that the audio language model needs to recognise speech. Copies share the networks.
+/// Everything that the audio language model needs to recognise speech. Copies share the networks.
 struct LFM3AudioModels {
     LFM3AudioBackend backend = LFM3AudioBackend::coreML;
     bool includesSpeech = false;
@@ -34,15 +34,15 @@ struct LFM3AudioModels {
     LFM3AudioTokenizer tokenizer;
     LFM3AudioStageModels stages;
     platform::MLModel head;
-    std::map<int, platform::MLModel> encoder; ///< by rows a call: 12 for live sound, 96 and 375
+    std::map<int, platform::MLModel> encoder; ///< by rows per call: 12 for live audio, otherwise 96 and 375
 
-    /// Fetches what is missing or damaged. Throws as ModelHub and `load` do.
+    /// Downloads what is missing or damaged. Throws what ModelHub and `load` throw.
     static LFM3AudioModels downloadAndLoad(const LFM3AudioOptions& options = {},
                                            const ProgressHandler& progressHandler = {});
-    /// From the repository's folder. Throws LFM3AudioError, MLModelError, JsonError, RegexError and
-    /// FileError.
+    /// Loads the models from the repository's folder. Throws LFM3AudioError, MLModelError, JsonError,
+    /// RegexError and FileError.
     static LFM3AudioModels load(const platform::Path& folder, const LFM3AudioOptions& options = {});
-    /// There is none on this system.
+    /// No-op: this system has no such cache.
     static void clearCoreAICache() {}
 };
 

@@ -14,20 +14,20 @@ namespace vantor {
 struct LFM3AudioPackConfig {
     struct Rope {
         double theta = 0;
-        int pairs = 0; ///< that rotate
+        int pairs = 0; ///< number of pairs that rotate
         bool operator==(const Rope&) const = default;
     };
     struct Embedding {
-        std::string file;       ///< carried; the table has a fixed place
-        std::vector<int> shape; ///< rows, values of a row
+        std::string file;       ///< not used: the table has a fixed path
+        std::vector<int> shape; ///< rows, values per row
         bool operator==(const Embedding&) const = default;
     };
     struct Function {
         std::string name;
-        int q = 0;                                     ///< rows a call
-        std::optional<int> span;                       ///< slots of the cache that it reaches
+        int q = 0;                                     ///< rows per call
+        std::optional<int> span;                       ///< cache slots that it covers
         std::string role;                              ///< "decode" and "prefill" are used
-        std::optional<std::vector<std::string>> calls; ///< the function of each stage; this one by default
+        std::optional<std::vector<std::string>> calls; ///< the function of each stage; by default, this one
         bool operator==(const Function&) const = default;
     };
     struct Stage {
@@ -36,8 +36,8 @@ struct LFM3AudioPackConfig {
         bool operator==(const Stage&) const = default;
     };
     struct Prefill {
-        std::vector<int> buckets; ///< rows a call
-        bool padFirst = false;    ///< an empty cache begins with a call that is padded
+        std::vector<int> buckets; ///< rows per call
+        bool padFirst = false;    ///< pads the first call if the cache is empty
         bool operator==(const Prefill&) const = default;
     };
     struct TopK {
@@ -51,8 +51,8 @@ struct LFM3AudioPackConfig {
 
     int hiddenSize = 0, vocabSize = 0, headDim = 0;
     int cacheLen = 0;                 ///< slots
-    int fifoLen = 0;                  ///< earlier slots that layers with a sliding window are given
-    int slidingWindow = 0;            ///< slots that they see
+    int fifoLen = 0;                  ///< earlier slots passed to layers with a sliding window
+    int slidingWindow = 0;            ///< slots that those layers see
     std::map<std::string, Rope> rope; ///< "full" and "sliding"
     Embedding embedding;
     std::vector<Stage> stages;
@@ -61,13 +61,12 @@ struct LFM3AudioPackConfig {
     Head head;
     bool operator==(const LFM3AudioPackConfig&) const = default;
 
-    /// Throws LFM3AudioError for a file that is missing or describes another kind of decoder, JsonError and
-    /// FileError.
+    /// Throws LFM3AudioError if the file is missing or of the wrong kind, JsonError and FileError.
     static LFM3AudioPackConfig load(const platform::Path& file);
     static LFM3AudioPackConfig fromJson(const platform::Json& json);
     platform::Json json() const;
 
-    /// A way through all stages for so many rows.
+    /// The functions to call, stage by stage, for `q` rows.
     struct CallPlan {
         int q = 0, span = 0;
         std::vector<std::string> calls; ///< the function of each stage

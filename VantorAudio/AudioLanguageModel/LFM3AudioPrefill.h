@@ -8,26 +8,26 @@ namespace vantor {
 
 /// One call of the decoder.
 struct LFM3AudioChunk {
-    int slotStart = 0; ///< the first slot of the cache that it writes
+    int slotStart = 0; ///< the first cache slot that it writes
     int q = 0;         ///< rows
-    int nPad = 0;      ///< of them, at the front, without meaning
+    int nPad = 0;      ///< padding rows at the front
     bool operator==(const LFM3AudioChunk&) const = default;
 };
 
 namespace LFM3AudioPrefill {
 
-/// Cuts `n` rows into calls of the sizes that there are functions for. Only an empty cache can begin with
-/// padding; otherwise what is left over goes in row by row.
+/// Splits `n` rows into calls of the sizes in `buckets`. Only an empty cache can begin with padding;
+/// otherwise the remaining rows are passed one by one.
 std::vector<LFM3AudioChunk> plan(int n, std::vector<int> buckets, bool padFirst, int startSlot);
 
-/// Writes which slots each row of a call sees: those of the last `window` up to its own, and none of the
-/// first `nPad`, unless it is one of them. A row of the mask has `width` columns, the first for `firstSlot`.
+/// Writes the attention mask of a call. Each row sees the last `window` slots up to its own, but not the
+/// `nPad` padding slots, unless it is one of them. The mask has `width` columns, starting at `firstSlot`.
 void writeMask(const LFM3AudioChunk& chunk, int nPad, int firstSlot, int width, int window,
                platform::Float16* mask);
 
 } // namespace LFM3AudioPrefill
 
-/// By how much each pair of a row's values rotates from one position to the next.
+/// Rotary position embedding: how far each pair of a row's values rotates from one position to the next.
 class LFM3AudioRope {
 public:
     LFM3AudioRope() = default;

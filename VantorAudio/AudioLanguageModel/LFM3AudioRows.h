@@ -10,17 +10,17 @@
 
 namespace vantor {
 
-/// The row of each token. Copies share it.
+/// The embedding of each token. Copies share the data.
 struct LFM3AudioEmbeddingTable {
-    int vocab = 0, hidden = 0;                     ///< rows, and values of a row
-    std::shared_ptr<const platform::Float16> data; ///< one row after another
+    int vocab = 0, hidden = 0;                     ///< rows, and values per row
+    std::shared_ptr<const platform::Float16> data; ///< row-major
 
-    /// Reads from the disk what is used. Throws LFM3AudioError `modelNotFound`, `invalidModel` for a file of
-    /// another size, and FileError.
+    /// Maps the file into memory. Throws LFM3AudioError `modelNotFound`, `invalidModel` for a file of the
+    /// wrong size, and FileError.
     static LFM3AudioEmbeddingTable mapped(const platform::Path& file, int vocab, int hidden);
 };
 
-/// What the decoder reads next, one row a token or 80 ms of sound. The caller keeps what it names.
+/// The decoder's next input: one row per token or 80 ms of audio. The caller must keep the data alive.
 class LFM3AudioRows {
 public:
     using Ids = std::span<const std::int32_t>;
@@ -28,7 +28,7 @@ public:
 
     static LFM3AudioRows tokens(Ids ids) { return {ids, {}, std::nullopt, false}; }
     static LFM3AudioRows embeddings(Values rows) { return {{}, rows, std::nullopt, true}; }
-    /// Each `placeholder` stands for the next row of sound.
+    /// Each `placeholder` in `ids` stands for the next row of `audio`.
     static LFM3AudioRows mixed(Ids ids, Values audio, std::int32_t placeholder) {
         return {ids, audio, placeholder, false};
     }
@@ -36,8 +36,8 @@ public:
     std::int64_t count(int hidden) const {
         return areEmbeddings_ ? std::ssize(audio_) / hidden : std::ssize(ids_);
     }
-    /// Writes `count` rows from `start` on. `audioRow` is the next row of sound, for the next call too.
-    /// Throws LFM3AudioError `processingFailed`.
+    /// Writes `count` rows from `start` on. `audioRow` is the next row of audio, and is updated for the next
+    /// call. Throws LFM3AudioError `processingFailed`.
     void write(std::int64_t start, std::int64_t count, platform::Float16* into,
                const LFM3AudioEmbeddingTable& embedding, std::int64_t& audioRow) const;
 

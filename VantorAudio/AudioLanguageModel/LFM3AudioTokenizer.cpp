@@ -28,7 +28,7 @@ std::optional<std::int32_t> idOf(const Json* json) {
                                                           : std::nullopt;
 }
 
-/// Merges are written as "left right" or as [left, right]. Any of another form makes the list none at all.
+/// Merges are written as "left right" or [left, right]. If any has another form, the whole list is ignored.
 PairRanks readRanks(const Json::Array& merges) {
     PairRanks ranks;
     const auto isText = [](const Json& json) { return json.string() != nullptr; };
@@ -132,7 +132,7 @@ void LFM3AudioTokenizer::encodeOrdinary(std::string_view text, std::vector<std::
 }
 
 std::vector<std::int32_t> LFM3AudioTokenizer::bpe(std::string_view word) const {
-    std::vector<std::string_view> symbols; // they stay neighbours in the word
+    std::vector<std::string_view> symbols; // adjacent parts of `word`, as `mergePairs` needs
     for (std::size_t position = 0; position < word.size();) {
         const std::size_t start = position;
         utf8::next(word, position);

@@ -13,24 +13,24 @@
 
 namespace vantor {
 
-/// Turns prompts into the numbers of the audio language model's tokens, and what it answers into text: byte
-/// pairs, merged as a "tokenizer.json" says.
+/// Turns prompts into token ids of the audio language model, and its answers into text, by the byte-pair
+/// encoding of a "tokenizer.json".
 ///
-/// `encode` remembers words, so one thread at a time; `decode` may run beside it.
+/// `encode` has a cache, so only one thread at a time may call it; `decode` may run in parallel.
 class LFM3AudioTokenizer {
 public:
     /// Throws LFM3AudioError `invalidModel`, and the errors of files, JSON and regular expressions.
     explicit LFM3AudioTokenizer(const platform::Path& file);
 
-    /// Added tokens like "<|im_end|>" count wherever they stand.
+    /// Recognises added tokens such as "<|im_end|>" anywhere in the text.
     std::vector<std::int32_t> encode(std::string_view text);
-    /// Unknown tokens are left out, and special ones on request.
+    /// Skips unknown tokens, and special ones on request.
     std::string decode(std::span<const std::int32_t> ids, bool skipSpecial) const;
 
 private:
     struct Token {
         std::string text;
-        bool isAdded = false; ///< its text stands for itself
+        bool isAdded = false; ///< its text is literal, not encoded bytes
         bool isSpecial = false;
     };
     struct AddedToken {
@@ -43,9 +43,9 @@ private:
     std::unordered_map<std::string, std::int32_t> vocab_;
     std::unordered_map<std::int32_t, Token> tokens_;
     PairRanks ranks_;
-    std::vector<AddedToken> added_; ///< the longest first
-    platform::Regex regex_;         ///< words
-    bool ignoreMerges_ = false;     ///< for words that are tokens
+    std::vector<AddedToken> added_; ///< longest first
+    platform::Regex regex_;         ///< matches words
+    bool ignoreMerges_ = false;     ///< for words that are tokens themselves
     std::unordered_map<std::string, std::vector<std::int32_t>> cache_;
 };
 

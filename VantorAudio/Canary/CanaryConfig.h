@@ -54,7 +54,7 @@ constexpr const CanaryLanguageInfo& languageInfo(CanaryLanguage language) {
 }
 std::optional<CanaryLanguage> canaryLanguage(std::string_view rawValue);
 
-/// What the networks of Canary ask for.
+/// Constants of the Canary networks, and their prompts.
 namespace CanaryConfig {
 
 constexpr int sampleRate = 16000;
@@ -63,19 +63,20 @@ constexpr double chunkOverlapSeconds = 3;
 constexpr std::int64_t chunkOverlapSamples = 48'000;
 constexpr std::int64_t melDim = 128, melFrames = 1501;
 constexpr std::int64_t encoderHidden = 1024, encoderFrames = 188;
-constexpr std::int64_t maxDecoderSteps = 128; ///< where the decoder doesn't tell
+constexpr std::int64_t maxDecoderSteps = 128; ///< if the decoder doesn't declare it
 constexpr int vocabSize = 16384, eosId = 3, padId = 2, bosId = 4;
 constexpr std::size_t promptSourceLangIndex = 4, promptTargetLangIndex = 5;
 
 using Prompt = std::vector<std::int32_t>;
-/// Asks for the words of `source` in `target`, with punctuation and capitals or without. Throws ASRError
-/// `processingFailed` for a translation neither from nor to English.
+/// Returns the prompt to write speech in the language `source` as text in `target`, with or without
+/// punctuation and capitals (`pnc`). Throws ASRError `processingFailed` for translations without English.
 Prompt makePrompt(CanaryLanguage source, CanaryLanguage target, bool pnc);
-/// English speech as it is said, with punctuation.
+/// Transcribes English speech, with punctuation.
 inline const Prompt promptEnTranscribePnc =
     makePrompt(CanaryLanguage::english, CanaryLanguage::english, true);
 
-/// Cuts a recording at pauses of `minSilence` seconds or more. Throws VadError for less than 0.
+/// Returns settings to cut a recording at pauses of `minSilence` seconds or more. Throws VadError for less
+/// than 0.
 VadSegmentationConfig vadSegmentation(double minSilence);
 
 } // namespace CanaryConfig

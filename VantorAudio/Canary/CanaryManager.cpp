@@ -44,14 +44,14 @@ void requireNumbers(const AnswerCheck& answers) {
     answers.require("Canary projection", "tokens", logger(), ASRError::processingFailed);
 }
 
-/// How many tokens the decoder takes, the prompt's included.
+/// Returns how many tokens the decoder takes, including the prompt's.
 std::int64_t capacityOf(const platform::MLModel& decoder) {
     const auto* const ids =
         platform::arrayConstraint(decoder.modelDescription().inputDescriptionsByName, "input_ids");
     return !ids || ids->shape.empty() || ids->shape.back() < 1 ? maxDecoderSteps : ids->shape.back();
 }
 
-/// One frame after another, where the encoder gives one value after another.
+/// Transposes the encoder's output, so that the values of each frame are contiguous.
 MLMultiArray frameMajor(const MLMultiArray& encoded) {
     const auto &shape = encoded.shape(), &strides = encoded.strides();
     if (shape.size() != 3 || shape[0] != 1 || shape[1] != encoderHidden || shape[2] < encoderFrames)
@@ -126,7 +126,7 @@ std::string CanaryManager::transcribe(std::span<const float> audio,
         ranges.push_back(
             {sampleAt(segment.startTime, std::ssize(audio)), sampleAt(segment.endTime, std::ssize(audio))});
     std::ranges::sort(ranges, {}, &SampleRange::start);
-    for (std::size_t i = 1; i < ranges.size(); ++i) { // nothing is heard twice
+    for (std::size_t i = 1; i < ranges.size(); ++i) { // removes overlaps
         ranges[i].start = std::max(ranges[i].start, ranges[i - 1].end);
         ranges[i].end = std::max(ranges[i].start, ranges[i].end);
     }

@@ -10,7 +10,7 @@
 
 namespace vantor {
 
-/// What the networks of Cohere Transcribe ask for.
+/// Constants of the Cohere Transcribe networks.
 namespace CohereAsrConfig {
 
 constexpr int sampleRate = 16000;
@@ -21,10 +21,10 @@ constexpr std::int64_t maxSamples = 560'000, chunkHopSamples = 480'000;  ///< th
 constexpr int vocabSize = 16384;
 constexpr std::int64_t numEncoderLayers = 48, encoderHiddenSize = 1280;
 constexpr std::int64_t numDecoderLayers = 8, decoderHiddenSize = 1024, numDecoderHeads = 8, headDim = 128;
-constexpr std::int64_t maxSeqLen = 108; ///< tokens, usually; each decoder tells its own
+constexpr std::int64_t maxSeqLen = 108; ///< the usual number of tokens; each decoder declares its own
 constexpr std::int64_t numMelBins = 128;
 
-/// The front end that they were trained with.
+/// The settings of the mel spectrogram that they were trained with.
 namespace MelSpec {
 constexpr int nFFT = 512, hopLength = 160, nMels = 128;
 constexpr float fMin = 0, fMax = 8000, preemphasis = 0.97f;
@@ -78,7 +78,7 @@ constexpr const LanguageInfo& languageInfo(Language language) { return languages
 std::optional<Language> language(std::string_view rawValue);
 
 using Prompt = std::array<int, 10>;
-/// What the decoder reads first: the language's id stands for what is spoken and for what is written.
+/// Returns the decoder's prompt. The language's id occurs twice: for the spoken and for the written language.
 constexpr Prompt promptSequence(Language language) {
     using namespace SpecialTokens;
     const int id = languageInfo(language).tokenId;

@@ -26,7 +26,7 @@ CohereMelSpectrogram::CohereMelSpectrogram(const Config& config) : epsilon_(conf
     settings_.preemph = config.preemph;
     settings_.magPower = config.magPower;
     settings_.logFloor = config.logZeroGuard;
-    settings_ = AudioMelSpectrogram(settings_).settings(); // checked, with its window
+    settings_ = AudioMelSpectrogram(settings_).settings(); // validated, and with the default window
     const auto filters = AudioMelSpectrogram::createMelFilterbank(
         settings_.nFFT, config.nMels, config.sampleRate, config.fMin, config.fMax);
     settings_.filterbank.assign(filters.values().begin(), filters.values().end());

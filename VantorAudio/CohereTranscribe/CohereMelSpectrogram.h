@@ -9,8 +9,8 @@
 
 namespace vantor {
 
-/// The front end of Cohere Transcribe: the logarithms of loudness by pitch and time, each pitch with mean 0
-/// and deviation 1 over the recording. Never changes: any thread.
+/// The preprocessing of Cohere Transcribe: a log-mel spectrogram, with each band normalised to mean 0 and
+/// deviation 1 over the recording. Immutable, so thread-safe.
 class CohereMelSpectrogram {
 public:
     struct Config {
@@ -28,16 +28,16 @@ public:
     explicit CohereMelSpectrogram(const Config& config);
 
     struct Output {
-        platform::Matrix<float> mel; ///< one row a pitch, one column a frame; the last frame is always zero
+        platform::Matrix<float> mel; ///< rows are bands, columns are frames; the last frame is always zero
         std::int64_t validFrames = 0;
     };
     Output compute(std::span<const float> audio) const;
-    /// How many frames so many samples fill.
+    /// Returns how many whole frames the samples fill.
     std::int64_t validFrameCount(std::int64_t samples) const {
         return std::max<std::int64_t>(0, samples) / settings_.hopLength;
     }
 
-    /// Cuts the frames, or adds silent ones, to the number that the encoder takes.
+    /// Cuts off frames or adds silent ones, to match the number that the encoder expects.
     static Output padOrTruncate(Output output, std::int64_t fixedFrames);
 
 private:

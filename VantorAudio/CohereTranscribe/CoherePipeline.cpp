@@ -38,7 +38,7 @@ void requireNumbers(const AnswerCheck& answers) {
                     [](const std::string& message) { return CohereAsrError(Case::decodingFailed, message); });
 }
 
-/// Lets the first `open` places be attended to.
+/// Returns a mask that allows attention to the first `open` positions.
 MLMultiArray attentionMask(std::int64_t length, std::int64_t open, MLMultiArrayDataType type) {
     std::vector<float> values(std::size_t(length), -10'000);
     std::fill_n(values.begin(), std::clamp<std::int64_t>(open, 0, length), 0.0f);
@@ -52,7 +52,7 @@ void ruleOut(std::span<float> scores, int id) {
     if (id >= 0 && id < std::ssize(scores)) scores[std::size_t(id)] = -1e9f;
 }
 
-/// The byte that a piece such as "<0xC3>" stands for.
+/// Returns the byte that a piece such as "<0xC3>" stands for.
 std::optional<char> parseByteFallback(std::string_view piece) {
     if (piece.size() != 6 || !piece.starts_with("<0x") || !piece.ends_with('>')) return std::nullopt;
     unsigned char byte = 0;
@@ -113,7 +113,7 @@ CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden, std::int64_t val
     std::map<std::string, platform::MLFeatureValue> inputs{
         {"encoder_hidden_states", hidden},
         {"cross_attention_mask", attentionMask(hidden.shape()[1], validFrames, type)}};
-    std::vector<std::pair<std::string, std::int64_t>> caches; ///< and their layers
+    std::vector<std::pair<std::string, std::int64_t>> caches; ///< names and layers
     for (std::int64_t layer = 0; layer < numDecoderLayers; ++layer)
         for (const char* kind : {"k", "v"}) {
             caches.emplace_back(fmt::format("{}_cache_{}", kind, layer), layer);
@@ -140,7 +140,7 @@ CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden, std::int64_t val
             std::vector<float> scores = logits->toFloats();
             if (!answers.add(scores)) return {std::move(output.tokens), false};
             applyRepetitionPenalty(scores, history, options.repetitionPenalty);
-            // The ban needs the token just fed, or no loop of two or more tokens would ever be seen.
+            // The ban needs the token just fed. Otherwise a loop of two or more tokens would go unnoticed.
             history.push_back(token);
             applyNoRepeatNgram(scores, history, options.noRepeatNgram);
             token = int(platform::indexOfGreatest(scores));
@@ -251,7 +251,7 @@ std::vector<int> CoherePipeline::mergeTokenStreams(const std::vector<int>& prefi
             SequenceMatcher::findLongestRun(tail, head, minMatch, SequenceMatcher::EquallyLong::latest)) {
         const std::size_t behind = tail.size() - std::size_t(run->leftStartIndex + run->length),
                           before = std::size_t(run->rightStartIndex + run->length);
-        // Far from both ends it is no seam, but something that was said twice.
+        // Far from both ends, the run isn't the seam, but something that was said twice.
         if (behind + before <= windowTokens) {
             dropped = behind;
             skipped = before;

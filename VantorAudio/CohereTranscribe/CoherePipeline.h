@@ -16,35 +16,35 @@ namespace vantor {
 
 class AnswerCheck;
 
-/// Writes down speech in 14 languages, 16 kHz mono, of any length with `transcribeLong`. It keeps nothing
-/// between calls; any thread. Throws CohereAsrError, MLModelError and CancellationError.
+/// Transcribes speech in 14 languages from 16 kHz mono sound; use `transcribeLong` for any length. Stateless
+/// and thread-safe. Throws CohereAsrError, MLModelError and CancellationError.
 class CoherePipeline {
 public:
-    /// Decoders whose memory of what they wrote lies with their caller.
+    /// Versions of the decoder. The caller keeps their KV cache.
     enum class DecoderVariant { v3, v2, v1 };
     static std::string compiledFileName(DecoderVariant variant);
-    /// Whether the decoder's mask spans the whole memory, or grows by one place a step.
+    /// Whether the decoder's mask always spans the whole cache. Otherwise it grows by one slot per step.
     static constexpr bool usesStaticSelfMask(DecoderVariant variant) { return variant != DecoderVariant::v1; }
 
     struct LoadedModels {
         platform::MLModel encoder, decoder;
         TokenPieces vocabulary;
         DecoderVariant decoderVariant = DecoderVariant::v3;
-        std::int64_t cacheLength = 0; ///< places in the decoder's memory: one a token, the prompt's included
+        std::int64_t cacheLength = 0; ///< slots of the KV cache: one per token, including the prompt's
         platform::MLMultiArrayDataType cacheDataType = platform::MLMultiArrayDataType::float16;
         platform::MLComputeUnits encoderComputeUnits = platform::MLComputeUnits::cpuAndNeuralEngine;
         platform::MLComputeUnits decoderComputeUnits = platform::MLComputeUnits::cpuAndNeuralEngine;
     };
     struct LoadOptions {
         DecoderVariant decoderVariant = DecoderVariant::v3;
-        std::optional<platform::MLComputeUnits> computeUnits = {}; ///< of both
+        std::optional<platform::MLComputeUnits> computeUnits = {}; ///< for both
         std::optional<platform::MLComputeUnits> encoderComputeUnits = {};
         std::optional<platform::MLComputeUnits> decoderComputeUnits = {};
     };
-    /// The three folders may be one. Throws platform::FileError and platform::JsonError, too.
+    /// The three folders may be the same. Also throws platform::FileError and platform::JsonError.
     static LoadedModels loadModels(const platform::Path& encoderDir, const platform::Path& decoderDir,
                                    const platform::Path& vocabDir, const LoadOptions& options);
-    /// How many places the decoder's memory has; `path` is for messages.
+    /// Returns the number of slots in the decoder's KV cache. `path` is for messages.
     static std::int64_t probeCacheLength(const platform::MLModel& decoder, DecoderVariant variant,
                                          const platform::Path& path);
 
@@ -52,30 +52,30 @@ public:
 
     struct Options {
         CohereAsrConfig::Language language = CohereAsrConfig::Language::english;
-        std::optional<std::int64_t> maxNewTokens = {}; ///< a window; else as many as the memory holds
+        std::optional<std::int64_t> maxNewTokens = {}; ///< per window; default: as many as fit the cache
         float repetitionPenalty = 1;                   ///< more than 1 makes repetitions less likely
-        std::int64_t noRepeatNgram = 0;                ///< so many tokens never come twice in the same order
+        std::int64_t noRepeatNgram = 0;                ///< length of token sequences that are never repeated
     };
     struct TranscriptionResult {
         std::string text;
         std::vector<int> tokenIds;
         double encoderSeconds = 0, decoderSeconds = 0, totalSeconds = 0;
-        int cappedWindows = 0; ///< those that were cut off at the limit of tokens: speech is missing
+        int cappedWindows = 0; ///< windows cut off at the token limit, so speech is missing
     };
-    /// Hears the first 35 s.
+    /// Transcribes the first 35 s.
     TranscriptionResult transcribe(std::span<const float> audio, const LoadedModels& models,
                                    const Options& options) const;
-    /// Hears everything, in windows of 35 s that overlap by 5 s.
+    /// Transcribes everything, in windows of 35 s that overlap by 5 s.
     TranscriptionResult transcribeLong(std::span<const float> audio, const LoadedModels& models,
                                        const Options& options) const;
 
-    /// Joins what two windows that overlap have heard, at the longest run, of at least `minMatch` tokens,
-    /// that the last `windowTokens` of the first share with the first ones of the second.
+    /// Joins the tokens of two overlapping windows at the longest run of at least `minMatch` tokens that is
+    /// in both the last `windowTokens` of `prefix` and the first ones of `suffix`.
     static std::vector<int> mergeTokenStreams(const std::vector<int>& prefix, const std::vector<int>& suffix,
                                               std::size_t windowTokens, int minMatch);
 
     static void applyRepetitionPenalty(std::span<float> scores, std::span<const int> history, float penalty);
-    /// Rules out every token that would complete `n` tokens which stand in the history already.
+    /// Rules out every token that would complete a sequence of `n` tokens that is already in the history.
     static void applyNoRepeatNgram(std::span<float> scores, std::span<const int> history, std::int64_t n);
     static std::string convertTokensToText(std::span<const int> ids, const TokenPieces& vocabulary);
 
@@ -84,7 +84,7 @@ private:
         std::vector<int> tokens = {};
         bool hitCap = false;
     };
-    /// Adds the window's times and caps to `result`.
+    /// Adds the window's durations to `result`, and counts the window if it was cut off.
     DecodeOutput transcribeWindow(std::span<const float> audio, const LoadedModels& models,
                                   const Options& options, TranscriptionResult& result,
                                   AnswerCheck& answers) const;

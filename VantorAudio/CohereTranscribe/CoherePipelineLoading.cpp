@@ -45,7 +45,7 @@ const MLMultiArrayConstraint* arrayInput(const platform::MLModel& model, const c
     return platform::arrayConstraint(model.modelDescription().inputDescriptionsByName, name);
 }
 
-/// The greatest size that a dimension may have; its usual one where there is no limit.
+/// Returns the greatest size that a dimension may have, or its default size if there is no limit.
 std::int64_t maxExtent(const MLMultiArrayConstraint& constraint, std::size_t dimension) {
     std::int64_t greatest = 0;
     for (const auto& shape : constraint.enumeratedShapes)

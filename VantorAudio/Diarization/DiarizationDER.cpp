@@ -12,7 +12,7 @@
 namespace vantor::DiarizationDER {
 namespace {
 
-/// Calls `mark` for each frame from `first` up to `end`, as far as there are any.
+/// Calls `mark` for each existing frame in [`first`, `end`).
 template<class Mark>
 void forFrames(double first, double end, std::size_t frames, const Mark& mark) {
     const auto limit = [&](double frame) { return std::size_t(std::clamp(frame, 0.0, double(frames))); };
@@ -21,7 +21,7 @@ void forFrames(double first, double end, std::size_t frames, const Mark& mark) {
 
 struct Activity {
     std::vector<std::string> speakers;
-    platform::Matrix<char> frames; ///< one column a speaker
+    platform::Matrix<char> frames; ///< one column per speaker
 
     Activity(std::span<const DERSpeakerSegment> segments, std::size_t frameCount, double step) {
         std::vector<std::size_t> columns;
@@ -51,7 +51,7 @@ std::vector<char> collarMask(std::span<const DERSpeakerSegment> ref, std::size_t
     return isScored;
 }
 
-/// The reference's speaker for each one of the hypothesis, -1 for none, by the most time in common.
+/// Maps hypothesis speakers to reference speakers with the greatest total overlap; -1 for none.
 std::vector<int> mapSpeakers(const Activity& ref, const Activity& hyp) {
     const std::size_t n = std::max(ref.speakers.size(), hyp.speakers.size());
     platform::Matrix<std::int64_t> overlap(n, n);

@@ -13,22 +13,22 @@ struct DERSpeakerSegment {
     bool operator==(const DERSpeakerSegment&) const = default;
 };
 
-/// Errors in seconds, counted once for each speaker.
+/// Errors in seconds. Overlapping speech counts once per speaker.
 struct DERResult {
-    double der = 0;       ///< all errors by speech, 0 without speech
-    double confusion = 0; ///< the wrong speaker
+    double der = 0;       ///< all errors divided by `totalRefSpeech`, 0 without speech
+    double confusion = 0; ///< speech attributed to the wrong speaker
     double falseAlarm = 0;
     double miss = 0;
     double totalRefSpeech = 0;
-    std::map<std::string, std::string> mapping; ///< who is meant by the speakers of the hypothesis
+    std::map<std::string, std::string> mapping; ///< from hypothesis to reference speakers
     bool operator==(const DERResult&) const = default;
 };
 
 namespace DiarizationDER {
 
-/// The diarization error rate. Names of the two sides have nothing to do with each other. Half a `collar` on
-/// each side of the reference's boundaries doesn't count. Throws std::invalid_argument for a step that isn't
-/// above 0, a negative collar, and more time than frames can count.
+/// Returns the diarization error rate. The two sides may name the speakers differently. Half a `collar` on
+/// each side of the reference's boundaries isn't scored. Throws std::invalid_argument if the step isn't above
+/// 0, the collar is negative, or there are too many frames.
 DERResult compute(std::span<const DERSpeakerSegment> ref, std::span<const DERSpeakerSegment> hyp,
                   double frameStep = 0.01, double collar = 0);
 

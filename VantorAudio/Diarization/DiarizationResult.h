@@ -19,7 +19,7 @@ struct TimedSpeakerSegment {
 
     float durationSeconds() const { return endTimeSeconds - startTimeSeconds; }
 
-    std::string id; ///< a fresh UUID for each segment made
+    std::string id; ///< a new UUID for each segment
     std::string speakerId;
     std::vector<float> embedding;
     float startTimeSeconds;
@@ -27,15 +27,15 @@ struct TimedSpeakerSegment {
     float qualityScore;
 };
 
-/// What one of a window's speakers sounded like.
+/// The voice of one speaker in one window.
 struct ChunkEmbedding {
     std::string speakerId;
-    std::int64_t chunkIndex = 0;   ///< the window
-    std::int64_t speakerIndex = 0; ///< the speaker's place in the window
+    std::int64_t chunkIndex = 0;   ///< index of the window
+    std::int64_t speakerIndex = 0; ///< index of the speaker within the window
     double startTimeSeconds = 0;
     double endTimeSeconds = 0;
     std::vector<float> embedding256;
-    std::vector<double> rho128; ///< empty where the diarizer has none
+    std::vector<double> rho128; ///< empty if the diarizer doesn't compute it
 
     /// Throws platform::JsonError unless every field is there.
     static ChunkEmbedding fromJson(const platform::Json& json);
@@ -43,18 +43,18 @@ struct ChunkEmbedding {
     bool operator==(const ChunkEmbedding&) const = default;
 };
 
-/// Seconds that each stage of a run took.
+/// How long each stage of a run took.
 struct PipelineTimings {
     PipelineTimings(double modelCompilationSeconds, double audioLoadingSeconds, double segmentationSeconds,
                     double embeddingExtractionSeconds, double speakerClusteringSeconds,
                     double postProcessingSeconds);
 
-    /// Per cent of the whole by stage name; empty when nothing took any time.
+    /// Returns each stage's percentage of the total time, by name; empty if that is 0.
     std::map<std::string, double> stagePercentages() const;
-    /// The slowest stage; the earlier of equal ones.
+    /// Returns the slowest stage, or the first of several equally slow ones.
     std::string bottleneckStage() const;
 
-    /// Totals stay as they were stored. Throws platform::JsonError unless every field is there.
+    /// Reads the totals instead of adding them up. Throws platform::JsonError unless every field is there.
     static PipelineTimings fromJson(const platform::Json& json);
     platform::Json toJson() const;
     bool operator==(const PipelineTimings&) const = default;
@@ -72,7 +72,7 @@ struct PipelineTimings {
 /// What a diarizer found in a recording.
 struct DiarizationResult {
     std::vector<TimedSpeakerSegment> segments;
-    std::optional<std::map<std::string, std::vector<float>>> speakerDatabase; ///< one embedding a speaker
+    std::optional<std::map<std::string, std::vector<float>>> speakerDatabase; ///< one embedding per speaker
     std::optional<std::vector<ChunkEmbedding>> chunkEmbeddings;
     std::optional<PipelineTimings> timings;
 };

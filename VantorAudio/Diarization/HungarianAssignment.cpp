@@ -7,7 +7,7 @@ namespace vantor::HungarianAssignment {
 
 std::vector<int> solve(std::span<const std::int64_t> costSquare, int n) {
     constexpr std::int64_t infinity = (std::int64_t(1) << 61) - 1;
-    // Rows and columns count from 1; 0 is the place where each row starts its search.
+    // Rows and columns count from 1; column 0 is a dummy from which each row starts its search.
     std::vector<std::int64_t> rowPotential(n + 1), columnPotential(n + 1), least(n + 1);
     std::vector<int> rowOfColumn(n + 1), previousColumn(n + 1);
     std::vector<char> used(n + 1);

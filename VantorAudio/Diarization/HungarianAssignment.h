@@ -6,14 +6,14 @@
 #include <span>
 #include <vector>
 
-/// One-to-one assignment of rows to columns. Equal totals are decided in favour of lower columns.
+/// Assigns rows to columns one to one. Ties go to lower columns.
 namespace vantor::HungarianAssignment {
 
-/// The column of each row for the least total cost. `costSquare` holds n x n costs, row by row.
+/// Returns each row's column for the least total cost. `costSquare` holds n x n costs, row-major.
 std::vector<int> solve(std::span<const std::int64_t> costSquare, int n);
 
-/// The column of each row for the greatest total score, exact to a millionth; -1 for a row without a column.
-/// A score that isn't finite counts as less than every finite one.
+/// Returns each row's column for the greatest total score, exact to a millionth; -1 for a row without a
+/// column. Scores that aren't finite rank below all finite ones.
 std::vector<int> maxScoreAssignment(const platform::Matrix<double>& scores);
 
 } // namespace vantor::HungarianAssignment

@@ -6,7 +6,7 @@
 namespace vantor {
 namespace {
 
-constexpr std::int64_t reach = 256; ///< samples of a frame on each side of its middle
+constexpr std::int64_t reach = 256; ///< samples on each side of a frame's middle
 constexpr std::int64_t window = 400;
 
 } // namespace
@@ -81,14 +81,15 @@ void MelChunkStream::computeFrames(std::int64_t end) {
     if (end <= framesEnd_) return;
     const std::int64_t first = framesEnd_ * hopLength - reach - audioStart_;
     const std::int64_t last = std::min(std::ssize(audio_), (end - 1) * hopLength + reach - audioStart_);
-    // What a frame lacks at the stream's end counts as silence.
+    // Frames that extend beyond the stream's end are padded with silence.
     const auto flat = spectrogram_.computeFlatTransposed(
         std::span(audio_).subspan(std::size_t(first), std::size_t(last - first)),
         audio_[std::size_t(first - 1)], AudioMelSpectrogram::PaddingMode::prePadded, end - framesEnd_);
     frames_.insert(frames_.end(), flat.mel.begin(), flat.mel.end());
     framesEnd_ = end;
 
-    // The sample before the next frame stays for its pre-emphasis. Not every time: much may wait behind it.
+    // Keep the sample before the next frame for its pre-emphasis. Erase only once half of the buffer is done,
+    // because everything after it has to move.
     const std::int64_t done = std::min(std::ssize(audio_), end * hopLength - reach - 1 - audioStart_);
     if (done < std::ssize(audio_) / 2) return;
     audio_.erase(audio_.begin(), audio_.begin() + done);

@@ -23,8 +23,8 @@ std::vector<float> takeFirst(std::vector<float>& values, std::int64_t count) {
     return first;
 }
 
-/// How well each frame shows each speaker. All frames of one speaker, then all of the next; behind each
-/// speaker's the places for silence.
+/// Scores how well each frame represents each speaker. Stored speaker by speaker: all frames, then the
+/// placeholders for silence.
 class FrameScores {
 public:
     FrameScores(const SpeakerMemorySettings& settings, std::span<const float> probabilities)
@@ -36,7 +36,7 @@ public:
         const float quota = float(settings.spkcacheLen / speakers_ - settings.spkcacheSilFramesPerSpk);
         score(probabilities);
         dropWeak(probabilities, std::int64_t(quota * settings.minPosScoresRate));
-        // New frames get a chance against those that have been chosen before.
+        // Give new frames a chance against those chosen before.
         for (std::int64_t speaker = 0; speaker < speakers_; ++speaker)
             for (std::int64_t frame = settings.spkcacheLen; frame < frames_; ++frame)
                 at(speaker, frame) += settings.scoresBoostLatest;
@@ -44,7 +44,7 @@ public:
         boostBest(std::int64_t(quota * settings.weakBoostRate), ln2);
     }
 
-    /// The frames for the cache, speaker by speaker, each one's in the order of time; -1 stands for silence.
+    /// Returns the frames for the cache, sorted by speaker, then by time; -1 stands for silence.
     std::vector<std::int64_t> chooseFrames() const {
         std::vector<std::int64_t> places(scores_.size());
         std::iota(places.begin(), places.end(), 0);
@@ -60,9 +60,9 @@ private:
         return scores_[std::size_t(speaker * row_ + frame)];
     }
 
-    /// High where a speaker is heard, and nobody else.
+    /// The score is high if this speaker is heard and nobody else.
     void score(std::span<const float> probabilities) {
-        // In this order of arguments a number that is none becomes the threshold.
+        // With the arguments in this order, NaN becomes the threshold.
         const auto logarithm = [&](float p) { return std::log(std::max(settings_.predScoreThreshold, p)); };
         for (std::int64_t frame = 0; frame < frames_; ++frame) {
             const auto p = probabilities.subspan(std::size_t(frame * speakers_), std::size_t(speakers_));
@@ -75,7 +75,7 @@ private:
         }
     }
 
-    /// Frames in which a speaker is silent, and unclear ones of those who have `enough` clear ones.
+    /// Drops frames in which a speaker is silent, and unclear ones of speakers with `enough` clear ones.
     void dropWeak(std::span<const float> probabilities, std::int64_t enough) {
         for (std::int64_t speaker = 0; speaker < speakers_; ++speaker) {
             const auto speaks = [&](std::int64_t frame) {
@@ -99,7 +99,7 @@ private:
         }
     }
 
-    /// Of equal ones the first. Those that were dropped never stay.
+    /// Keeps the places with the best scores, the first ones on a tie. Dropped frames are never kept.
     void keepBest(std::vector<std::int64_t>& places, std::int64_t count) const {
         const auto score = [&](std::int64_t place) { return scores_[std::size_t(place)]; };
         std::erase_if(places, [&](std::int64_t place) { return score(place) == -infinity; });

@@ -7,20 +7,20 @@
 
 namespace vantor {
 
-/// How much a streaming diarizer remembers, and what is worth it. Lengths count frames of the encoder.
+/// How much a streaming diarizer remembers, and which frames it prefers. Lengths count encoder frames.
 struct SpeakerMemorySettings {
     std::int64_t numSpeakers = 0;
-    std::int64_t preEncoderDims = 0; ///< values in an embedding
+    std::int64_t preEncoderDims = 0; ///< values per embedding
     std::int64_t fifoLen = 0;
     std::int64_t spkcacheLen = 0;
-    std::int64_t spkcacheUpdatePeriod = 0;    ///< at least so many frames leave the queue at once
-    std::int64_t spkcacheSilFramesPerSpk = 0; ///< frames of silence that each speaker gets in a full cache
+    std::int64_t spkcacheUpdatePeriod = 0;    ///< minimum number of frames that leave the queue at once
+    std::int64_t spkcacheSilFramesPerSpk = 0; ///< frames of silence per speaker in a full cache
     float predScoreThreshold = 0;
     float scoresBoostLatest = 0;
-    float strongBoostRate = 0, weakBoostRate = 0, minPosScoresRate = 0; ///< shares of a speaker's frames
+    float strongBoostRate = 0, weakBoostRate = 0, minPosScoresRate = 0; ///< fractions of a speaker's frames
     bool silentChunkEmptiesFifo = false;
 
-    /// Those of a family's configuration, which calls them the same.
+    /// Takes the settings from a model family's configuration, which uses the same names.
     template<class Config>
     static SpeakerMemorySettings of(const Config& c) {
         return {c.numSpeakers,        c.preEncoderDims,       c.fifoLen,
@@ -30,40 +30,40 @@ struct SpeakerMemorySettings {
     }
 };
 
-/// Frames, one after another.
+/// Consecutive frames.
 struct SpeakerFrames {
-    std::vector<float> embeddings;    ///< what the encoder made of the sound
-    std::vector<float> probabilities; ///< who speaks
+    std::vector<float> embeddings;    ///< the encoder's output
+    std::vector<float> probabilities; ///< one per speaker and frame
 };
 
-/// What the network says about a chunk.
+/// The network's output for a chunk.
 struct SpeakerChunk {
     std::span<const float> embeddings;  ///< of the chunk's frames
-    std::span<const float> predictions; ///< for cache, queue and chunk, one right after another
+    std::span<const float> predictions; ///< for cache, queue and chunk, without gaps
     std::int64_t leftContext = 0;       ///< frames of the chunk before its core
     std::int64_t coreFrames = 0;
 };
 
-/// What a streaming diarizer gives back to its network with every chunk, so that it knows the speakers again:
-/// a queue of the latest frames, and from all before them a cache of those in which each speaker is heard
-/// best. However long the stream, neither grows beyond its length.
+/// What a streaming diarizer passes to its network with every chunk, so that it recognises the speakers: a
+/// queue of the latest frames, and a cache of those earlier ones in which each speaker is heard best. Both
+/// have a maximum length, however long the stream is.
 ///
 ///     const SpeakerFrames spilled = memory.enqueue(settings, chunk);
 ///     memory.store(settings, spilled, chunk.predictions, silence);
 struct SpeakerMemory {
     std::vector<float> spkcache;     ///< embeddings
-    std::int64_t spkcacheLength = 0; ///< frames
-    /// Nothing until the cache was full once: till then the network's fresh ones count.
+    std::int64_t spkcacheLength = 0; ///< in frames
+    /// Empty until the cache has been full once; until then, the network's latest predictions are used.
     std::optional<std::vector<float>> spkcachePreds;
     std::vector<float> fifo;
     std::int64_t fifoLength = 0;
     std::vector<float> fifoPreds; ///< as of the last chunk
 
-    /// Puts the chunk's core into the queue, and returns the oldest frames if it got too long. The chunk must
-    /// hold all the frames that it names.
+    /// Appends the chunk's core to the queue. If it gets too long, removes and returns the oldest frames. The
+    /// chunk must contain all the frames that it claims to have.
     SpeakerFrames enqueue(const SpeakerMemorySettings& settings, const SpeakerChunk& chunk);
-    /// Takes these frames into the cache, which then drops what it can do without. `silence` is the embedding
-    /// of a frame without speech.
+    /// Adds these frames to the cache; if it gets too long, drops the least useful ones. `silence` is the
+    /// embedding of a frame without speech.
     void store(const SpeakerMemorySettings& settings, const SpeakerFrames& spilled,
                std::span<const float> predictions, std::span<const float> silence);
 };

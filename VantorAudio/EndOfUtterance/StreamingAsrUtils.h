@@ -9,10 +9,10 @@
 #include <string>
 #include <vector>
 
-/// Steps for those who write a live recogniser of their own.
+/// Helper functions for writing another live recogniser.
 namespace vantor::StreamingAsrUtils {
 
-/// Throws as the converter does; then nothing is appended.
+/// Throws like the converter, and appends nothing then.
 inline void appendAudio(const platform::AVAudioPCMBuffer& buffer, const AudioConverter& converter,
                         std::vector<float>& samples) {
     const std::vector<float> converted = converter.resampleBuffer(buffer);
@@ -26,8 +26,8 @@ inline void resetSharedState(std::vector<float>& audioBuffer, std::vector<int>& 
     processedChunks = 0;
 }
 
-/// Hands the rest of the sound, filled up with silence, to `processChunk`, and empties the buffer. False when
-/// there is none. Call it when less than a chunk is left: what is behind the first one goes unheard.
+/// Passes the rest of the sound, padded with silence, to `processChunk` and empties the buffer. Returns false
+/// if there is none. Call this when no more than one chunk is left; anything after the first chunk is lost.
 inline bool processRemainingAudio(std::vector<float>& audioBuffer, std::size_t chunkSamples,
                                   const std::function<void(std::span<const float>)>& processChunk) {
     if (audioBuffer.empty()) return false;

@@ -7,21 +7,21 @@
 
 namespace vantor {
 
-/// The recogniser that hears the end of an utterance comes in three builds.
+/// The three builds of the recogniser that detects the end of an utterance.
 enum class StreamingChunkSize { ms160, ms320, ms1280 };
 
-/// What a build implies. Samples at 16 kHz.
+/// The sizes of a build. Sample counts are at 16 kHz.
 struct StreamingChunkGeometry {
     std::int64_t chunkSamples; ///< one window
     std::int64_t shiftSamples; ///< from one window to the next
     int melFrames;             ///< of a window
-    int validOutputLen;        ///< encoder frames of a window that are decoded; those behind are look-ahead
+    int validOutputLen;        ///< encoder frames of a window that are decoded; the rest is look-ahead
     int preCacheSize;
-    int durationMs; ///< for people; of the window, not of the shift
+    int durationMs; ///< for display; of the window, not of the shift
     const char* modelSubdirectory;
     Repo repo;
 
-    /// Of an encoder frame.
+    /// Returns the duration of an encoder frame, rounded.
     constexpr int frameDurationMs() const {
         return int((shiftSamples * 1000 + validOutputLen * 8000) / (validOutputLen * 16000));
     }

@@ -144,7 +144,7 @@ LiveRecognizer::Announcement StreamingEouAsrManager::decode(const Window&, std::
     RnntDecoder::Result result =
         loaded_->decoder.decode(*encoded, 0, geometry_.validOutputLen, loaded_->decoderState);
 
-    // All has gone well: from here on nothing fails.
+    // Nothing can fail from here on.
     const auto next = [&](const char* name, const MLMultiArray& before) {
         return output->multiArray(name).value_or(before);
     };

@@ -26,15 +26,15 @@ struct StreamingEouModels {
     RnntDecoder::Networks decoder;
     TokenPieces vocabulary;
 
-    /// The environment variable VANTOR_EOU_FUSED=1 asks for the fused decoder, if the folder has one. Throws
-    /// AsrModelsError for those of another build, platform::MLModelError, platform::FileError and
+    /// Uses the fused decoder if the environment variable VANTOR_EOU_FUSED is 1 and the folder has one.
+    /// Throws AsrModelsError for networks of another build, platform::MLModelError, platform::FileError and
     /// platform::JsonError.
     static StreamingEouModels load(const platform::Path& folder,
                                    const platform::MLModelConfiguration& configuration,
                                    StreamingChunkSize chunkSize);
 };
 
-/// A small live recogniser that also tells when the speaker has finished an utterance:
+/// A small live recogniser that also detects the end of an utterance:
 ///
 ///     StreamingEouAsrManager recognizer({.chunkSize = StreamingChunkSize::ms320});
 ///     recognizer.loadModels();
@@ -42,8 +42,8 @@ struct StreamingEouModels {
 ///     recognizer.appendAudio(buffer);
 ///     recognizer.processBufferedAudio();
 ///
-/// It tells so once; `reset` makes it listen for the next end. Calls are those of StreamingAsrManager; those
-/// that only this class has return at once.
+/// It reports only the first end; call `reset` to detect the next one. For the calls, see
+/// StreamingAsrManager. Those that only this class has return at once.
 class StreamingEouAsrManager : public LiveRecognizer,
                                public StreamingAsrTokenTimestampProvider,
                                public StreamingAsrRawTokenProvider,
@@ -52,7 +52,7 @@ public:
     struct Settings {
         platform::MLModelConfiguration configuration = {};
         StreamingChunkSize chunkSize = StreamingChunkSize::ms160;
-        int eouDebounceMs = 1280; ///< so long nobody may speak after the end of an utterance
+        int eouDebounceMs = 1280; ///< silence after an utterance before its end is reported
         bool debugFeatures = false;
     };
     explicit StreamingEouAsrManager(const Settings& settings);
@@ -60,20 +60,20 @@ public:
     std::string displayName() const override;
     StreamingChunkSize chunkSize() const { return chunkSize_; }
 
-    /// Throws as ModelHub and StreamingEouModels do. A models root in place of the toolkit's own may be
-    /// given.
+    /// Loads the models from a models root, by default the toolkit's own. Throws like ModelHub and
+    /// StreamingEouModels.
     void loadModels() override { loadModels(std::nullopt); }
     void loadModels(const std::optional<platform::Path>& directory,
                     const std::optional<platform::MLModelConfiguration>& configuration = {},
                     const ProgressHandler& progressHandler = {});
     void loadModelsFrom(const platform::Path& folder);
-    /// All that load begin with the sound that comes after.
+    /// Like every load, discards the sound that is still buffered.
     void loadModels(StreamingEouModels models);
 
-    /// Other durations than silence can have are ignored; an hour is the longest.
+    /// Adds silence. Does nothing unless the duration is positive and at most an hour.
     void injectSilence(double seconds);
 
-    /// Gets the text so far.
+    /// Sets the function that is called at the end of an utterance, with the text so far.
     void setEouCallback(std::function<void(const std::string& text)> callback);
     bool eouDetected() const;
     int eouDebounceMs() const { return eouDebounceMs_; }
@@ -87,11 +87,11 @@ public:
     std::vector<std::string> getRawTokenStrings() const override;
     std::vector<int> getEouTimestampsMs() const override;
 
-    /// Writes what the encoder was given since the last reset, as JSON, if the settings asked to keep it.
+    /// Writes the encoder's input since the last reset as JSON; empty without `Settings::debugFeatures`.
     void saveDebugFeatures(const platform::Path& file) const;
 
 private:
-    void requireLoaded() const override {} // too little sound is fine without models
+    void requireLoaded() const override {} // models are only needed once there is enough sound
     std::optional<Window> nextWindow(std::int64_t end, bool isFinal) override;
     Announcement decode(const Window& window, std::vector<float> samples) override;
     std::string finishedText() override;
@@ -100,7 +100,7 @@ private:
 
     bool confirmsEndOfUtterance(bool hasTokens, bool reported);
 
-    /// What the encoder hands on to the next window.
+    /// The encoder's state between two windows.
     struct EncoderState {
         platform::MLMultiArray pre, channel, time, length;
     };
@@ -119,16 +119,16 @@ private:
     const bool debugFeatures_;
     std::atomic<int> eouDebounceMs_;
 
-    platform::MLModelConfiguration configuration_; ///< for one load at a time
+    platform::MLModelConfiguration configuration_; ///< guarded by the loading gate
 
-    // Under the gate.
+    // Guarded by the gate.
     std::unique_ptr<Loaded> loaded_;
     AudioMelSpectrogram melProcessor_;
     std::string text_;
     std::int64_t processedChunks_ = 0;
     std::optional<std::int64_t> eouFirstDetectedAt_; ///< sample
 
-    mutable std::mutex heardMutex_; ///< for all below
+    mutable std::mutex heardMutex_; ///< guards everything below
     struct Heard {
         std::vector<int> tokenTimestampsMs;
         std::vector<std::string> rawTokenStrings;

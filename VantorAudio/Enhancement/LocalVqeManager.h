@@ -23,33 +23,33 @@ struct LocalVqeConfig {
     platform::MLComputeUnits computeUnits = platform::MLComputeUnits::cpuOnly;
 };
 
-/// Cleans recordings of a microphone, and makes streams that do it live. Sound is 16 kHz mono.
+/// Cleans microphone recordings, and creates streams that do so live. Sound is 16 kHz mono.
 ///
 ///     LocalVqeManager enhancer;
 ///     const std::vector<float> clean = enhancer.process(mic, played);
 ///
-/// Any thread; calls don't wait for each other. Throws as LocalVqeStream does.
+/// Thread-safe; calls don't wait for each other. Throws like LocalVqeStream.
 class LocalVqeManager {
 public:
     static constexpr int sampleRate = 16000;
-    static constexpr std::int64_t hopSize = 256; ///< samples of one of the model's frames
+    static constexpr std::int64_t hopSize = 256; ///< samples per model frame
     static constexpr std::int64_t samplesPerCall(LocalVqeChunk chunk) {
         return framesPerCall(chunk) * hopSize;
     }
-    static constexpr std::int64_t outputDelaySamples = 256; ///< of the model; streams undo it
+    static constexpr std::int64_t outputDelaySamples = 256; ///< of the model; streams compensate for it
 
-    /// Fetches the model if need be. Throws as ModelHub does, too.
+    /// Downloads the model if necessary. Also throws like ModelHub.
     explicit LocalVqeManager(const LocalVqeConfig& config = {}, const ProgressHandler& progressHandler = {});
-    /// The folder holds the model itself.
+    /// The folder must directly contain the model.
     LocalVqeManager(const LocalVqeConfig& config, const platform::Path& modelDirectory);
     LocalVqeManager(const LocalVqeConfig& config, platform::MLModel model);
 
     const LocalVqeConfig& config() const { return config_; }
 
-    /// As many samples as `mic` has. `reference` is what the loudspeakers played meanwhile, as many.
+    /// Returns as many samples as `mic` has. `reference`, just as long, is what the loudspeakers played.
     std::vector<float> process(std::span<const float> mic, std::span<const float> reference) const;
-    std::vector<float> process(std::span<const float> mic) const; ///< the loudspeakers were silent
-    /// Files of any format and length; throws as AudioConverter does, too.
+    std::vector<float> process(std::span<const float> mic) const; ///< for silent loudspeakers
+    /// Accepts files of any format and length. Also throws like AudioConverter.
     std::vector<float> process(const platform::Path& mic,
                                const std::optional<platform::Path>& reference = {}) const;
 

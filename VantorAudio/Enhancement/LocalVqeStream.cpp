@@ -60,7 +60,7 @@ LocalVqeStream::LocalVqeStream(platform::MLModel model, std::int64_t samplesPerC
         throw LocalVqeError::modelLoadingFailed("model exposes no in_*/out_* state tensors");
 }
 
-/// A cancellation before its turn leaves the clip as it is.
+/// A cancellation before its turn leaves the clip unchanged.
 template<class Operation>
 std::vector<float> LocalVqeStream::exclusively(const Operation& operation) {
     const platform::OperationGate::Turn turn(gate_);
@@ -107,7 +107,7 @@ void LocalVqeStream::reset() {
     clearClip();
 }
 
-/// All whole calls that the pending samples make.
+/// Makes as many calls as there are pending samples for.
 std::vector<float> LocalVqeStream::runCalls() {
     std::vector<float> enhanced;
     std::int64_t sent = 0;
@@ -135,7 +135,7 @@ void LocalVqeStream::runCall(const float* mic, const float* reference, std::vect
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const platform::Error& error) {
-        platform::checkCancellation(); // then nobody asks for the reason
+        platform::checkCancellation(); // a cancellation takes precedence
         throw LocalVqeError::modelProcessingFailed(error.what());
     }
     platform::checkCancellation();
@@ -153,7 +153,7 @@ void LocalVqeStream::runCall(const float* mic, const float* reference, std::vect
     enhanced.insert(enhanced.end(), samples.begin(), samples.begin() + samplesPerCall_);
 }
 
-/// Without the samples by which the model lags behind.
+/// Drops the first samples, which result from the model's delay.
 std::vector<float> LocalVqeStream::aligned(std::vector<float> enhanced) {
     const std::int64_t dropped = std::min(leadingSamplesToDrop_, std::ssize(enhanced));
     enhanced.erase(enhanced.begin(), enhanced.begin() + dropped);

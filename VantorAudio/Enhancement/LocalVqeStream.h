@@ -25,25 +25,25 @@ private:
     LocalVqeError(Case kind, const std::string& text) : Error(text), kind(kind) {}
 };
 
-/// Cleans a microphone's sound of the room and of what the loudspeakers play, while it comes. What it returns
-/// lines up with what it was given: sample for sample, only later.
+/// Removes the sound of the room and of the loudspeakers from live microphone sound. The output matches the
+/// input sample for sample, but is delayed.
 ///
-/// Any thread; operations wait for each other in the order of their coming. One that fails, or is cancelled
-/// while it works, ends the clip: the next one begins anew. Throws LocalVqeError and CancellationError.
+/// Thread-safe; operations run one at a time, in the order of their calls. One that fails or is cancelled
+/// while running ends the clip; the next one starts a new clip. Throws LocalVqeError and CancellationError.
 class LocalVqeStream {
 public:
-    /// The model says itself what it remembers from call to call.
+    /// The model's description defines the states that it keeps between calls.
     LocalVqeStream(platform::MLModel model, std::int64_t samplesPerCall);
 
     std::int64_t samplesPerCall() const { return samplesPerCall_; }
     std::size_t stateCount() const { return stateShapes_.size(); }
 
-    /// Takes a piece of any length, and as much of what the loudspeakers played, and returns the clean
+    /// Adds a piece of any length, and equally much of what the loudspeakers played, and returns the clean
     /// samples that are ready.
     std::vector<float> enhance(std::span<const float> mic, std::span<const float> reference);
-    /// The rest of the clip; the next sample begins another.
+    /// Returns the rest of the clip. The next sample starts a new one.
     std::vector<float> flush();
-    /// Begins another clip without the rest of this one.
+    /// Discards the rest of the clip and starts a new one.
     void reset();
 
 private:
@@ -59,9 +59,9 @@ private:
     std::map<std::string, platform::MLMultiArray::Shape> stateShapes_; ///< by name
     platform::MLMultiArray micInput_, referenceInput_;
 
-    platform::OperationGate gate_;                         ///< for what follows, and the two inputs
+    platform::OperationGate gate_;                         ///< for the members below, and the two inputs
     std::map<std::string, platform::MLMultiArray> states_; ///< empty: all zero
-    std::vector<float> pendingMic_, pendingReference_;     ///< less than a call takes
+    std::vector<float> pendingMic_, pendingReference_;     ///< less than one call needs
     std::int64_t leadingSamplesToDrop_, samplesIn_ = 0, samplesOut_ = 0;
 };
 

@@ -38,7 +38,7 @@ std::int64_t roundedUp(std::int64_t value, std::int64_t multiple) {
     return (value + multiple - 1) / multiple * multiple;
 }
 
-/// Elements between an array's first one and its end, padding included.
+/// Returns the number of elements that an array takes up, including padding.
 std::int64_t extent(const Shape& shape, const Shape& strides) {
     return shape.empty() ? 0 : product(strides[0], shape[0]);
 }

@@ -12,11 +12,10 @@
 
 namespace vantor {
 
-/// Counts where a network answered with something that is no number. What it can't tell must not pass for
-/// silence, nor for speech.
+/// Counts a network's results that contain NaN. They must count neither as silence nor as speech.
 class AnswerCheck {
 public:
-    /// Of one frame, or one token. False when there is a not-a-number in it.
+    /// Adds the result for one frame or token. Returns false if it contains NaN.
     bool add(std::span<const float> answer) {
         const bool isBroken = std::isnan(platform::largestMagnitude(answer));
         ++count_;
@@ -25,8 +24,8 @@ public:
     }
     std::int64_t count() const { return count_; }
 
-    /// Warns when some answers were broken. When all were, throws what `makeError` makes of the message.
-    /// `unit` says what was counted: "frames".
+    /// Logs a warning if some results contained NaN. If all did, throws what `makeError` returns for the
+    /// message. `unit` names what was counted, such as "frames".
     template<class MakeError>
     void require(const std::string& network, const char* unit, const AppLogger& logger,
                  const MakeError& makeError) const {

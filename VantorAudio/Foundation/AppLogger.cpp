@@ -36,8 +36,8 @@ constexpr std::array<LevelOutput, 6> outputs{{{platform::LogLevel::debug, "DEBUG
                                               {platform::LogLevel::error, "ERROR"},
                                               {platform::LogLevel::fault, "FAULT"}}};
 
-/// One write keeps the lines of several threads apart. Where it fails nobody is left to tell: standard output
-/// is for results.
+/// Writes the line in one call, so that those of several threads don't mix. A failure can't be reported
+/// anywhere: standard output is for results.
 void writeLine(AppLogger::Level level, std::string_view category, std::string_view message) {
     const std::string line = fmt::format("[{}] [{}] [VantorAudio.{}] {}\n",
                                          platform::calendar::format(platform::Date::now(), "HH:mm:ss.SSS"),

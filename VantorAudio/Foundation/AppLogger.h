@@ -7,17 +7,17 @@
 
 namespace vantor {
 
-/// The toolkit's logger: the system's log, and standard error for warnings and worse. Every component has one
-/// with a category of its own. Never throws; any thread.
+/// The toolkit's logger. It writes to the system's log, and warnings and errors to standard error, too. Every
+/// component has one with its own category. Never throws; thread-safe.
 class AppLogger {
 public:
     enum class Level { debug, info, notice, warning, error, fault };
-    /// Nothing outside 0 to 5.
+    /// Returns nothing for values outside 0 to 5.
     static constexpr std::optional<Level> level(int rawValue) {
         return rawValue >= 0 && rawValue <= int(Level::fault) ? std::optional(Level(rawValue)) : std::nullopt;
     }
 
-    /// For the whole process.
+    /// Applies to the whole process.
     struct Configuration {
         Level minimumLevel = Level::debug;
         bool mirrorsToConsole = true;
@@ -26,7 +26,7 @@ public:
     static Configuration configuration();
     static void setConfiguration(const Configuration& configuration);
 
-    /// The subsystem of loggers made from now on.
+    /// The subsystem of loggers that are created from now on.
     static std::string defaultSubsystem();
     static void setDefaultSubsystem(std::string subsystem);
 
@@ -49,7 +49,7 @@ private:
     std::string category_;
 };
 
-/// Writes lines like those that the loggers mirror, one at a time. Any thread.
+/// Writes lines to standard error in the same format as the loggers, one at a time. Thread-safe.
 class LogConsole {
 public:
     void write(AppLogger::Level level, std::string_view category, std::string_view message);

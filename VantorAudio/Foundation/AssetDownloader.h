@@ -16,8 +16,8 @@ namespace vantor {
 
 class AppLogger;
 
-/// Fetches single files and keeps them at a fixed place. One request a call, no retries. Throws Error,
-/// platform::HttpError, platform::FileError and what the caller's functions throw.
+/// Downloads single files to a fixed place. Sends one request per call, without retries. Throws Error,
+/// platform::HttpError, platform::FileError and the exceptions of the caller's functions.
 namespace AssetDownloader {
 
 class Error : public platform::Error {
@@ -26,15 +26,15 @@ public:
     int statusCode;
 };
 
-/// These replace what is at the destination in one step.
+/// These replace an existing file atomically.
 void defaultDataWriter(std::string_view bytes, const platform::Path& destination);
 void defaultFileMover(const platform::Path& temporaryFile, const platform::Path& destination);
 
-/// Received into memory, then stored by the writer.
+/// Downloads into memory, then stores the data with `writer`.
 struct DataTransfer {
     std::function<void(std::string_view bytes, const platform::Path& destination)> writer = defaultDataWriter;
 };
-/// Received into a temporary file, then put in its place by the mover.
+/// Downloads into a temporary file, then moves that with `mover`.
 struct FileTransfer {
     std::function<void(const platform::Path& temporaryFile, const platform::Path& destination)> mover =
         defaultFileMover;
@@ -48,7 +48,7 @@ struct Descriptor {
     std::variant<DataTransfer, FileTransfer> transferMode = {};
 };
 
-/// Returns the destination, where the file now is.
+/// Makes sure that the file is at its destination, and returns that.
 platform::Path ensure(const Descriptor& descriptor, platform::HttpClient& session, const AppLogger& logger);
 std::string fetchData(const std::string& url, const std::string& description, platform::HttpClient& session,
                       const AppLogger& logger);

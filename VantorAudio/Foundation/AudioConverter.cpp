@@ -32,7 +32,7 @@ std::string textOf(Case kind, const std::string& reason) {
                                           : "Failed to create audio converter";
 }
 
-/// As one stream from its first sample to its last.
+/// Converts the samples as one complete stream.
 std::vector<float> resampled(std::span<const float> samples, double sourceRate, double targetRate) {
     if (!AVAudioFormat::standard(sourceRate, 1).isValid())
         throw AudioConverterError(Case::failedToCreateConverter);
@@ -146,12 +146,12 @@ std::string AudioWAV::data(std::span<const float> samples, double sampleRate, bo
     append(std::uint32_t(bytes + 36));
     file += "WAVEfmt ";
     append(std::uint32_t(16));
-    append(std::uint16_t(1)); // whole numbers
+    append(std::uint16_t(1)); // integer samples
     append(std::uint16_t(1)); // channels
     append(std::uint32_t(sampleRate));
-    append(std::uint32_t(sampleRate * 2)); // bytes a second
-    append(std::uint16_t(2));              // bytes a frame
-    append(std::uint16_t(16));             // bits a sample
+    append(std::uint32_t(sampleRate * 2)); // bytes per second
+    append(std::uint16_t(2));              // bytes per frame
+    append(std::uint16_t(16));             // bits per sample
     file += "data";
     append(std::uint32_t(bytes));
 
@@ -160,7 +160,7 @@ std::string AudioWAV::data(std::span<const float> samples, double sampleRate, bo
         for (const float sample : samples) loudest = std::max(loudest, std::abs(sample));
     for (float sample : samples) {
         if (loudest > 0) sample /= loudest;
-        append(std::int16_t(sample < 1 ? std::max(sample, -1.0f) * 32767 : 32767)); // also for no number
+        append(std::int16_t(sample < 1 ? std::max(sample, -1.0f) * 32767 : 32767)); // also for NaN
     }
     return file;
 }

@@ -22,9 +22,9 @@ public:
     Case kind;
 };
 
-/// Turns any sound into the samples that models take: 16 kHz mono unless asked for something else. Of a
-/// format with more channels, the first one is returned. Several channels become one as their mean. Each call
-/// is a sound of its own; AudioStream is for one that comes in pieces.
+/// Converts any sound to the samples that models need, by default 16 kHz mono. Mixes several channels to
+/// their mean; if the target format has more than one, returns only the first. Each call is independent: use
+/// AudioStream for sound that arrives in pieces.
 ///
 /// Throws AudioConverterError, platform::AudioError for files, and platform::CancellationError.
 class AudioConverter {
@@ -34,13 +34,13 @@ public:
     explicit AudioConverter(double sampleRate, bool debug = false)
         : AudioConverter(platform::AVAudioFormat::standard(sampleRate, 1), debug) {}
 
-    /// A file that breaks off gives what could be read.
+    /// If the file is truncated, returns what could be read.
     std::vector<float> resampleAudioFile(const platform::Path& file) const;
-    /// Mono samples; unchanged when they have the target's rate.
+    /// Resamples mono sound, unless it already has the target's rate.
     std::vector<float> resample(std::vector<float> samples, double sampleRate) const;
     std::vector<float> resampleBuffer(const platform::AVAudioPCMBuffer& buffer) const;
-    /// To another format than the target's. From three channels on the result is mono, between two samples on
-    /// a straight line.
+    /// Converts to another format than the target's. With three or more channels, the result is mono and
+    /// linearly interpolated.
     std::vector<float> convertBuffer(const platform::AVAudioPCMBuffer& buffer,
                                      const platform::AVAudioFormat& format) const;
 
@@ -48,13 +48,13 @@ private:
     void log(const char* activity, double frames, std::size_t samples) const;
 
     platform::AVAudioFormat targetFormat_;
-    bool debug_; ///< a line in the log for each conversion
+    bool debug_; ///< logs each conversion
 };
 
 namespace AudioWAV {
 
-/// A WAV file of 16-bit samples. `normalize` makes the loudest one as loud as can be. Throws
-/// AudioConverterError for more than such a file can hold.
+/// Returns a WAV file with 16-bit samples. `normalize` scales them to the full range. Throws
+/// AudioConverterError if there are too many for a WAV file.
 std::string data(std::span<const float> samples, double sampleRate, bool normalize);
 
 } // namespace AudioWAV

@@ -10,7 +10,7 @@
 namespace vantor {
 namespace {
 
-/// Slaney's scale: even steps up to 1000 Hz, even ratios above.
+/// Slaney's mel scale: linear up to 1000 Hz, logarithmic above.
 constexpr float hertzPerMel = 200.0f / 3, turningHertz = 1000, turningMel = turningHertz / hertzPerMel,
                 logStep = 0.068751775f;
 
@@ -151,7 +151,7 @@ AudioMelSpectrogram::Flat AudioMelSpectrogram::computeFrames(std::span<const flo
     result.mel.resize(filters * std::size_t(result.numFrames));
     const std::int64_t offset = (s.nFFT - window) / 2;
     for (std::int64_t t = 0; t < frames; ++t) {
-        // Only the part of the window that lies over the sound, not over the padding, is more than zero.
+        // Only the part of the window over the sound, not over the padding, has values other than zero.
         const std::int64_t start = t * hop + offset - padding;
         const std::int64_t first = std::clamp<std::int64_t>(-start, 0, window),
                            end = std::clamp<std::int64_t>(samples - start, first, window);

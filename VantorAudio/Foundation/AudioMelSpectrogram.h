@@ -10,9 +10,8 @@
 
 namespace vantor {
 
-/// The loudness of sound by pitch and time, as logarithms on the mel scale: what diarizers and recognisers
-/// listen to. Their models depend on these exact numbers. What is no sound in the samples counts as silence.
-/// Holds scratch memory: one thread at a time.
+/// Computes log-mel spectrograms, the input of diarizers and recognisers. Their models depend on these exact
+/// values. Samples that aren't finite count as silence. Not thread-safe, because it reuses buffers.
 class AudioMelSpectrogram {
 public:
     enum class LogFloorMode {
@@ -21,7 +20,7 @@ public:
     };
     enum class PaddingMode {
         center,    ///< half a transform of silence on each side
-        prePadded, ///< none: the caller has seen to it
+        prePadded, ///< none: the caller has added it
     };
     static constexpr float defaultPreemph = 0.97f;
 
@@ -32,34 +31,34 @@ public:
         int hopLength = 160;
         int winLength = 400; ///< at most `nFFT`
         float preemph = defaultPreemph;
-        int padTo = 1;      ///< the flat forms round their number of frames up to a multiple
-        float magPower = 2; ///< of the magnitudes that the filters add up
+        int padTo = 1;      ///< `computeFlat` and its variant round the number of frames up to a multiple
+        float magPower = 2; ///< exponent of the magnitudes that the filters add up
         float logFloor = 0x1p-24f;
         LogFloorMode logFloorMode = LogFloorMode::additive;
         bool windowPeriodic = false;
-        std::vector<float> window = {};     ///< in place of the Hann window: `winLength` values
-        std::vector<float> filterbank = {}; ///< in place of the mel filters: `nMels` rows of `nFFT` / 2 + 1
+        std::vector<float> window = {};     ///< instead of the Hann window: `winLength` values
+        std::vector<float> filterbank = {}; ///< instead of the mel filters: `nMels` rows of `nFFT` / 2 + 1
     };
     AudioMelSpectrogram() : AudioMelSpectrogram(Settings{}) {}
-    /// Throws std::invalid_argument for sizes that don't fit together.
+    /// Throws std::invalid_argument if the sizes don't fit together.
     explicit AudioMelSpectrogram(Settings settings);
 
     const Settings& settings() const { return settings_; }
     const platform::Matrix<float>& getFilterbank() const { return filterbank_; }
     const std::vector<float>& getHannWindow() const { return settings_.window; }
 
-    /// One row a mel filter, one column a frame. No padding, no pre-emphasis, and the window at the frame's
-    /// start.
+    /// Returns one row per mel filter and one column per frame, without padding and pre-emphasis. The window
+    /// is at the start of the frame.
     platform::Matrix<float> compute(std::span<const float> audio);
 
     struct Flat {
         std::vector<float> mel;
         std::int64_t melLength = 0; ///< frames computed
-        std::int64_t numFrames = 1; ///< frames in `mel`: behind the computed ones they are zero
+        std::int64_t numFrames = 1; ///< frames in `mel`; those after the computed ones are zero
     };
-    /// One filter after another. `lastAudioSample` is what came before `audio` in the stream.
+    /// Returns the values filter by filter. `lastAudioSample` is the sample before `audio` in the stream.
     Flat computeFlat(std::span<const float> audio, float lastAudioSample = 0);
-    /// One frame after another. `expectedFrameCount` takes the place of the number that the audio gives.
+    /// Returns the values frame by frame. `expectedFrameCount` overrides the calculated number of frames.
     Flat computeFlatTransposed(std::span<const float> audio, float lastAudioSample = 0,
                                PaddingMode paddingMode = PaddingMode::center,
                                std::optional<std::int64_t> expectedFrameCount = {});
@@ -76,13 +75,13 @@ private:
 
     Flat computeFrames(std::span<const float> audio, float lastAudioSample, PaddingMode paddingMode,
                        std::optional<std::int64_t> expectedFrameCount, bool frameByFrame);
-    /// The frame's energies go to `mel`, `step` values apart.
+    /// Writes the frame's energies to `mel`, `step` values apart.
     void analyseFrame(float* mel, std::size_t step);
 
     Settings settings_;
     platform::Matrix<float> filterbank_;
     std::vector<Band> bands_;
-    std::optional<platform::RealFourierTransform> transform_; ///< none for an odd length: no sound then
+    std::optional<platform::RealFourierTransform> transform_; ///< none for an odd `nFFT`: silence then
     std::vector<float> frame_;
     std::vector<float> power_;
 };

@@ -11,7 +11,7 @@ static_assert(std::endian::native == std::endian::little);
 
 namespace {
 
-/// The samples of the source that fit: where they start, and how many.
+/// Returns the start and the number of the samples to copy.
 std::pair<std::size_t, std::size_t> rangeOf(std::int64_t sampleCount, std::size_t wanted,
                                             std::int64_t offset) {
     const std::int64_t start = std::clamp<std::int64_t>(offset, 0, sampleCount);
@@ -52,7 +52,7 @@ std::optional<PcmWavLayout> PcmWavLayout::parse(std::string_view head, std::uint
         const std::string_view id = head.substr(body - 8, 4);
         const auto size = numberAt<std::uint32_t>(head, body - 4);
         if (id == "data") {
-            // A size of 0 was never filled in: the sound may be there all the same.
+            // A size of 0 was never filled in, so there may still be sound.
             if (!isFitting || size == 0) return std::nullopt;
             return PcmWavLayout{body, std::int64_t(std::min<std::uint64_t>(fileSize - body, size) / 2)};
         }
@@ -73,7 +73,7 @@ DiskBackedAudioSampleSource::DiskBackedAudioSampleSource(platform::File wavFile,
 
 void DiskBackedAudioSampleSource::copySamples(std::span<float> destination, std::int64_t offset) const {
     const auto [start, count] = rangeOf(sampleCount_, destination.size(), offset);
-    // Never mapped: a mapped file that somebody cuts ends the program.
+    // Not memory-mapped: if a mapped file is truncated, the program crashes.
     const auto read = [this](std::size_t position, auto samples) {
         if (file_.readAt(position, samples.data(), samples.size_bytes()) < samples.size_bytes())
             throw AudioSourceError("The file was cut while it was read.");

@@ -15,21 +15,20 @@
 
 namespace vantor {
 
-/// A recording of mono samples that can be read at any place. Reading changes nothing, so several threads may
-/// read at once.
+/// A recording of mono samples with random access. Several threads can read it at the same time.
 class AudioSampleSource {
 public:
     virtual ~AudioSampleSource() = default;
     virtual std::int64_t sampleCount() const = 0;
 
-    /// Copies the samples from `offset` on (a negative one counts as 0) to the front of `destination`, as
-    /// many as there are; the rest of `destination` stays as it is. May throw.
+    /// Copies the samples from `offset` on to the start of `destination`, as many as there are, and leaves
+    /// the rest of `destination` unchanged. A negative offset counts as 0. May throw.
     virtual void copySamples(std::span<float> destination, std::int64_t offset) const = 0;
 };
 
 class ArrayAudioSampleSource : public AudioSampleSource {
 public:
-    /// What is no sound in the samples becomes silence.
+    /// Replaces samples that aren't finite by silence.
     explicit ArrayAudioSampleSource(std::vector<float> samples) : samples_(std::move(samples)) {
         platform::cleanSamples(samples_);
     }
@@ -41,35 +40,35 @@ private:
     std::vector<float> samples_;
 };
 
-/// Where the samples lie in a WAV file.
+/// The position of the samples in a WAV file.
 struct PcmWavLayout {
     std::size_t dataOffset = 0;
     std::int64_t sampleCount = 0;
     bool operator==(const PcmWavLayout&) const = default;
 
-    /// Nothing unless the file, of which `head` is the beginning, holds 16-bit whole numbers, one channel, at
-    /// that rate, and says how many.
+    /// Returns nothing unless the file has 16-bit integer mono samples at this rate, and states how many.
+    /// `head` is the beginning of the file.
     static std::optional<PcmWavLayout> parse(std::string_view head, std::uint64_t fileSize, int sampleRate);
 };
 
-/// Samples in a file, so that a long recording takes no memory of its own.
+/// Reads samples from a file, so that a long recording takes up no memory.
 class DiskBackedAudioSampleSource : public AudioSampleSource {
 public:
-    /// A file of 32-bit floats and nothing else.
+    /// The file must contain nothing but 32-bit floats.
     explicit DiskBackedAudioSampleSource(platform::File floats);
     DiskBackedAudioSampleSource(platform::File wavFile, const PcmWavLayout& layout);
 
     std::int64_t sampleCount() const override { return sampleCount_; }
-    /// Throws AudioSourceError when the file has been cut since.
+    /// Throws AudioSourceError if the file has been truncated in the meantime.
     void copySamples(std::span<float> destination, std::int64_t offset) const override;
 
 private:
     platform::File file_;
-    std::optional<std::size_t> pcm16Offset_; ///< nothing: floats from the start
+    std::optional<std::size_t> pcm16Offset_; ///< if missing: floats from the start
     std::int64_t sampleCount_;
 };
 
-/// An audio file that can't be made into samples.
+/// An audio file can't be converted to samples.
 class AudioSourceError : public platform::Error {
 public:
     explicit AudioSourceError(const std::string& message) : Error("Processing failed: " + message) {}
@@ -81,8 +80,8 @@ struct Result {
     std::shared_ptr<const DiskBackedAudioSampleSource> source;
     double loadDuration = 0; ///< seconds
 };
-/// Reads a fitting WAV file in place, and converts any other audio file into one of its own that vanishes
-/// with the source, or with this process. Throws AudioSourceError and platform::CancellationError.
+/// Reads a suitable WAV file in place. Converts any other audio file to a temporary one, which disappears
+/// with the source or the process. Throws AudioSourceError and platform::CancellationError.
 Result makeDiskBackedSource(const platform::Path& file, int targetSampleRate);
 
 } // namespace AudioSourceFactory

@@ -34,7 +34,7 @@ void warnOfMissingSound(const Path& file) {
     logger().warning(file.string() + " breaks off: it promises more sound");
 }
 
-/// An empty file without a name: to be written, and to be read.
+/// Opens an unnamed temporary file for writing and for reading.
 std::pair<platform::File, platform::File> temporaryFile() {
     const Path path = platform::folders::temporary() / ("vantoraudio-streaming-" + platform::uuid() + ".raw");
     platform::File output(path, platform::File::Mode::create);

@@ -25,7 +25,7 @@ const char* textOf(Case kind) {
     return "Chunks must hold at least one sample";
 }
 
-/// At least `least` samples, or the error.
+/// Returns the number of samples. Throws `otherwise` if it is below `least`.
 std::int64_t samplesIn(double seconds, double sampleRate, std::int64_t least, Case otherwise) {
     const auto count = platform::numbers::truncated(std::round(seconds * sampleRate));
     if (!count || *count < least) throw AudioStreamError(otherwise);
@@ -144,7 +144,7 @@ void AudioStream::append(std::span<const float> samples, std::optional<double> e
     if (endTime) {
         const std::int64_t gap = positionOf(*endTime) - (positionOf(bufferStartTime_) + writeIndex_ + count);
         if (gap > 0) {
-            // The block itself must fit behind the silence.
+            // Leaves room for the block itself after the silence.
             const std::int64_t zeros = makeRoom(gap, capacity - count, keep - count);
             std::fill_n(buffer_.begin() + std::max<std::int64_t>(writeIndex_, 0), zeros, 0.0f);
             writeIndex_ += zeros;
@@ -161,8 +161,8 @@ void AudioStream::append(std::span<const float> samples, std::optional<double> e
     writeIndex_ += added;
 }
 
-/// Forgets old samples if more than `limit` would be there with `count` new ones, until `shiftTo` are.
-/// Returns how many of the new ones, the last, are to be added.
+/// Makes room for `count` new samples. If there would be more than `limit`, drops the oldest, so that
+/// `shiftTo` remain. Returns how many of the new ones to add, counted from their end.
 std::int64_t AudioStream::makeRoom(std::int64_t count, std::int64_t limit, std::int64_t shiftTo) {
     std::int64_t end = writeIndex_ + count;
     if (end > limit) {

@@ -17,16 +17,16 @@ class AVAudioPCMBuffer;
 
 namespace vantor {
 
-/// How chunks advance when their reader falls behind.
+/// How chunks advance if their reader is too slow.
 enum class AudioStreamChunkingStrategy {
     useFixedSkip,  ///< no sample is skipped
-    useMostRecent, ///< what was missed is skipped
+    useMostRecent, ///< missed samples are skipped
 };
 
-/// What the first chunks look like.
+/// How the stream starts.
 enum class AudioStreamStartupStrategy {
-    startSilent,     ///< full length, with silence in front
-    rampUpChunkSize, ///< shorter ones, until there is enough
+    startSilent,     ///< full length, beginning with silence
+    rampUpChunkSize, ///< shorter chunks, until there is enough sound
     waitForFullChunk,
 };
 
@@ -37,8 +37,8 @@ public:
     Case kind;
 };
 
-/// Cuts live sound, written in blocks of any length, into overlapping chunks of one length. Times are seconds
-/// of the stream. Any thread may write or read; with a callback, the writer's thread delivers.
+/// Splits live sound, written in blocks of any length, into overlapping chunks of equal length. Times are in
+/// seconds of the stream. Thread-safe. Callbacks run on the writer's thread.
 class AudioStream {
 public:
     struct Settings {
@@ -65,18 +65,18 @@ public:
         bool operator==(const Chunk&) const = default;
     };
     using Callback = std::function<void(const Chunk&)>;
-    /// Gets each chunk as soon as it is complete, in place of any callback before. What it throws reaches the
-    /// writer. It may use the stream.
+    /// Sets the callback that receives each chunk as soon as it is complete. The writer gets its exceptions.
+    /// It may use the stream.
     void bind(Callback callback);
-    /// The same on a thread of its own for each chunk, in no certain order; the writer doesn't wait.
+    /// The same, but on a new thread for each chunk, in no particular order. The writer doesn't wait.
     void bindDetached(Callback callback);
     void unbind();
 
-    /// Adds a block that ends at `endTime`: a gap before it becomes silence, and where it overlaps what is
-    /// there, it wins. Without a time it follows the last block. Only the newest samples stay when the buffer
-    /// is full.
+    /// Adds a block that ends at `endTime`. Fills a gap before it with silence, and replaces earlier samples
+    /// that it overlaps. Without a time, it follows the last block. If the buffer is full, only the newest
+    /// samples stay.
     void write(std::span<const float> samples, std::optional<double> endTime = {});
-    /// Any format. The buffers are one signal: what the end of one needs of the next comes with that.
+    /// Accepts any format. The buffers are one signal, so the last samples of one may be added with the next.
     void write(const platform::AVAudioPCMBuffer& buffer, std::optional<double> endTime = {});
 
     bool hasNewChunk() const;
@@ -84,7 +84,7 @@ public:
 
 private:
     void deliver();
-    // These are called under the lock.
+    // The caller holds the lock.
     void append(std::span<const float> samples, std::optional<double> endTime);
     std::int64_t makeRoom(std::int64_t count, std::int64_t limit, std::int64_t shiftTo);
     void forgetOldest(std::int64_t count);
@@ -95,23 +95,23 @@ private:
 
     mutable std::mutex mutex_;
     Callback callback_;
-    std::optional<platform::SampleConverter> converter_; ///< from the first buffer on
+    std::optional<platform::SampleConverter> converter_; ///< created with the first buffer
     std::vector<float> buffer_;
-    std::int64_t writeIndex_ = 0; ///< samples in the buffer; below 0: so many of the next ones are dropped
+    std::int64_t writeIndex_ = 0; ///< samples in the buffer; if negative, how many of the next ones to drop
     std::int64_t requiredSize_;   ///< length of the next chunk
     double bufferStartTime_;
 };
 
-/// A queue of samples with a fixed capacity. Any thread.
+/// A queue of samples with a fixed capacity. Thread-safe.
 class AudioBuffer {
 public:
     explicit AudioBuffer(std::size_t capacity) : capacity_(capacity) {}
 
-    /// Throws AudioStreamError `bufferTooSmall`, and adds nothing, when there is no room for all.
+    /// Throws AudioStreamError `bufferTooSmall`, and adds nothing, if there isn't room for all samples.
     void append(std::span<const float> samples);
-    /// Removes and returns the oldest samples; nothing when there are fewer.
+    /// Removes and returns the oldest samples, or returns nothing if there are fewer than `size`.
     std::optional<std::vector<float>> getChunk(std::size_t size) { return getChunkWithPartial(size, false); }
-    /// `allowPartial` takes what there is, if anything.
+    /// With `allowPartial`, fewer samples are enough, but at least one.
     std::optional<std::vector<float>> getChunkWithPartial(std::size_t requestedSize, bool allowPartial);
     std::vector<float> peekAvailable() const;
     std::size_t availableSamples() const;

@@ -6,7 +6,7 @@
 
 namespace vantor {
 
-/// Whether a recording is fit for speaker recognition.
+/// Whether a recording is suitable for speaker recognition.
 struct AudioValidationResult {
     bool isValid = false;
     float durationSeconds = 0;
@@ -16,9 +16,9 @@ struct AudioValidationResult {
 
 namespace AudioValidation {
 
-/// At least a second of sound that isn't silence, at 16 kHz.
+/// Requires at least a second of sound at 16 kHz that isn't silent.
 AudioValidationResult validateAudio(std::span<const float> samples);
-/// A speaker's embedding is made of finite numbers and isn't near zero.
+/// Returns whether a speaker's embedding has only finite values and isn't close to zero.
 bool validateEmbedding(std::span<const float> embedding);
 
 } // namespace AudioValidation

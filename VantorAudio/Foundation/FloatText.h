@@ -8,7 +8,7 @@
 
 namespace vantor {
 
-/// What C's strtof reads in the C locale, "inf" and hexadecimal notation included, if that is the whole text.
+/// Parses the whole text like C's strtof in the C locale, including "inf" and hexadecimal notation.
 inline std::optional<float> parseFloat(std::string_view text) {
     static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
     const std::string number(text);

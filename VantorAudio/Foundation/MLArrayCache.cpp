@@ -33,7 +33,7 @@ void MLArrayCache::returnArray(MLMultiArray array) {
         auto& arrays = cache_[{array.shape(), array.dataType()}];
         if (arrays.size() < limit) arrays.push_back(std::move(array));
     } catch (const std::bad_alloc&) {
-        // Then the array's own memory is worth more.
+        // Memory is short, so the array is freed instead.
     }
 }
 
@@ -46,7 +46,7 @@ void MLArrayCache::prewarm(const std::vector<Key>& shapes) {
             while (arrays.size() < count)
                 arrays.push_back(ANEMemoryUtils::createAlignedArray(key.first, key.second));
         } catch (const ANEMemoryError&) {
-            continue; // whoever needs one will ask for it and be told
+            continue; // `getArray` throws if one is needed
         }
         std::lock_guard lock(mutex_);
         cache_.insert_or_assign(key, std::move(arrays));

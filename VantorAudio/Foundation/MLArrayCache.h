@@ -9,18 +9,18 @@
 
 namespace vantor {
 
-/// Lends arrays that are made once and used again, about 100 of them at most. Any thread.
+/// A pool of reusable arrays, about 100 at most. Thread-safe.
 class MLArrayCache {
 public:
     using Key = std::pair<platform::MLMultiArray::Shape, platform::MLMultiArrayDataType>;
 
-    /// An array of that shape and type, with whatever its last user left in it. Throws ANEMemoryError.
+    /// Returns an array of this shape and type, which may have old contents. Throws ANEMemoryError.
     platform::MLMultiArray getArray(const platform::MLMultiArray::Shape& shape,
                                     platform::MLMultiArrayDataType dataType);
-    /// Whoever gives an array back must not keep another handle on it. Never throws.
+    /// Puts an array back. The caller must not keep another handle to it. Never throws.
     void returnArray(platform::MLMultiArray array);
 
-    /// An array that goes back by itself.
+    /// An array that returns to the pool automatically.
     class Loan {
     public:
         Loan(MLArrayCache& cache, platform::MLMultiArray array) : cache_(cache), array_(std::move(array)) {}
@@ -37,7 +37,7 @@ public:
         return {*this, getArray(shape, dataType)};
     }
 
-    /// Makes a few arrays of each kind. Without memory for them it leaves them out.
+    /// Creates a few arrays of each kind, if there is enough memory.
     void prewarm(const std::vector<Key>& shapes);
     void clear();
 
@@ -46,7 +46,7 @@ private:
     std::map<Key, std::vector<platform::MLMultiArray>> cache_;
 };
 
-/// The one pool of the process.
+/// Returns the process-wide pool.
 MLArrayCache& sharedMLArrayCache();
 
 } // namespace vantor

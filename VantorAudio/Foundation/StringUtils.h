@@ -9,7 +9,7 @@
 
 namespace vantor::StringUtils {
 
-/// How many elements must be inserted, removed or replaced to make one list of the other.
+/// Returns how many elements must be inserted, removed or replaced to turn one list into the other.
 template<class T, class Equal = std::equal_to<>>
 int levenshteinDistance(std::span<const T> a, std::span<const T> b, const Equal& equal = {}) {
     std::vector<int> row(b.size() + 1);

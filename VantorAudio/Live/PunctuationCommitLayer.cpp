@@ -23,8 +23,8 @@ namespace {
 
 bool isBlank(std::string_view character) { return text::trimmed(character, text::Space::property).empty(); }
 
-/// Whether a character right behind a sentence's mark closes a quotation or bracket: “Go.”, (Go.) Signs that
-/// open in some languages and close in others („Go.“) do where a space would come before the next sentence.
+/// Returns whether a character directly after a sentence's mark closes a quotation or bracket: “Go.”, (Go.)
+/// Ambiguous ones („Go.“) do after ASCII marks, because a space would precede the next sentence.
 bool closesQuote(std::string_view character, std::string_view mark) {
     using enum platform::codepoints::Category;
     const auto category = platform::codepoints::category(platform::utf8::first(character));
@@ -32,7 +32,7 @@ bool closesQuote(std::string_view character, std::string_view mark) {
            (text::isAscii(mark) && (character == "\"" || character == "'" || category == initialPunctuation));
 }
 
-/// With one space between them, unless there is white space already.
+/// Joins the texts with a space, unless there is already white space between them.
 std::string joined(const std::string& before, std::string_view after) {
     const bool needsSpace = !before.empty() && !after.empty() &&
                             text::trimmedEnd(before, text::Space::property).size() == before.size() &&
@@ -46,10 +46,10 @@ struct PunctuationCommitLayer::State {
     explicit State(Settings settings) : settings(std::move(settings)) {}
 
     const Settings settings;
-    platform::OperationGate gate; ///< for all but the callback
+    platform::OperationGate gate; ///< for everything except the callback
     std::string committedText, ghostText;
     platform::Task<> timer;
-    std::uint64_t generation = 0; ///< of the timer: an older one does nothing
+    std::uint64_t generation = 0; ///< of the timer: one from an older generation does nothing
 
     std::mutex callbackMutex;
     UpdateCallback updateCallback;
@@ -84,12 +84,12 @@ PunctuationCommitLayer::~PunctuationCommitLayer() {
         const platform::OperationGate::UninterruptedTurn turn(state_->gate);
         state_->invalidateTimer();
     } catch (const std::logic_error&) {
-        state_->invalidateTimer(); // it dies in its callback, which has the turn
+        state_->invalidateTimer(); // destroyed by its callback, which has the turn
     }
 }
 
 CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view partial) {
-    const std::shared_ptr<State> alive = state_; // whatever the callback does
+    const std::shared_ptr<State> alive = state_; // even if the callback destroys the layer
     State& state = *alive;
     const platform::OperationGate::UninterruptedTurn turn(state.gate);
     state.invalidateTimer();
@@ -127,7 +127,7 @@ CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view pa
                 if (!layer) return;
                 const platform::OperationGate::Turn timersTurn(layer->gate);
                 if (layer->generation != generation || layer->ghostText.empty()) return;
-                layer->timer = {}; // nobody cancels the callback
+                layer->timer = {}; // must not be cancelled during the callback
                 layer->commitAll({CommitReason::Kind::debounceTimeout});
             },
             platform::Cancellation());

@@ -16,33 +16,33 @@ namespace vantor {
 struct CommitReason {
     enum class Kind { punctuation, debounceTimeout, manualCommit, endOfUtterance };
     Kind kind = Kind::punctuation;
-    std::string mark = {}; ///< of punctuation
+    std::string mark = {}; ///< if the reason is punctuation
     bool operator==(const CommitReason&) const = default;
 };
 
 struct CommitLayerUpdate {
     std::string committedText;                    ///< never changes again
-    std::string ghostText;                        ///< the next partial text takes its place
+    std::string ghostText;                        ///< replaced by the next partial text
     std::string totalText;                        ///< both, for a display
-    std::optional<CommitReason> lastCommitReason; ///< of this step
+    std::optional<CommitReason> lastCommitReason; ///< of this update
     platform::Date timestamp;
 };
 
-/// Stands between a live recogniser, which revises its last words, and a display: text up to the last mark of
-/// punctuation is committed for good, the rest when the speaker pauses or somebody says so.
+/// A layer between a live recogniser, which revises its last words, and a display. Text up to the last
+/// punctuation mark is committed for good, the rest when the speaker pauses or the caller asks for it.
 ///
-/// Any thread. The callback gets every update in order. It may end the layer, but not call it.
+/// Thread-safe. The callback receives every update, in order. It may destroy the layer, but not call it.
 class PunctuationCommitLayer {
 public:
     struct Settings {
-        double debounceTimeout = 1; ///< seconds without a new partial text that commit the last one
+        double debounceTimeout = 1; ///< seconds without a new partial text until the last one is committed
         std::set<std::string> punctuationMarks{".", "?", "!"};
         bool commitOnTimeout = true;
     };
     explicit PunctuationCommitLayer(Settings settings);
     ~PunctuationCommitLayer();
 
-    /// `text`: all that isn't committed yet, as it is heard now.
+    /// `text` is everything that isn't committed yet, in its current form.
     CommitLayerUpdate processPartialText(std::string_view text);
     CommitLayerUpdate processEOU();
     CommitLayerUpdate manualCommit();
@@ -55,7 +55,7 @@ private:
     struct State;
     CommitLayerUpdate commitAll(CommitReason reason);
 
-    const std::shared_ptr<State> state_; ///< shared with the timer, which doesn't hold it
+    const std::shared_ptr<State> state_; ///< shared with the timer, which has only a weak reference
 };
 
 } // namespace vantor

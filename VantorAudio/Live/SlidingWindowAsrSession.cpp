@@ -47,13 +47,13 @@ AsrModels SlidingWindowAsrSession::ensureModels() {
     logger_.info("Loading ASR models for session...");
     AsrModels models = AsrModels::downloadAndLoad({});
     std::lock_guard lock(mutex_);
-    platform::checkCancellation(); // a cleanup leaves nothing behind
+    platform::checkCancellation(); // `cleanup` must leave nothing behind
     logger_.info("ASR models loaded successfully");
     if (!loadedModels_) loadedModels_ = std::move(models);
     return *loadedModels_;
 }
 
-/// `make` is called without holding up anybody but those who want the same.
+/// Returns the source's recogniser, or creates it with `make`. Only callers that want the same one wait.
 template<class Recognizer, class Make>
 std::shared_ptr<Recognizer> SlidingWindowAsrSession::findOrMake(BySource<Recognizer>& recognizers,
                                                                 Gates& gates, AudioSource source,
@@ -75,7 +75,7 @@ std::shared_ptr<Recognizer> SlidingWindowAsrSession::findOrMake(BySource<Recogni
     }
     std::shared_ptr<Recognizer> made = make();
     std::lock_guard lock(mutex_);
-    platform::checkCancellation(); // a cleanup leaves nothing behind
+    platform::checkCancellation(); // `cleanup` must leave nothing behind
     return recognizers[source] = std::move(made);
 }
 
@@ -117,7 +117,7 @@ SlidingWindowAsrSession::Streams SlidingWindowAsrSession::activeStreams() const 
     return streams_;
 }
 
-// The last owner of a recogniser may wait for it to end, so it goes after the lock.
+// The destructor of a recogniser may wait for it to end, so it runs after the lock is released.
 void SlidingWindowAsrSession::removeStream(AudioSource source) {
     const auto removed = [&] {
         std::lock_guard lock(mutex_);
@@ -151,7 +151,7 @@ void SlidingWindowAsrSession::cleanup() {
         try {
             engine->reset();
         } catch (const std::exception&) {
-            // It is let go anyway.
+            // It is released anyway.
         }
         logger_.info(fmt::format("Reset engine for source: {}", description(source)));
     }

@@ -15,38 +15,38 @@
 
 namespace vantor {
 
-/// Live recognisers for several sources: those with sliding windows share one set of models. Beside them each
-/// source may have an engine, a recogniser of any other kind.
+/// Live recognisers for several sources. Each source can have a stream, which is a recogniser with a sliding
+/// window, and an engine, which is one of any other kind. All streams share one set of models.
 ///
-/// Any thread. Those who want the same source's or the shared models wait for each other, so nothing is
-/// loaded twice; nobody else waits. Removing one doesn't end it for those who still hold it.
+/// Thread-safe. Callers that need the same source's recogniser or the shared models wait for each other, so
+/// nothing is loaded twice. Nobody else waits. A removed recogniser still works for those who have it.
 class SlidingWindowAsrSession {
 public:
     using Streams = std::map<AudioSource, std::shared_ptr<SlidingWindowAsrManager>>;
 
     SlidingWindowAsrSession();
 
-    /// Throws as AsrModels does.
+    /// Throws like AsrModels.
     void loadModels();
-    /// These are shared from now on, also if others are on their way.
+    /// Shares these models from now on, even if others are still being loaded.
     void loadModels(AsrModels models);
-    /// The source's stream, started. One that is there already stays as it is, whatever `config` says. Throws
-    /// as AsrModels and SlidingWindowAsrManager do.
+    /// Creates and starts the source's stream. If there is one, returns it unchanged, whatever `config` says.
+    /// Throws like AsrModels and SlidingWindowAsrManager.
     std::shared_ptr<SlidingWindowAsrManager> createStream(AudioSource source,
                                                           const SlidingWindowAsrConfig& config);
-    /// The source's engine, loaded. One that is there already stays, whatever its kind.
+    /// Creates the source's engine and loads its models. If there is one, returns it, whatever its kind.
     std::shared_ptr<StreamingAsrManager> createEngine(const StreamingModelVariant& variant,
                                                       AudioSource source);
 
-    /// Null where there is none.
+    /// Returns null if there is none.
     std::shared_ptr<SlidingWindowAsrManager> getStream(AudioSource source) const;
     std::shared_ptr<StreamingAsrManager> getEngine(AudioSource source) const;
     Streams activeStreams() const;
     void removeStream(AudioSource source);
     void removeEngine(AudioSource source);
 
-    /// Cancels the streams, resets the engines, and lets go of everything. What is still being made or loaded
-    /// ends: its caller gets CancellationError. Never throws.
+    /// Cancels the streams, resets the engines and releases everything. Also cancels what is still being
+    /// created or loaded: its caller gets CancellationError. Never throws.
     void cleanup();
 
 private:
@@ -62,13 +62,13 @@ private:
 
     const AppLogger logger_{"SlidingWindowSession"};
     platform::RunningOperations making_;
-    platform::OperationGate modelsGate_; ///< for those who load them
+    platform::OperationGate modelsGate_; ///< held while loading the models
 
-    mutable std::mutex mutex_; ///< for all below
+    mutable std::mutex mutex_; ///< for everything below
     std::optional<AsrModels> loadedModels_;
     Streams streams_;
     BySource<StreamingAsrManager> engines_;
-    Gates streamGates_, engineGates_; ///< for those who make one; they stay
+    Gates streamGates_, engineGates_; ///< held while creating one; never removed
 };
 
 } // namespace vantor

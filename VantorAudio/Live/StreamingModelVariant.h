@@ -14,7 +14,7 @@
 
 namespace vantor {
 
-/// A live recogniser with a length of chunk, by a name that can be stored:
+/// A live recogniser with a certain chunk length, identified by a name that can be stored:
 ///
 ///     const auto recognizer = StreamingModelVariant::of("nemotron-560ms")->createManager();
 ///     recognizer->loadModels();
@@ -27,13 +27,13 @@ struct StreamingModelVariant {
     EngineFamily engineFamily;
     std::optional<StreamingChunkSize> eouChunkSize = {};
     std::optional<NemotronChunkSize> nemotronChunkSize = {};
-    std::optional<UnifiedConfig> unifiedConfig = {}; ///< nothing for the one that hears whole recordings
+    std::optional<UnifiedConfig> unifiedConfig = {}; ///< none for the one that processes whole recordings
 
     static std::span<const StreamingModelVariant> allCases();
-    /// Null for an unknown name.
+    /// Returns null for an unknown name.
     static const StreamingModelVariant* of(std::string_view rawValue);
 
-    /// One without models yet.
+    /// Creates a recogniser whose models aren't loaded yet.
     std::unique_ptr<StreamingAsrManager>
     createManager(const platform::MLModelConfiguration& configuration = {}) const;
 };

@@ -7,17 +7,17 @@
 
 namespace vantor {
 
-/// What the model hub's client throws beside platform::HttpError, platform::FileError and
+/// Thrown by the model hub's client, in addition to platform::HttpError, platform::FileError and
 /// platform::CancellationError.
 class DownloadError : public platform::Error {
 public:
     enum class Case {
         rateLimited,
-        downloadFailed, ///< an answer with another status than expected
+        downloadFailed, ///< a response with an unexpected status
         modelNotFound,
-        htmlErrorResponse, ///< a page for people where a listing was expected
-        invalidArtifact,   ///< what arrived can't be the file
-        wrongContent,      ///< twice it was as long as the file, but another one
+        htmlErrorResponse, ///< a web page instead of a listing
+        invalidArtifact,   ///< the received data can't be the file
+        wrongContent,      ///< the right size, but twice the wrong content
         stalled,
         networkDisabled, ///< offline mode forbids the request
         modelMissing,    ///< offline mode, and the cache lacks files
@@ -36,7 +36,7 @@ public:
     static DownloadError invalidResponse();
 
     Case kind;
-    int statusCode = 0; ///< of the answer that was refused, where there was one
+    int statusCode = 0; ///< of the rejected response, if there was one
 
 private:
     DownloadError(Case kind, const std::string& text, int statusCode = 0)

@@ -55,7 +55,7 @@ int ConcurrentProgress::fileCompleted(int fileIndex, std::int64_t bytes) {
 void ConcurrentProgress::emit() {
     double bytes = completedBytes_;
     for (const auto& [file, written] : inFlightBytes_) bytes += double(written);
-    // A file that starts over doesn't take the others' progress back.
+    // A file that starts again doesn't reduce the overall progress.
     maxFraction_ = std::max(maxFraction_, reporter_.downloadPhaseWeight *
                                               fraction(bytes, totalBytes_, completedFiles_, totalFiles_));
     if (reporter_.handler)

@@ -9,10 +9,10 @@
 
 namespace vantor {
 
-/// How models are fetched.
+/// Settings for downloads.
 struct DownloadConfig {
-    double timeout = 1800; ///< seconds of silence that a request may last
-    /// Each window of `stallWindow` seconds must bring so many bytes. 0 in either turns the rule off.
+    double timeout = 1800; ///< seconds without any data before a request fails
+    /// A transfer that gets fewer bytes in `stallWindow` seconds has stalled. 0 in either disables the check.
     std::int64_t minStallBytes = 1'048'576;
     double stallWindow = 120;
     int maxConcurrentFiles = 4; ///< below 1: one at a time
@@ -28,7 +28,7 @@ struct Downloading {
     bool operator==(const Downloading&) const = default;
 };
 struct Compiling {
-    std::string modelName; ///< empty: all are open
+    std::string modelName; ///< empty: all models are loaded
     bool operator==(const Compiling&) const = default;
 };
 } // namespace downloadPhase
@@ -40,33 +40,33 @@ struct DownloadProgress {
     DownloadPhase phase;
     bool operator==(const DownloadProgress&) const = default;
 };
-/// Called on the thread that asked for the operation, which never waits for it.
+/// Called on the thread that started the operation. Transfers don't wait for it.
 using ProgressHandler = std::function<void(const DownloadProgress&)>;
 
-/// Gets the bytes that a file has so far, those of an earlier attempt included.
+/// Receives the number of bytes that a file has so far, including those from earlier attempts.
 using BytesHandler = std::function<void(std::int64_t written)>;
 
-/// Reports a download that is a part of something longer.
+/// Reports the progress of a download that is part of a longer operation.
 struct ProgressReporter {
     ProgressHandler handler;
     double downloadPhaseWeight = 1; ///< the download's share of the whole
 
     void reportDownload(int completedFiles, int totalFiles, std::int64_t completedBytes,
                         std::int64_t totalBytes) const;
-    /// For the file `fileIndex`, when those before it hold `baseBytes`. Empty without a handler.
+    /// Returns a callback for the file `fileIndex`; those before have `baseBytes`. Empty without a handler.
     BytesHandler liveBytesCallback(std::int64_t baseBytes, std::int64_t totalBytes, int fileIndex,
                                    int totalFiles) const;
 };
 
-/// One fraction that never falls, over several files that arrive at the same time. Any thread; the handler is
-/// called under its lock.
+/// Combines files that are downloaded at the same time into one fraction, which never decreases. Thread-safe;
+/// holds its lock while it calls the handler.
 class ConcurrentProgress {
 public:
     ConcurrentProgress(ProgressReporter reporter, std::int64_t totalBytes, int totalFiles);
 
-    /// Must not outlive this object. Empty without a handler.
+    /// Returns a callback that must not outlive this object. Empty without a handler.
     BytesHandler liveBytesCallback(int fileIndex);
-    /// `bytes` as listed. Returns how many files are complete now.
+    /// `bytes` is the file's size in the listing. Returns how many files are complete now.
     int fileCompleted(int fileIndex, std::int64_t bytes);
 
 private:

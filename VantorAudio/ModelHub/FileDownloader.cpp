@@ -30,7 +30,7 @@ void requireNetwork(const char* operation, const std::string& name) {
     if (HFClient::offlineMode()) throw DownloadError::networkDisabled(fmt::format("{}({})", operation, name));
 }
 
-/// Throws for an answer with another status than a file has.
+/// Throws the error for an unexpected status.
 void refuseStatus(const HttpResponse& response, const char* activity, const std::string& name) {
     if (platform::isRefusedOnTheWay(response)) throw platform::HttpError(platform::HttpError::Case::proxy);
     if (response.status != 429 && response.status != 503)

@@ -9,28 +9,28 @@
 #include <optional>
 #include <string>
 
-/// Single files from the hub. Everything here tries several times before it throws DownloadError,
+/// Downloads single files from the hub. All functions try several times before they throw DownloadError,
 /// platform::HttpError or platform::FileError.
 namespace vantor::FileDownloader {
 
 struct Options {
     std::int64_t expectedSize = 0; ///< below 1: unknown
     std::optional<platform::ContentID> contentID = {};
-    /// Where the bytes gather; one in the temporary folder by default. Nobody else may write it meanwhile.
+    /// For the received bytes; by default in the temporary folder. Nobody else may write to it meanwhile.
     std::optional<platform::Path> partialFile = {};
-    BytesHandler onProgress = {}; ///< for each piece that arrives
+    BytesHandler onProgress = {}; ///< called for each received piece
     int maxAttempts = 4;
     double minBackoff = 1;      ///< seconds before the second attempt
-    DownloadConfig config = {}; ///< the rule for stalled transfers
+    DownloadConfig config = {}; ///< defines stalled transfers
 };
-/// Receives a file, going on where an earlier transfer stopped if the hub still has the same file. Returns
-/// the partial file, now complete and proven, for the caller to move. After a failure it stays for the next
-/// call, with "<partial>.etag" beside it.
+/// Downloads a file, and resumes an earlier transfer if the hub still has the same file. Returns the partial
+/// file, now complete and verified, for the caller to move. After a failure, it stays for the next call, with
+/// "<partial>.etag" next to it.
 /// `path` names the file in messages.
 platform::Path download(const platform::HttpRequest& request, const std::string& path,
                         const Options& options);
 
-/// A small file in memory. `description` names it in messages.
+/// Downloads a small file into memory. `description` names it in messages.
 std::string fetchData(const std::string& url, const std::string& description, int maxAttempts = 4,
                       double minBackoff = 1, double silenceSeconds = 1800);
 

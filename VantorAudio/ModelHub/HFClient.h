@@ -6,26 +6,26 @@
 #include <string>
 #include <string_view>
 
-/// What every request to the model hub shares.
+/// Helpers for requests to the model hub.
 namespace vantor::HFClient {
 
-/// While set, nothing here asks the network. For the whole process, off at first.
+/// While set, nothing here uses the network. Applies to the whole process; off by default.
 bool offlineMode();
 void setOfflineMode(bool offline);
 
-/// The first of HF_TOKEN, HUGGING_FACE_HUB_TOKEN and HUGGINGFACEHUB_API_TOKEN that the environment has, even
-/// an empty one.
+/// Returns the first of the environment variables HF_TOKEN, HUGGING_FACE_HUB_TOKEN and
+/// HUGGINGFACEHUB_API_TOKEN that is set, even if it is empty.
 std::optional<std::string> huggingFaceToken();
 
-/// A GET request. The hub's own addresses get the user's token, others never do.
+/// Creates a GET request. Only requests to the hub itself contain the user's token.
 platform::HttpRequest request(const std::string& url, double timeoutSeconds = 1800);
 
-/// The target of the header "Link" with the relation "next".
+/// Returns the address of the next page, from the header "Link".
 std::optional<std::string> nextPageURL(const platform::HttpResponse& response);
-/// Seconds that the server asks to wait: a number, or the time until a date.
+/// Returns how many seconds the server asks to wait. Its header may contain a number or a date.
 std::optional<double> retryAfter(const platform::HttpResponse& response);
 
-/// Throws DownloadError `htmlErrorResponse` for a body that is markup.
+/// Throws DownloadError `htmlErrorResponse` if the body is markup.
 void validateJSONResponse(std::string_view body, const std::string& path);
 
 } // namespace vantor::HFClient

@@ -32,7 +32,7 @@ const std::string* textAt(const Json& object, const char* key) {
     return value ? value->string() : nullptr;
 }
 
-/// A large file's git id names a pointer to the content, not the content.
+/// A large file's Git ID identifies a pointer to the content, not the content itself.
 std::optional<platform::ContentID> contentID(const Json& entry) {
     using Kind = platform::ContentID::Kind;
     const Json* lfs = entry.find("lfs");
@@ -53,7 +53,7 @@ Json parseJson(const platform::HttpResponse& answer, const std::string& path) {
     try {
         return Json::parse(answer.body);
     } catch (const platform::JsonError&) {
-        // Callers tell the hub's failures from those of local files by their type.
+        // Callers distinguish the hub's failures from those of local files by their type.
         throw DownloadError::invalidResponse();
     }
 }
@@ -66,12 +66,12 @@ Json parsePage(const platform::HttpResponse& page, const std::string& folder) {
             throw DownloadError::invalidResponse();
         return json;
     } catch (DownloadError& error) {
-        error.statusCode = page.status; // tells a folder that isn't there from a hub in trouble
+        error.statusCode = page.status; // distinguishes a missing folder from a failing hub
         throw;
     }
 }
 
-/// Lists a repository. What it lists may name ever new pages and folders in folders.
+/// Lists a repository, with limits in case the hub sends endless pages or nested folders.
 class Listing {
 public:
     Listing(const std::string& repository, const std::string& revision, const IncludeRule& include,
@@ -102,15 +102,15 @@ public:
     std::vector<RemoteFile> files;
 
 private:
-    // Both far beyond any repository of models.
+    // Both far exceed any repository of models.
     static constexpr int deepest = 32, mostRequests = 5000;
 
     void addEntry(const Json& entry, const std::string& folder, int depth) {
         const std::string *path = textAt(entry, "path"), *type = textAt(entry, "type");
         if (!path || !type || (*type != "directory" && *type != "file")) return;
         const bool isFolder = *type == "directory";
-        // Whoever sends a way out of the folder can't be trusted with the other names either, and a folder
-        // inside itself would be listed without end.
+        // A hub that sends one path outside the folder can't be trusted with the others either, and a folder
+        // inside itself would be listed for ever.
         if (!platform::files::joinedSafely("/", *path) || (isFolder && path->size() <= folder.size()) ||
             depth > deepest)
             throw DownloadError::invalidResponse();
@@ -127,10 +127,10 @@ private:
     int requests_ = 0;
 };
 
-/// Asked again while the hub is busy or away.
+/// Sends a request, and retries while the hub is busy or unavailable.
 platform::HttpResponse answerTo(const char* method, const std::string& url) {
     constexpr double longestSilence = 60;
-    constexpr std::uint64_t longestPage = 16 << 20; // parsed, it takes forty times as much
+    constexpr std::uint64_t longestPage = 16 << 20; // parsing takes forty times as much memory
     constexpr int maxAttempts = 4;
     static const AppLogger logger("HFTreeLister");
     const auto parsed = platform::Url::parse(url);
@@ -149,7 +149,7 @@ platform::HttpResponse answerTo(const char* method, const std::string& url) {
                                                 maxAttempts, 1, logger);
             if (!delay) return response;
         } catch (const platform::HttpError& error) {
-            // Any other failure would only come again.
+            // Any other failure would only happen again.
             if (error.kind == platform::HttpError::Case::connectionLost)
                 delay = RetryPolicy::delayAfter(error, 0, path, attempt, 2, 1, logger);
             if (!delay) throw;
@@ -179,7 +179,7 @@ std::optional<std::string> commitOf(const std::string& repoRemotePath, const std
     const auto answer = fetchPage(ModelRegistry::apiModels(repoRemotePath, "revision/" + revision));
     if (isBusy(answer)) throw DownloadError::rateLimited(answer.status, "listing files");
     if (answer.status >= 500 && answer.status != 501) throw DownloadError::invalidResponse();
-    // A mirror may have files and no such question, and say so in whatever way.
+    // A mirror may have the files but not support this request, and respond in any way.
     try {
         const Json json = Json::parse(answer.body);
         const std::string* commit = answer.status == 200 ? textAt(json, "sha") : nullptr;

@@ -15,11 +15,11 @@ namespace vantor {
 
 /// A file of a repository on the hub.
 struct RemoteFile {
-    std::string path;       ///< from the repository's root, "/" between folders; safe to join to a folder
-    std::int64_t size = -1; ///< bytes; -1: the hub doesn't tell
+    std::string path;       ///< from the repository's root, with "/"; safe to append to a local folder
+    std::int64_t size = -1; ///< in bytes; -1 if the hub doesn't report it
     std::optional<platform::ContentID> contentID;
 
-    /// The path as seen from a folder of the repository; unchanged for a file outside it.
+    /// Returns the path relative to a folder of the repository, or the whole path for a file outside it.
     std::string pathBelow(const std::optional<std::string>& folder) const;
 
     bool operator==(const RemoteFile&) const = default;
@@ -30,26 +30,26 @@ namespace HFTreeLister {
 using IncludeRule = std::function<bool(const std::string& path, bool isFolder)>;
 using Fetch = std::function<platform::HttpResponse(const std::string& url)>;
 
-/// Whether the text is a digest or a commit of so many digits.
+/// Returns whether the text has exactly `digits` hexadecimal digits, like a digest or a commit.
 bool isHex(std::string_view text, std::size_t digits);
 
-/// A request to the hub, asked again while that is busy or away. Throws DownloadError `networkDisabled` in
-/// offline mode.
+/// Sends a GET request to the hub, and retries while that is busy or unavailable. Throws DownloadError
+/// `networkDisabled` in offline mode.
 platform::HttpResponse fetch(const std::string& url);
 
-/// The files below a folder of the repository ("" for its root) that the rule admits, in the hub's order;
-/// folders that it refuses are not entered. Throws platform::HttpError and DownloadError, also when a path
-/// would lead out of the repository or the list has no end.
+/// Returns the files below a folder of the repository ("" for its root) that `include` accepts, in the hub's
+/// order. Doesn't enter folders that it rejects. Throws platform::HttpError and DownloadError, also if a path
+/// leads outside the repository or the list never ends.
 std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::string& revision,
                                  const std::string& startingAt, const IncludeRule& include,
                                  const Fetch& fetch = HFTreeLister::fetch);
 
-/// The commit at which a branch or another revision of the repository stands now. Nothing when the hub has no
-/// such revision, or names no commits.
+/// Returns the current commit of a branch or other revision. Returns nothing if the hub has no such revision
+/// or doesn't report commits.
 std::optional<std::string> commitOf(const std::string& repoRemotePath, const std::string& revision,
                                     const Fetch& fetch = HFTreeLister::fetch);
 
-/// What the server at an address of a file calls the version that it has now; "" when it has no name for it.
+/// Returns the ETag of the file at an address or, without one, its modification date; "" without either.
 std::string tagOf(const std::string& url);
 
 } // namespace HFTreeLister

@@ -39,7 +39,7 @@ const AppLogger& logger() {
 
 Path withSuffix(Path path, const char* suffix) { return path += suffix; }
 
-/// Nothing when there is no note or it can't be read.
+/// Returns nothing if the note is missing or can't be read.
 std::optional<std::string> readNote(const Path& file) {
     try {
         return files::readIfPresent(file);
@@ -54,15 +54,15 @@ void writeMark(const Path& folder, const std::string& revision) {
 
 bool isRest(const std::string& name) { return name.ends_with(".partial") || name.ends_with(".partial.etag"); }
 
-/// Such files are notes, families have theirs, too, or what is left of one that was being written.
+/// Hidden files are notes, some by model families, and leftovers of interrupted writes.
 bool isHidden(const Path& path) { return path.filename().string().starts_with('.'); }
 
-/// What the folder keeps beside itself.
+/// Returns the path of a hidden file or folder next to the folder.
 Path besides(const Path& folder, const char* suffix) {
     return folder.parent_path() / ("." + folder.filename().string() + suffix);
 }
 
-/// The compiled model that a file belongs to, as a name like its own; "" when that is the folder itself.
+/// Returns the relative path of the compiled model that a file belongs to; "" if that is the folder itself.
 std::optional<std::string> bundleOf(const std::string& name, const Path& folder) {
     if (folder.extension() == compiledModel) return "";
     for (auto end = name.find('/');; end = name.find('/', end + 1)) {
@@ -72,8 +72,8 @@ std::optional<std::string> bundleOf(const std::string& name, const Path& folder)
     }
 }
 
-/// Tells whether files have changed. `outlastsTheDisk`: also when their disk has been connected again, for
-/// some give them other numbers then.
+/// Returns a digest that changes with the files. `outlastsTheDisk` leaves out their inode numbers, which
+/// change on some disks when they are connected again.
 std::string stampOf(const Path& folder, const std::set<std::string>& names, bool outlastsTheDisk) {
     platform::Digest digest(platform::Digest::Kind::sha256);
     const auto add = [&](const Path& path, const files::Info& info) {
@@ -92,19 +92,19 @@ std::string stampOf(const Path& folder, const std::set<std::string>& names, bool
     return digest.finishHex();
 }
 
-/// Those of files that are no part of the model any more would keep it incomplete for ever.
+/// Partial files that no longer belong to the model would keep it incomplete for ever.
 void removeRests(const Path& model) {
     std::vector<Path> rests;
     files::walk(model, [&](const Path& entry, const files::Info& info) {
         if (info.isFolder && files::exists(entry / pendingMark))
-            return files::Walk::past; // another download's
+            return files::Walk::past; // belongs to another download
         if (isRest(entry.filename().string())) rests.push_back(entry);
         return files::Walk::into;
     });
     for (const Path& rest : rests) files::remove(rest);
 }
 
-/// Also a folder that holds the rest of an interrupted transfer.
+/// A folder with a partial file is incomplete, too.
 bool isIncomplete(const Path& path, const std::string& name, bool needModelData) {
     if (!files::exists(path)) return true;
     if (name.ends_with(compiledModel) &&
@@ -155,7 +155,7 @@ std::set<std::string> loadedFor(const Path& folder, double seconds, std::set<std
         const auto blank = line.find(' ');
         if (blank == line.npos) continue;
         const std::string name(line.substr(blank + 1)), stamp(line.substr(0, blank));
-        // What has changed stays in the note until it has been loaded again.
+        // A changed file keeps its old stamp in the note until it is loaded again.
         if (!files::exists(folder / name) || !stamps.emplace(name, stamp).second) continue;
         names.insert(name);
         isUnchanged = isUnchanged && stamp == stampOfOne(name);
@@ -219,10 +219,10 @@ void adoptLegacyCache(const Path& folder, const std::string& revision, const std
                       const std::optional<std::string>& subPath) {
     const auto found = legacyCacheContents(folder, revision);
     if (!found) return;
-    // Whatever the hub doesn't list is stale; what it lists must match.
+    // Files that the hub doesn't list are stale; the others must match.
     auto [staleBundles, staleFiles] = *found;
     for (const RemoteFile& file : remote) {
-        placeOf(file, folder, subPath); // refuses a bad name before anything is removed
+        placeOf(file, folder, subPath); // rejects a bad name before anything is removed
         const std::string name = file.pathBelow(subPath);
         staleFiles.erase(name);
         if (const auto bundle = bundleOf(name, folder)) staleBundles.erase(*bundle);
@@ -258,10 +258,10 @@ void prepareForDownload(const Path& folder, const std::string& revision) {
 }
 
 void discard(const Path& path) {
-    // A folder that is removed entry by entry looks whole until the last one goes.
+    // A folder that is removed file by file looks complete until the last one, so it is renamed first.
     const Path named = files::withoutSlash(path);
     const Path trash = besides(named, ".discarded.mlmodelc");
-    files::remove(trash); // of a program that ended in the middle
+    files::remove(trash); // left by a program that was interrupted
     if (!files::isFolder(named) || files::linkInfo(named)->isLink) {
         files::remove(named);
         return;
@@ -291,7 +291,7 @@ void shareInto(const Path& folder, const Path& other) {
             if (entry.filename() != pendingMark && isRest(entry.filename().string()))
                 return files::Walk::into;
             files::copyOrShare(entry, place);
-            // Where files are copied, the rest has to fit, too: a full disk would be everybody's trouble.
+            // If files are copied, the remaining ones must fit, too: a full disk would affect all programs.
             std::error_code unknown;
             if (std::filesystem::hard_link_count(place, unknown) < 2 &&
                 std::filesystem::space(successor, unknown).available < left)
@@ -325,7 +325,7 @@ void noteUselessFiles(const Path& folder, const std::optional<UselessFiles>& use
         try {
             if (files::exists(note)) files::remove(note);
         } catch (const FileError&) {
-            // Models may lie where nobody can write. They are no worse for the note.
+            // The models may be in a read-only folder. The note does no harm then.
         }
         return;
     }
@@ -417,7 +417,7 @@ PendingModels::PendingModels(const Path& folder, const std::vector<Path>& places
             removeRests(model);
         else if ((begun.contains(model) || files::exists(model / modelData)) &&
                  !isIncomplete(model, model.filename().string(), needModelData))
-            missing.clear(); // whoever uses it goes on
+            missing.clear(); // stays usable
         else {
             createDirectoryRobustly(model);
             files::write(model / pendingMark, "");
@@ -441,7 +441,7 @@ void PendingModels::arrived(const Path& place) {
     }
 }
 
-/// None for a file that is a whole by itself.
+/// None for a file that doesn't belong to a model.
 std::vector<Path> PendingModels::modelsOf(const Path& place) const {
     std::set<std::string> models;
     if (names_.contains("")) models.insert("");

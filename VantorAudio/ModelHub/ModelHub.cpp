@@ -36,7 +36,7 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Calls `work` under the repository's lock. Neither waits for the progress handler.
+/// Calls `work` while holding the repository's lock. The progress handler can't delay it.
 template<class Work>
 void transfer(const Request& request, const Work& work) {
     platform::withReports<DownloadProgress>(request.progressHandler, [&](const ProgressHandler& report) {
@@ -46,15 +46,15 @@ void transfer(const Request& request, const Work& work) {
     });
 }
 
-/// What has to be there for a request.
+/// Returns the files that a request needs.
 Names wantedFiles(const Request& request, const Names& names) {
     if (!names.empty()) return names;
     return request.subdirectory ? Names{*request.subdirectory}
                                 : ModelNames::getRequiredModelNames(request.repo, request.variant);
 }
 
-/// The newest folder in which the files are whole. One that is known to be of no use serves only if there is
-/// no other. `failed` are stamps of files that have just failed.
+/// Returns the newest folder in which the files are complete. One with files that are known to be useless is
+/// the last resort. `failed` contains the stamps of files that have just failed.
 std::optional<Path> folderWith(const Request& request, const Names& names,
                                const std::set<std::string>& failed = {}) {
     std::optional<Path> useless;
@@ -71,7 +71,7 @@ std::optional<Path> folderWith(const Request& request, const Names& names,
     return useless;
 }
 
-/// Returns whether something had to be fetched.
+/// Returns whether anything had to be downloaded.
 bool fetchMissing(const Request& request, const Names& names) {
     const std::string& name = repoInfo(request.repo).folderName;
     const auto isThere = [&] { return !request.forceDownload && folderWith(request, names); };
@@ -84,7 +84,7 @@ bool fetchMissing(const Request& request, const Names& names) {
     const Path folder =
         *std::ranges::min_element(folders, {}, [&](auto& each) { return missingIn(each).size(); });
     auto missing = missingIn(folder);
-    if (missing.empty()) missing.assign(names.begin(), names.end()); // they are outdated, or not wanted
+    if (missing.empty()) missing.assign(names.begin(), names.end()); // they are outdated, or must be replaced
     if (offlineMode()) {
         logger().error(fmt::format("Offline mode: required models missing or incomplete at {}: {}",
                                    folder.string(), missing));
@@ -92,7 +92,7 @@ bool fetchMissing(const Request& request, const Names& names) {
     }
     bool hasFetched = false;
     transfer(request, [&](const Request& reporting, const Lock& lock) {
-        if (isThere()) return; // another task or program has just brought them
+        if (isThere()) return; // another task or program has just downloaded them
         logger().info(
             fmt::format("Models missing or incomplete in cache at {}: {}", folder.string(), missing));
         RepositoryDownload::download(reporting, names, lock);
@@ -101,7 +101,7 @@ bool fetchMissing(const Request& request, const Names& names) {
     return hasFetched;
 }
 
-/// Whether a failed load may be the fault of the files. Says so in the log.
+/// Returns whether the files may have caused a failed load. If not, logs the reason.
 bool filesMayBeAtFault(const std::exception& error) {
     if (RetryPolicy::isCancellation(error)) {
         logger().info(fmt::format("Load cancelled; preserving model cache. {}", error.what()));
@@ -126,7 +126,7 @@ bool filesMayBeAtFault(const std::exception& error) {
     return true;
 }
 
-/// Throws if the hub says nothing within `secondsForUpdates`.
+/// Throws if the hub doesn't respond within `secondsForUpdates`.
 void requireAnswer(const Request& request) {
     HFTreeLister::commitOf(repoInfo(request.repo).remotePath,
                            RepositoryDownload::expectedRevision(request.repo), [](const std::string& url) {
@@ -135,8 +135,8 @@ void requireAnswer(const Request& request) {
                            });
 }
 
-/// After a load has failed with the files of that stamp: fetches others if the hub has any. `hasOlder`:
-/// there is another release to go on with.
+/// After a load has failed with the files of this stamp, downloads other ones if the hub has any. `hasOlder`:
+/// there is another release to fall back on.
 void repair(const Request& request, const Names& names, const Path& folder, const std::string& stamp,
             const char* error, bool hasOlder) {
     if (offlineMode()) {
@@ -171,15 +171,15 @@ void repair(const Request& request, const Names& names, const Path& folder, cons
     }
 }
 
-/// Beside the folder, which may be removed as a whole.
+/// Next to the folder, because that may be removed.
 Path lockFile(const Path& folder) {
     files::createFolder(folder.parent_path());
     return folder.parent_path() / ("." + folder.filename().string() + ".lock");
 }
 
-/// After a load from `folder`: removes the others of its release and of older ones that have nothing but what
-/// has been loaded from it. The usual one gets its files instead: other programs, and older versions of this
-/// one, know no other.
+/// After a load from `folder`, removes the other folders of its release and of older ones, unless they have
+/// files that haven't been loaded from `folder`. The usual folder isn't removed, but gets the files of
+/// `folder`: other programs, and older versions of this one, know no other folder.
 void discardOthers(const Request& request, const Names& names, const Path& folder) {
     struct Busy {};
     try {
@@ -195,9 +195,9 @@ void discardOthers(const Request& request, const Names& names, const Path& folde
                                              : std::ranges::find(others, folder));
         std::erase_if(others, staysAsItIs);
         if (others.empty()) return;
-        // Nobody waits for this: there will be another time.
+        // Doesn't wait for the lock: the next load can do this, too.
         const platform::TransferLock lock(lockFile(usual), [](auto) { throw Busy(); });
-        // Programs that have begun with one of them may open more of it.
+        // Programs that already use one of these folders may still open more of its files.
         constexpr double day = 86'400;
         const Names loaded = ModelCache::loadedFor(folder, day, names);
         if (loaded.empty()) return;
@@ -219,7 +219,7 @@ void discardOthers(const Request& request, const Names& names, const Path& folde
                 continue;
             if (other == usual) {
                 ModelCache::shareInto(usual, folder);
-                ModelCache::loadedFor(usual, day, loaded); // those that nobody loads again, too
+                ModelCache::loadedFor(usual, day, loaded); // including those that nobody loads again
             } else {
                 RepositoryDownload::discard(request, other);
             }
@@ -230,12 +230,12 @@ void discardOthers(const Request& request, const Names& names, const Path& folde
     }
 }
 
-/// Makes sure of the files and loads. When that fails it does so again with others: repaired ones, those of
-/// the newest release, or those that served before.
+/// Makes sure that the files are there, and loads them. If that fails, tries again with others: repaired
+/// ones, those of the newest release, or those that worked before.
 void loadAndRepair(Request request, const Names& names,
                    const std::function<void(const Path& folder, bool fetched)>& load) {
     SystemInfo::logOnce(logger());
-    constexpr int mostAttempts = 5; // others may be repairing the same files
+    constexpr int mostAttempts = 5; // other programs may be repairing the same files
     std::set<std::string> failed;
     for (int attempt = 1;; ++attempt) {
         const bool fetched = fetchMissing(request, names);
@@ -382,7 +382,7 @@ std::map<std::string, MLModel> loadModels(const Request& request, const std::vec
     Names names = ModelNames::getRequiredModelNames(request.repo, request.variant);
     names.insert(modelNames.begin(), modelNames.end());
     loadAndRepair(request, names, [&](const Path& folder, bool fetched) {
-        // A download has reported its half.
+        // A download has already reported the first half.
         if (!fetched && request.progressHandler) request.progressHandler({0.5, downloadPhase::Downloading{}});
         models = openModels(folder, modelNames, computeUnits, request.progressHandler);
     });
@@ -414,7 +414,7 @@ void clearAllCaches() {
         try {
             files::remove(folder);
         } catch (const platform::FileError& error) {
-            logger().warning(error.what()); // the other one may still go
+            logger().warning(error.what()); // the other folder may still be removable
         }
     }
     logger().info("All model caches cleared");

@@ -17,8 +17,7 @@
 
 namespace vantor {
 
-/// Mixed into an error that may say that its cause lies outside the model files: fetching them anew can't
-/// help.
+/// A base class for errors that may not be the fault of the model files: a new download can't help then.
 struct ModelCachePreservingError {
     virtual ~ModelCachePreservingError() = default;
     virtual bool preservesModelCache() const = 0;
@@ -28,13 +27,13 @@ namespace MLModelConfigurationUtils {
 
 platform::MLModelConfiguration
 defaultConfiguration(platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-/// The toolkit's own models root, or a repository's folder in it. Makes nothing.
+/// Returns the toolkit's own models root, or a repository's folder in it. Doesn't create it.
 platform::Path defaultModelsDirectory(std::optional<Repo> repo = {});
 
 } // namespace MLModelConfigurationUtils
 
-/// Turns the name of a repository into files and models: found below a models root, or fetched. A family that
-/// builds its own model set needs no more than this:
+/// Provides the files and models of a repository, from a local models root or from the hub. A family that
+/// builds its own set of models needs only this:
 ///
 ///     CanaryModels CanaryModels::downloadAndLoad(CanaryPrecision precision, const ProgressHandler& progress)
 ///     {
@@ -44,40 +43,40 @@ platform::Path defaultModelsDirectory(std::optional<Repo> repo = {});
 ///         return ModelHub::loadWithRecovery(request, {}, [&](const Path& folder) { return load(folder); });
 ///     }
 ///
-/// Any thread; several programs may use one models root. All of it throws DownloadError, platform::HttpError,
-/// platform::FileError, platform::MLModelError, and platform::CancellationError.
+/// Thread-safe; several programs can share a models root. All functions throw DownloadError,
+/// platform::HttpError, platform::FileError, platform::MLModelError and platform::CancellationError.
 namespace ModelHub {
 
-/// Files and compiled models by their paths below the repository's folder.
+/// Files and compiled models, as paths relative to the repository's folder.
 using Names = std::set<std::string>;
 
-/// Which files of which repository, and where they are to lie.
+/// The requested files of a repository, and where to store them.
 struct Request {
     Repo repo;
     platform::Path directory = MLModelConfigurationUtils::defaultModelsDirectory(); ///< the models root
-    /// Chooses among the repository's sets of files; see ModelNames.
+    /// Selects one of the repository's sets of files; see ModelNames.
     std::optional<std::string> variant = {};
     DownloadConfig config = {};
     ProgressHandler progressHandler = {};
 
-    /// In place of a variant's files: all that a folder of the hub's repository holds ("" for everything),
-    /// several files at a time, each at its path in the hub's repository. `shouldSkip` gets paths of files
-    /// and folders.
+    /// Requests a folder of the hub's repository ("" for everything) instead of a variant's files. Its files
+    /// are downloaded several at a time and keep their paths in the hub's repository. `shouldSkip` receives
+    /// the paths of files and folders.
     std::optional<std::string> subdirectory = {};
     std::function<bool(const std::string& path)> shouldSkip = {};
 
-    /// Fetches even what is there, which stays until its successor is whole.
+    /// Downloads even existing files, which stay until their replacements are complete.
     bool forceDownload = false;
 };
 
-/// The right to change a repository's folders: one task or program has it, the others wait for it. The
-/// functions below take it themselves.
+/// The lock for changing a repository's folders. One task or program at a time holds it; the others wait. The
+/// functions below acquire it themselves.
 class Lock {
 public:
-    /// Says in the log when it has to wait, and reports how far the other one is.
+    /// If it has to wait, logs that and reports the progress of the other download.
     explicit Lock(const Request& request);
-    const platform::Path& folder() const { return folder_; } ///< the usual one; may not exist yet
-    /// For those who wait. Any thread.
+    const platform::Path& folder() const { return folder_; } ///< the usual one; it may not exist yet
+    /// Informs those who wait for the lock. Thread-safe.
     void report(double fraction) const { lock_.report(fraction); }
 
 private:
@@ -85,28 +84,28 @@ private:
     const platform::TransferLock lock_;
 };
 
-/// Where a request's files are: the folder of the newest release that is here with all of them, whole.
-/// Without names that is all that the variant needs, or the subdirectory. Asks nobody. What is loaded
-/// together comes from one such folder: those of other releases don't fit. Ask again for a later load: a
-/// folder goes some time after a newer one has taken its place.
+/// Returns the local folder of the newest release that has all requested files, complete. Without `names`,
+/// those are the variant's files or the subdirectory. Doesn't use the network. Load files that belong
+/// together from the same folder, because those of different releases don't match. Call this again for a
+/// later load, because a folder is removed some time after a newer one has replaced it.
 std::optional<platform::Path> findFiles(const Request& request, const Names& names = {});
-/// The same after fetching what is missing, if anything is.
+/// The same, after downloading missing files.
 platform::Path ensureFiles(const Request& request, const Names& names = {});
-/// Whether files of the repository are in that folder, or in that of a newer release beside it, and whole;
-/// asks nobody. A folder or a model that exists tells nothing: it does so from before its first file to after
-/// its last.
+/// Returns whether the files are in this folder, or in that of a newer release next to it, and complete.
+/// Doesn't use the network. The existence of a folder or model proves nothing: it exists even while its files
+/// are being downloaded or removed.
 bool hasFiles(Repo repo, const platform::Path& folder, const Names& names);
-/// The models root around a repository's folder; nothing when that isn't named like the repository.
+/// Returns the models root of a repository's folder, or nothing if that isn't named like the repository.
 std::optional<platform::Path> rootOf(Repo repo, const platform::Path& folder);
 
 namespace detail {
 void loadWithRecovery(const Request& request, const Names& names,
                       const std::function<void(const platform::Path& folder)>& load);
 }
-/// `ensureFiles`, then `load` with the folder; returns what that returns. `load` takes a whole set from
-/// there, its vocabulary, too. When it fails it is called again with other files, if there are any: with
-/// damaged ones fetched anew, with those of the newest release, with an older one that is still here. Lack of
-/// memory or disk, the network and ModelCachePreservingErrors are no fault of the files.
+/// Calls `ensureFiles`, then `load` with the folder, and returns its result. `load` must read the whole set
+/// from there, including the vocabulary. If it fails, it is called again with other files, if there are any:
+/// damaged ones downloaded again, those of the newest release, or those of an older one that is still here.
+/// The files aren't blamed for a lack of memory or disk space, network errors or ModelCachePreservingErrors.
 template<class Load>
 auto loadWithRecovery(const Request& request, const Names& names, const Load& load) {
     using Loaded = std::invoke_result_t<const Load&, const platform::Path&>;
@@ -120,42 +119,41 @@ auto loadWithRecovery(const Request& request, const Names& names, const Load& lo
     }
 }
 
-/// Opens compiled models by their file names, after all that the variant needs is there; with the same second
-/// chance.
+/// Opens compiled models by their file names, after downloading everything that the variant needs. Recovers
+/// from failures in the same way.
 std::map<std::string, platform::MLModel>
 loadModels(const Request& request, const std::vector<std::string>& modelNames,
            platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-/// The models of a folder, for those who load more than these from it. Reports fractions from 0.5 up to 1.
+/// Opens models in a folder, for callers that also load other files from it. Reports fractions from 0.5 to 1.
 std::map<std::string, platform::MLModel>
 openModels(const platform::Path& folder, const std::vector<std::string>& names,
            platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all,
            const ProgressHandler& progressHandler = {});
 
-/// For a load that failed with fresh files too: tells in the log whether they are shorter than on the hub.
-/// Never throws.
+/// After a load has failed even with fresh files, logs whether they are smaller than on the hub. Never
+/// throws.
 void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFiles);
 
-/// Asks the hub for its list, and fetches what is missing of the request's files, of `additionalModelNames`
-/// and of the repository's small files. Reports fractions up to 0.5, the other half is for opening the
-/// models; up to 1 for a subdirectory.
+/// Asks the hub for its list, and downloads the missing ones of the request's files, of
+/// `additionalModelNames` and of the repository's small files. Reports fractions up to 0.5, because the other
+/// half is for opening the models, or up to 1 for a subdirectory.
 void download(const Request& request, const Names& additionalModelNames = {});
-/// Where models are here already, nobody wants to wait longer for a hub that says nothing.
+/// How long to wait for a silent hub if the models are already here.
 constexpr double secondsForUpdates = 5;
-/// Goes over to the hub's newest release, and returns its folder. Fetches only what is not here in any
-/// release.
+/// Switches to the hub's newest release and returns its folder. Downloads only what no local release has.
 platform::Path update(const Request& request, const Names& names = {});
 
-/// The same switch as HFClient's: nothing is fetched while it is set.
+/// The same setting as in HFClient: nothing is downloaded while it is set.
 bool offlineMode();
 void setOfflineMode(bool offline);
 
-/// A small file in memory, after several attempts. `description` names it in messages.
+/// Downloads a small file into memory, with several attempts. `description` names it in messages.
 std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts = 4,
                       double minBackoff = 1, double silenceSeconds = 1800);
 
-/// Removes a repository's files; throws when there are none.
+/// Removes a repository's files. Throws if there are none.
 void clearCache(Repo repo, const platform::Path& directory);
-/// Removes the toolkit's own models root. Those that callers chose stay.
+/// Removes the toolkit's own models root, but not those that callers chose.
 void clearAllCaches();
 
 } // namespace ModelHub

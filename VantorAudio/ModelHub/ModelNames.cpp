@@ -16,7 +16,7 @@ Files operator+(Files a, const Files& b) {
     return a;
 }
 
-/// The decoder and what goes with it, and the offline encoder if the variant asks for it.
+/// Returns the decoder and its files, and the offline encoder if the variant needs it.
 Files unifiedModels(const std::string& prefix, const Variant& variant,
                     std::string (*offlineEncoderFile)(UnifiedEncoderPrecision)) {
     Files files{prefix + "_decoder.mlmodelc", prefix + "_joint_decision_single_step.mlmodelc", "vocab.json",
@@ -36,7 +36,7 @@ constexpr std::array localVqeVariants{"v1.3", "v1.2"};
 constexpr std::array localVqeChunks{"16ms", "256ms"};
 constexpr std::array pocketTtsPlacements{"gpu", "ane", "ane-state"};
 
-/// The case whose text this is; `texts` holds them in the order of the cases.
+/// Returns the enumerator for a text. `texts` must be in the order of the enumerators.
 template<class Choice>
 std::optional<Choice> choiceOf(const Variant& text, const auto& texts) {
     const auto found = std::find(texts.begin(), texts.end(), text);
@@ -405,7 +405,7 @@ namespace vantor {
 SortformerConfig SortformerConfig::corrected() const {
     SortformerConfig config = *this;
     config.chunkLen = std::max<std::int64_t>(chunkLen, 1);
-    // Every speaker keeps a frame beside those of silence.
+    // Leaves each speaker at least one frame in addition to those of silence.
     config.spkcacheLen = std::max(spkcacheLen, numSpeakers * (spkcacheSilFramesPerSpk + 1));
     config.spkcacheUpdatePeriod =
         std::max(std::min(spkcacheUpdatePeriod, fifoLen + config.chunkLen), config.chunkLen);

@@ -27,13 +27,13 @@ enum class LocalVqeChunk { realtime16ms, batch256ms };
 
 struct SortformerConfig;
 
-/// The file names of each model family, and the files that its repository must hold. Names are relative to
-/// the repository's local folder; "a/b" lies in a sub-folder.
+/// The file names of each model family, and the files that its repository must contain. Names are relative to
+/// the repository's local folder; "a/b" is in a subfolder.
 namespace ModelNames {
 
 using Files = std::set<std::string>;
 
-/// Variants are texts; one that a family doesn't know, or none, means its default files.
+/// The name of a variant. Without one, or if it doesn't know the name, a family uses its default files.
 using Variant = std::optional<std::string>;
 Files getRequiredModelNames(Repo repo, const Variant& variant = {});
 
@@ -49,7 +49,7 @@ constexpr auto sileroVadFile = "silero-vad-unified-256ms-v6.2.1.mlmodelc";
 Files requiredModels();
 } // namespace VAD
 
-/// The diarizer that listens chunk by chunk.
+/// The diarizer that processes sound chunk by chunk.
 namespace Diarizer {
 constexpr auto segmentation = "pyannote_segmentation";
 constexpr auto embedding = "wespeaker_v2";
@@ -71,7 +71,7 @@ constexpr auto pldaParameters = "plda-parameters.json";
 Files requiredModels();
 } // namespace OfflineDiarizer
 
-/// The Parakeet TDT recognizers.
+/// The Parakeet TDT recognisers.
 namespace ASR {
 constexpr auto preprocessorFile = "Preprocessor.mlmodelc";
 constexpr auto encoderFile = "Encoder.mlmodelc";
@@ -83,10 +83,10 @@ constexpr auto jointV3File = "JointDecisionv3.mlmodelc";
 constexpr auto ctcHeadFile = "CtcHead.mlmodelc";
 constexpr auto vocabularyFile = "parakeet_vocab.json";
 std::string encoderFileName(ParakeetEncoderPrecision precision);
-std::string rawValue(ParakeetEncoderPrecision precision); ///< "int8", "int8-v2" or "int4": a variant's text
+std::string rawValue(ParakeetEncoderPrecision precision); ///< "int8", "int8-v2" or "int4": a variant's name
 std::optional<ParakeetEncoderPrecision> encoderPrecision(const Variant& text);
 Files requiredModels();
-Files requiredModelsFused(); ///< without an encoder of its own
+Files requiredModelsFused(); ///< without a separate encoder
 Files requiredModelsV3(ParakeetEncoderPrecision precision);
 } // namespace ASR
 
@@ -114,7 +114,7 @@ constexpr auto encoderFile = "SenseVoiceSmall.mlmodelc";
 constexpr auto encoderInt8File = "SenseVoiceSmall_int8.mlmodelc";
 constexpr auto encoderFp32File = "SenseVoiceSmall_fp32.mlmodelc";
 constexpr auto vocabularyFile = "vocab.json";
-std::string rawValue(SenseVoiceEncoderPrecision precision); ///< "fp16", "int8" or "fp32": a variant's text
+std::string rawValue(SenseVoiceEncoderPrecision precision); ///< "fp16", "int8" or "fp32": a variant's name
 std::optional<SenseVoiceEncoderPrecision> precision(const Variant& text);
 Files requiredModels(const Variant& precision = {}); ///< "int8", "fp32"
 } // namespace SenseVoice
@@ -197,13 +197,13 @@ std::string streamingEncoderFile(UnifiedEncoderPrecision precision, const std::s
 std::string offlineEncoderFile(UnifiedEncoderPrecision precision);
 std::string rawValue(UnifiedEncoderPrecision precision); ///< "int8" or "fp16"
 std::optional<UnifiedEncoderPrecision> precision(const Variant& text);
-/// With the offline encoder for "offline…", its half-precision one for "offline…fp16".
+/// Includes the offline encoder for "offline…", in half precision for "offline…fp16".
 Files requiredModels(const Variant& variant = {});
 } // namespace ParakeetUnified
 
 namespace NemotronUnified {
 std::string offlineEncoderFile(UnifiedEncoderPrecision precision);
-Files requiredModels(const Variant& variant = {}); ///< as ParakeetUnified
+Files requiredModels(const Variant& variant = {}); ///< as for ParakeetUnified
 } // namespace NemotronUnified
 
 namespace Nemotron3 {
@@ -276,7 +276,7 @@ std::string bundle(Variant variant, ModelPrecision precision = ModelPrecision::f
 std::optional<std::string> bundle(const SortformerConfig& config); ///< nothing without a variant
 std::string offlineBundle(ModelPrecision precision);
 SortformerConfig defaultConfiguration(Variant variant);
-/// Whether the variant's fixed shapes fit a configuration.
+/// Returns whether the variant's fixed shapes fit a configuration.
 bool isCompatible(Variant variant, const SortformerConfig& config);
 Files requiredModels();
 } // namespace Sortformer
@@ -334,7 +334,7 @@ constexpr auto fusedF0nHarSourceFile = "fused_f0n_har_source.mlmodelc";
 constexpr auto decoderPreFile = "decoder_pre_fp16.mlmodelc";
 constexpr auto decoderUpsampleFile = "decoder_upsample_fp16.mlmodelc";
 Files requiredModels();
-Files bucketModels(int tokens); ///< for 64, 128 and 256; else none
+Files bucketModels(int tokens); ///< for 64, 128 and 256; otherwise none
 Files allModels();
 } // namespace StyleTTS2
 
@@ -347,7 +347,7 @@ constexpr auto unicodeIndexerFile = "unicode_indexer.json";
 inline constexpr std::array aneBuckets{128, 256, 512};
 std::string vectorEstimatorFile(const Variant& precisionSuffix = {}, std::optional<int> bucket = {});
 Files requiredModels();
-/// With one vector estimator of the precision s for "dyn-s", one for each of `aneBuckets` for "ane-s".
+/// Includes one vector estimator of precision P for "dyn-P", or one for each of `aneBuckets` for "ane-P".
 Files requiredFiles(const Variant& vectorEstimator = {});
 } // namespace Supertonic3
 
@@ -358,7 +358,7 @@ constexpr auto vocoder282File = "vocoder/Vocoder282.mlmodelc";
 constexpr auto vocoder555File = "vocoder/Vocoder555.mlmodelc";
 std::string textEncoderFile(const std::string& variant);
 std::string fmDecoderFile(const std::string& variant);
-/// "gpu" or "ane" by the environment's VANTORAUDIO_LUXTTS_VARIANT, else "gpu".
+/// Returns the environment variable VANTORAUDIO_LUXTTS_VARIANT if it is "gpu" or "ane", otherwise "gpu".
 std::string defaultVariant();
 Files requiredFiles(const Variant& variant = {});
 } // namespace LuxTts
@@ -409,7 +409,7 @@ namespace Canary {
 constexpr auto preprocessorFile = "Preprocessor.mlmodelc";
 constexpr auto projectionFile = "Projection.mlmodelc";
 constexpr auto vocabularyFile = "vocab.json";
-std::string rawValue(CanaryPrecision precision); ///< "int4", "fp16" or "int8": a variant's text
+std::string rawValue(CanaryPrecision precision); ///< "int4", "fp16" or "int8": a variant's name
 std::optional<CanaryPrecision> precision(const Variant& text);
 std::string encoderFile(CanaryPrecision precision);
 std::string decoderFile(CanaryPrecision precision);
@@ -449,7 +449,7 @@ constexpr auto vocabFile = "tokenizer/vocab.json";
 constexpr auto mergesFile = "tokenizer/merges.txt";
 constexpr auto addedTokensFile = "tokenizer/added_tokens.json";
 inline constexpr std::array auxFiles{tablesFile, defaultVoiceFile, vocabFile, mergesFile, addedTokensFile};
-/// Sizes of the compiled flow and vocoder models.
+/// The sizes for which the flow and vocoder models are compiled.
 constexpr int flowTokenBucket(ChatterboxNanoOutputCapacity capacity) {
     return capacity == ChatterboxNanoOutputCapacity::extended ? 1000 : 500;
 }
@@ -459,7 +459,7 @@ Files requiredModels(ChatterboxNanoOutputCapacity capacity = ChatterboxNanoOutpu
 
 } // namespace ModelNames
 
-/// Settings of the streaming Sortformer diarizer. Lengths count frames of the encoder.
+/// Settings of the streaming Sortformer diarizer. Lengths are in encoder frames.
 struct SortformerConfig {
     std::optional<ModelNames::Sortformer::Variant> modelVariant;
     ModelNames::Sortformer::ModelPrecision precision = ModelNames::Sortformer::ModelPrecision::fp16;
@@ -487,16 +487,16 @@ struct SortformerConfig {
     std::int64_t maxIndex = 99999;
     bool operator==(const SortformerConfig&) const = default;
 
-    /// The lengths nearest to these with which the diarizer can work.
+    /// Returns a copy with the nearest lengths that the diarizer supports.
     SortformerConfig corrected() const;
-    float frameDurationSeconds() const; ///< of a frame of the encoder
+    float frameDurationSeconds() const; ///< of an encoder frame
     std::int64_t chunkMelFrames() const {
         return (chunkLen + chunkLeftContext + chunkRightContext) * subsamplingFactor;
     }
     std::int64_t coreFrames() const {
         return chunkLen * subsamplingFactor;
     } ///< mel frames from chunk to chunk
-    /// Whether a model for the one has the shapes for the other.
+    /// Returns whether a model for one configuration has the shapes for the other.
     bool isCompatible(const SortformerConfig& other) const;
 };
 

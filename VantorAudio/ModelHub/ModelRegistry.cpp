@@ -20,7 +20,7 @@ std::optional<std::string>& customBaseURL() {
     return url;
 }
 
-/// The entry whose key is the id or ends where one of its parts does.
+/// Returns the entry with the longest key that is the id or its beginning up to a "/".
 const Overrides::value_type* longestMatch(const Overrides& overrides, std::string_view id) {
     const Overrides::value_type* longest = nullptr;
     for (const auto& entry : overrides) {

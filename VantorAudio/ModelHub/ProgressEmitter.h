@@ -8,14 +8,14 @@
 
 namespace vantor {
 
-/// Offers the progress of a long transcription as a stream of fractions, from 0 to 1. Any thread.
+/// Publishes the progress of a long transcription as a stream of fractions from 0 to 1. Thread-safe.
 class ProgressEmitter {
 public:
     using ProgressStream = platform::Stream<double>;
 
-    /// The running session's stream, or a new one that begins with 0.
+    /// Returns the current session's stream, or a new one that starts with 0.
     ProgressStream startSession();
-    /// Ignored without a session; values outside 0 to 1 count as the nearest.
+    /// Clamps the value to 0 to 1. Does nothing without a session.
     void report(double progress);
     /// Ends the stream with 1.
     void finishSession();

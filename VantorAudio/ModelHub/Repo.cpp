@@ -16,7 +16,7 @@ template<Files (*files)()>
 Files always(const Variant&) {
     return files();
 }
-/// The variant is the name of the one file that is wanted.
+/// The variant is the name of the only file needed.
 template<Files (*files)()>
 Files oneOr(const Variant& variant) {
     return variant ? Files{*variant} : files();
@@ -227,7 +227,7 @@ constexpr std::array rows{
                                                           : ChatterboxNanoOutputCapacity::standard);
             }},
 };
-// Each repository has its row, in the order of Repo; `repoCount` names the last one.
+// Every repository needs a row, in the order of Repo. `repoCount` must refer to the last one.
 static_assert(rows.size() == repoCount && [] {
     for (std::size_t i = 0; i < rows.size(); ++i)
         if (rows[i].repo != Repo(i)) return false;

@@ -7,7 +7,7 @@
 
 namespace vantor {
 
-/// The toolkit's model repositories. Some of them are folders of one repository on the hub.
+/// The toolkit's model repositories. Some of them are folders of the same repository on the hub.
 enum class Repo {
     quorvi,
     vad,
@@ -62,12 +62,12 @@ struct RepoInfo {
     std::string rawValue;               ///< "owner/repository" or "owner/repository/folder"
     std::string name;                   ///< the same without the owner
     std::string remotePath;             ///< the hub's id: "owner/repository"
-    std::optional<std::string> subPath; ///< the folder in the hub's repository that holds the files
+    std::optional<std::string> subPath; ///< the folder with the files in the hub's repository
     std::string revision;
-    std::string folderName; ///< below a models root; may hold a "/"
-    /// The files of a variant, or of the default one: names of models and of what lies beside them.
+    std::string folderName; ///< relative to a models root; may contain a "/"
+    /// Returns the files of a variant, or of the default one: models and the files that accompany them.
     std::set<std::string> (*requiredModels)(const std::optional<std::string>& variant);
-    /// Its networks lack the file in which others keep their description.
+    /// Its models are complete without "coremldata.bin".
     bool isWholeWithoutModelData;
 };
 const RepoInfo& repoInfo(Repo repo);

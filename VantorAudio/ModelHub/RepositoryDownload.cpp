@@ -44,7 +44,7 @@ void report(const Request& request, double fraction, const DownloadPhase& phase)
     if (request.progressHandler) request.progressHandler({fraction, phase});
 }
 
-/// The models root that all releases of a repository share.
+/// Returns the models root that all releases of a repository share.
 Path usualRoot(const Request& request) {
     const Path& given = request.directory;
     const Path above = files::withoutSlash(given).parent_path();
@@ -66,7 +66,7 @@ std::int64_t totalBytes(const std::vector<RemoteFile>& list) {
     return total;
 }
 
-/// The files directly in the repository's root that the test admits.
+/// Returns the files directly in the repository's root that `isWanted` accepts.
 std::vector<RemoteFile> listRoot(Repo repo, const std::string& revision,
                                  const std::function<bool(const std::string& path)>& isWanted) {
     return HFTreeLister::listTree(
@@ -74,7 +74,7 @@ std::vector<RemoteFile> listRoot(Repo repo, const std::string& revision,
         [&](const std::string& path, bool isFolder) { return !isFolder && isWanted(path); });
 }
 
-/// What is cut off the hub's paths in the local folder.
+/// Returns the prefix of the hub's paths that is dropped in the local folder.
 std::optional<std::string> localSubPath(const Request& request) {
     return request.subdirectory ? std::nullopt : repoInfo(request.repo).subPath;
 }
@@ -89,7 +89,7 @@ std::vector<RemoteFile> listVariant(const Request& request, const Names& names, 
         RepositoryDownload::repoIncludeRule(repo.subPath, patterns, request.repo != Repo::kokoro));
     if (!repo.subPath) return list;
 
-    // Some settings and vocabularies lie beside the model's folder, not in it.
+    // Some settings and vocabularies are in the repository's root, not in the model's folder.
     Names missing;
     for (const std::string& name : names)
         if (!isBundle(name)) missing.insert(lastComponent(name));
@@ -113,14 +113,14 @@ bool belongsTo(const RemoteFile& file, const std::string& name, const Request& r
     return name.empty() || (file.pathBelow(localSubPath(request)) + "/").starts_with(name + "/");
 }
 
-/// Whether the list has something of each name.
+/// Returns whether the list has a file for each name.
 bool holdsAll(const std::vector<RemoteFile>& list, const Names& names, const Request& request) {
     return !list.empty() && std::ranges::all_of(names, [&](const std::string& name) {
         return std::ranges::any_of(list, [&](auto& file) { return belongsTo(file, name, request); });
     });
 }
 
-/// What that commit has for the request; nothing when the hub has lost it, or it lacks something.
+/// Returns the requested files in a commit, or nothing if the hub no longer has it or it lacks any of them.
 std::optional<Published> publishedAt(const std::string& commit, const Request& request, const Names& names) {
     Published release{commit};
     try {
@@ -133,8 +133,8 @@ std::optional<Published> publishedAt(const std::string& commit, const Request& r
     return holdsAll(release.files, names, request) ? std::optional(release) : std::nullopt;
 }
 
-/// The list, and behind it every published file that the folder may hold: all of them must be known to tell
-/// what is worth keeping.
+/// Returns the list, followed by all other published files that the folder may contain. They must all be
+/// known to decide which local files to keep.
 std::vector<RemoteFile> withAllKnown(std::vector<RemoteFile> list, const ModelCache::Contents& known,
                                      const Request& request, const std::string& version) {
     const std::optional<std::string> subPath = localSubPath(request);
@@ -175,7 +175,7 @@ std::string addressOf(const RemoteFile& file, const Request& request, const std:
                                        platform::Url::encodedPath(file.path), version);
 }
 
-/// Gives the file a second name in `place` when another release has the same.
+/// Links the file to `place` if another local release has the same one.
 bool share(const RemoteFile& file, const Path& place, const Request& request) {
     for (const Path& folder : RepositoryDownload::foldersOf(request)) {
         const Path other = ModelCache::placeOf(file, folder, localSubPath(request));
@@ -203,7 +203,7 @@ void fetch(const RemoteFile& file, const Path& place, const Path& partialFile, c
                    place);
 }
 
-/// A variant's files, one after the other.
+/// Downloads a variant's files one after the other.
 void fetchInTurn(const Request& request, const Published& published, const std::vector<Path>& places,
                  ModelCache::PendingModels& pending) {
     const auto& list = published.files;
@@ -229,7 +229,7 @@ void fetchInTurn(const Request& request, const Published& published, const std::
     }
 }
 
-/// A subdirectory's files, several at a time.
+/// Downloads a subdirectory's files, several at a time.
 void fetchTogether(const Request& request, const Published& published, const std::vector<Path>& places,
                    ModelCache::PendingModels& pending) {
     const auto& list = published.files;
@@ -259,7 +259,7 @@ void fetchTogether(const Request& request, const Published& published, const std
     transfers.results();
 }
 
-/// Fetches what the folder lacks of a release, and tells those who wait for the lock how far it is.
+/// Downloads the files of a release that the folder lacks, and informs those who wait for the lock.
 void complete(Request request, const Names& names, const Published& release, const Path& folder,
               const Lock& lock) {
     request.progressHandler = [&lock, handler = request.progressHandler](const DownloadProgress& progress) {
@@ -283,8 +283,8 @@ void complete(Request request, const Names& names, const Published& release, con
                                        : "Downloaded all required models for " + name);
 }
 
-/// Whether a folder holds that release, but for one damaged file: with two, others might be of another
-/// release. Notes it where nobody has.
+/// Returns whether a folder contains that release. One damaged file is allowed; with two, others might be
+/// from another release. Records the release if nobody has.
 bool isOf(const Published& release, const Path& folder, const Request& request,
           const std::vector<RemoteFile>& damaged = {}) {
     if (!ModelCache::isCurrent(folder, mainBranch)) return false;
@@ -300,7 +300,7 @@ bool isOf(const Published& release, const Path& folder, const Request& request,
     return true;
 }
 
-/// The newest folder if it holds that release, else a new one.
+/// Returns the newest folder if it contains that release, otherwise a new one.
 Path folderFor(const Published& release, const Request& request, const Names& names) {
     const Path newest = RepositoryDownload::foldersOf(request).front();
     if (isOf(release, newest, request)) return newest;

@@ -7,64 +7,63 @@
 #include <string>
 #include <vector>
 
-/// What the loading and the download of a repository share. Those who change a repository's folders hold its
-/// lock.
+/// Functions for loading and downloading a repository. Callers that change its folders must hold its lock.
 ///
-/// A folder holds files of one release. The first one comes into the repository's usual folder, a later one
-/// into a models root of its own inside the usual one, ".releases/0001-COMMIT", where it shares the files
-/// that are the same. What has served before stays, until all its models have been loaded from a newer folder
-/// and a day has passed: then an older folder goes, and the usual one gets the newer one's files. ModelHub
-/// sees to that after a load. Revisions other than "main" know only the usual folder.
+/// Each folder has the files of one release. The first release goes into the repository's usual folder. Later
+/// ones get a models root of their own inside the usual one, ".releases/0001-COMMIT", and share identical
+/// files. A folder that has been used stays until all its models have been loaded from a newer one and a day
+/// has passed. Then ModelHub removes it after a load, or gives it the newer files if it is the usual folder.
+/// Revisions other than "main" only use the usual folder.
 namespace vantor::RepositoryDownload {
 
-/// The revision that the repository's files should have.
+/// Returns the revision that the repository's files should have.
 std::string expectedRevision(Repo repo);
 
 /// Throws DownloadError `networkDisabled` in offline mode.
 void requireNetwork(const ModelHub::Request& request);
 
-/// May not exist yet.
+/// Returns the repository's usual folder, which may not exist yet.
 platform::Path usualFolder(const ModelHub::Request& request);
-/// The repository's folders with the usual one, the newest release first. Of those that hold the same one the
-/// usual folder is the first.
+/// Returns all folders of the repository, newest release first. Among those of the same release, the usual
+/// folder comes first.
 std::vector<platform::Path> foldersOf(const ModelHub::Request& request);
 
-/// Those of the names that a folder lacks, or has in part only.
+/// Returns the names that a folder lacks or has only in part.
 std::vector<std::string> missingFiles(Repo repo, const platform::Path& folder, const ModelHub::Names& names);
 
-/// Removes one of them. False when it wasn't there.
+/// Removes one of the repository's folders. Returns false if it didn't exist.
 bool discard(const ModelHub::Request& request, const platform::Path& folder);
-/// Removes what is left of a release whose removal was cut off.
+/// Removes the remains of a release whose removal was interrupted.
 void removeRests(const ModelHub::Request& request);
 
-/// Fetches what is missing of the request's files and of `names`. A folder that has begun with one release is
-/// completed from that, as long as the hub has it.
+/// Downloads the missing ones of the request's files and of `names`. A folder is completed with files of its
+/// own release as long as the hub has that.
 void download(const ModelHub::Request& request, const ModelHub::Names& names, const ModelHub::Lock& lock);
 
-/// What the hub has of a release for a request.
+/// The hub's files for a request, in one release.
 struct Published {
-    std::string version; ///< as it stands in addresses: a commit, or the revision where the hub names none
+    std::string version; ///< as in addresses: a commit, or the revision if the hub doesn't report commits
     std::vector<RemoteFile> files = {};
-    /// Of files whose content the hub's list doesn't tell. Another release may have files of the same length.
+    /// The ETags of files without a digest in the list: another release may have files of the same length.
     std::string tags = {};
 
     std::string id() const; ///< for ModelCache::noteRelease
-    /// Tells whether the hub has other files than another time.
+    /// Returns a digest that changes when the hub's files do.
     std::string stamp() const;
 };
-/// The newest release.
+/// Returns the newest release.
 Published published(const ModelHub::Request& request, const ModelHub::Names& names);
-/// Makes a folder of that release the newest one, and fetches what it lacks.
+/// Makes a folder of that release the newest one, downloads what it lacks, and returns it.
 platform::Path update(const ModelHub::Request& request, const ModelHub::Names& names, const Published& newest,
                       const ModelHub::Lock& lock);
-/// For files in `folder` that can't be used: replaces those that are not their release's, else fetches the
-/// newest release. False when there are no other files to be had.
+/// For unusable files in `folder`: replaces those that differ from their release. If there are none,
+/// downloads the newest release. Returns false if there are no other files to try.
 bool repair(const ModelHub::Request& request, const ModelHub::Names& names, const platform::Path& folder,
             const Published& newest, const ModelHub::Lock& lock);
 
-/// Which entries of a repository belong to a download. `patterns` are the wanted names with the sub-path in
-/// front and a "/" behind. `sweepsRootMetadata` also takes the small text files of a repository without a
-/// sub-path.
+/// Returns the rule for which entries of a repository belong to a download. `patterns` are the requested
+/// names, with the sub-path before and a "/" after them. `sweepsRootMetadata` also includes the small text
+/// files of a repository without a sub-path.
 HFTreeLister::IncludeRule repoIncludeRule(const std::optional<std::string>& subPath,
                                           const std::vector<std::string>& patterns, bool sweepsRootMetadata);
 

@@ -13,7 +13,7 @@ class AppLogger;
 
 namespace RetryPolicy {
 
-/// Wraps an error with the wait that the server asked for. Only `withRetry` sees it.
+/// An error with the wait that the server asked for. Only `withRetry` sees it.
 struct RetryAfterHint : std::exception {
     RetryAfterHint(DownloadError error, double seconds) : underlying(std::move(error)), retryAfter(seconds) {}
     const char* what() const noexcept override { return underlying.what(); }
@@ -22,18 +22,18 @@ struct RetryAfterHint : std::exception {
     double retryAfter;
 };
 
-/// Whether the same request may succeed later: the network's failures, and what the hub asks to repeat.
+/// Returns whether the same request may succeed later: after a network error, or if the hub is overloaded.
 bool isRetryable(const std::exception& error);
-/// Also when the cancellation is nested in another error.
+/// Also true if the cancellation is nested in another error.
 bool isCancellation(const std::exception& error);
 
-/// Seconds to wait after the failed `attempt`, counted from 1, and a line in the log; nothing when there is
-/// to be no other attempt. Doubles from `minBackoff` on; a server's wish counts up to 30 seconds.
+/// Returns the seconds to wait after the failed `attempt`, counted from 1, and logs them. Returns nothing if
+/// there should be no other attempt. Doubles from `minBackoff` on; the server may ask for up to 30 seconds.
 std::optional<double> delayAfter(const std::exception& error, double retryAfter, const std::string& label,
                                  int attempt, int maxAttempts, double minBackoff, const AppLogger& logger);
 
-/// Calls `operation` with the number of the attempt, from 1, until it returns; waits in between. Throws the
-/// last failure.
+/// Calls `operation` with the number of the attempt, from 1, until it succeeds. Waits in between. Throws the
+/// last error.
 template<class Operation>
 auto withRetry(const std::string& label, int maxAttempts, double minBackoff, const AppLogger& logger,
                const Operation& operation) {

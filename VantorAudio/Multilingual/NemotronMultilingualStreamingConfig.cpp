@@ -25,7 +25,7 @@ NemotronMultilingualStreamingConfig::fromFile(const platform::Path& file) {
     read("chunk_mel_frames", config.chunkMelFrames);
     read("sample_rate", config.sampleRate);
     read("mel_features", config.melFeatures);
-    // What follows from the chunk's length; one that is no good is refused later.
+    // Defaults that depend on the chunk's length. An unusable length is refused later.
     const std::int64_t chunk = std::clamp<std::int64_t>(config.chunkMelFrames, -(1ll << 40), 1ll << 40);
     config.chunkMs = metadata.integer("chunk_ms", chunk * 10);
     read("pre_encode_cache", config.preEncodeCache);

@@ -9,18 +9,18 @@
 
 namespace vantor {
 
-/// The sizes of a set of multilingual streaming models, and how they are told the language.
+/// The sizes of a set of multilingual streaming models, and its prompts for the languages.
 struct NemotronMultilingualStreamingConfig : NemotronStreamingConfig {
     NemotronMultilingualStreamingConfig();
 
     std::int64_t numPrompts = 128;
-    std::int64_t defaultPromptId = 101;                                  ///< for no or an unknown language
+    std::int64_t defaultPromptId = 101;                                  ///< for unset or unknown languages
     std::map<std::string, std::int64_t> promptDictionary{{"auto", 101}}; ///< by language code
     std::set<int> langTagTokenIds; ///< tokens that only name the language
 
-    /// Throws as NemotronMetadata does.
+    /// Throws like NemotronMetadata.
     static NemotronMultilingualStreamingConfig fromFile(const platform::Path& metadata);
-    /// As the base's; prompts and widths are looked at too.
+    /// Like the base's, but also checks prompts and widths.
     void requireUsable() const;
 
     /// Also finds "pt-BR" for "pt_br", and "de" for "de-AT".

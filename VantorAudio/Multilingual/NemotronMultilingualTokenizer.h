@@ -16,11 +16,10 @@ struct NemotronMultilingualDecoded {
     bool operator==(const NemotronMultilingualDecoded&) const = default;
 };
 
-/// Turns tokens into text and a language: some of them are no text but a tag like "<de-DE>". Never changes:
-/// any thread.
+/// Turns tokens into text and a language, which some name with a tag like "<de-DE>". Immutable, thread-safe.
 class NemotronMultilingualTokenizer {
 public:
-    /// Throws as Tokenizer does.
+    /// Throws like Tokenizer.
     NemotronMultilingualTokenizer(const platform::Path& vocabPath, std::set<int> langTagTokenIds)
         : base_(vocabPath), langTagTokenIds_(std::move(langTagTokenIds)) {}
 
@@ -31,9 +30,9 @@ public:
     NemotronMultilingualDecoded decode(std::span<const int> ids) const;
     /// Null for an id that the vocabulary lacks.
     const std::string* rawToken(int id) const { return base_.piece(id); }
-    /// The code inside a tag; nothing for other tokens and tags without a piece.
+    /// Returns the code inside a tag. Empty for other tokens and for tags without a piece.
     std::optional<std::string> language(int id) const;
-    /// Takes the code as it is: "de-DE", not "de_DE".
+    /// Needs the exact code: "de-DE", not "de_DE".
     std::optional<int> langTagTokenId(std::string_view language) const;
 
     static std::string stripAngleBrackets(std::string_view text);

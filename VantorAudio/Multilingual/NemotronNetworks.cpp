@@ -70,7 +70,7 @@ Path locateModelBundle(const Path& folder, NemotronNetwork network, const AppLog
     } catch (const platform::FileError& error) {
         logger.warning(fmt::format("Could not cache compiled model next to .mlpackage ({}); using temp path.",
                                    error.what()));
-        return *found; // loads all the same
+        return *found; // a package can be loaded, too
     }
     return folder / compiled;
 }
@@ -93,7 +93,7 @@ platform::MLModelConfiguration computeUnitOverride(const std::string& name,
         return base;
     }
     logger.info(fmt::format("{}={} → MLComputeUnits.{}", name, value, int(found->second)));
-    platform::MLModelConfiguration chosen; // nothing else of the base
+    platform::MLModelConfiguration chosen; // none of the other settings of `base`
     chosen.computeUnits = found->second;
     return chosen;
 }
@@ -115,7 +115,7 @@ std::optional<platform::MLPredictionOptions> makePredictionOptions(const platfor
         try {
             options.outputBackings.emplace(name,
                                            platform::MLMultiArray(constraint->shape, constraint->dataType));
-        } catch (const platform::MLModelError&) { // the model then makes its own, if it can
+        } catch (const platform::MLModelError&) { // then the model allocates its own, if it can
         }
     }
     return options.outputBackings.empty() ? std::nullopt : std::optional(std::move(options));
@@ -136,7 +136,7 @@ void requireFitting(const NemotronNetworks& networks, const NemotronMultilingual
     using Shape = platform::MLMultiArray::Shape;
     using enum NemotronNetwork;
     const Shape frame{1, config.encoderDim, 1}, memory{config.decoderLayers, 1, config.decoderHidden};
-    // What the prediction network gives may be wider than its memory.
+    // The prediction network's output may be wider than its state.
     Shape past{1, config.decoderHidden, 1};
     if (const auto found = networks.find(decoder); found != networks.end())
         past[1] = secondSize(found->second.modelDescription().outputDescriptionsByName, "decoder_out")

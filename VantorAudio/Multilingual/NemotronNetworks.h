@@ -13,17 +13,16 @@ namespace vantor {
 class AppLogger;
 struct NemotronMultilingualStreamingConfig;
 
-/// What the folder of a multilingual model set may hold, in the order in which it is loaded. The encoder
-/// hears a chunk. The others find the tokens in it: `decoder` with `joint`, or a fused network that does the
-/// work of both.
+/// The networks that a multilingual model folder may have, in loading order. The encoder processes a chunk.
+/// The others find its tokens: `decoder` with `joint`, or a fused network that does the work of both.
 enum class NemotronNetwork {
     encoder,
     decoder,
     joint,
-    decoderJointArgmax,    ///< fused; tells the token itself, no scores
-    decoderJointNoEncProj, ///< fused; hears frames that the encoder has projected already
+    decoderJointArgmax,    ///< fused; returns only the token, no scores
+    decoderJointNoEncProj, ///< fused; takes frames that the encoder has already projected
     decoderJoint,          ///< fused
-    jointNoEncProjBatched, ///< hears several projected frames at once
+    jointNoEncProjBatched, ///< takes several projected frames at once
 };
 using NemotronNetworks = std::map<NemotronNetwork, platform::MLModel>;
 
@@ -31,15 +30,16 @@ namespace NemotronNetworkFiles {
 
 std::string compiledName(NemotronNetwork network);
 std::string packageName(NemotronNetwork network);
-/// The compiled one if it is there.
+/// Prefers the compiled model to the package.
 std::optional<platform::Path> find(const platform::Path& folder, NemotronNetwork network);
-/// Compiles a package the first time and keeps the result beside it, if the folder can be written. Throws
-/// ASRError `processingFailed` without either, and platform::MLModelError.
+/// Returns the compiled model. If there is only a package, compiles it and saves the result next to it; if
+/// the folder isn't writable, returns the package. Throws ASRError `processingFailed` without either, and
+/// platform::MLModelError.
 platform::Path locateModelBundle(const platform::Path& folder, NemotronNetwork network,
                                  const AppLogger& logger);
 
-/// `base`, unless an environment variable names compute units: "CPU_ONLY", "CPU_AND_GPU", "ALL",
-/// "CPU_AND_NE".
+/// Returns `base`, unless the environment variable `name` selects compute units: "CPU_ONLY", "CPU_AND_GPU",
+/// "ALL", "CPU_AND_NE".
 platform::MLModelConfiguration computeUnitOverride(const std::string& name,
                                                    const platform::MLModelConfiguration& base,
                                                    const AppLogger& logger);
@@ -47,20 +47,19 @@ platform::MLModelConfiguration computeUnitOverride(const std::string& name,
 bool isDeclined(const std::string& name);
 constexpr auto batchedJointVariable = "VANTORAUDIO_JOINT_BATCHED_CU";
 
-/// Arrays for the outputs that are used up before the next prediction. Those that go back in as inputs get
-/// none, nor do those of unknown shape.
+/// Allocates arrays for the outputs that are consumed before the next prediction. Outputs that become inputs
+/// again get none, nor do those of unknown shape.
 std::optional<platform::MLPredictionOptions> makePredictionOptions(const platform::MLModel& model);
 
-/// How many frames `jointNoEncProjBatched` hears at once, if it tells.
+/// Returns how many frames `jointNoEncProjBatched` takes at once, if declared.
 std::optional<std::int64_t> batchLength(const NemotronNetworks& networks);
-/// Whether the encoder keeps its memory itself.
+/// Whether the encoder keeps its own state.
 bool encoderIsStateful(const NemotronNetworks& networks);
-/// Refuses networks of other sizes than "metadata.json" tells, and of other recognisers: throws
-/// AsrModelsError.
+/// Throws AsrModelsError if a network belongs to another recogniser or has other sizes than "metadata.json".
 void requireFitting(const NemotronNetworks& networks, const NemotronMultilingualStreamingConfig& config);
-/// Whether there is a way from frames to tokens.
+/// Whether the networks can turn frames into tokens.
 bool hasDecodePath(const NemotronNetworks& networks);
-/// Whether `decoderJointArgmax` is the only way: no token can be favoured there.
+/// Whether only `decoderJointArgmax` can do that. Then no token can be favoured.
 bool lacksScores(const NemotronNetworks& networks);
 
 } // namespace NemotronNetworkFiles

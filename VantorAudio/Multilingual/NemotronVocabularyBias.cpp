@@ -69,7 +69,7 @@ NemotronVocabularyBias::make(std::span<const CustomVocabularyTerm> terms, const 
 NemotronVocabularyBias::NemotronVocabularyBias(std::vector<Entry> entries, const TokenPieces& pieces)
     : entries_(std::move(entries)) {
     for (const auto& [id, piece] : pieces) {
-        if (piece.starts_with('<') && piece.ends_with('>')) continue; // no text
+        if (piece.starts_with('<') && piece.ends_with('>')) continue; // not text
         const std::u32string text = platform::utf8::codePoints(normalized(piece));
         idsByPiece_[text].push_back(id);
         pieceById_[id] = text;
@@ -93,7 +93,7 @@ void NemotronVocabularyBias::accumulate(const Entry& entry, std::size_t offset, 
     for (const char32_t letter : std::u32string_view(entry.pieceForm).substr(offset)) {
         piece += letter;
         letters += letter != wordStart;
-        // One letter is too little to begin a term with.
+        // A single letter isn't enough to begin a term.
         if (letters == 0 || (letters == 1 && offset == 0 && entry.pieceForm[0] == wordStart)) continue;
         const auto ids = idsByPiece_.find(piece);
         if (ids == idsByPiece_.end()) continue;

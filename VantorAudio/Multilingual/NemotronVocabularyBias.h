@@ -12,28 +12,28 @@
 
 namespace vantor {
 
-/// Says while a recogniser decodes which tokens would begin one of the user's terms, or go on with one that
-/// the last tokens have begun. One thread at a time.
+/// Tells a recogniser which tokens to favour: those that would begin one of the user's terms, or continue one
+/// that the last tokens have begun. Not thread-safe.
 class NemotronVocabularyBias {
 public:
-    /// Greater weights are made for another kind of scores, and replaced by the default boost.
+    /// Greater weights are meant for another kind of score. The default boost replaces them.
     static constexpr float greatestBoost = 6;
 
-    /// Nothing when no term is long enough and wanted.
+    /// Empty if no term is long enough and has a positive boost.
     static std::optional<NemotronVocabularyBias> make(std::span<const CustomVocabularyTerm> terms,
                                                       const TokenPieces& pieces, float defaultBoost);
 
     struct Candidate {
         int tokenId = 0;
-        float boost = 0; ///< for its score
+        float boost = 0; ///< to be added to its score
         bool operator==(const Candidate&) const = default;
     };
-    /// By token id. Valid until the next call of another function.
+    /// Sorted by token id. Valid until the next call of another function.
     const std::vector<Candidate>& candidates();
-    /// Takes in the token that was chosen.
+    /// Records the token that was chosen.
     void observe(int tokenId);
 
-    /// The end of what was heard, as far as it matters here.
+    /// The end of the text so far, as much as matching needs.
     const std::u32string& matchState() const { return tail_; }
     void setMatchState(std::u32string tail);
     void resetMatchState() { setMatchState({}); }
@@ -44,8 +44,8 @@ private:
         float boost;
     };
     struct Node {
-        std::map<char32_t, std::size_t> children; ///< places in `trie_`
-        std::vector<std::size_t> entries;         ///< that begin with the way to this node
+        std::map<char32_t, std::size_t> children; ///< indices in `trie_`
+        std::vector<std::size_t> entries;         ///< those that begin with this node's prefix
     };
     using Boosts = std::map<int, float>;
 
@@ -59,7 +59,7 @@ private:
     Boosts freshStart_;
     std::size_t tailCap_ = 0;
     std::u32string tail_;
-    std::optional<std::vector<Candidate>> cached_; ///< for the tail as it is
+    std::optional<std::vector<Candidate>> cached_; ///< for the current `tail_`
 };
 
 } // namespace vantor

@@ -43,7 +43,7 @@ ModelHub::Request request(const Shared::Variant& variant) {
             .shouldSkip = [](const std::string& path) { return path.find(".mlpackage") != path.npos; }};
 }
 
-/// A folder without its settings is no set, whatever else it holds.
+/// Asks for the metadata, too: without it, a folder isn't a complete set.
 ModelHub::Names filesOf(const Shared::Variant& variant) {
     return {subPath(variant), subPath(variant) + "/" + names::metadata};
 }
@@ -59,12 +59,12 @@ bool differOnlyInBlanks(TokenPieces first, TokenPieces second) {
     return first == second;
 }
 
-/// The release that the other files come from has the bad table, so it is the newest one's, if that has the
-/// same words.
+/// Replaces a faulty tokenizer with that of the newest release, if it has the same words. In the release that
+/// the other files come from, it is faulty, too.
 void mendTokenizer(const Shared::Variant& variant, const Path& table) {
     const ModelHub::Request wanted = request(variant);
     const ModelHub::Lock lock(wanted);
-    const Path aside = Path(table) += ".corrupt"; // an older version put it there, and was killed
+    const Path aside = Path(table) += ".corrupt"; // left behind by an older version that was killed
     if (files::exists(aside)) files::exists(table) ? void(files::remove(aside)) : files::move(aside, table);
     if (!Shared::tokenizerHasCorruptBlankEntry(table, table.parent_path() / names::metadata)) return;
     logger().warning("Cached tokenizer.json at " + table.string() +
@@ -194,7 +194,7 @@ bool Shared::tokenizerHasCorruptBlankEntry(const Path& tokenizerPath, const Path
             const auto id = platform::numbers::parseInteger(entry.first, true);
             return *entry.second.string() == "<blank>" && id && *id != blank;
         });
-    } catch (const std::exception&) { // whoever loads it will say what is wrong
+    } catch (const std::exception&) { // loading the files will report the error
         return false;
     }
 }

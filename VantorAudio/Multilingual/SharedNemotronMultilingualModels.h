@@ -11,7 +11,7 @@
 
 namespace vantor {
 
-/// A model set that is loaded once for any number of streams. Copies share the networks. Any thread.
+/// A model set that is loaded once for any number of streams. Copies share the networks. Thread-safe.
 ///
 ///     const SharedNemotronMultilingualModels::Variant german{.languageCode = "de"};
 ///     const auto models = SharedNemotronMultilingualModels::downloadAndPreloadShared(german);
@@ -25,30 +25,30 @@ struct SharedNemotronMultilingualModels {
     platform::MLModelConfiguration mlConfiguration;
 
     static platform::MLModelConfiguration defaultConfiguration();
-    /// Opens all that a folder holds. Throws ASRError `processingFailed` when something is missing or
-    /// useless, AsrModelsError when the networks don't fit, platform::MLModelError, platform::FileError and
+    /// Opens all networks of a folder. Throws ASRError `processingFailed` if something is missing or
+    /// unusable, AsrModelsError if the networks don't fit, platform::MLModelError, platform::FileError and
     /// platform::JsonError.
     static SharedNemotronMultilingualModels
     preloadShared(const platform::Path& folder,
                   const std::optional<platform::MLModelConfiguration>& configuration = {});
 
-    /// The hub has sets for groups of languages and for lengths of chunks.
+    /// The hub has a set for each group of languages and chunk length.
     struct Variant {
         std::string languageCode;
         int chunkMs = 1120;
-        std::optional<platform::Path> directory = {}; ///< in place of the toolkit's own models root
+        std::optional<platform::Path> directory = {}; ///< default: the toolkit's own models root
         ProgressHandler progressHandler = {};
     };
-    /// "latin" or "multilingual".
+    /// Returns "latin" or "multilingual".
     static std::string languageDirectory(const std::string& languageCode);
-    /// Fetches the set unless it is there, and returns its folder. Throws as ModelHub does.
+    /// Downloads the set if necessary, and returns its folder. Throws like ModelHub.
     static platform::Path downloadVariant(const Variant& variant);
-    /// Both; what is missing or damaged is fetched.
+    /// Combines `downloadVariant` and `preloadShared`. Also replaces damaged files.
     static SharedNemotronMultilingualModels
     downloadAndPreloadShared(const Variant& variant,
                              const std::optional<platform::MLModelConfiguration>& configuration = {});
 
-    /// Whether a table gives the blank an id that the models don't mean.
+    /// Whether the tokenizer has a blank entry with another id than the models use.
     static bool tokenizerHasCorruptBlankEntry(const platform::Path& tokenizerPath,
                                               const platform::Path& metadataPath);
 };

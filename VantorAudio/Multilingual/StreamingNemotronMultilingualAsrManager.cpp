@@ -120,7 +120,7 @@ void Manager::takeCheckpoint() {
                              .biasState = vocabularyBias_ ? std::optional(vocabularyBias_->matchState())
                                                           : std::nullopt};
     if (!stream_.networks || !stream_.networks->encoderState) return;
-    // The encoder changes this one in place.
+    // The encoder changes this state in place, so it needs a copy.
     const platform::MLModel& model = networks_.at(encoder);
     const platform::MLState copy = model.makeState();
     for (const auto& [name, description] : model.modelDescription().stateDescriptionsByName)

@@ -24,7 +24,7 @@ class AVAudioPCMBuffer;
 
 namespace vantor {
 
-/// The live recogniser for many languages: sound goes in, text comes out chunk by chunk.
+/// Transcribes live sound in many languages, chunk by chunk.
 ///
 ///     StreamingNemotronMultilingualAsrManager recognizer;
 ///     recognizer.loadModels(folder);
@@ -32,23 +32,23 @@ namespace vantor {
 ///     recognizer.process(samples); // any number of times
 ///     const std::string text = recognizer.finish();
 ///
-/// Any thread may call it. Calls that use networks wait for each other, but not for networks that are being
-/// loaded; those marked `now` return at once, also while others work and from within the callback. Loading
-/// and decoding throw platform::CancellationError in a cancelled task; all else is done there too.
+/// Thread-safe. Calls that use networks wait for each other, but not for networks that are being loaded.
+/// Those marked `non-blocking` return at once, even while others work, and may be called from the callback.
+/// In a cancelled task, loading and decoding throw platform::CancellationError; other calls still work.
 ///
-/// A chunk that fails stays, and is decoded anew as if it had never been tried; until then its first tokens
-/// can be seen.
+/// A chunk that fails is kept and decoded again as if it had never been tried. Until then, its first tokens
+/// remain visible.
 class StreamingNemotronMultilingualAsrManager {
 public:
-    /// When quiet sound is skipped, and when speech that gave no words is heard again.
+    /// When to skip quiet sound, and when to decode speech again that yielded no words.
     struct Tuning {
-        float vadRmsThreshold = 0;          ///< chunks below it are skipped; 0 for none
-        std::int64_t vadHangoverChunks = 2; ///< from which quiet chunk in a row on
-        float rescueRmsThreshold = 0.0025f; ///< louder is speech; the rescue is off unless it is above 0
+        float vadRmsThreshold = 0;          ///< chunks below it are skipped; 0: none
+        std::int64_t vadHangoverChunks = 2; ///< the first quiet chunk in a row that is skipped
+        float rescueRmsThreshold = 0.0025f; ///< louder sound is speech; 0 or less turns the rescue off
         bool blankRescueEnabled = true;
 
         static Tuning fromEnvironment();
-        /// The environment's when it was first asked.
+        /// Returns the environment's settings as they were at the first call.
         static const Tuning& ofProcess();
     };
 
@@ -56,35 +56,35 @@ public:
         const std::optional<platform::MLModelConfiguration>& configuration = {},
         const Tuning& tuning = Tuning::ofProcess());
 
-    /// Where the folder has nothing that finds tokens, the networks before go on doing that, if they fit.
-    /// Sound that waits stays, and so does the text, if the vocabulary is the same; the language's prompt
-    /// doesn't. Throws AsrModelsError for networks that don't fit, ASRError, platform::MLModelError,
-    /// platform::FileError and platform::JsonError; then all stays as it was.
+    /// If the folder has no network that finds tokens, the previous ones are kept for that, if they fit.
+    /// Waiting sound is kept, too, and so is the text if the vocabulary is the same, but not the language's
+    /// prompt. Throws AsrModelsError for networks that don't fit, ASRError, platform::MLModelError,
+    /// platform::FileError and platform::JsonError, and changes nothing then.
     void loadModels(const platform::Path& folder);
-    /// Uses networks that other streams use too. Throws ASRError `notInitialized` for an empty set.
+    /// Uses networks that other streams may use, too. Throws ASRError `notInitialized` for an empty set.
     void loadFromShared(const SharedNemotronMultilingualModels& models);
-    /// A reset, and lets go of the models. Loads that are running end with CancellationError.
+    /// Resets the stream and releases the models. Running loads end with CancellationError.
     void cleanup();
 
-    /// The user's words get a better chance. None switches that off.
+    /// Favours the user's terms. An empty list turns this off.
     void setCustomVocabulary(std::vector<CustomVocabularyTerm> terms);
 
-    /// Chooses what the networks expect: nothing for any language. Call it after loading.
+    /// Sets the language to expect; if empty, any language. Call this after loading.
     void setLanguage(const std::optional<std::string>& language);
-    void setPromptId(std::int32_t id) { currentPromptId_ = id; } ///< now
-    std::int64_t promptId() const { return currentPromptId_; }   ///< now
-    /// Whether decoding begins as if the chosen language's tag had been heard.
+    void setPromptId(std::int32_t id) { currentPromptId_ = id; } ///< non-blocking
+    std::int64_t promptId() const { return currentPromptId_; }   ///< non-blocking
+    /// Whether decoding starts as if the chosen language's tag had already been recognised.
     void setForcedPrefix(bool enabled);
-    bool forcedPrefixEnabled() const { return useForcedPrefix_; } ///< now
-    std::optional<std::string> detectedLanguage() const;          ///< now
+    bool forcedPrefixEnabled() const { return useForcedPrefix_; } ///< non-blocking
+    std::optional<std::string> detectedLanguage() const;          ///< non-blocking
 
-    /// Keeps sound of any format for the next processing. Now.
+    /// Buffers sound of any format for the next processing. Non-blocking.
     void appendAudio(const platform::AVAudioPCMBuffer& buffer);
-    /// Decodes all complete chunks; the text comes to the callback. Throws ASRError `notInitialized` without
-    /// models, and keeps nothing then. A cancelled one keeps the sound for the next.
+    /// Decodes all complete chunks and passes the text to the callback. Without models, throws ASRError
+    /// `notInitialized` and doesn't keep the sound. If cancelled, keeps the sound for the next call.
     void process(const platform::AVAudioPCMBuffer& buffer);
     void process(std::span<const float> samples); ///< 16 kHz mono
-    /// Decodes the rest too, and begins a new text; sound that follows goes on from here.
+    /// Decodes the rest, too, and begins a new text. Later sound continues the stream.
     std::string finish();
     struct TimedText {
         std::string text;
@@ -94,37 +94,37 @@ public:
     /// Begins a new stream.
     void reset();
 
-    std::string getPartialTranscript() const;         ///< now
-    std::vector<TokenTiming> getTokenTimings() const; ///< now; of the text so far
-    /// Gets the text so far on the thread that decodes.
+    std::string getPartialTranscript() const;         ///< non-blocking
+    std::vector<TokenTiming> getTokenTimings() const; ///< non-blocking; of the text so far
+    /// Gets the text so far, on the decoding thread.
     using PartialCallback = std::function<void(const std::string& text)>;
-    void setPartialCallback(PartialCallback callback); ///< now
+    void setPartialCallback(PartialCallback callback); ///< non-blocking
 
-    /// Whether `finish` begins its text with a capital and ends it with a mark.
+    /// Whether `finish` starts its text with a capital letter and ends it with a punctuation mark.
     std::atomic<bool> appendTerminalPunctuation = false;
 
-    NemotronMultilingualStreamingConfig config() const; ///< now
+    NemotronMultilingualStreamingConfig config() const; ///< non-blocking
     platform::MLModelConfiguration mlConfiguration() const;
 
-    /// Of the last `finish`.
+    /// Statistics of the last `finish`.
     struct DecodeStats {
         std::int64_t tokenCount = 0;
         std::optional<std::string> detectedLanguage;
         std::int64_t processedChunks = 0; ///< since the last reset
         bool operator==(const DecodeStats&) const = default;
     };
-    DecodeStats lastDecodeStats() const; ///< now
+    DecodeStats lastDecodeStats() const; ///< non-blocking
 
-    /// Counts since the recogniser was made. All now.
+    /// Totals since the recogniser was created. All non-blocking.
     std::uint64_t prepNanos() const { return prepNanos_; } ///< spent on features
-    std::uint64_t encNanos() const { return encNanos_; }   ///< in the encoder, but not beside decoding
+    std::uint64_t encNanos() const { return encNanos_; }   ///< in the encoder, except while encoding ahead
     std::uint64_t decNanos() const { return decNanos_; }   ///< finding tokens
     std::int64_t chunkCount() const { return chunkCount_; }
     std::int64_t vadSkipCount() const { return vadSkipCount_; }
     std::int64_t specWindowsTotal() const { return specWindowsTotal_; } ///< groups of frames tried at once
     std::int64_t specWindowsAllBlank() const { return specWindowsAllBlank_; }
     std::int64_t specWindowsHitNonBlank() const { return specWindowsHitNonBlank_; }
-    /// Since the last reset: stretches of speech that gave no words, and those that did when heard again.
+    /// Since the last reset: stretches of speech that yielded no words, and those that did on the second try.
     std::int64_t detectedBlankSpanCount() const { return detectedBlankSpanCount_; }
     std::int64_t blankRescueCount() const { return blankRescueCount_; }
 
@@ -135,16 +135,16 @@ private:
     using Array = platform::MLMultiArray;
     using Features = std::map<std::string, platform::MLFeatureValue>;
 
-    /// The prediction network's memory from before the last token, and that token.
+    /// The last token, and the prediction network's state before it.
     struct Decoder {
         int lastToken;
         Array hidden, cell;
     };
     struct EncoderMemory {
         Array channel, time, length;
-        std::optional<Array> mel = {}; ///< the last features of the chunk before
+        std::optional<Array> mel = {}; ///< the last features of the previous chunk
     };
-    /// What the encoder gave for a chunk.
+    /// The encoder's output for a chunk.
     struct Heard {
         Array encoded;                    ///< [1, width, frames]
         std::optional<Array> encoderProj; ///< [1, frames, width of the projection]
@@ -153,20 +153,20 @@ private:
         Heard heard;
         EncoderMemory memory;
     };
-    /// What goes from chunk to chunk in the networks. Arrays are replaced, never changed in place.
+    /// The networks' state between two chunks. Arrays are replaced, never changed in place.
     struct NetworkState {
         EncoderMemory encoder;
         std::optional<platform::MLState> encoderState;
         Decoder decoder;
-        std::optional<Heard> prefetched = {}; ///< the next chunk, encoded already; `encoder` is from after it
+        std::optional<Heard> prefetched = {}; ///< the next chunk's output; `encoder` is the state after it
     };
     struct Stream {
-        std::optional<NetworkState> networks; ///< from the end of loading on
-        std::int64_t frameBase = 0;           ///< frames of 80 ms before the next chunk
+        std::optional<NetworkState> networks; ///< set once the models are loaded
+        std::int64_t frameBase = 0;           ///< 80 ms frames before the next chunk
         std::int64_t processedChunks = 0;
         std::int64_t quietChunks = 0; ///< in a row
     };
-    /// A stretch of speech that may have to be heard again. Frames are windows of 80 ms.
+    /// A stretch of speech that may have to be decoded again. Frames are windows of 80 ms.
     struct Span {
         std::int64_t startFrame = 0, lastSpeechFrame = 0, speechWindows = 0, preRollFrames = 0;
         std::int64_t silentRun = 0;
@@ -182,7 +182,7 @@ private:
         std::vector<int> ids;
         std::vector<TokenTiming> timings; ///< without language tags
     };
-    /// How things stood before the chunk that is decoded, or that has failed.
+    /// The state before the chunk that is being decoded or has failed.
     struct Checkpoint {
         struct Insertion {
             std::size_t id, idCount, timing, timingCount;
@@ -193,7 +193,7 @@ private:
         std::size_t idCount, timingCount;
         std::optional<std::string> firstDetectedLanguage;
         std::optional<std::u32string> biasState;
-        std::vector<Insertion> insertions = {}; ///< that were made since
+        std::vector<Insertion> insertions = {}; ///< made since then
     };
 
     // Loading
@@ -213,7 +213,7 @@ private:
     void requireReady() const;
     void decodeWholeChunks();
     void processChunkTracked(std::span<const float> chunk, std::span<const float> next);
-    void takeCheckpoint(); ///< goes back first, if there is one
+    void takeCheckpoint(); ///< returns to an existing one first
     void returnToCheckpoint();
 
     // Chunks
@@ -259,19 +259,19 @@ private:
     platform::OperationGate loadingGate_; ///< for one load at a time
     platform::RunningOperations loading_;
 
-    // Written under the gate alone.
+    // Written only under the gate.
     mutable platform::OperationGate gate_;
     std::map<NemotronNetwork, platform::MLPredictionOptions> predictionOptions_;
     std::optional<NemotronMelExtractor> melExtractor_, prefetchMelExtractor_;
-    std::optional<platform::Path> modelDirectory_; ///< of the networks, if they came from one
+    std::optional<platform::Path> modelDirectory_; ///< of the networks, if they were loaded from one
     std::optional<NemotronVocabularyBias> vocabularyBias_;
     std::optional<std::string> currentLanguageCode_;
     std::optional<std::string> lastDeliveredPartialText_;
     Stream stream_;
     Rescue rescue_;
-    std::optional<Tokens> rescued_; ///< while a rescue runs: what it hears, in place of the text's own
+    std::optional<Tokens> rescued_; ///< the tokens of a running rescue, kept apart from the text's own
     std::optional<Checkpoint> checkpoint_;
-    // Inputs that are filled again for each step.
+    // Inputs that are reused for each step.
     std::optional<Array> encoderStep_, encoderProjStep_, projectionWindow_;
     const Array tokenInput_{{1, 1}, platform::MLMultiArrayDataType::int32};
     const Array tokenLength_ = Array::ofInts({1}, {1});
@@ -287,8 +287,8 @@ private:
 
     LiveAudio audio_; ///< begins with the first sample that isn't decoded yet
 
-    /// For all below. Those that have the gate's turn read without it what they alone write: all but the
-    /// callback.
+    /// Guards everything below. All except the callback is written only under the gate, so its holder may
+    /// read it without this mutex.
     mutable std::mutex mutex_;
     NemotronMultilingualStreamingConfig config_;
     NemotronNetworks networks_;

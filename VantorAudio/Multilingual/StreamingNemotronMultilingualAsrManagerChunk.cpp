@@ -19,7 +19,7 @@ using enum NemotronNetwork;
 
 namespace {
 
-/// Adds up the nanoseconds since it was made.
+/// Measures the time since it was created, in nanoseconds.
 class Stopwatch {
 public:
     void addTo(std::atomic<std::uint64_t>& sum) const {
@@ -74,7 +74,7 @@ void Manager::processChunk(std::span<const float> chunk, std::span<const float> 
     }
     const Heard heard = *std::exchange(state.prefetched, std::nullopt);
 
-    // The next chunk is encoded while this one's tokens are found.
+    // The next chunk is encoded while this one is decoded.
     platform::TaskGroup<std::optional<Encoding>> lookAhead;
     if (mayLookAhead(next))
         lookAhead.add([this, next, memory = state.encoder] {
@@ -87,7 +87,7 @@ void Manager::processChunk(std::span<const float> chunk, std::span<const float> 
     decode(heard, decoder);
     decoding.addTo(decNanos_);
     state.decoder = std::move(decoder);
-    // With the rescue on, the text waits until it is clear that nothing was missed.
+    // If the rescue is on, the text is published later, once it is clear that nothing was missed.
     if (accumulatedTokenIds_.size() > tokensBefore && !rescueActive()) publishPartialTranscript(false);
 
     for (std::optional<Encoding>& ahead : lookAhead.results()) {
@@ -105,8 +105,8 @@ bool Manager::mayLookAhead(std::span<const float> next) const {
            !platform::environment::get("VANTORAUDIO_DISABLE_TRIPLE_STAGE");
 }
 
-/// Changes nothing but the extractor's scratch memory, the counters and a stateful encoder's state. Nothing
-/// when the encoder gives no frames' array.
+/// Changes only the extractor's scratch memory, the counters and a stateful encoder's state. Empty if the
+/// encoder returns no frames.
 std::optional<Manager::Encoding> Manager::encode(std::span<const float> chunk,
                                                  NemotronMelExtractor& extractor, const EncoderMemory& memory,
                                                  bool isLookAhead) {
@@ -129,7 +129,7 @@ std::optional<Manager::Encoding> Manager::encode(std::span<const float> chunk,
     } else {
         input.emplace("cache_channel", memory.channel);
         input.emplace("cache_time", memory.time);
-        // This chunk's frames are still being read when the next one's arrive.
+        // When encoding ahead, the current chunk's frames are still being read and mustn't be overwritten.
         output = predict(encoder, std::move(input), isLookAhead);
     }
     const auto encoded = output->multiArray("encoded");

@@ -16,9 +16,9 @@ using enum NemotronNetwork;
 namespace {
 
 constexpr int mostTokensPerFrame = 10;
-constexpr std::int64_t projectionWidth = 640; // what the joint network for several frames takes
+constexpr std::int64_t projectionWidth = 640; // what `jointNoEncProjBatched` expects
 
-/// Values that lie `stride` apart, of any type.
+/// Copies values of any type that are `stride` apart.
 void copyValues(const MLMultiArray& source, std::int64_t offset, std::int64_t stride, std::span<float> to) {
     const auto copy = [&](const auto* from) {
         for (float& value : to) {
@@ -41,7 +41,7 @@ void copyValues(const MLMultiArray& source, std::int64_t offset, std::int64_t st
     }
 }
 
-/// An array without gaps of that shape: the last step's, where it fits.
+/// Returns a contiguous array of that shape. Reuses the last step's if it fits.
 std::span<float> reuse(std::optional<MLMultiArray>& array, const MLMultiArray::Shape& shape) {
     if (!array || array->shape() != shape) array.emplace(shape, platform::MLMultiArrayDataType::float32);
     return {array->data<float>(), std::size_t(array->count())};
@@ -53,7 +53,7 @@ MLMultiArray require(const platform::MLFeatureProvider& output, const char* name
     return *std::move(array);
 }
 
-/// The joint network hears the first step of what the prediction network gives.
+/// Returns the first step of the prediction network's output, which is all that the joint network gets.
 MLMultiArray firstStep(const MLMultiArray& output, const char* failure) {
     if (output.shape().size() != 3) throw ASRError::processingFailed(failure);
     std::optional<MLMultiArray> step;
@@ -73,8 +73,8 @@ void Manager::decode(const Heard& heard, Decoder& state) {
         decodeFrame(heard, frame, state, mostTokensPerFrame, false);
 }
 
-/// Asks about several frames at once whether there is anything in them. Most have nothing. In the first that
-/// has, decoding goes on step by step; those behind it are asked again, as they now follow another token.
+/// Checks several frames at once for a token, as most have none. The first one with a token is decoded step
+/// by step. The frames after it are checked again, because they now follow another token.
 void Manager::decodeSpeculatively(const Heard& heard, Decoder& state) {
     const char* const decoderFailure = "Speculative decoder failed";
     const char* const jointFailure = "Speculative joint_noencproj_batched failed";
@@ -128,7 +128,7 @@ void Manager::decodeSpeculatively(const Heard& heard, Decoder& state) {
     }
 }
 
-/// One token after the other, until there is nothing more in the frame. `isDrain`: its first one is known.
+/// Decodes one token after the other until the frame has no more. `isDrain`: the first token is known.
 void Manager::decodeFrame(const Heard& heard, std::int64_t frame, Decoder& state, int mostTokens,
                           bool isDrain) {
     const Array& encoded = heard.encoded;
@@ -157,7 +157,7 @@ Manager::Features Manager::tokenInput(const Decoder& state, bool isDrain) const 
             {"c_in", state.cell}};
 }
 
-/// What the frame in `encoderStep_` says after the tokens so far, by the quickest network that can tell.
+/// Finds the next token in the frame in `encoderStep_`, using the fastest network that can.
 Manager::Choice Manager::step(const Decoder& state, bool hasProjection, bool isDrain) {
     const auto fused = [&](NemotronNetwork network, const char* frameName, const Array& frame,
                            const char* failure) {

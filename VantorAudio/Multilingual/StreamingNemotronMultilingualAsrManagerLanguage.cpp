@@ -156,7 +156,7 @@ int Manager::selectToken(std::span<const float> scores) {
     const auto blank = int(config_.blankIdx);
     if (scores.empty()) return blank;
     const int best = int(platform::indexOfGreatest(scores));
-    // A network that works in half precision may give nothing but infinities and not-a-numbers.
+    // A half-precision network may return only infinities and NaNs.
     if (!(scores[std::size_t(best)] > std::numeric_limits<float>::lowest())) return blank;
     if (!vocabularyBias_) return best;
     int chosen = best;

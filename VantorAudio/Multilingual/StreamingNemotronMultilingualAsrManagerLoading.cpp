@@ -20,7 +20,7 @@ using enum NemotronNetwork;
 
 namespace {
 
-/// A network of the set, the variable that chooses where it runs, and what the log says of it.
+/// A network, the environment variable that selects its compute units, and the message to log.
 struct Loading {
     NemotronNetwork network;
     const char* variable;
@@ -66,8 +66,7 @@ void Manager::loadFromShared(const SharedNemotronMultilingualModels& shared) {
     if (!shared.tokenizer || !shared.networks.contains(encoder)) throw ASRError::notInitialized();
     shared.config.requireUsable();
     const platform::RunningOperations::Scope scope(loading_);
-    const platform::OperationGate::Turn loadingTurn(
-        loadingGate_); // the last call's models are there in the end
+    const platform::OperationGate::Turn loadingTurn(loadingGate_); // the last call's models win
     SharedNemotronMultilingualModels models = shared;
     const platform::OperationGate::Turn turn(gate_);
     begin(models, std::nullopt);
@@ -75,7 +74,7 @@ void Manager::loadFromShared(const SharedNemotronMultilingualModels& shared) {
                              config_.chunkMs));
 }
 
-/// Everything in the folder, warm. One that only hears, and finds no tokens, does so with the set before.
+/// Loads and warms up everything in the folder. If none of its networks finds tokens, adds the previous ones.
 SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) const {
     logger_.info("Loading Nemotron multilingual CoreML models from " + folder.string() + "...");
     const platform::Path metadata = folder / names::metadata;
@@ -115,7 +114,7 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
     if (NemotronNetworkFiles::encoderIsStateful(models.networks))
         logger_.info("Loaded stateful encoder (MLState cache) — using ANE-resident cache path");
     for (const Loading& next : optionalNetworks) {
-        // One fused network is enough: the quickest.
+        // One fused network is enough: the fastest.
         const auto has = [&](NemotronNetwork network) { return models.networks.contains(network); };
         if ((next.network == decoderJointNoEncProj || next.network == decoderJoint) &&
             (has(decoderJointArgmax) || has(decoderJointNoEncProj)))
@@ -124,7 +123,7 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
         load(next.network, next.variable);
         if (next.message) logger_.info(next.message);
     }
-    // Networks of two folders may come from two trainings: they only mix where nothing would be heard else.
+    // Networks of two folders may differ in training. Mix them only if there would be no text otherwise.
     if (!NemotronNetworkFiles::hasDecodePath(models.networks)) models.networks.merge(before);
     NemotronNetworkFiles::requireFitting(models.networks, config);
     if (wantsScores) loadLogitsStepDecoderForVocabulary(models, folder);
@@ -141,8 +140,8 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
     return models;
 }
 
-/// Takes a whole set in, or throws and changes nothing. The text goes on, and so do its times, unless its
-/// tokens mean other words now. The networks before are in `models` then.
+/// Switches to a complete set, or throws and changes nothing. The text and its times continue, unless the
+/// vocabulary is another one. Afterwards, `models` has the previous networks.
 void Manager::begin(SharedNemotronMultilingualModels& models, const std::optional<platform::Path>& folder) {
     std::map<NemotronNetwork, platform::MLPredictionOptions> options;
     for (const auto& [network, model] : models.networks)
@@ -198,7 +197,7 @@ void Manager::resetStates(NetworkState state) {
     detectedBlankSpanCount_ = blankRescueCount_ = 0;
 }
 
-/// What a network does only the first time is done before the first chunk waits for it.
+/// Runs each network once, so that the first chunk doesn't have to wait for one-time work.
 void Manager::warmUp(const SharedNemotronMultilingualModels& models, std::int64_t batchLength) const {
     const NemotronMultilingualStreamingConfig& config = models.config;
     const NemotronNetworks& networks = models.networks;
@@ -211,7 +210,7 @@ void Manager::warmUp(const SharedNemotronMultilingualModels& models, std::int64_
         if (found == networks.end()) return;
         try {
             found->second.prediction(platform::MLDictionaryFeatureProvider(std::move(input)));
-        } catch (const platform::Error&) { // the first chunk will tell
+        } catch (const platform::Error&) { // the first chunk will report it
         }
     };
     run(encoder, {{"mel", zeros({1, config.melFeatures, config.totalMelFrames})},

@@ -74,7 +74,7 @@ void Manager::closeSpanAndMaybeRescue() {
     rescueDecode(span);
 }
 
-/// A word may begin a frame early, and come five frames late.
+/// A word's time may be one frame early or five frames late.
 bool Manager::spanEmittedLexicalToken(std::span<const TokenTiming> timings, std::int64_t startFrame,
                                       std::int64_t lastSpeechFrame) {
     const double from = double(startFrame - 1) * frameSeconds,
@@ -84,7 +84,7 @@ bool Manager::spanEmittedLexicalToken(std::span<const TokenTiming> timings, std:
     });
 }
 
-/// Hears the span again by itself, as if nothing had come before it.
+/// Decodes the span again on its own, from a fresh state.
 void Manager::rescueDecode(const Span& span) {
     const Stream stream = stream_;
     const std::int64_t chunkCount = chunkCount_;
@@ -99,7 +99,7 @@ void Manager::rescueDecode(const Span& span) {
         stream_.networks = initialNetworkState(config_, networks_);
         applyForcedPrefixIfNeeded();
         stream_.frameBase = std::max<std::int64_t>(startFrame, 0);
-        // What follows the last sound brings out the last words.
+        // Silence after the last sound brings out the last words.
         const auto length = std::size_t(config_.chunkSamples());
         std::vector<float> audio = span.audio;
         audio.resize((audio.size() + length - 1) / length * length + length);
@@ -117,7 +117,7 @@ void Manager::rescueDecode(const Span& span) {
                  fmt::format("{:.2f}s span at frame {}", seconds, startFrame));
 }
 
-/// Puts the tokens where they belong in time if there are words among them. Returns how many.
+/// If there are words among the tokens, inserts all of them at their place in time. Returns how many.
 std::size_t Manager::insertRescued(Tokens heard, std::int64_t endFrame) {
     std::erase_if(heard.ids, [&](int id) { return tokenizer_->isTag(id); });
     if (std::ranges::none_of(heard.timings, containsLexicalContent, &TokenTiming::token)) return 0;
@@ -125,7 +125,7 @@ std::size_t Manager::insertRescued(Tokens heard, std::int64_t endFrame) {
     const double end = double(endFrame) * frameSeconds;
     for (TokenTiming& timing : heard.timings) {
         if (timing.startTime <= end) continue;
-        timing.startTime = end; // it came with the silence behind the span
+        timing.startTime = end; // it came with the silence after the span
         timing.endTime = end + frameSeconds;
     }
     const double anchor = heard.timings.front().startTime;
@@ -142,7 +142,7 @@ std::size_t Manager::insertRescued(Tokens heard, std::int64_t endFrame) {
     return heard.ids.size();
 }
 
-/// Where the token stands that a timing belongs to: language tags have none.
+/// Returns the index of the token that a timing belongs to. It may differ, as language tags have no timing.
 std::size_t Manager::idPosition(std::size_t timingIndex) const {
     std::size_t timed = 0;
     for (std::size_t i = 0; i < accumulatedTokenIds_.size(); ++i) {
@@ -152,7 +152,7 @@ std::size_t Manager::idPosition(std::size_t timingIndex) const {
     return accumulatedTokenIds_.size();
 }
 
-/// Words that a rescue might still put others in front of are held back.
+/// Returns how many ids can be published. Holds back words if a rescue may still insert others before them.
 std::size_t Manager::publishableIds() const {
     const auto& timings = accumulatedTokenTimings_;
     std::int64_t frame = rescue_.frameCursor - std::int64_t(rescue_.preRollTail.size() / windowLength);

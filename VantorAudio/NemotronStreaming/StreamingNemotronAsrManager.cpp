@@ -45,8 +45,8 @@ RnntDecoder::Settings decoderSettings(const NemotronStreamingConfig& config) {
             .failures = {"Decoder failed", "Joint failed", "Fused decoder_joint failed"}};
 }
 
-/// A set works without its fused network, and one for chunks of 2240 ms without its metadata, too. Where they
-/// are, they are mended like the rest.
+/// The fused network is optional, and so is the metadata for chunks of 2240 ms. If the folder has them, they
+/// are repaired like the other files.
 ModelHub::Names filesToLoad(const ModelHub::Request& request) {
     ModelHub::Names files{names::encoderInt8File, names::decoderFile, names::jointFile, names::tokenizer};
     if (request.repo != Repo::nemotronStreaming2240) files.insert(names::metadata);
@@ -128,7 +128,7 @@ void StreamingNemotronAsrManager::loadModels(StreamingNemotronModels models) {
     replaceModels([&] { return prepare(std::move(models)); });
 }
 
-/// Ready to hear.
+/// Makes the models ready for use, and checks that the encoder works.
 std::unique_ptr<StreamingNemotronAsrManager::Loaded>
 StreamingNemotronAsrManager::prepare(StreamingNemotronModels models) {
     const NemotronStreamingConfig config = models.config;
@@ -136,7 +136,7 @@ StreamingNemotronAsrManager::prepare(StreamingNemotronModels models) {
     const RnntDecoder decoder(models.decoder, decoderSettings(config));
     State state = initialState(config, decoder);
 
-    // An encoder may load and yet give nothing but zeros.
+    // An encoder may load successfully, but return only zeros.
     const MLMultiArray probe({1, config.melFeatures, config.totalMelFrames}, MLMultiArrayDataType::float32);
     for (std::int64_t i = 0; i < probe.count(); ++i) probe.data<float>()[i] = float(i % 17) * 0.01f + 0.1f;
     const auto encoded = encode(models, state, probe)->multiArray("encoded");
@@ -153,7 +153,7 @@ StreamingNemotronAsrManager::prepare(StreamingNemotronModels models) {
 
 void StreamingNemotronAsrManager::replaceModels(const std::function<std::unique_ptr<Loaded>()>& load) {
     replace(loaded_, load, [&](Loaded& next) {
-        if (loaded_) next.state.frames = loaded_->state.frames; // the text goes on, and so do its times
+        if (loaded_) next.state.frames = loaded_->state.frames; // the text and its times continue
         std::lock_guard lock(heardMutex_);
         config_ = next.models.config;
     });
@@ -173,7 +173,7 @@ StreamingNemotronAsrManager::initialState(const NemotronStreamingConfig& config,
 
 platform::MLModel::Features StreamingNemotronAsrManager::encode(const StreamingNemotronModels& models,
                                                                 const State& state, const MLMultiArray& mel) {
-    // The length is always the full one, however much of it is silence.
+    // The length is always that of a full chunk, even if part of it is silence.
     return models.encoder.prediction(platform::MLDictionaryFeatureProvider(
         {{"mel", mel},
          {"mel_length", MLMultiArray::ofInts({1}, {std::int32_t(models.config.totalMelFrames)})},
@@ -205,7 +205,7 @@ LiveRecognizer::Announcement StreamingNemotronAsrManager::decode(const Window&, 
     const std::int64_t frames = encoded->shape()[2];
     RnntDecoder::Result result = loaded_->decoder.decode(*encoded, 0, frames, state.decoder);
 
-    // All has gone well: from here on nothing fails.
+    // Nothing can fail from here on.
     const std::int64_t firstFrame = state.frames;
     const auto cacheOr = [&](const char* name, const MLMultiArray& before) {
         return output->multiArray(name).value_or(before);

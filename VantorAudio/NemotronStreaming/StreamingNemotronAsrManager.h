@@ -17,34 +17,34 @@
 
 namespace vantor {
 
-/// The networks for one length of chunk, and what their "metadata.json" says.
+/// The networks for one chunk length, and their sizes from "metadata.json".
 struct StreamingNemotronModels {
     NemotronStreamingConfig config;
     platform::MLModel encoder;
     RnntDecoder::Networks decoder;
     TokenPieces vocabulary;
 
-    /// `config` counts where the folder has no metadata. Throws AsrModelsError for networks of other sizes
-    /// than that says, ASRError, platform::MLModelError, platform::FileError and platform::JsonError.
+    /// Uses `config` if the folder has no metadata. Throws AsrModelsError if the networks have other sizes,
+    /// ASRError, platform::MLModelError, platform::FileError and platform::JsonError.
     static StreamingNemotronModels load(const platform::Path& folder,
                                         const platform::MLModelConfiguration& configuration,
                                         const NemotronStreamingConfig& config = {});
 };
 
-/// The live recogniser for English. Its encoder remembers what it heard, so each chunk is heard once only.
-/// Calls are those of StreamingAsrManager; those that only this class has return at once.
+/// A live recogniser for English. Its encoder keeps a state, so each chunk is processed only once. For the
+/// calls, see StreamingAsrManager. `config` and `getTokenTimings` return at once.
 class StreamingNemotronAsrManager : public LiveRecognizer {
 public:
     explicit StreamingNemotronAsrManager(
         const std::optional<platform::MLModelConfiguration>& configuration = {},
         std::optional<NemotronChunkSize> requestedChunkSize = {});
 
-    /// Names the chunks of the models that are loaded.
+    /// Includes the chunk length of the loaded models.
     std::string displayName() const override;
-    NemotronStreamingConfig config() const; ///< theirs, too
+    NemotronStreamingConfig config() const; ///< of the loaded models
 
-    /// Throws as ModelHub and StreamingNemotronModels do, and ASRError `encoderInstantiationFailed` for an
-    /// encoder that computes nothing. A models root in place of the toolkit's own may be given.
+    /// Loads the models from a models root, by default the toolkit's own. Throws like ModelHub and
+    /// StreamingNemotronModels, and ASRError `encoderInstantiationFailed` if the encoder returns only zeros.
     void loadModels() override { loadModels(std::nullopt); }
     void loadModels(const std::optional<platform::Path>& directory,
                     const std::optional<platform::MLModelConfiguration>& configuration = {},
@@ -57,16 +57,16 @@ public:
         std::vector<TokenTiming> timings; ///< seconds since the last reset
     };
     TimedText finishWithTokenTimings();
-    /// Of the tokens since the last `finish`.
+    /// Returns the timings of the tokens since the last `finish`.
     std::vector<TokenTiming> getTokenTimings() const;
 
     using LiveRecognizer::setEncoderOutputCallback;
 
 private:
-    /// What goes from chunk to chunk.
+    /// The state between two chunks.
     struct State {
         platform::MLMultiArray channel, time, length;   ///< the encoder's
-        std::optional<platform::MLMultiArray> mel = {}; ///< the last frames of the chunk before
+        std::optional<platform::MLMultiArray> mel = {}; ///< the last frames of the previous chunk
         RnntDecoder::State decoder;
         std::int64_t frames = 0; ///< decoded so far
     };
@@ -92,13 +92,13 @@ private:
 
     const std::optional<NemotronChunkSize> requestedChunkSize_;
 
-    platform::MLModelConfiguration configuration_; ///< for one load at a time
+    platform::MLModelConfiguration configuration_; ///< guarded by the loading gate
 
-    // Under the gate.
+    // Guarded by the gate.
     std::unique_ptr<Loaded> loaded_;
     std::string text_;
 
-    mutable std::mutex heardMutex_; ///< for all below
+    mutable std::mutex heardMutex_; ///< guards everything below
     NemotronStreamingConfig config_;
     std::vector<TokenTiming> tokenTimings_, lastFinishTokenTimings_;
 };

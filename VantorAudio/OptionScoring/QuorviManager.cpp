@@ -23,7 +23,7 @@ constexpr std::size_t contextBytes = QuorviManager::contextByteLimit,
 const MLMultiArray::Shape contextShape{1, contextBytes}, optionShape{1, slots, optionBytes},
     slotShape{1, slots};
 
-/// Returns whether something had to be cut off.
+/// Returns whether the text was truncated.
 bool encode(const std::string& text, std::span<std::int32_t> ids) {
     const std::size_t count = std::min(text.size(), ids.size());
     std::transform(text.begin(), text.begin() + std::ptrdiff_t(count), ids.begin(),

@@ -25,16 +25,16 @@ public:
     static QuorviError emptyContext();
 
     Case kind;
-    std::size_t number; ///< the count or the index, where the case has one
+    std::size_t number; ///< the count or the index, if the case has one
 
 private:
     QuorviError(Case kind, const std::string& text, std::size_t number = 0)
         : Error(text), kind(kind), number(number) {}
 };
 
-/// The texts as the network reads them: one number a byte, 0 for none.
+/// The texts as input for the network: one number per byte, 0 for padding.
 struct QuorviInput {
-    /// Throws QuorviError for no context, an empty option, or less than 2 or more than 32 of them.
+    /// Throws QuorviError if the context or an option is empty, or unless there are 2 to 32 options.
     QuorviInput(const std::string& context, std::span<const std::string> options);
 
     std::vector<std::int32_t> contextIds, optionIds, optionMask;
@@ -42,7 +42,7 @@ struct QuorviInput {
     std::vector<std::size_t> truncatedOptionIndices;
 };
 
-/// What the network says of the options.
+/// The network's scores for the options.
 struct QuorviOutput {
     /// Throws QuorviError `invalidOutput` for values that can't be right.
     QuorviOutput(std::span<const float> logits, std::span<const float> rawProbabilities,
@@ -55,7 +55,7 @@ struct QuorviOutput {
 struct QuorviResult {
     std::size_t selectedIndex = 0;
     std::string selectedOption;
-    std::vector<float> probabilities;    ///< one an option, like the next two
+    std::vector<float> probabilities;    ///< one per option, like the next two
     std::vector<float> rawProbabilities; ///< the network's own
     std::vector<float> logits;
     bool contextWasTruncated = false;
@@ -66,23 +66,23 @@ struct QuorviResult {
 ///
 ///     QuorviManager::load().score("Turn it down a little", {"quieter", "louder"}).selectedOption;
 ///
-/// Any thread. Throws QuorviError, MLModelError and CancellationError.
+/// Thread-safe. Throws QuorviError, MLModelError and CancellationError.
 class QuorviManager {
 public:
     static constexpr std::size_t contextByteLimit = 224, optionByteLimit = 96, maximumOptions = 32;
 
     /// Throws QuorviError `invalidModel` for another kind of network.
     explicit QuorviManager(platform::MLModel model);
-    /// Fetches the model if need be. `cacheDirectory` is the models root, by default the toolkit's own.
-    /// Throws as ModelHub does, too.
+    /// Downloads the model if necessary. `cacheDirectory` is the models root, by default the toolkit's own.
+    /// Also throws like ModelHub.
     static QuorviManager load(const std::optional<platform::Path>& cacheDirectory = {},
                               platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all,
                               const ProgressHandler& progressHandler = {});
-    /// A model of the caller's: a ".mlpackage" or a ".mlmodelc".
+    /// Loads the caller's own model, a ".mlpackage" or a ".mlmodelc".
     static QuorviManager loadLocal(const platform::Path& file,
                                    platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
 
-    /// What is longer than the limits is cut off, and the result says so.
+    /// Truncates texts that exceed the limits, and says so in the result.
     QuorviResult score(const std::string& context, const std::vector<std::string>& options) const;
 
 private:

@@ -6,17 +6,17 @@
 
 namespace vantor {
 
-/// A model package without links, for programs that can't follow them. QuorviManager::loadLocal needs none.
+/// A model package without symbolic links, for programs that can't follow them. QuorviManager::loadLocal can.
 ///
 ///     QuorviPackage package = QuorviPackage::prepare("quorvi.mlpackage");
 struct QuorviPackage {
     platform::Path url;                                          ///< the package itself, or a copy
-    std::optional<platform::TemporaryFolder> temporaryDirectory; ///< holds the copy
+    std::optional<platform::TemporaryFolder> temporaryDirectory; ///< contains the copy
 
-    /// Copies a package that has links, with what these lead to in their place. Throws QuorviError
-    /// `invalidModel` for links that go in circles, and platform::FileError.
+    /// Copies a package that has links, replacing them by their targets. Throws QuorviError `invalidModel`
+    /// for circular links, and platform::FileError.
     static QuorviPackage prepare(const platform::Path& package);
-    /// Removes the copy, which otherwise goes with this object.
+    /// Removes the copy now, not only with this object.
     void cleanup() { temporaryDirectory.reset(); }
 };
 

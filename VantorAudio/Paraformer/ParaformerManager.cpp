@@ -79,7 +79,7 @@ ParaformerManager::Heard ParaformerManager::hear(std::span<const float> audio) c
     AnswerCheck weights;
     for (std::size_t frame = 0; frame < alphas.size(); ++frame) {
         if (weights.add(std::span(alphas).subspan(frame, 1))) continue;
-        // One frame would spoil all that follows it, and all that the decoder compares it with.
+        // One broken frame would spoil all frames after it, and everything that the decoder compares it with.
         alphas[frame] = 0;
         std::fill_n(rows.data<float>() + std::int64_t(frame) * encoderDim, encoderDim, 0.0f);
     }

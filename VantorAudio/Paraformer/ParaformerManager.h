@@ -9,13 +9,13 @@
 
 namespace vantor {
 
-/// Writes down Chinese speech of up to 30 s, 16 kHz mono; of longer sound the beginning. All tokens come at
-/// once, so it is quick. It keeps nothing between calls; any thread. Throws ASRError `processingFailed` and
-/// MLModelError, and for files as AudioConverter does.
+/// Transcribes Chinese speech from 16 kHz mono sound, but only the first 30 s. Fast, as it decodes all tokens
+/// at once. Stateless and thread-safe. Throws ASRError `processingFailed` and MLModelError; for files, also
+/// throws like AudioConverter.
 class ParaformerManager {
 public:
     explicit ParaformerManager(ParaformerModels models) : models_(std::move(models)) {}
-    /// Fetches the models if need be. Throws as ParaformerModels does, too.
+    /// Downloads the models if necessary. Also throws like ParaformerModels.
     static ParaformerManager load(ParaformerPrecision precision,
                                   const ProgressHandler& progressHandler = {}) {
         return ParaformerManager(ParaformerModels::downloadAndLoad(precision, progressHandler));
@@ -24,14 +24,14 @@ public:
     std::string transcribe(std::span<const float> audio) const;
     std::string transcribe(const platform::Path& file) const;
 
-    /// One segment a word or character. The times are estimates, from the sound's loudness among others.
+    /// Returns one segment per word or character. The times are estimates, partly based on loudness.
     std::vector<TimestampedSegment> transcribeWithTimestamps(std::span<const float> audio) const;
     std::vector<TimestampedSegment> transcribeWithTimestamps(const platform::Path& file) const;
 
 private:
     struct Heard {
         std::vector<int> tokens = {};
-        std::vector<float> alphas = {}; ///< one a frame
+        std::vector<float> alphas = {}; ///< one per frame
     };
     Heard hear(std::span<const float> audio) const;
 

@@ -24,7 +24,7 @@ float percentile(std::vector<float> values, float share) {
     return *place;
 }
 
-/// The loudness of each 10 ms, as the mean of it and its neighbours.
+/// Returns the loudness of each 10 ms, averaged with its neighbours.
 std::vector<float> smoothedEnergy(std::span<const float> audio) {
     std::vector<float> energy;
     if (audio.size() <= energyFrame) return energy;
@@ -45,16 +45,16 @@ std::vector<float> smoothedEnergy(std::span<const float> audio) {
     return smoothed;
 }
 
-/// Stretches of sound that isn't quiet.
+/// Finds stretches of sound that isn't quiet.
 class Voice {
 public:
     explicit Voice(std::span<const float> audio)
         : energy_(smoothedEnergy(audio)), threshold_(std::max(2.5f * percentile(energy_, 0.1f), 1e-4f)) {}
 
     struct Run {
-        std::int64_t first, last; ///< 10 ms each
+        std::int64_t first, last; ///< in units of 10 ms
     };
-    /// The one between two times whose middle is nearest to `time`.
+    /// Returns the stretch between `from` and `to` whose middle is nearest to `time`.
     std::optional<Run> nearest(double from, double to, double time) const {
         const std::int64_t count = std::ssize(energy_), first = frameOf(from);
         std::optional<Run> best;
@@ -80,7 +80,7 @@ private:
     float threshold_;
 };
 
-/// When each token was complete, and one time more for the end of the last.
+/// Returns when each token was complete, and one more time for the end of the last one.
 std::vector<double> fireTimes(std::size_t tokens, std::span<const float> alphas) {
     std::vector<float> weights;
     for (const float alpha : alphas) weights.insert(weights.end(), stepsPerFrame, alpha);
@@ -88,7 +88,7 @@ std::vector<double> fireTimes(std::size_t tokens, std::span<const float> alphas)
     constexpr float threshold = 0.9999f;
     std::vector<int> steps = ParaformerTimestamps::cifWoHiddenFireIndices(weights, threshold);
     if (steps.size() != tokens + 1) {
-        float sum = 0; // in this order: the last bits decide where a token ends
+        float sum = 0; // the order matters: the last bits decide where a token ends
         for (const float weight : weights) sum += weight;
         const float factor = float(tokens + 1) / std::max(sum, 1e-6f);
         for (float& weight : weights) weight *= factor;
@@ -99,7 +99,7 @@ std::vector<double> fireTimes(std::size_t tokens, std::span<const float> alphas)
     return times;
 }
 
-/// Twice the usual time between tokens.
+/// Returns twice the usual time between tokens.
 float typicalDuration(std::span<const double> times) {
     std::vector<float> gaps;
     for (std::size_t i = 1; i < times.size(); ++i) gaps.push_back(float(times[i] - times[i - 1]));

@@ -6,7 +6,7 @@
 
 namespace vantor {
 
-/// What was said from one time to another, in seconds from the beginning.
+/// A piece of text with its times, in seconds from the recording's start.
 struct TimestampedSegment {
     double startTime = 0, endTime = 0;
     std::string text;
@@ -15,14 +15,14 @@ struct TimestampedSegment {
 
 namespace ParaformerTimestamps {
 
-/// Estimates when each token was said: about where the weights of the frames (60 ms each) add up to one, and
-/// there in the nearest stretch that isn't quiet. `audio` is 16 kHz mono. Pieces that end in "@@" are one
-/// word with the next. Pieces for which there is no time are left out.
+/// Estimates when each token was said: near the point where the frames' weights add up to 1, in the nearest
+/// stretch that isn't quiet. Frames last 60 ms; `audio` is 16 kHz mono. A piece that ends in "@@" is joined
+/// with the next. Pieces without a time are left out.
 std::vector<TimestampedSegment> decodeWithTimestamps(std::span<const std::string> pieces,
                                                      std::span<const float> alphas,
                                                      std::span<const float> audio);
 
-/// The positions at which the sum of the weights reaches `threshold`; each takes 1 from it.
+/// Returns the positions at which the sum of the weights reaches `threshold`; each subtracts 1 from the sum.
 std::vector<int> cifWoHiddenFireIndices(std::span<const float> alphas, float threshold);
 
 } // namespace ParaformerTimestamps

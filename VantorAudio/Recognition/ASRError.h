@@ -7,7 +7,7 @@
 
 namespace vantor {
 
-/// What recognisers throw beside the errors of models, files and the hub.
+/// What recognisers throw in addition to the errors of models, files and the hub.
 class ASRError : public platform::Error {
 public:
     enum class Case {

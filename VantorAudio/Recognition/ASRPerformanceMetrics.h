@@ -9,20 +9,20 @@ class Json;
 
 namespace vantor {
 
-/// How long the stages of a recognition took and what it cost.
+/// The duration of each stage of a recognition, and the resources that it used.
 struct ASRPerformanceMetrics {
     double preprocessorTime = 0; ///< seconds, like those below
     double encoderTime = 0;
     double decoderTime = 0;
     double totalProcessingTime = 0;
-    float rtfx = 0; ///< times faster than the sound plays
+    float rtfx = 0; ///< speed as a multiple of real time
     float peakMemoryMB = 0;
     std::optional<float> gpuUtilization; ///< per cent
 
-    /// Eight lines for people.
+    /// Returns a readable summary of eight lines.
     std::string summary() const;
 
-    /// Throws platform::JsonError unless every field but the last is there.
+    /// Throws platform::JsonError if any field except the last is missing.
     static ASRPerformanceMetrics fromJson(const platform::Json& json);
     platform::Json toJson() const;
     bool operator==(const ASRPerformanceMetrics&) const = default;

@@ -13,7 +13,7 @@ using platform::JsonRecord;
 
 namespace {
 
-/// The array under that key, if there is one.
+/// Returns the array under that key, if there is one.
 template<class T>
 std::optional<std::vector<T>> optionalList(const JsonRecord& record, std::string_view key) {
     const auto array = record.optional<std::vector<Json>>(key);
@@ -69,7 +69,7 @@ std::vector<WordOfTokens> wordsOfTokens(std::span<const TokenTiming> tokens) {
     for (int i = 0; i < int(tokens.size()); ++i) {
         const TokenTiming& token = tokens[std::size_t(i)];
         if (token.token.empty() || token.token == "<blank>" || token.token == "<pad>") continue;
-        // A mark alone leaves the word's start to what comes next.
+        // After a token that is only a mark, the word starts with the next token.
         if (isWordBoundary(token.token) || word.timing.word.empty()) {
             close();
             word.timing.startTime = token.startTime;

@@ -13,9 +13,9 @@ class Json;
 
 namespace vantor {
 
-/// One token that a recogniser heard. Times are seconds.
+/// One recognised token. Times are in seconds.
 struct TokenTiming {
-    std::string token; ///< its piece of the vocabulary; "▁" or a space in front starts a word
+    std::string token; ///< its text in the vocabulary; a leading "▁" or space starts a word
     int tokenId = 0;
     double startTime = 0;
     double endTime = 0;
@@ -36,16 +36,16 @@ struct WordTiming {
     bool operator==(const WordTiming&) const = default;
 };
 
-/// A word and the places of its tokens in their list.
+/// A word and the indices of its tokens.
 struct WordOfTokens {
     WordTiming timing;
     std::vector<int> tokens;
 };
-/// Joins tokens into words, in their order. Empty ones, "<blank>" and "<pad>" are passed over.
+/// Joins tokens into words. Skips empty tokens, "<blank>" and "<pad>".
 std::vector<WordOfTokens> wordsOfTokens(std::span<const TokenTiming> tokens);
 std::vector<WordTiming> buildWordTimings(std::span<const TokenTiming> tokens);
 
-/// Whether a word of a transcript gave way to a term of the user's vocabulary, and why.
+/// The decision whether a term of the user's vocabulary replaces a word of a transcript, and its reason.
 struct RescoringResult {
     std::string originalWord;
     float originalScore = 0;
@@ -59,7 +59,7 @@ struct RescoringResult {
     bool operator==(const RescoringResult&) const = default;
 };
 
-/// What a recogniser made of a recording.
+/// The transcription of a recording.
 struct ASRResult {
     std::string text;
     float confidence = 0;      ///< 0.1 to 1
@@ -67,14 +67,14 @@ struct ASRResult {
     double processingTime = 0; ///< seconds
     std::optional<std::vector<TokenTiming>> tokenTimings = {};
     std::optional<ASRPerformanceMetrics> performanceMetrics = {};
-    /// Terms of the user's vocabulary that were heard, those that were put into the text, and every decision.
+    /// Terms of the user's vocabulary that were detected, those put into the text, and every decision.
     std::optional<std::vector<std::string>> ctcDetectedTerms = {};
     std::optional<std::vector<std::string>> ctcAppliedTerms = {};
     std::optional<std::vector<RescoringResult>> ctcReplacements = {};
 
-    /// How many times faster than the sound plays.
+    /// Returns the speed as a multiple of real time.
     float rtfx() const { return float(duration) / float(processingTime); }
-    /// The same result with another text and what the user's vocabulary had to do with it.
+    /// Returns a copy with another text and with the vocabulary terms that led to it.
     ASRResult withRescoring(std::string text, std::optional<std::vector<std::string>> detected,
                             std::optional<std::vector<std::string>> applied,
                             std::optional<std::vector<RescoringResult>> replacements) const;

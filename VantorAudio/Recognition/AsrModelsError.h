@@ -7,7 +7,7 @@
 
 namespace vantor {
 
-/// A recogniser's models that can't be had.
+/// A recogniser's models can't be downloaded or loaded.
 class AsrModelsError : public platform::Error {
 public:
     enum class Case { modelNotFound, downloadFailed, loadingFailed, modelCompilationFailed };

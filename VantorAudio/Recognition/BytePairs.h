@@ -7,11 +7,10 @@
 
 namespace vantor {
 
-/// The pairs that a byte-pair encoding joins, written "left right"; the lowest rank comes first.
+/// The pairs that a byte-pair encoding merges, written "left right". The lowest rank comes first.
 using PairRanks = std::unordered_map<std::string, int>;
 
-/// Joins neighbours until none of them are a pair that has a rank. The symbols are parts of one text, one
-/// behind the other.
+/// Merges adjacent symbols until no pair has a rank. The symbols must be consecutive parts of one text.
 std::vector<std::string_view> mergePairs(std::vector<std::string_view> symbols, const PairRanks& ranks);
 
 } // namespace vantor

@@ -25,7 +25,7 @@ using platform::Path;
 
 namespace {
 
-/// Not a number counts as 0.
+/// NaN counts as 0.
 float withinUnit(float value) { return value > 1 ? 1 : value > 0 ? value : 0; }
 
 bool isControl(char32_t codePoint) {

@@ -5,18 +5,18 @@
 #include <optional>
 #include <string>
 
-/// The arrays that an encoder hands on from one chunk of sound to the next.
+/// The arrays that carry an encoder's state from one chunk of sound to the next.
 namespace vantor::EncoderCacheManager {
 
 using platform::MLMultiArray;
 
 struct CacheConfig {
-    MLMultiArray::Shape channelShape; ///< of what the attention remembers
-    MLMultiArray::Shape timeShape;    ///< of what the convolutions remember
+    MLMultiArray::Shape channelShape; ///< of the attention's cache
+    MLMultiArray::Shape timeShape;    ///< of the convolutions' cache
     MLMultiArray::Shape lenShape;
 };
 
-/// All zero. Throws platform::MLModelError when there is too little memory.
+/// Throws platform::MLModelError if there is too little memory.
 inline MLMultiArray createZeroArray(const MLMultiArray::Shape& shape,
                                     platform::MLMultiArrayDataType dataType) {
     return {shape, dataType};
@@ -26,7 +26,7 @@ struct Caches {
     MLMultiArray channel, time; ///< 32-bit floats
     MLMultiArray len;           ///< 32-bit integers
 };
-/// What an encoder starts from.
+/// Returns the caches for the start of a stream.
 inline Caches createInitialCaches(const CacheConfig& config) {
     using enum platform::MLMultiArrayDataType;
     return {createZeroArray(config.channelShape, float32), createZeroArray(config.timeShape, float32),
@@ -36,7 +36,7 @@ inline Caches createInitialCaches(const CacheConfig& config) {
 struct ExtractedCaches {
     std::optional<MLMultiArray> channel, time, len;
 };
-/// Each is missing when the output lacks it or it isn't an array.
+/// Each is empty if the output has no array of that name.
 inline ExtractedCaches extractCachesFromOutput(const platform::MLFeatureProvider& output,
                                                const std::string& channelKey, const std::string& timeKey,
                                                const std::string& lenKey) {

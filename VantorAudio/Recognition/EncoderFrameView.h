@@ -6,11 +6,11 @@
 
 namespace vantor {
 
-/// The frames that an encoder gave, read in place whichever way they lie: [1, hidden, time] or [1, time,
-/// hidden], 32-bit floats. Keeps the array alive. Throws ASRError `processingFailed`.
+/// A view of an encoder's output frames in either layout, [1, hidden, time] or [1, time, hidden], as 32-bit
+/// floats. Keeps the array alive. Throws ASRError `processingFailed`.
 class EncoderFrameView {
 public:
-    /// Shows at most `validLength` frames, of `expectedHiddenSize` values each. There must be one.
+    /// Shows at most `validLength` frames of `expectedHiddenSize` values each. There must be at least one.
     EncoderFrameView(platform::MLMultiArray encoderOutput, std::int64_t validLength,
                      std::int64_t expectedHiddenSize);
 

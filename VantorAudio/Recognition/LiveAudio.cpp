@@ -49,7 +49,7 @@ void LiveAudio::release(std::int64_t until) {
     const auto count = std::clamp<std::int64_t>(until - begin_, 0, samples_.size() - released_);
     begin_ += count;
     released_ += std::size_t(count);
-    // Moving the rest each time would take for ever when much is waiting.
+    // Moving the rest every time would take far too long if much is waiting.
     if (released_ * 2 < samples_.size()) return;
     samples_.erase(samples_.begin(), samples_.begin() + std::ptrdiff_t(released_));
     released_ = 0;

@@ -59,7 +59,7 @@ void LiveRecognizer::cleanup() {
     try {
         resetStream();
     } catch (const std::exception&) {
-        // What it couldn't make new goes now.
+        // Whatever couldn't be reset is released now.
     }
     unload();
     hasModels_ = false;

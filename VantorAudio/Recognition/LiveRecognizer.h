@@ -18,18 +18,18 @@
 
 namespace vantor {
 
-/// What live recognisers have in common: sound waits here while the networks work, window after window is
-/// decoded, and a window that fails changes nothing, so that it can be tried again.
+/// The common part of live recognisers. Buffers sound while the networks work, and decodes one window after
+/// the other. A window that fails changes nothing, so it can be retried.
 ///
-/// A subclass says where the windows lie and decodes one. Its functions below are called one at a time,
-/// without a lock.
+/// A subclass chooses and decodes the windows. Its functions below are called one at a time, without a lock.
 class LiveRecognizer : public StreamingAsrManager {
 public:
     void appendAudio(const platform::AVAudioPCMBuffer& buffer) final { audio_.append(buffer); }
     void processBufferedAudio() override;
-    /// Both in one. A cancelled one keeps the sound for the next, if there are models.
+    /// Combines the two calls above. If cancelled, keeps the sound for the next call, provided that models
+    /// are loaded.
     void process(const platform::AVAudioPCMBuffer& buffer);
-    /// What arrives meanwhile belongs to the next processing.
+    /// Sound that arrives in the meantime is left for the next processing.
     std::string finish() override;
     void reset() final;
     void cleanup() final;
@@ -37,11 +37,11 @@ public:
     void setPartialTranscriptCallback(PartialTranscriptCallback callback) final;
     std::string getPartialTranscript() const final;
 
-    /// What the encoder gave for a window.
+    /// The encoder's output for a window.
     struct EncoderOutput {
         std::map<std::string, platform::MLMultiArray> arrays;
-        std::int64_t firstFrame = 0, endFrame = 0; ///< those that were read
-        std::int64_t frameOffset = 0;              ///< of the arrays' first frame in the stream
+        std::int64_t firstFrame = 0, endFrame = 0; ///< the range that was decoded
+        std::int64_t frameOffset = 0;              ///< position of the arrays' first frame in the stream
     };
     using EncoderOutputCallback = std::function<void(const EncoderOutput&)>;
 
@@ -53,12 +53,13 @@ protected:
     };
     using Announcement = std::function<void()>;
 
-    /// Throws ASRError `notInitialized`, if decoding needs models even where there is nothing to decode.
+    /// Throws ASRError `notInitialized` without models, if even a call without sound needs them.
     virtual void requireLoaded() const = 0;
-    /// `end`: of the sound that there is. `isFinal`: there won't be more.
+    /// Returns the next window to decode, if any. `end` is the end of the buffered sound; `isFinal` means
+    /// that no more will follow.
     virtual std::optional<Window> nextWindow(std::int64_t end, bool isFinal) = 0;
-    /// Throws, or takes the window in as a whole. What it returns is called when the sound has moved on: it
-    /// tells those who listen.
+    /// Decodes the whole window, or throws and changes nothing. The returned function is called once the
+    /// window's sound has been released; it notifies the listeners.
     virtual Announcement decode(const Window& window, std::vector<float> samples) = 0;
     virtual void windowsDecoded(bool /*isFinal*/) {}
     /// The result of `finish`.
@@ -66,31 +67,31 @@ protected:
     virtual void resetStream() = 0;
     virtual void unload() = 0;
 
-    /// For windows of one length. The last ones may hold less sound.
+    /// Returns the next of equally long windows. The last ones may be shorter.
     std::optional<Window> evenWindow(std::int64_t length, std::int64_t step, std::int64_t end,
                                      bool isFinal) const;
-    /// Blanks at its ends don't count.
+    /// Removes spaces and tabs at both ends.
     void setTranscript(std::string_view text);
     void announceTranscript() const;
     void setEncoderOutputCallback(EncoderOutputCallback callback);
-    /// Leaves out what the encoder remembers: arrays called "cache_…".
+    /// Leaves out the encoder's state: arrays named "cache_…".
     void announceEncoderOutput(const platform::MLFeatureProvider& output, EncoderOutput frames) const;
 
-    /// Calls `load`, which nobody but other loads waits for, and puts what it returns in the place of
-    /// `models` when their turn comes; until then those serve. `begin` gets the new ones first. `cleanup`
-    /// ends all of it: its caller gets CancellationError.
+    /// Calls `load` and replaces `models` with the result. Until then, other calls use the old models; only
+    /// other loads wait. `begin` gets the new models just before they are used. `cleanup` cancels all this,
+    /// and the caller gets CancellationError.
     template<class Models, class Load, class Begin>
     void replace(std::unique_ptr<Models>& models, const Load& load, const Begin& begin) {
         const platform::RunningOperations::Scope scope(loading_);
         const platform::OperationGate::Turn loadingTurn(loadingGate_);
-        std::unique_ptr<Models> next = load(); // then the old ones, which go last
+        std::unique_ptr<Models> next = load(); // after the swap the old ones, which are released last
         const platform::OperationGate::Turn turn(gate_);
         begin(*next);
         models.swap(next);
         hasModels_ = true;
     }
 
-    platform::OperationGate gate_; ///< for all calls that don't return at once, but not while they load
+    platform::OperationGate gate_; ///< for all calls that may take long, except while they load models
     LiveAudio audio_;
 
 private:
@@ -100,7 +101,7 @@ private:
     platform::RunningOperations loading_;
     std::atomic<bool> hasModels_ = false;
 
-    mutable std::mutex mutex_; ///< for all below
+    mutable std::mutex mutex_; ///< guards everything below
     std::string transcript_;
     PartialTranscriptCallback partialCallback_;
     EncoderOutputCallback encoderOutputCallback_;

@@ -16,7 +16,7 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
-/// Calls `visit` with the first `count` rows, as floats without gaps.
+/// Calls `visit` with each of the first `count` rows, as contiguous floats.
 void forRows(const MLMultiArray& logits, std::int64_t count,
              const std::function<void(std::span<const float>)>& visit) {
     const auto &shape = logits.shape(), &strides = logits.strides();

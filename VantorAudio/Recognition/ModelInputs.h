@@ -6,9 +6,9 @@
 
 namespace vantor {
 
-/// Refuses a network that doesn't take an array of that name and shape: another recogniser's, or one for
-/// other sizes. Throws AsrModelsError `loadingFailed`, which names the file. Call it where the files are
-/// loaded: there may be others that fit.
+/// Throws AsrModelsError `loadingFailed`, with the file's name, unless the network has an input of that name
+/// and shape. It may belong to another recogniser or to one of other sizes. Call this while loading the
+/// files, so that others can be tried.
 void requireInput(const platform::MLModel& model, const std::string& file, const std::string& name,
                   const platform::MLMultiArray::Shape& shape);
 

@@ -4,14 +4,14 @@
 
 #include <optional>
 
-/// What the streaming encoders hear of a chunk: the last features of the chunk before, then its own. All are
-/// arrays [1, mel features, frames] without gaps.
+/// Builds the streaming encoders' input for a chunk: the last features of the previous chunk, then its own.
+/// All arrays are contiguous, [1, mel features, frames].
 namespace vantor::NemotronMelCache {
 
-/// The encoder's whole input. Frames that nobody fills are zero; those behind its end are left out.
+/// Returns the encoder's whole input. Missing frames are zero; excess ones are cut off.
 platform::MLMultiArray prepend(const std::optional<platform::MLMultiArray>& melCache,
                                const platform::MLMultiArray& chunkMel, const NemotronStreamingConfig& config);
-/// What the next chunk needs of this one.
+/// Returns what the next chunk needs of this one.
 platform::MLMultiArray extract(const platform::MLMultiArray& chunkMel, const NemotronStreamingConfig& config);
 
 } // namespace vantor::NemotronMelCache

@@ -24,7 +24,7 @@ MLMultiArray require(const platform::MLFeatureProvider& output, const char* name
     throw RnntDecoderError(name);
 }
 
-/// The joint network hears one step of what the prediction network gives.
+/// Returns the one step of the prediction network's output that the joint network gets.
 MLMultiArray singleStep(const MLMultiArray& output, std::int64_t hiddenSize, bool first) {
     const auto& shape = output.shape();
     if (shape.size() != 3 || shape[1] != hiddenSize || shape[2] < 2) return output;
@@ -34,7 +34,7 @@ MLMultiArray singleStep(const MLMultiArray& output, std::int64_t hiddenSize, boo
     return step;
 }
 
-/// The lowest of equally good ones.
+/// Returns the token with the highest score; the lowest id of equally good ones.
 int bestToken(const MLMultiArray& scores) {
     const auto best = [](const float* first, std::int64_t count) {
         return int(std::max_element(first, first + count) - first);
@@ -60,7 +60,7 @@ void RnntDecoder::requireFitting(const Networks& networks, const Settings& setti
     if (step.size() == 3 && step[1] == settings.hiddenSize) step[2] = 1; // as `singleStep` does
     const auto requireIfKnown = [](const platform::MLModel& model, const std::string& file,
                                    const std::string& input, const Shape& shape) {
-        // Some networks tell the shape of an output only with a result.
+        // Some networks don't declare the shape of an output.
         if (!shape.empty() && std::ranges::min(shape) > 0) requireInput(model, file, input, shape);
     };
     const auto requireMemory = [&](const platform::MLModel& model, const std::string& file) {
@@ -96,7 +96,7 @@ RnntDecoder::Result RnntDecoder::decode(const MLMultiArray& encoded, std::int64_
     const MLMultiArray token({1, 1}, MLMultiArrayDataType::int32);
     const MLMultiArray tokenLength = MLMultiArray::ofInts({1}, {1});
     std::optional<MLMultiArray> prediction; // for the last token; the same for every frame
-    std::optional<State> next;              // if the joint network finds another token
+    std::optional<State> next;              // the state after another token, if the joint network finds one
 
     const auto choose = [&] {
         const Features memory{{names.token, token},

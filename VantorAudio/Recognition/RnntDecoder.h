@@ -19,37 +19,37 @@ public:
     std::string missingOutput;
 };
 
-/// Reads an encoder's frames with a transducer that gives one token a step, always the likeliest. The
-/// prediction network knows the tokens so far, the joint network hears a frame with it. A fused one does the
-/// work of both.
+/// Turns an encoder's frames into tokens with a transducer, always taking the likeliest one. The prediction
+/// network follows the tokens so far; the joint network combines its output with a frame. A fused network
+/// does the work of both.
 ///
-/// It remembers nothing: what is carried from one stretch of frames to the next is the caller's. Any thread.
+/// Stateless and thread-safe: the caller keeps the state between two stretches of frames.
 class RnntDecoder {
 public:
     struct Networks {
         platform::MLModel decoder, joint;
         std::optional<platform::MLModel> fused = {}; ///< used in place of both
     };
-    /// What the networks call things.
+    /// The names of the networks' inputs and outputs.
     struct Names {
         const char* token = "targets";
         const char* tokenLength = "target_length";
         const char* encoderStep = "encoder_step";
         const char* decoderStep = "decoder_step";
         const char* decoderOutput = "decoder";
-        const char* choice = "token_id"; ///< a token, or the score of each one
+        const char* choice = "token_id"; ///< a token, or the scores of all tokens
         bool choiceIsScores = false;
-        bool firstDecoderStep = false; ///< counts when the prediction network gives several; else the last
+        bool firstDecoderStep = false; ///< which of several prediction steps counts: the first or the last
     };
-    /// The text of an ASRError `processingFailed` when a network lacks an output. Without one, it is an
-    /// RnntDecoderError.
+    /// The messages of ASRError `processingFailed` if a network lacks an output. If a message is null,
+    /// RnntDecoderError is thrown instead.
     struct Failures {
         const char *decoder = nullptr, *joint = nullptr, *fused = nullptr;
     };
     struct Settings {
         int blankId = 0;
         int maxSymbolsPerFrame = 10;
-        std::optional<int> endOfUtteranceId = {}; ///< ends decoding, and is no token itself
+        std::optional<int> endOfUtteranceId = {}; ///< ends decoding and isn't returned as a token
         std::int64_t layers = 2, hiddenSize = 640;
         Names names = {};
         Failures failures = {};
@@ -58,14 +58,14 @@ public:
     struct Files {
         std::string decoder, joint, fused = {};
     };
-    /// Refuses networks that can't work with each other or with these settings, as `requireInput` does.
-    /// `frames` is what the encoder calls its output.
+    /// Throws like `requireInput` if the networks don't fit each other or these settings. `frames` is the
+    /// name of the encoder's output.
     static void requireFitting(const Networks& networks, const Settings& settings, const Files& files,
                                const platform::MLModel& encoder, const std::string& frames);
     RnntDecoder(Networks networks, const Settings& settings)
         : networks_(std::move(networks)), settings_(settings) {}
 
-    /// The last token, and the prediction network's memory from before it.
+    /// The last token, and the prediction network's state before it.
     struct State {
         int lastToken;
         platform::MLMultiArray hidden, cell; ///< never changed in place
@@ -75,15 +75,15 @@ public:
     struct Emission {
         int token = 0;
         std::int64_t frame = 0;
-        float probability = 0; ///< 0 where the network doesn't tell it
+        float probability = 0; ///< 0 if the network doesn't return it
         bool operator==(const Emission&) const = default;
     };
     struct Result {
         std::vector<Emission> emissions;
         State state;
-        bool endOfUtterance = false; ///< the frames behind it weren't read
+        bool endOfUtterance = false; ///< if so, the frames after it weren't read
     };
-    /// Reads the frames from `first` up to `end` of [1, width, frames], or as many as there are.
+    /// Decodes the frames from `first` up to `end`, or as many as there are, of an array [1, width, frames].
     Result decode(const platform::MLMultiArray& encoded, std::int64_t first, std::int64_t end,
                   const State& state) const;
 

@@ -7,7 +7,7 @@
 
 namespace vantor {
 
-/// Where elements of one list stand again in another.
+/// A run of elements that occurs in two lists.
 struct SequenceMatch {
     int leftStartIndex = 0;
     int rightStartIndex = 0;
@@ -15,8 +15,8 @@ struct SequenceMatch {
     bool operator==(const SequenceMatch&) const = default;
 };
 
-/// Finds what two lists have in common, where recognisers heard the same sound twice. The lists are vectors
-/// or spans; `matcher` gets an element of the first and one of the second.
+/// Finds what two lists have in common if the same sound was recognised twice. The lists are vectors or
+/// spans. `matcher` gets an element of the first and one of the second.
 namespace SequenceMatcher {
 
 namespace detail {
@@ -28,7 +28,7 @@ bool runsMatch(const List& left, int leftStart, const List& right, int rightStar
 }
 } // namespace detail
 
-/// The longest end of `previous` that begins `current`, of 2 to `maxOverlap` elements.
+/// Returns the longest end of `previous` that `current` begins with, of 2 to `maxOverlap` elements.
 template<class List, class Matcher = std::equal_to<>>
 std::optional<SequenceMatch> findSuffixPrefixMatch(const List& previous, const List& current, int maxOverlap,
                                                    const Matcher& matcher = {}) {
@@ -39,9 +39,9 @@ std::optional<SequenceMatch> findSuffixPrefixMatch(const List& previous, const L
     return std::nullopt;
 }
 
-/// The longest run, of at least 2 elements, among the last `maxSearchLength` of `previous` that stands in
-/// `current` too and begins there within the first `boundarySearchFrames`. Of equally long ones the earliest
-/// in `previous`, then in `current`.
+/// Returns the longest run of at least 2 elements that is both among the last `maxSearchLength` of `previous`
+/// and in `current`, where it begins within the first `boundarySearchFrames` elements. Among equally long
+/// runs, the earliest in `previous` wins, then the earliest in `current`.
 template<class List, class Matcher = std::equal_to<>>
 std::optional<SequenceMatch> findBoundedSubstringMatch(const List& previous, const List& current,
                                                        int maxSearchLength, int boundarySearchFrames,
@@ -57,8 +57,8 @@ std::optional<SequenceMatch> findBoundedSubstringMatch(const List& previous, con
 }
 
 enum class EquallyLong { earliest, latest };
-/// The longest run, of at least `minLength` elements, that stands in both lists; of equally long ones the
-/// earliest or latest in `left`, then the earliest in `right`.
+/// Returns the longest run of at least `minLength` elements that is in both lists. Among equally long runs,
+/// the earliest or latest in `left` wins, then the earliest in `right`.
 template<class List, class Matcher = std::equal_to<>>
 std::optional<SequenceMatch> findLongestRun(const List& left, const List& right, int minLength,
                                             EquallyLong choice, const Matcher& matcher = {}) {
@@ -73,8 +73,8 @@ std::optional<SequenceMatch> findLongestRun(const List& left, const List& right,
     return std::nullopt;
 }
 
-/// A longest common subsequence, one match an element, in ascending order. Takes time and memory for each
-/// pair of elements: pass only what may overlap.
+/// Returns a longest common subsequence in ascending order, one match per element. Time and memory grow with
+/// the product of both lengths, so pass only what may overlap.
 template<class List, class Matcher = std::equal_to<>>
 std::vector<SequenceMatch> findLongestCommonSubsequence(const List& left, const List& right,
                                                         const Matcher& matcher = {}) {

@@ -10,41 +10,42 @@ class AVAudioPCMBuffer;
 
 namespace vantor {
 
-/// A recogniser that is fed live sound and whose text grows meanwhile.
+/// Transcribes live sound while it arrives.
 ///
-/// Any thread may call it. `appendAudio`, `getPartialTranscript` and `setPartialTranscriptCallback` return at
-/// once, also while another call decodes and from within the callback; the other calls wait for each other,
-/// and throw std::logic_error there. But nobody waits for models that are being loaded: the old ones serve
-/// until the new ones are whole.
+/// Thread-safe. `appendAudio`, `getPartialTranscript` and `setPartialTranscriptCallback` return at once, even
+/// while another call decodes, and may be called from the callback. The other calls wait for each other, and
+/// throw std::logic_error in the callback. None of them waits for models to load: the old ones are used until
+/// the new ones are complete.
 class StreamingAsrManager {
 public:
     using PartialTranscriptCallback = std::function<void(const std::string& text)>;
 
     virtual ~StreamingAsrManager() = default;
 
-    /// Model and chunk length, for people.
+    /// Returns the model and chunk length for display.
     virtual std::string displayName() const = 0;
 
-    /// Loads the models that belong to the recogniser, fetching them first if need be.
+    /// Loads the recogniser's models, downloading them first if necessary.
     virtual void loadModels() = 0;
-    /// Keeps sound of any format for the next processing.
+    /// Buffers sound of any format for the next processing.
     virtual void appendAudio(const platform::AVAudioPCMBuffer& buffer) = 0;
     /// Decodes every complete chunk.
     virtual void processBufferedAudio() = 0;
-    /// Decodes the rest too, and gives the whole text.
+    /// Decodes the rest, too, and returns the whole text.
     virtual std::string finish() = 0;
     /// Begins a new stream with the same models.
     virtual void reset() = 0;
-    /// Lets go of the models and everything else, and ends `loadModels` with CancellationError. Never throws.
+    /// Releases the models and everything else, and ends `loadModels` with CancellationError. Never throws,
+    /// except in the callback.
     virtual void cleanup() = 0;
 
-    /// Gets the text so far each time it has changed, on the thread that decodes. Takes the place of the
-    /// callback before.
+    /// Sets the callback that gets the text so far whenever it has changed, on the decoding thread. Replaces
+    /// the previous callback.
     virtual void setPartialTranscriptCallback(PartialTranscriptCallback callback) = 0;
     virtual std::string getPartialTranscript() const = 0;
 };
 
-/// What only some live recognisers tell: ask for it with dynamic_cast. One entry a token, in their order.
+/// Optional features of live recognisers: test for them with dynamic_cast. One entry per token, in order.
 class StreamingAsrTokenTimestampProvider {
 public:
     virtual ~StreamingAsrTokenTimestampProvider() = default;
@@ -55,7 +56,7 @@ public:
     virtual ~StreamingAsrRawTokenProvider() = default;
     virtual std::vector<std::string> getRawTokenStrings() const = 0; ///< pieces of the vocabulary
 };
-/// When the speaker was done, each time.
+/// Reports when each utterance ended.
 class StreamingAsrEouProvider {
 public:
     virtual ~StreamingAsrEouProvider() = default;

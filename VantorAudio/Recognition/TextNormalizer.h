@@ -8,8 +8,8 @@
 
 namespace vantor {
 
-/// Where callers ask for texts as people write them, "21" for "twenty-one". The toolkit has no engine for
-/// that: every text comes back as it is. Any thread.
+/// Would convert texts to written form, such as "21" for "twenty-one". The toolkit has no engine for that, so
+/// all texts are returned unchanged. Thread-safe.
 class TextNormalizer {
 public:
     static const TextNormalizer& shared() {
@@ -27,7 +27,7 @@ public:
     std::string tnNormalizeSentence(std::string text) const { return text; }
     ASRResult normalize(ASRResult result) const { return result; }
 
-    /// Only says in the log that it can't be kept.
+    /// Only logs that the rule is ignored.
     void addRule(const std::string& /*spoken*/, const std::string& /*written*/) const {
         AppLogger("ITN").warning("addRule ignored: text processing engine not linked");
     }

@@ -32,7 +32,7 @@ const auto& at(const List& list, int index) {
     return list[std::size_t(index)];
 }
 
-/// Whatever the case.
+/// Ignores upper and lower case.
 bool isSameToken(int a, int b, const Rules& rules) {
     if (a == b) return true;
     const auto first = rules.caseVariantIds.find(a), second = rules.caseVariantIds.find(b);
@@ -98,7 +98,7 @@ private:
                isSameToken(a.token, b.token, rules_);
     }
 
-    /// Where the windows have nothing in common.
+    /// Used if the windows have no common tokens.
     HeardTokens mergedByMidpoint() const {
         const double middle = (endOf(left_.back()) + startOf(right_.front())) / 2;
         const auto firstFrom = [&](const HeardTokens& tokens) {
@@ -128,8 +128,8 @@ private:
         return token;
     }
 
-    /// Which window counts between two common tokens: the one that heard more, unless that is a stammer of a
-    /// window that begins or ends within a word.
+    /// Decides which window to use between two common tokens: the one with more tokens, unless it only
+    /// repeats some because it begins or ends within a word.
     bool isRightBetter(const Match& from, const Match& to) const {
         const std::span left(left_.begin() + from.left, left_.begin() + to.left + 1),
             right(right_.begin() + from.right, right_.begin() + to.right + 1);
@@ -139,7 +139,7 @@ private:
         const int middle = (matched(from).timestamp + matched(to).timestamp) / 2;
         return middle - windows_->right.decodeStart > windows_->left.end - middle;
     }
-    /// Whether the longer list is the other one with a stretch of it said twice.
+    /// Whether the longer list is the other one with a part of it repeated.
     bool saysTwice(std::span<const HeardToken> longer, std::span<const HeardToken> other) const {
         const std::size_t extra = longer.size() - other.size();
         const auto same = [this](std::span<const HeardToken> a, std::span<const HeardToken> b) {
@@ -178,7 +178,7 @@ private:
         return result;
     }
 
-    /// What follows the last common token, which may lie within a word.
+    /// Appends what follows the last common token, which may be within a word.
     void appendTail(HeardTokens& result, const Match& last) const {
         int next = last.right + 1;
         if (next == int(right_.size())) return;
@@ -267,7 +267,7 @@ HeardTokens mergeChunks(const HeardTokens& left, const HeardTokens& right, const
     if (left.empty()) return right;
     if (right.empty()) return left;
     if (endOf(left.back()) > startOf(right.front())) return Seam(left, right, rules, seam).merged();
-    // The last token before the seam may be heard again, but a little later: then it is still the same one.
+    // If the last token before the seam is heard again a little later, it is still the same one.
     constexpr int jitterFrames = 2;
     const bool isRepeated = right.front().timestamp - left.back().timestamp <= jitterFrames &&
                             isSameToken(left.back().token, right.front().token, rules);

@@ -38,7 +38,7 @@ std::optional<TokenPieces> parseTokenPieces(std::string_view content) {
         const Json json = Json::parse(content, Json::RepeatedKeys::allowed);
         return json.array() ? tokenPiecesOfArray(json) : tokenPiecesOfObject(json);
     } catch (const platform::JsonError&) {
-        return std::nullopt; // not JSON at all: the same fault for the caller
+        return std::nullopt; // not even JSON, which makes no difference to the caller
     }
 }
 

@@ -14,24 +14,23 @@ class Json;
 
 namespace vantor {
 
-/// The text of each token of a model, by its id. "▁" (U+2581) in front marks the start of a word.
+/// The text of each token of a model, by its id. A leading "▁" (U+2581) marks the start of a word.
 using TokenPieces = std::unordered_map<int, std::string>;
 
-/// The two forms in which vocabulary files come: {"0": "▁the", ...}, where keys that are no whole numbers are
-/// ignored, and ["▁the", ...]. Nothing for any other value.
+/// The two forms of vocabulary files: {"0": "▁the", ...}, where keys that aren't whole numbers are ignored,
+/// and ["▁the", ...]. Empty for any other value.
 std::optional<TokenPieces> tokenPiecesOfObject(const platform::Json& json);
 std::optional<TokenPieces> tokenPiecesOfArray(const platform::Json& json);
-/// What a file of either form holds. Nothing for any other content.
+/// Reads a file of either form. Empty for any other content.
 std::optional<TokenPieces> parseTokenPieces(std::string_view content);
 
-/// The pieces joined, with a space for each "▁", without spaces and tabs at the ends. Ids without a piece add
-/// nothing.
+/// Joins the pieces, with a space for each "▁", and trims spaces and tabs. Skips ids without a piece.
 std::string decodeTokens(std::span<const int> ids, const TokenPieces& pieces);
 
-/// The text without tags such as "<|en|>", and without spaces and tabs at the ends.
+/// Removes tags such as "<|en|>", and spaces and tabs at both ends.
 std::string withoutTags(std::string_view text);
 
-/// Turns the tokens of a model into text. Never changes: any thread.
+/// Turns the tokens of a model into text. Immutable, so thread-safe.
 class Tokenizer {
 public:
     /// Reads a "vocab.json" of the first form. Throws platform::FileError and platform::JsonError.

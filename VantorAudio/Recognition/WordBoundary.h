@@ -6,7 +6,7 @@
 
 namespace vantor {
 
-/// Whether a token's text starts a word: with "▁" (U+2581) or a space.
+/// Whether a token's text starts a word, with "▁" (U+2581) or a space.
 inline bool isWordBoundary(std::string_view token) {
     return token.starts_with(ASRConstants::sentencePieceWordBoundary) || token.starts_with(' ');
 }

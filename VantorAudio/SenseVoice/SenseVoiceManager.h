@@ -15,18 +15,18 @@
 
 namespace vantor {
 
-/// What the networks of SenseVoice ask for. A frame is 60 ms.
+/// Constants of the SenseVoice networks. A frame lasts 60 ms.
 namespace SenseVoiceConfig {
 
 constexpr std::int64_t featureDim = 560;
-constexpr std::array<std::int64_t, 5> buckets{128, 256, 512, 1024, 1800}; ///< where the encoder doesn't tell
+constexpr std::array<std::int64_t, 5> buckets{128, 256, 512, 1024, 1800}; ///< if the encoder declares none
 constexpr std::int64_t maxFrames = buckets.back();
-constexpr std::int64_t numQueryTokens = 4; ///< frames for its tags, ahead of those for the text
+constexpr std::int64_t numQueryTokens = 4; ///< output frames for tags, before those for the text
 constexpr int blankId = 0;
 constexpr std::int32_t defaultLanguage = 0, defaultTextNorm = 15;
 constexpr int sampleRate = 16000;
 
-/// The smallest bucket that holds so many frames, or the greatest.
+/// Returns the smallest bucket that holds the frames, or else the greatest.
 std::int64_t pickBucket(std::int64_t frames);
 
 } // namespace SenseVoiceConfig
@@ -35,21 +35,21 @@ struct SenseVoiceModels {
     platform::MLModel preprocessor, encoder;
     TokenPieces vocabulary;
 
-    /// Returns the folder. Throws as ModelHub does.
+    /// Returns the folder. Throws like ModelHub.
     static platform::Path download(SenseVoiceEncoderPrecision precision, bool force = false,
                                    const ProgressHandler& progressHandler = {});
     static bool modelsExist(const platform::Path& folder, SenseVoiceEncoderPrecision precision);
     /// Throws ASRError `processingFailed`, MLModelError and platform::FileError.
     static SenseVoiceModels load(const platform::Path& folder, SenseVoiceEncoderPrecision precision);
-    /// Fetches damaged files anew.
+    /// Downloads missing or damaged files.
     static SenseVoiceModels downloadAndLoad(SenseVoiceEncoderPrecision precision,
                                             const ProgressHandler& progressHandler = {});
 };
 
 struct SenseVoiceTranscription {
     std::string text;
-    std::optional<std::string> language; ///< "en", "nospeech"; any tag where none names a language
-    std::vector<std::string> tags;       ///< all that stood in the text
+    std::optional<std::string> language; ///< "en", "nospeech"; the first tag if none names a language
+    std::vector<std::string> tags;       ///< all tags of the text
     SenseVoiceTagScores scores;
 
     std::optional<SenseVoiceTagScore> emotion() const { return first(scores.emotion); }
@@ -61,17 +61,16 @@ private:
     }
 };
 
-/// Writes down speech of up to 108 s, 16 kHz mono, in Chinese, English, Japanese and Korean, and tells its
-/// language, the speaker's mood and what else is heard; of longer sound the beginning. It keeps nothing
-/// between calls; any thread. Throws ASRError `processingFailed` and MLModelError, and for files as
-/// AudioConverter does.
+/// Transcribes speech in Chinese, English, Japanese and Korean, but only the first 108 s of 16 kHz mono
+/// sound. Also detects the language, the speaker's emotion and other sounds. Stateless and thread-safe.
+/// Throws ASRError `processingFailed` and MLModelError; for files, also throws like AudioConverter.
 class SenseVoiceManager {
 public:
-    /// The encoder takes `language` and `textNorm` as its own numbers for what it is to expect and to write.
+    /// `language` and `textNorm` are the encoder's own codes for the expected language and the text's form.
     explicit SenseVoiceManager(SenseVoiceModels models,
                                std::int32_t language = SenseVoiceConfig::defaultLanguage,
                                std::int32_t textNorm = SenseVoiceConfig::defaultTextNorm);
-    /// Fetches the models if need be. Throws as SenseVoiceModels does, too.
+    /// Downloads the models if necessary. Also throws like SenseVoiceModels.
     static SenseVoiceManager load(SenseVoiceEncoderPrecision precision,
                                   const ProgressHandler& progressHandler = {}) {
         return SenseVoiceManager(SenseVoiceModels::downloadAndLoad(precision, progressHandler));
@@ -81,7 +80,7 @@ public:
     std::string transcribe(std::span<const float> audio) const { return transcribeDetailed(audio).text; }
     std::string transcribe(const platform::Path& file) const;
 
-    /// The numbers of frames that an encoder takes at once, in order.
+    /// Returns the input lengths that an encoder accepts, in frames and in ascending order.
     static std::vector<std::int64_t> acceptedFrameCounts(const platform::MLModel& encoder);
 
 private:

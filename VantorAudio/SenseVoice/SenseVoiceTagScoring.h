@@ -14,7 +14,7 @@ struct SenseVoiceTagScore {
     bool operator==(const SenseVoiceTagScore&) const = default;
 };
 
-/// What a recording may be, the most probable first. Empty where the model doesn't say.
+/// The possible tags of a recording, most probable first. Empty if the model returns none.
 struct SenseVoiceTagScores {
     std::vector<SenseVoiceTagScore> language, emotion, event;
     bool operator==(const SenseVoiceTagScores&) const = default;
@@ -27,13 +27,13 @@ struct Candidate {
     std::string tag;
     bool operator==(const Candidate&) const = default;
 };
-/// The tags that a vocabulary has for each question.
+/// The tags that a vocabulary has in each category.
 struct Candidates {
     explicit Candidates(const TokenPieces& vocabulary);
     std::vector<Candidate> language, emotion, event;
 };
 
-/// How probable each candidate is among them all, by the scores of one frame.
+/// Returns the probability of each candidate compared with the others, from the scores of one frame.
 std::vector<SenseVoiceTagScore> score(std::span<const float> scores, std::span<const Candidate> candidates);
 
 } // namespace SenseVoiceTagScoring

@@ -31,7 +31,7 @@ bool isPunctuationOrBlank(std::string_view character) {
            text::trimmed(character, text::Space::blanksAndBreaks).empty();
 }
 
-/// Lower case, without such characters at its ends.
+/// Returns the word in lower case, without edge characters at its ends.
 std::string bare(std::string_view word, bool (*isEdge)(std::string_view character)) {
     const std::string lower = text::lowercased(word);
     auto letters = text::characters(lower);
@@ -52,7 +52,7 @@ Opening openingOf(std::string_view sentence) {
     return {sentence.substr(0, end), skipSpaces(sentence.substr(end))};
 }
 
-/// True when it stood there.
+/// Returns whether it was there.
 bool removeFromEnd(std::string& transcript, const std::string& tail, const std::string& separator) {
     if (text::equal(transcript, tail)) {
         transcript.clear();
@@ -81,7 +81,7 @@ void LiveTranscript::takeBack(const std::string& dropped, const Rendering& last)
     if (last.lastWord && !separator.empty()) candidates.push_back(*last.lastWord);
     for (const std::string& candidate : candidates) {
         if (removeFromEnd(unconfirmed, candidate, separator)) return;
-        // It may have begun in what is confirmed.
+        // It may begin in the confirmed part.
         if (const std::string tail = separator + unconfirmed;
             !unconfirmed.empty() && candidate.ends_with(tail) &&
             removeFromEnd(confirmed, candidate.substr(0, candidate.size() - tail.size()), separator)) {
@@ -107,7 +107,7 @@ MidWordJoin joiningMidWordStart(std::string_view previous, std::string_view wind
     if (fragment.empty() || fragment != openingOf(rawWindowText).fragment)
         return {std::string(previous), std::string(windowText)};
 
-    // A last word that the vocabulary has replaced is whole: only marks can follow it.
+    // If the vocabulary has replaced the last word, that word is complete: only punctuation can follow.
     const auto letters = text::characters(fragment);
     const auto mark = std::ranges::find_if(letters, isMark);
     const std::size_t headSize =

@@ -10,33 +10,31 @@
 
 namespace vantor {
 
-/// The text of overlapping windows: what is confirmed, and what may still be heard otherwise. Words are what
-/// stands between spaces.
+/// The text of overlapping windows: a confirmed part, and one that may still change. Spaces separate words.
 struct LiveTranscript {
     std::string confirmed, unconfirmed;
     std::string separator = " "; ///< between windows; none in languages without spaces
 
-    /// The text so far becomes certain; the new one isn't yet.
+    /// Confirms the text so far and adds `text` as unconfirmed.
     void confirm(std::string_view text);
     void append(std::string_view text);
     std::string whole() const;
 
-    /// How a window's text reads after the user's vocabulary had its say.
+    /// How the user's vocabulary has changed a window's text.
     struct Rendering {
         std::optional<std::string> lastWord = {};
         std::vector<RescoringResult> replacements = {}; ///< those that were made
     };
-    /// Removes from the end what the next window heard again. `last` tells how it may read now.
+    /// Removes `text` from the end, because the next window has it again. `last` tells how it may read now.
     void takeBack(const std::string& text, const Rendering& last);
 
-    /// Of a window that goes on with the last word, adds the rest of that word to it, and returns what
-    /// follows. `rawText` is the window's text before the vocabulary had its say, `previousRawWord` that of
-    /// the last word.
+    /// If a window begins within the last word, completes that word and returns the text after it. `rawText`
+    /// and `previousRawWord` are the window's text and the last word before the vocabulary was applied.
     std::string joinMidWord(std::string_view text, std::string_view rawText,
                             std::string_view previousRawWord);
 };
 
-/// The same on any text.
+/// The same for any text.
 struct MidWordJoin {
     std::string previous, rest;
     bool operator==(const MidWordJoin&) const = default;
@@ -44,9 +42,9 @@ struct MidWordJoin {
 MidWordJoin joiningMidWordStart(std::string_view previous, std::string_view windowText,
                                 std::string_view rawWindowText, std::string_view previousRawWord);
 
-/// Each replacement again, where its words stand last. One space between words.
+/// Applies each replacement again, at the last place where its words occur. Puts one space between words.
 std::string renderingReplacements(std::string_view text, std::span<const RescoringResult> replacements);
-/// The last word as the vocabulary has written it; nothing for a text without words.
+/// Returns the last word as the vocabulary has written it. Empty for a text without words.
 std::optional<std::string> renderedLastWord(std::string_view rawText, std::string_view renderedText,
                                             std::span<const RescoringResult> replacements);
 

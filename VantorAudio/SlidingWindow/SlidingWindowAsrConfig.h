@@ -15,32 +15,32 @@
 
 namespace vantor {
 
-/// How live sound is cut into windows, and when their text counts as certain. Durations are seconds.
+/// How live sound is cut into windows, and when their text is confirmed. Durations are in seconds.
 struct SlidingWindowAsrConfig {
     double chunkSeconds = 11;              ///< new sound in each window
-    double hypothesisChunkSeconds = 2;     ///< carried for callers
-    double leftContextSeconds = 2;         ///< heard again before it
-    double rightContextSeconds = 2;        ///< heard ahead behind it
-    double minContextForConfirmation = 10; ///< so much sound must have come before text can be confirmed
-    double confirmationThreshold = 0.85;   ///< the least confidence that confirms
+    double hypothesisChunkSeconds = 2;     ///< not used here, only stored for callers
+    double leftContextSeconds = 2;         ///< earlier sound that is decoded again
+    double rightContextSeconds = 2;        ///< later sound that is decoded in advance
+    double minContextForConfirmation = 10; ///< sound needed before text can be confirmed
+    double confirmationThreshold = 0.85;   ///< minimum confidence of confirmed text
     std::optional<TdtConfig> tdtConfig = {};
     std::optional<Language> language = {};
 
-    /// For text that is confirmed sooner.
+    /// Returns settings that confirm text sooner.
     static SlidingWindowAsrConfig streaming();
     static SlidingWindowAsrConfig custom(double chunkDuration, double confirmationThreshold);
     SlidingWindowAsrConfig applying(const TdtConfig& tdtConfig) const;
     SlidingWindowAsrConfig applying(std::optional<Language> language) const;
 
-    /// In samples, each duration cut to whole ones. Nothing for durations that no sound has.
+    /// Returns the window's length in samples, with each duration rounded. Empty for impossible durations.
     std::optional<std::int64_t> windowSamples() const;
     ASRConfig asrConfig() const;
-    /// Throws SlidingWindowAsrError `invalidConfiguration` for windows longer than the models take.
+    /// Throws SlidingWindowAsrError `invalidConfiguration` if windows are longer than the models accept.
     void validate() const;
     bool operator==(const SlidingWindowAsrConfig&) const = default;
 };
 
-/// What became of one window.
+/// The result of one window.
 struct SlidingWindowTranscriptionUpdate {
     std::string text;
     bool isConfirmed = false;

@@ -51,7 +51,7 @@ void SlidingWindowAsrManager::loadModels(AsrModels models) {
     logger().info("Loading SlidingWindowAsrManager with provided models");
     auto recognizer = std::make_shared<AsrManager>(config_.asrConfig(), std::move(models));
     std::lock_guard lock(mutex_);
-    platform::checkCancellation(); // no models come after a cleanup
+    platform::checkCancellation(); // no new models after a cleanup
     recognizer_.swap(recognizer);
     logger().info("SlidingWindowAsrManager loaded successfully");
 }
@@ -80,7 +80,7 @@ std::int64_t SlidingWindowAsrManager::samples(double seconds) const {
     return std::int64_t(seconds * ASRConstants::sampleRate);
 }
 
-/// What came before is another job's.
+/// Sound and text before this belong to the previous job.
 void SlidingWindowAsrManager::beginJob(std::int64_t firstSample) {
     job_ = {.firstSample = firstSample};
     std::lock_guard lock(mutex_);
@@ -93,7 +93,7 @@ void SlidingWindowAsrManager::startStreaming(AudioSource source) {
     work_.requireOutside();
     const platform::OperationGate::Turn turn(lifecycle_);
     config_.validate();
-    // Such windows would never end, or leave sound out.
+    // Such windows would never end, or would skip sound.
     if (samples(config_.chunkSeconds) < 1 || config_.leftContextSeconds < 0 ||
         config_.rightContextSeconds < 0)
         throw SlidingWindowAsrError::invalidConfiguration(
@@ -112,12 +112,12 @@ void SlidingWindowAsrManager::startStreaming(AudioSource source) {
     revisions_.beginJob();
     std::lock_guard lock(mutex_);
     source_ = source;
-    // The stream lasts until it is finished or cancelled, whatever becomes of the task that starts it.
+    // Cancelling the task that starts the stream doesn't cancel the stream.
     task_ = platform::Task<>([this, queue = queue_] { recognize(queue); }, platform::Cancellation());
     logger().info("Sliding-window ASR engine started successfully");
 }
 
-/// Sound that it hasn't taken in stays in the queue.
+/// Ends the stream's task. Sound that it hasn't taken yet stays in the queue.
 void SlidingWindowAsrManager::endTask() {
     const platform::Task<> task = [&] {
         std::lock_guard lock(mutex_);
@@ -134,7 +134,7 @@ void SlidingWindowAsrManager::streamAudio(const platform::AVAudioPCMBuffer& buff
     queue_.push({buffer, resets_});
 }
 
-/// The task of a stream. Throws nothing but CancellationError.
+/// The task of a stream. Throws only CancellationError.
 void SlidingWindowAsrManager::recognize(AudioQueue queue) {
     logger().info("Recognition task started, waiting for audio...");
     try {
@@ -151,7 +151,7 @@ void SlidingWindowAsrManager::recognize(AudioQueue queue) {
     logger().info("Recognition task completed");
 }
 
-/// Also when the stream is being cancelled: the next one goes on with this sound.
+/// Works even while the stream is being cancelled, because the next one continues with this sound.
 void SlidingWindowAsrManager::takeIn(const Sound& sound) {
     const platform::OperationGate::UninterruptedTurn turn(work_);
     {
@@ -168,7 +168,7 @@ void SlidingWindowAsrManager::takeIn(const Sound& sound) {
     }
 }
 
-/// Between two windows others have their turn.
+/// Lets other calls take their turn between two windows.
 void SlidingWindowAsrManager::processWindows(bool isFinal) {
     while (true) {
         const platform::OperationGate::Turn turn(work_);
@@ -185,14 +185,14 @@ std::optional<SlidingWindowAsrManager::Window> SlidingWindowAsrManager::nextWind
     const bool isComplete = end <= total;
     if (!isComplete) {
         if (!isFinal || center.begin >= total) return std::nullopt;
-        end = center.end = std::min(center.end, total); // no sound ahead
+        end = center.end = std::min(center.end, total); // no right context
     }
     // The last window is as long as the others, if there is enough sound.
     const std::int64_t start = center.end - chunk - samples(config_.leftContextSeconds);
     return Window{{std::max(job_.firstSample, start), end}, center, !isComplete && end == total};
 }
 
-/// Decodes a window and moves on, also when it fails; not when the stream is cancelled.
+/// Decodes a window and moves on, even if that fails, but not if the stream is cancelled.
 void SlidingWindowAsrManager::process(const Window& window) {
     platform::checkCancellation();
     try {
@@ -210,7 +210,7 @@ void SlidingWindowAsrManager::process(const Window& window) {
     audio_.release(nextCenter_ - samples(config_.leftContextSeconds) - samples(config_.chunkSeconds));
 }
 
-/// So that the stream can go on.
+/// Remembers the error and prepares to continue the stream.
 void SlidingWindowAsrManager::recoverFrom(const SlidingWindowAsrError& error) {
     job_.lastError = error;
     logger().warning(fmt::format("Attempting error recovery for: {}", error.what()));
@@ -230,13 +230,13 @@ struct SlidingWindowAsrManager::Rendered {
     std::vector<RescoringResult> replacements;
 };
 
-/// What the user's vocabulary makes of a window.
+/// Applies the user's vocabulary to a window's text.
 SlidingWindowAsrManager::Rendered SlidingWindowAsrManager::render(const ASRResult& heard,
                                                                   const DecodedTokens& tokens,
                                                                   std::span<const float> samples) {
     const VocabularyBoosting boosting = vocabularyBoosting();
     if (!boosting) return {heard, {}};
-    // It counts times from the window's start.
+    // The vocabulary needs times from the window's start.
     ASRResult local = heard;
     const auto vocabulary = job_.recognizer->vocabulary();
     local.tokenTimings = createTokenTimings(droppingUnknownTokens(tokens, *vocabulary), *vocabulary);
@@ -287,7 +287,7 @@ void SlidingWindowAsrManager::decode(const Window& window) {
 
     DecodedTokens tokens{chunk.tokens, chunk.timestamps, chunk.confidences, {}};
     const DecodedTokens localTokens = tokens;
-    // Two windows may disagree on where their words lie; nothing is said before what stands before it.
+    // Two windows may time their words differently. No token may begin before the previous one.
     const int earliest = job_.timestamps.empty() ? 0 : job_.timestamps.back();
     for (int& frame : tokens.timestamps) frame = std::max(frame + frameOffset, earliest);
     const ASRResult heard = recognizer->makeResult(tokens, std::int64_t(sound.size()), startSeconds);
@@ -352,7 +352,7 @@ void SlidingWindowAsrManager::decode(const Window& window) {
               .volatileTranscript = transcript.unconfirmed});
 }
 
-/// Fills in how many tokens of the `revision` are stable.
+/// Fills in the `revision`'s number of stable tokens and publishes it.
 void SlidingWindowAsrManager::publishTokens(const AsrManager& recognizer, const DecodedTokens& tokens,
                                             SlidingWindowTokenRevision revision, bool isConfirmed) {
     std::vector<TokenTiming> timings = createTokenTimings(tokens, *recognizer.vocabulary());
@@ -374,7 +374,7 @@ std::string SlidingWindowAsrManager::finish() {
     logger().info("Finishing sliding-window ASR...");
     const platform::Task<> task = [&] {
         std::lock_guard lock(mutex_);
-        // What is pushed from now on waits for the next start.
+        // Sound that arrives from now on waits for the next start.
         if (task_) std::exchange(queue_, {}).finish();
         return task_;
     }();
@@ -384,7 +384,7 @@ std::string SlidingWindowAsrManager::finish() {
             std::lock_guard lock(mutex_);
             task_ = {};
         }
-        task.value(); // throws when somebody has cancelled the stream meanwhile
+        task.value(); // throws if the stream was cancelled in the meantime
     }
     const platform::OperationGate::Turn work(work_);
     if (job_.processedWindows == 0 && job_.lastError) {
@@ -418,7 +418,7 @@ void SlidingWindowAsrManager::reset() {
     nextCenter_ = 0;
     {
         std::lock_guard lock(mutex_);
-        ++resets_; // what waits in the queue is forgotten, too
+        ++resets_; // discards what waits in the queue, too
         transcript_.confirmed.clear();
         transcript_.unconfirmed.clear();
     }
@@ -430,7 +430,7 @@ void SlidingWindowAsrManager::cancel() {
     work_.requireOutside();
     revisions_.fail(cancellation());
     {
-        // Also what a `finish` waits for at this moment.
+        // Also cancels what a `finish` may be waiting for.
         std::lock_guard lock(mutex_);
         task_.cancel();
         if (auto updates = updates_.lock()) updates->finish();

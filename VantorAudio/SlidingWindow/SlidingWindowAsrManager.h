@@ -23,8 +23,8 @@
 
 namespace vantor {
 
-/// Makes the TDT recogniser a live one. It decodes overlapping windows of the stream, each from its start,
-/// and stitches what they heard:
+/// Uses the TDT recogniser for live sound. Decodes overlapping windows of the stream, each from its start,
+/// and joins their text:
 ///
 ///     SlidingWindowAsrManager recognizer({});
 ///     recognizer.loadModels();
@@ -33,71 +33,71 @@ namespace vantor {
 ///     recognizer.streamAudio(buffer); // again and again
 ///     const std::string text = recognizer.finish();
 ///
-/// A window that fails is missing in the text, and the stream goes on. Models that come while it runs are the
-/// next one's. Any thread: sound and texts never wait, the other calls wait for each other, and throw
-/// std::logic_error in a function that the recogniser calls. Its end cancels what runs.
+/// If a window fails, its text is missing and the stream continues. Models that are loaded during a stream
+/// are used for the next one. Thread-safe: calls for sound and text never wait; the others wait for each
+/// other, and throw std::logic_error in a callback. The destructor cancels a running stream.
 class SlidingWindowAsrManager {
 public:
     explicit SlidingWindowAsrManager(const SlidingWindowAsrConfig& config);
     ~SlidingWindowAsrManager();
 
-    /// Throws as AsrModels does. A folder other than the toolkit's own may be given.
+    /// Loads the models from `folder`, by default the toolkit's own. Throws like AsrModels.
     void loadModels(const std::optional<platform::Path>& folder = {},
                     const ProgressHandler& progressHandler = {});
     void loadModels(AsrModels models);
-    /// Terms of the user's own in place of what is misheard for them, from now on. Throws as
-    /// VocabularyBoostingSession does.
+    /// From now on, replaces misheard words with terms of the user's vocabulary. Throws like
+    /// VocabularyBoostingSession.
     void configureVocabularyBoosting(const CustomVocabularyContext& vocabulary, const CtcModels& models,
                                      const std::optional<VocabularyRescorer::Config>& config = {},
                                      const VocabularyBoostingSession::Thresholds& thresholds = {});
-    /// The same by any other means; an empty function ends it.
+    /// The same with any other function. An empty one turns it off.
     void configureVocabularyBoosting(VocabularyBoosting boosting);
     VocabularyBoosting vocabularyBoosting() const;
 
-    /// Throws SlidingWindowAsrError `invalidConfiguration`, and ASRError `notInitialized` without models. A
-    /// stream that runs ends, and the new one takes what it hasn't heard yet. Without a `reset` the
-    /// transcripts go on behind it.
+    /// Starts a stream. If one is running, ends it and continues with the sound that it hasn't decoded yet.
+    /// Without a `reset`, the new text is added to the transcripts. Throws SlidingWindowAsrError
+    /// `invalidConfiguration`, and ASRError `notInitialized` without models.
     void startStreaming(AudioSource source);
-    /// Sound of any format. Before a start it waits.
+    /// Accepts sound of any format. Before a start, it is queued.
     void streamAudio(const platform::AVAudioPCMBuffer& buffer);
-    /// Decodes what is left and returns the stream's whole text. Throws SlidingWindowAsrError when nothing
+    /// Decodes what is left and returns the stream's whole text. Throws SlidingWindowAsrError if nothing
     /// could be decoded.
     std::string finish();
-    /// Forgets text and sound, and keeps the models.
+    /// Discards text and sound, but keeps the models.
     void reset();
-    /// Stops at once, and forgets the sound that isn't decoded. The text so far stays.
+    /// Stops at once and discards sound that isn't decoded yet. Keeps the text so far.
     void cancel();
-    /// The same, and lets go of the models. Loads that are running end with CancellationError.
+    /// The same, and releases the models. Running loads end with CancellationError.
     void cleanup();
 
     std::string volatileTranscript() const;  ///< may still change
-    std::string confirmedTranscript() const; ///< what stands before it
+    std::string confirmedTranscript() const; ///< the final text before it
     AudioSource source() const;
 
-    /// One update a window, for one reader: a new one takes the place of the last, whose stream ends. They
-    /// are kept for whoever holds the stream.
+    /// One update per window, for one reader: a new call ends the previous stream. Updates are queued as long
+    /// as somebody holds the stream.
     using Updates = platform::Stream<SlidingWindowTranscriptionUpdate>;
     Updates transcriptionUpdates();
-    /// How the list of tokens changes, for one reader in the recogniser's life, who comes before the first
-    /// sound. Any failure ends it.
+    /// The changes to the list of tokens. The recogniser accepts only one reader ever, and only before the
+    /// first sound. Any failure ends the stream.
     TokenRevisions::Updates tokenUpdates() { return revisions_.subscribe(); }
 
 private:
     struct Sound {
         platform::AVAudioPCMBuffer buffer;
-        std::int64_t resets = 0; ///< before it came
+        std::int64_t resets = 0; ///< number of resets before it arrived
     };
     using AudioQueue = platform::Stream<Sound>;
 
-    /// What the windows of a stream hand on.
+    /// What is carried from one window of a stream to the next.
     struct Job {
-        std::int64_t firstSample = 0;   ///< what is before it was another stream's
-        std::size_t firstCharacter = 0; ///< of the transcript; the same
+        std::int64_t firstSample = 0;   ///< samples before it belong to the previous stream
+        std::size_t firstCharacter = 0; ///< the same for the transcript
         std::shared_ptr<const AsrManager> recognizer;
-        std::optional<TdtDecoderState> decoderState; ///< there is one when there is a recogniser
+        std::optional<TdtDecoderState> decoderState; ///< set if there is a recogniser
         std::vector<int> tokens;
         std::vector<int> timestamps; ///< frames of the stream; -1: unknown
-        int lastWindowStart = 0;     ///< its first token
+        int lastWindowStart = 0;     ///< index of its first token
         LiveTranscript::Rendering lastRendering;
         int processedWindows = 0, failedWindows = 0;
         std::optional<SlidingWindowAsrError> lastError;
@@ -129,15 +129,15 @@ private:
     TokenRevisions revisions_;
     platform::RunningOperations loading_;
 
-    platform::OperationGate lifecycle_; ///< starting and ending
+    platform::OperationGate lifecycle_; ///< for starting and ending streams
     bool hasStarted_ = false;
 
-    platform::OperationGate work_; ///< for these three; held while a window is decoded
+    platform::OperationGate work_; ///< for the next three; held while a window is decoded
     LiveAudio audio_;
     std::int64_t nextCenter_ = 0; ///< where the next window's new sound begins
     Job job_;
 
-    mutable std::mutex mutex_; ///< for all below
+    mutable std::mutex mutex_; ///< guards everything below
     std::shared_ptr<AsrManager> recognizer_;
     VocabularyBoosting boosting_;
     AudioSource source_ = AudioSource::microphone;

@@ -109,7 +109,7 @@ void TokenRevisions::publish(std::vector<TokenTiming> tokens, const SlidingWindo
                              bool isConfirmed) {
     std::lock_guard lock(mutex_);
     if (!subscriber_) return;
-    // A subscriber that has ended the stream is gone.
+    // The push fails if the subscriber has ended the stream.
     if (!subscriber_->push(cursor_.advance(std::move(tokens), revision, isConfirmed))) {
         subscriber_.reset();
         isClosed_ = true;

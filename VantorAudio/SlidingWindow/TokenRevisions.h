@@ -18,15 +18,15 @@ struct SampleRange {
     bool operator==(const SampleRange&) const = default;
 };
 
-/// How a window changes the list of tokens: it keeps the first `retainedTokenCount`, and the update's follow.
+/// How a window changes the list of tokens: the first `retainedTokenCount` stay, the update's follow.
 struct SlidingWindowTokenRevision {
     std::string jobID;
     int ordinal = 0; ///< from 1
     int previousTokenCount = 0;
     int retainedTokenCount = 0;
-    int stableTokenCount = 0; ///< so many tokens will never be taken back
-    SampleRange window;       ///< what was heard, in the stream
-    SampleRange center;       ///< what of it was new
+    int stableTokenCount = 0; ///< number of tokens that are final
+    SampleRange window;       ///< its range in the stream
+    SampleRange center;       ///< the part of it that was new
     bool isTerminal = false;  ///< the last one
     bool operator==(const SlidingWindowTokenRevision&) const = default;
 };
@@ -45,7 +45,7 @@ public:
     Case kind;
 };
 
-/// The state after the last revision; makes the next one.
+/// The state after the last revision, which the next one is based on.
 struct SlidingWindowTokenCursor {
     std::string jobID;
     int ordinal = 0;
@@ -53,30 +53,30 @@ struct SlidingWindowTokenCursor {
     bool isTerminal = false;
     SampleRange window, center;
 
-    /// Throws SlidingWindowTokenStreamError `invalidLineage`, and changes nothing, for a revision that can't
-    /// follow. Of `revision` job, ordinal and end are filled in.
+    /// Returns the next update. Fills in the revision's job, ordinal and end. If the revision can't follow
+    /// the last one, throws SlidingWindowTokenStreamError `invalidLineage` and changes nothing.
     SlidingWindowTokenUpdate advance(std::vector<TokenTiming> tokens, SlidingWindowTokenRevision revision,
                                      bool isConfirmed);
-    /// The terminal update. Throws the same.
+    /// Returns the terminal update. Throws the same.
     SlidingWindowTokenUpdate finish();
 };
 
-/// The one subscriber of a recogniser's tokens. Any thread.
+/// Passes a recogniser's tokens to its only subscriber. Thread-safe.
 class TokenRevisions {
 public:
     using Updates = platform::Stream<SlidingWindowTokenUpdate>;
 
-    /// The stream fails at once for a second subscriber, and for one that comes after the first sound.
+    /// The stream fails at once for a second subscriber, and for one that subscribes after the first sound.
     Updates subscribe();
     void audioAccepted();
 
     bool hasSubscriber() const;
     int stableTokenCount() const; ///< as published; 0 without a subscriber
     void beginJob();
-    /// Throws as SlidingWindowTokenCursor does.
+    /// Throws like SlidingWindowTokenCursor.
     void publish(std::vector<TokenTiming> tokens, const SlidingWindowTokenRevision& revision,
                  bool isConfirmed);
-    /// Ends the stream in order, or with the error that it throws.
+    /// Ends the stream normally, or with the error that it throws.
     void finish();
     void fail(std::exception_ptr error);
 

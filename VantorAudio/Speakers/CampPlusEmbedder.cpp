@@ -23,7 +23,7 @@ namespace {
 
 const ModelFamily family{"CAM++", "CampPlusModels", Repo::campPlus, ModelNames::CampPlus::requiredModels()};
 
-/// Takes from each value the mean of its kind over the utterance.
+/// Subtracts from each feature its mean over the utterance.
 void removeMean(const MLMultiArray& features) {
     const auto& shape = features.shape();
     if (features.dataType() != MLMultiArrayDataType::float32 || shape.size() != 3)

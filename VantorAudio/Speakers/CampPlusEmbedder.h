@@ -13,20 +13,20 @@ namespace vantor {
 struct CampPlusModels {
     platform::MLModel preprocessor, model;
 
-    /// Returns the folder. Throws as ModelHub does.
+    /// Returns the model folder. Throws like ModelHub.
     static platform::Path download(bool force = false, const ProgressHandler& progressHandler = {});
     static bool modelsExist(const platform::Path& folder);
-    /// Throws ASRError `processingFailed` for a model that is missing, and MLModelError.
+    /// Throws ASRError `processingFailed` if a model is missing, and MLModelError.
     static CampPlusModels load(const platform::Path& folder);
     static CampPlusModels downloadAndLoad(const ProgressHandler& progressHandler = {});
 };
 
-/// Tells how a voice sounds, by the CAM++ network:
+/// Computes the embedding of a voice with the CAM++ network:
 ///
 ///     const auto embedder = CampPlusEmbedder::load();
 ///     if (CampPlusEmbedder::cosine(embedder.embed(a), embedder.embed(b)) > 0.5f) … // the same speaker
 ///
-/// It keeps nothing between calls; any thread. Throws ASRError `processingFailed` and MLModelError.
+/// Stateless and thread-safe. Throws ASRError `processingFailed` and MLModelError.
 class CampPlusEmbedder {
 public:
     static constexpr int embeddingDim = 192;
@@ -36,12 +36,12 @@ public:
         return CampPlusEmbedder(CampPlusModels::downloadAndLoad(progressHandler));
     }
 
-    /// An utterance, 16 kHz mono. The embedding has length 1.
+    /// Returns the embedding of an utterance, 16 kHz mono. It has length 1.
     std::vector<float> embed(std::span<const float> audio) const;
-    /// Any format; throws as AudioConverter does, too.
+    /// Accepts any format. Also throws like AudioConverter.
     std::vector<float> embed(const platform::Path& file) const;
 
-    /// The similarity of two embeddings, -1 to 1.
+    /// Returns the similarity of two embeddings, from -1 to 1.
     static float cosine(std::span<const float> a, std::span<const float> b);
 
 private:

@@ -13,15 +13,15 @@
 namespace vantor::SpeakerUtilities {
 namespace {
 
-/// What was heard of one speaker.
+/// The speech of one speaker.
 struct Heard {
     struct Entry {
         std::vector<float> embedding;
-        std::size_t slot; ///< the chunk's place in `chunks`
+        std::size_t slot; ///< the chunk's index in `chunks`
     };
-    Intervals clean;               ///< nobody else speaks
+    Intervals clean;               ///< without other speakers
     std::vector<Intervals> chunks; ///< the clean speech in each chunk
-    std::vector<Entry> entries;    ///< the chunks with enough of it
+    std::vector<Entry> entries;    ///< the chunks with enough clean speech
 };
 
 const AppLogger& logger() {
@@ -43,14 +43,14 @@ double durationOf(const Intervals& intervals) {
     return seconds;
 }
 
-/// The entries that sound like the most typical one.
+/// Returns the entries that are similar to the most typical one.
 std::vector<std::size_t> inliers(const std::vector<Heard::Entry>& entries, float maxDistance) {
     const std::size_t count = entries.size();
     platform::Matrix<float> distances(count, count);
     for (std::size_t i = 0; i < count; ++i)
         for (std::size_t j = i + 1; j < count; ++j)
             distances(i, j) = distances(j, i) = cosineDistance(entries[i].embedding, entries[j].embedding);
-    if (count == 2 && !(distances(0, 1) <= maxDistance)) return {}; // nobody knows which one is right
+    if (count == 2 && !(distances(0, 1) <= maxDistance)) return {}; // either one may be wrong
 
     std::size_t medoid = 0;
     float least = INFINITY;
@@ -123,7 +123,7 @@ Intervals subtract(const Intervals& from, const Intervals& taken) {
 std::vector<float> sharedWeights(std::span<const Intervals> lists) {
     struct Event {
         double time;
-        bool opens; ///< false comes first, so that a list stays open between two of its intervals that touch
+        bool opens; ///< false sorts first, so that a list stays open between two touching intervals
         std::size_t list;
     };
     std::vector<Event> events;

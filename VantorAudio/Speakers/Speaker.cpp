@@ -89,7 +89,7 @@ void Speaker::addRawEmbedding(RawEmbedding embedding) {
     recalculateMainEmbedding();
 }
 
-/// Or the mean of what comes now would take its place.
+/// Otherwise the mean of new embeddings would replace the current one.
 void Speaker::countCurrentAsHeard(std::size_t embeddingSize) {
     if (rawEmbeddings.empty() && currentEmbedding.size() == embeddingSize && hasEnergy(currentEmbedding))
         rawEmbeddings.emplace_back(platform::uuid(), currentEmbedding, updatedAt);

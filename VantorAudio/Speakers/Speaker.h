@@ -14,28 +14,28 @@ class Json;
 
 namespace vantor {
 
-/// What a speaker sounded like in one segment of speech.
+/// The embedding of a speaker in one segment of speech.
 struct RawEmbedding {
-    /// Brings the embedding to length 1.
+    /// Scales the embedding to length 1.
     RawEmbedding(std::string segmentId, std::vector<float> embedding, platform::Date timestamp);
 
     std::string segmentId; ///< a UUID
     std::vector<float> embedding;
     platform::Date timestamp;
 
-    /// Takes the record as it is. Throws platform::JsonError unless every field is there.
+    /// Reads the record without scaling the embedding. Throws platform::JsonError if a field is missing.
     static RawEmbedding fromJson(const platform::Json& json);
     platform::Json toJson() const;
     bool operator==(const RawEmbedding&) const = default;
 };
 
-/// A known voice, as it is compared with new ones: the mean of what was heard of it last. Embeddings near
-/// silence never count.
+/// A known speaker. New voices are compared with the mean of the latest embeddings. Embeddings close to
+/// silence are ignored.
 class Speaker {
 public:
     static constexpr std::size_t maxRawEmbeddings = 50;
 
-    /// Without an id it gets a random UUID, without a name its id for one. Brings the embedding to length 1.
+    /// By default, the id is a random UUID and the name is the id. Scales the embedding to length 1.
     Speaker(std::optional<std::string> id, std::optional<std::string> name,
             std::vector<float> currentEmbedding, float duration = 0,
             std::optional<platform::Date> createdAt = {}, std::optional<platform::Date> updatedAt = {},
@@ -51,23 +51,23 @@ public:
     std::vector<RawEmbedding> rawEmbeddings;
     bool isPermanent;
 
-    /// New speech: `alpha` is the weight of what the voice was before.
+    /// Updates the speaker with new speech. `alpha` is the weight of the previous embedding.
     void updateMainEmbedding(float duration, const std::vector<float>& embedding,
                              const std::string& segmentId, float alpha);
-    /// In place of the first one when there are too many. Where there are none, as of a voice that was made
-    /// known by its embedding alone, that one counts as heard, too.
+    /// Drops the first embedding if there are too many. If there are none, as for a speaker who is known only
+    /// by the current embedding, adds that first.
     void addRawEmbedding(RawEmbedding embedding);
     std::optional<RawEmbedding> removeRawEmbedding(const std::string& segmentId);
-    /// The mean of the raw embeddings, if there are any.
+    /// Sets the current embedding to the mean of the raw ones, if there are any.
     void recalculateMainEmbedding();
-    /// Takes over what was heard of another one, of too much the newest.
+    /// Adds the speech of another speaker. If there are too many raw embeddings, keeps the newest.
     void mergeWith(const Speaker& other, const std::optional<std::string>& keepName = {});
 
-    /// Takes the record as it is. Throws platform::JsonError unless every field is there.
+    /// Reads the record without scaling the embedding. Throws platform::JsonError if a field is missing.
     static Speaker fromJson(const platform::Json& json);
     platform::Json toJson() const;
 
-    /// By id alone.
+    /// Compares only the ids.
     bool operator==(const Speaker& other) const { return id_ == other.id_; }
 
 private:
@@ -76,15 +76,15 @@ private:
     std::string id_;
 };
 
-/// The number that an id stands for, as "7", "+7" or "-3".
+/// Returns the number in an id like "7", "+7" or "-3".
 std::optional<std::int64_t> speakerNumber(const std::string& id);
-/// Whether there is enough sound in an embedding, before it is brought to length 1.
+/// Returns whether an embedding that hasn't been scaled to length 1 contains enough sound.
 bool hasEnergy(std::span<const float> embedding);
-/// One list, of too many embeddings the newest ones, newest first.
+/// Joins both lists. If there are more than `maxCapacity`, keeps the newest and returns them newest first.
 std::vector<RawEmbedding> joined(const std::vector<RawEmbedding>& first,
                                  const std::vector<RawEmbedding>& second, std::size_t maxCapacity);
 
-/// A summary with a number for an id: the profile's own, else one made of the text, the same within one run.
+/// A summary with a number as id: the speaker's own or, failing that, a hash that is stable within one run.
 struct SendableSpeaker {
     static SendableSpeaker of(const Speaker& speaker);
 
@@ -96,13 +96,13 @@ struct SendableSpeaker {
     platform::Date updatedAt;
 
     std::string label() const; ///< the name, or "Speaker #7"
-    /// By id and name.
+    /// Compares only the ids and names.
     bool operator==(const SendableSpeaker& other) const { return id == other.id && name == other.name; }
 };
 
-/// What happens to known speakers whose id is there already.
+/// What to do with known speakers whose id already exists.
 enum class SpeakerInitializationMode {
-    reset, ///< all others go first
+    reset, ///< removes all others first
     merge,
     overwrite,
     skip,

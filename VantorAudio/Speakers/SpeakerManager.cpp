@@ -87,7 +87,7 @@ void SpeakerManager::updateExistingSpeaker(Speaker& speaker, const std::vector<f
     speaker.updatedAt = Date::now();
 }
 
-/// Loaded speakers may have numbers that are still to come.
+/// Skips the numbers of speakers that were loaded.
 std::string SpeakerManager::nextFreeId() {
     for (;;) {
         std::string id = std::to_string(nextSpeakerId_);
@@ -96,7 +96,7 @@ std::string SpeakerManager::nextFreeId() {
     }
 }
 
-/// Never back: whoever had a number may be gone, but not from what was written down.
+/// Never goes back: stored results may still contain the number of a removed speaker.
 void SpeakerManager::continueNumberingAfter(const std::string& id) {
     if (const auto number = speakerNumber(id); number && *number < INT64_MAX)
         nextSpeakerId_ = std::max(nextSpeakerId_, *number + 1);

@@ -13,9 +13,8 @@
 
 namespace vantor {
 
-/// The speakers known so far. Tells for each embedding whose voice it is, or makes a new speaker, "1", "2"
-/// and so on. A value: copies are independent, and one thread at a time may use it. Nothing throws; ids that
-/// aren't there are said in the log.
+/// The known speakers. Assigns embeddings to them, or creates new speakers with the ids "1", "2" and so on.
+/// Copies are independent. Not thread-safe. Never throws; logs unknown ids.
 class SpeakerManager {
 public:
     static constexpr std::size_t embeddingSize = 256;
@@ -24,27 +23,27 @@ public:
     SpeakerManager(float speakerThreshold, float embeddingThreshold, float minSpeechDuration,
                    float minEmbeddingUpdateDuration);
 
-    float speakerThreshold;           ///< cosine distance below which a voice is a speaker's
-    float embeddingThreshold;         ///< and below which it also shapes the speaker's profile
-    float minSpeechDuration;          ///< seconds that make a new speaker
-    float minEmbeddingUpdateDuration; ///< only stored
+    float speakerThreshold;           ///< cosine distance below which a voice belongs to a speaker
+    float embeddingThreshold;         ///< the same for speech that also updates the speaker
+    float minSpeechDuration;          ///< seconds needed for a new speaker
+    float minEmbeddingUpdateDuration; ///< stored, but not used
 
-    /// The speaker as it is now, known or new. Nothing for an embedding of another size or with something
-    /// that is no number, and for an unknown voice that says too little.
+    /// Returns the updated speaker, known or new. Returns nothing if the embedding has the wrong size or
+    /// values that aren't finite, or if an unknown voice speaks for too short a time.
     std::optional<Speaker> assignSpeaker(const std::vector<float>& embedding, float speechDuration,
                                          std::optional<float> speakerThreshold = {});
-    /// New speakers get numbers above those of the given ones, and none that was given before. Embeddings of
-    /// another size, or with something that is no number, are left out.
-    /// `preserveIfPermanent`: stored speakers that are permanent stay as they are.
+    /// Adds speakers. Skips those whose embedding has the wrong size or values that aren't finite. Speakers
+    /// created later get higher ids than these and, unless `mode` is `reset`, than any before.
+    /// `preserveIfPermanent`: existing speakers that are permanent stay unchanged.
     void initializeKnownSpeakers(const std::vector<Speaker>& speakers, SpeakerInitializationMode mode,
                                  bool preserveIfPermanent);
     void reset(bool keepIfPermanent);
 
     using Match = std::pair<std::string, float>; ///< id and distance
-    /// The closest speaker within the threshold, which is included here.
+    /// Returns the closest speaker whose distance is at most the threshold.
     std::optional<Match> findSpeaker(const std::vector<float>& embedding,
                                      std::optional<float> speakerThreshold = {}) const;
-    /// All of them, the closest first.
+    /// Returns all such speakers, closest first.
     std::vector<Match> findMatchingSpeakers(const std::vector<float>& embedding,
                                             std::optional<float> speakerThreshold = {}) const;
     using Predicate = std::function<bool(const Speaker&)>;
@@ -54,18 +53,18 @@ public:
     std::optional<Speaker> getSpeaker(const std::string& id) const;
     std::size_t speakerCount() const { return speakers_.size(); }
     std::vector<std::string> speakerIds() const; ///< sorted as text
-    /// The same: ids.
+    /// Returns ids, despite its name.
     std::vector<std::string> getCurrentSpeakerNames() const { return speakerIds(); }
     std::vector<std::string> permanentSpeakerIds() const;
     Database getAllSpeakers() const { return speakers_; } ///< a copy: the speakers may change meanwhile
     std::vector<Speaker> getSpeakerList() const;
 
-    /// Permanent speakers are those that the other calls can be told to spare.
+    /// The other functions can be told to leave permanent speakers alone.
     void makeSpeakerPermanent(const std::string& id) { setPermanent(id, true); }
     void revokePermanence(const std::string& id) { setPermanent(id, false); }
     void resetPermanentFlags();
 
-    /// `destination` takes over what was heard of `source`, which goes.
+    /// Moves the speech of `source` to `destination` and removes `source`.
     void mergeSpeaker(const std::string& source, const std::string& destination,
                       const std::optional<std::string>& mergedName = {}, bool stopIfPermanent = true);
     struct MergeablePair {
@@ -82,23 +81,23 @@ public:
     }
     void removeSpeakers(const Predicate& predicate, bool keepIfPermanent = true);
 
-    /// Takes the place of the stored speaker with that id, whose permanence and time of creation stay, or
-    /// adds a new one. So a speaker gets a name:
+    /// Replaces the speaker with the same id, except for its permanence and creation time, or adds a new one.
+    /// This is how to name a speaker:
     ///
     ///     Speaker speaker = speakers.getSpeaker("1").value();
     ///     speaker.name = "Anna";
     ///     speakers.upsertSpeaker(speaker);
     ///
-    /// One whose embedding has something that is no number is left out.
+    /// Ignores a speaker whose embedding has values that aren't finite.
     void upsertSpeaker(const Speaker& speaker);
 
-    /// Moves what was heard in one segment; profiles don't change. False when it isn't there.
+    /// Moves one segment's raw embedding, without updating the current ones. Returns false if there is none.
     bool reassignSegment(const std::string& segmentId, const std::string& from, const std::string& to);
 
     struct Stats {
         std::int64_t totalSpeakers = 0;
         float totalDuration = 0;
-        float averageConfidence = 0; ///< 1 from ten updates a speaker on
+        float averageConfidence = 0; ///< 1 from an average of ten updates per speaker on
         std::int64_t speakersWithHistory = 0;
         bool operator==(const Stats&) const = default;
     };

@@ -14,11 +14,11 @@ namespace vantor {
 
 struct DiarizationResult;
 
-/// When speech belongs to a known speaker. Distances are cosine distances, durations seconds.
+/// Rules for assigning speech to a known speaker. Distances are cosine distances, durations are seconds.
 struct AssignmentConfig {
-    float maxDistanceForAssignment = 0.65f; ///< below
-    float maxDistanceForUpdate = 0.45f;     ///< up to this the speech also shapes the speaker's profile
-    float minSpeakerDuration = 4;           ///< for that, and for a new speaker
+    float maxDistanceForAssignment = 0.65f; ///< exclusive
+    float maxDistanceForUpdate = 0.45f;     ///< inclusive; for speech that also updates the speaker
+    float minSpeakerDuration = 4;           ///< for such an update, and for a new speaker
     float minSegmentDuration = 1;
 
     static constexpr AssignmentConfig macOS() { return {}; }
@@ -35,19 +35,19 @@ struct AssignmentDecision {
     bool operator==(const AssignmentDecision&) const = default;
 };
 
-/// Arithmetic on speaker embeddings. Nothing here throws; what doesn't fit is said in the log. Any thread.
+/// Calculations with speaker embeddings. Nothing here throws; invalid input is logged. Thread-safe.
 namespace SpeakerUtilities {
 
-/// Finite, and longer than `minMagnitude`.
+/// Returns whether all values are finite and the length is above `minMagnitude`.
 bool validateEmbedding(std::span<const float> embedding, float minMagnitude = 0.1f);
-/// 0 to 2; infinite for embeddings that can't be compared.
+/// Returns 0 to 2, or infinity for embeddings that can't be compared.
 float cosineDistance(std::span<const float> a, std::span<const float> b);
-/// The mean direction of those that are as long as the first one.
+/// Returns the mean, scaled to length 1. Ignores embeddings that don't have the size of the first one.
 std::optional<std::vector<float>> averageEmbeddings(std::span<const std::vector<float>> embeddings);
-/// `alpha` is the weight of the current one.
+/// `alpha` is the weight of `current`.
 std::optional<std::vector<float>> updateEmbedding(const std::vector<float>& current,
                                                   const std::vector<float>& newer, float alpha);
-/// The same without a look at the two, which are as long as each other and of length 1.
+/// The same without checks: both must have the same size, and length 1.
 std::vector<float> blend(std::vector<float> current, std::span<const float> newer, float alpha);
 
 AssignmentDecision shouldAssignSpeaker(float distance, float duration, const AssignmentConfig& config);
@@ -56,7 +56,7 @@ struct ClosestSpeaker {
     std::optional<Speaker> speaker;
     float distance;
 };
-/// The first of equally close ones.
+/// Returns the first of equally close speakers.
 ClosestSpeaker findClosestSpeaker(std::span<const float> embedding, std::span<const Speaker> candidates);
 
 struct SpeakerCreationParams {
@@ -65,12 +65,12 @@ struct SpeakerCreationParams {
     std::vector<float> embedding;
     platform::Date createdAt, updatedAt;
 };
-/// Either what to make a speaker of, or why not.
+/// Either the values for a new speaker, or the reason why there can't be one.
 struct SpeakerCreationResult {
     std::optional<SpeakerCreationParams> success;
     std::string reason;
 };
-/// Without a name it is "Speaker 7".
+/// The default name is "Speaker 7" for the id "7".
 SpeakerCreationResult validateSpeakerCreation(const std::string& id, const std::optional<std::string>& name,
                                               float duration, const std::vector<float>& embedding,
                                               const AssignmentConfig& config);
@@ -78,12 +78,12 @@ std::optional<Speaker> createSpeaker(const std::string& id, const std::optional<
                                      float duration, const std::vector<float>& embedding,
                                      const AssignmentConfig& config);
 
-/// `shouldRecalculate`: the mean of the list has changed.
+/// `shouldRecalculate`: the speaker's embedding should be set to the mean of the list.
 struct RawEmbeddingAddition {
     std::vector<RawEmbedding> updated;
     bool shouldRecalculate = false;
 };
-/// Drops the first one of a full list.
+/// Drops the first embedding if the list is full.
 std::optional<RawEmbeddingAddition> addRawEmbedding(std::vector<RawEmbedding> embeddings,
                                                     const std::string& segmentId,
                                                     const std::vector<float>& embedding,
@@ -98,12 +98,12 @@ RawEmbeddingRemoval removeRawEmbedding(std::vector<RawEmbedding> embeddings, con
 std::vector<std::vector<float>> embeddingsOf(std::span<const RawEmbedding> embeddings);
 
 struct SpeakerUpdateResult {
-    std::optional<std::vector<float>> updatedMainEmbedding; ///< nothing when the two can't be blended
+    std::optional<std::vector<float>> updatedMainEmbedding; ///< nothing if the embeddings can't be blended
     std::vector<RawEmbedding> updatedRawEmbeddings;
     float updatedDuration = 0;
     bool shouldRecalculate = false;
 };
-/// A profile's values after one more segment; nothing when that is too short or no use.
+/// Returns a speaker's values after another segment, or nothing if that is too short or unusable.
 std::optional<SpeakerUpdateResult>
 updateSpeakerWithSegment(const std::vector<float>& currentMainEmbedding,
                          const std::vector<RawEmbedding>& currentRawEmbeddings, float currentDuration,
@@ -120,25 +120,25 @@ SpeakerMerge mergeSpeakers(const std::vector<RawEmbedding>& speaker1Raw, float s
                            std::size_t maxCapacity = Speaker::maxRawEmbeddings);
 
 struct CleanSpeechLimits {
-    double minChunkCleanSpeech = 0; ///< seconds in which nobody else speaks
+    double minChunkCleanSpeech = 0; ///< seconds without other speakers
     double minTotalCleanSpeech = 0; ///< the same for all of a speaker's chunks
-    float maxDistanceToMedoid = 2;  ///< chunks further from the most typical one are left out
-    double minConsensus = 0;        ///< the part of the clean speech that must be left then, 0 to 1
+    float maxDistanceToMedoid = 2;  ///< chunks that are further from the most typical one are ignored
+    double minConsensus = 0;        ///< the share of the clean speech that must remain then, 0 to 1
     std::int64_t minChunks = 1;
 };
-/// One embedding a speaker, made only of speech in which nobody else talks. The diarizer must have kept its
-/// chunks' embeddings. Speakers of whom too little is left are missing.
+/// Returns one embedding per speaker, based only on speech without other speakers. The diarizer must have
+/// kept the embeddings of its chunks. Omits speakers with too little speech left.
 std::map<std::string, std::vector<float>> cleanEmbeddingsBySpeaker(const DiarizationResult& result,
                                                                    const CleanSpeechLimits& limits);
 
 /// Start and end, in seconds.
 using Interval = std::pair<double, double>;
 using Intervals = std::vector<Interval>;
-/// Sorted, and those that touch as one.
+/// Sorts the intervals and joins those that touch.
 Intervals merged(Intervals intervals);
-/// What is left of `from`; `taken` is merged.
+/// Returns what remains of `from`. `taken` must be merged.
 Intervals subtract(const Intervals& from, const Intervals& taken);
-/// The time that each list covers; what several cover is shared among them.
+/// Returns the seconds that each list covers. Time that several lists cover is divided among them.
 std::vector<float> sharedWeights(std::span<const Intervals> lists);
 
 } // namespace SpeakerUtilities

@@ -20,13 +20,13 @@ using platform::clocks::steadySeconds;
 
 namespace {
 
-/// A stretch of frames that a network hears, and the part of it that counts.
+/// The frames whose results count, and the larger range with context that the network gets.
 struct Window {
     std::int64_t start, end;
     std::int64_t contextStart, contextEnd;
 };
 
-/// Calls `visit` for windows that leave no frame out and count none twice.
+/// Calls `visit` for consecutive windows. Each frame counts in exactly one of them.
 void forWindows(std::int64_t frames, std::int64_t core, std::int64_t context,
                 const std::function<void(const Window&)>& visit) {
     for (std::int64_t start = 0; start < frames; start += core) {
@@ -36,13 +36,13 @@ void forWindows(std::int64_t frames, std::int64_t core, std::int64_t context,
     }
 }
 
-/// A network's input for one window after the other: rows of frames, zero behind the window's end.
+/// A network's input, reused for each window: rows of frames, with zeros after the window's end.
 class WindowInput {
 public:
     WindowInput(std::int64_t rows, std::int64_t length)
         : array_({1, rows, length}, MLMultiArrayDataType::float32) {}
 
-    /// `source` holds row after row of `frames` values.
+    /// `source` is row-major, with `frames` values per row.
     const MLMultiArray& fill(std::span<const float> source, std::int64_t frames, const Window& window) {
         array_.fill(0);
         for (std::int64_t row = 0; row < array_.shape()[1]; ++row)
@@ -65,7 +65,7 @@ platform::MLModel::Features predict(const platform::MLModel& model, const char* 
 
 std::int64_t encoderFrames(std::int64_t melFrames) { return (melFrames + config::stack - 1) / config::stack; }
 
-/// Each filter's values around 0 with a deviation of 1, filter by filter.
+/// Normalises each filter's values to mean 0 and deviation 1. The result has one row per filter.
 std::vector<float> normalizePerFeature(const AudioMelSpectrogram::Flat& mel, std::int64_t frames) {
     std::vector<float> normalized(std::size_t(config::nMels * frames));
     for (std::int64_t filter = 0; filter < config::nMels; ++filter) {
@@ -138,7 +138,7 @@ NemotronTranscribeLiteManager::Encoded NemotronTranscribeLiteManager::encode(std
     return encoded;
 }
 
-/// Two tokens a frame.
+/// Returns two tokens per frame.
 std::vector<int> NemotronTranscribeLiteManager::runCtcHead(const Encoded& encoded) const {
     std::vector<int> tokens;
     tokens.reserve(std::size_t(2 * encoded.frames));

@@ -13,33 +13,34 @@
 
 namespace vantor {
 
-/// Turns whole recordings into words with their times.
+/// Transcribes whole recordings, with the time of each word.
 ///
 ///     NemotronTranscribeLiteManager transcriber = NemotronTranscribeLiteManager::load();
 ///     const std::string text = transcriber.transcribe(file).text();
 ///
-/// Any thread; calls wait for each other. They throw ASRError, `invalidAudioData` for less than 20 ms, what
-/// the networks and the sound's conversion throw, and platform::CancellationError.
+/// Thread-safe; calls wait for each other. They throw ASRError (`invalidAudioData` for less than 20 ms),
+/// whatever the networks and the conversion of the sound throw, and platform::CancellationError.
 class NemotronTranscribeLiteManager {
 public:
-    /// Tells who speaks when in a whole recording.
+    /// Determines who speaks when in a whole recording.
     using Diarizer = std::function<Nemotron3ChunkResult(std::span<const float> audio,
                                                         platform::MLComputeUnits computeUnits)>;
-    /// The Nemotron 3 diarizer for whole recordings. Fetches its models if need be, and loads them each time.
+    /// Runs the Nemotron 3 diarizer on a whole recording. Downloads its models if necessary, and loads them
+    /// each time.
     static Nemotron3ChunkResult diarize(std::span<const float> audio, platform::MLComputeUnits computeUnits);
 
     explicit NemotronTranscribeLiteManager(NemotronTranscribeLiteModels models, Diarizer diarizer = diarize);
-    /// Fetches the models if need be.
+    /// Downloads the models if necessary.
     static NemotronTranscribeLiteManager
     load(platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all,
          const ProgressHandler& progressHandler = {});
 
-    /// Takes the time that the networks need only once.
+    /// Runs the networks once, so that the first transcription doesn't have to wait for one-time work.
     void warmup();
 
     NemotronTranscribeLiteResult transcribe(std::span<const float> audio); ///< 16 kHz mono
     NemotronTranscribeLiteResult transcribe(const platform::Path& file);
-    /// Also says who said each word, of up to eight speakers.
+    /// Also names the speaker of each word, among up to eight.
     NemotronTranscribeLiteResult
     transcribeWithSpeakers(std::span<const float> audio,
                            platform::MLComputeUnits diarizerComputeUnits = platform::MLComputeUnits::all);

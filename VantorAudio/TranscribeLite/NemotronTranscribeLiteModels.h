@@ -9,19 +9,19 @@
 
 namespace vantor {
 
-/// The networks and tables of Transcribe Lite. Copies share the networks. Any thread.
+/// The networks and tables of Transcribe Lite. Copies share the networks. Thread-safe.
 struct NemotronTranscribeLiteModels {
     platform::MLModel encoder;
     platform::MLModel ctcHead;
     std::vector<std::string> vocabulary; ///< pieces by token
     std::vector<float> melWindow;
-    std::vector<float> melFilterbank; ///< a row a filter
+    std::vector<float> melFilterbank; ///< one row per filter
 
-    /// Throws ASRError `processingFailed` when something is missing or of another size,
+    /// Throws ASRError `processingFailed` if something is missing or has the wrong size,
     /// platform::MLModelError, platform::FileError and platform::JsonError.
     static NemotronTranscribeLiteModels
     load(const platform::Path& folder, platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-    /// Fetches first what is missing. Throws as ModelHub does, too.
+    /// Downloads missing files first. Also throws like ModelHub.
     static NemotronTranscribeLiteModels
     downloadAndLoad(platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all,
                     const ProgressHandler& progressHandler = {});

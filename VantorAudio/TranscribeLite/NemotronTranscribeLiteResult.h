@@ -10,15 +10,15 @@ class Json;
 
 namespace vantor {
 
-/// What the Transcribe Lite networks are made for.
+/// Constants of the Transcribe Lite networks.
 namespace NemotronTranscribeLiteConfig {
 constexpr int sampleRate = 16000;
-constexpr int hopLength = 160; ///< samples a mel frame
+constexpr int hopLength = 160; ///< samples per mel frame
 constexpr int nFFT = 512;
 constexpr int winLength = 400;
 constexpr int nMels = 128;
-constexpr int stack = 8; ///< mel frames an encoder frame
-// The encoder hears 40 s at a time, and up to 4 s more on each side.
+constexpr int stack = 8; ///< mel frames per encoder frame
+// The encoder processes 40 s at a time, with up to 4 s of context on each side.
 constexpr int coreMelFrames = 4000;
 constexpr int contextMelFrames = 400;
 constexpr int windowMelFrames = coreMelFrames + 2 * contextMelFrames;
@@ -28,10 +28,10 @@ constexpr int windowEncoderFrames = windowMelFrames / stack;
 constexpr int encoderChannels = 1280;
 constexpr double encoderFrameSeconds = 0.08;
 constexpr double ctcFrameSeconds = 0.04;
-constexpr int blankId = 23862; ///< and the size of the vocabulary
+constexpr int blankId = 23862; ///< also the size of the vocabulary
 constexpr const char* wordStart = "▁";
 constexpr float speakerActivityThreshold = 0.5f;
-constexpr int minSpeakerFrames = 25;    ///< who speaks less isn't there
+constexpr int minSpeakerFrames = 25;    ///< speakers with less speech are ignored
 constexpr int speakerSearchFrames = 12; ///< around a word
 } // namespace NemotronTranscribeLiteConfig
 
@@ -46,14 +46,14 @@ struct NemotronTranscribeLiteWord {
 };
 
 struct NemotronTranscribeLiteResult {
-    /// Seconds that the stages took.
+    /// The duration of each stage.
     struct Timings {
         double encoderSeconds = 0;
         double ctcSeconds = 0;
-        std::optional<double> diarizerSeconds = {}; ///< beside the others, and with loading
+        std::optional<double> diarizerSeconds = {}; ///< in parallel with the others; includes loading
         double totalSeconds = 0;
     };
-    /// What somebody says until somebody else speaks.
+    /// Consecutive words of one speaker.
     struct Turn {
         std::optional<int> speaker;
         double start = 0;
@@ -68,7 +68,7 @@ struct NemotronTranscribeLiteResult {
 
     std::string text() const;
     std::vector<Turn> turns() const;
-    /// How many times faster than the sound plays.
+    /// Returns the speed as a multiple of real time.
     double rtfx() const { return timings.totalSeconds > 0 ? durationSeconds / timings.totalSeconds : 0; }
 };
 

@@ -6,20 +6,21 @@
 #include <span>
 #include <vector>
 
-/// Finds who said each word, from how likely each speaker is to speak in each frame. Tables hold the values
-/// of one frame after another, one a speaker.
+/// Finds out who said each word, from the probability that each speaker talks in each frame. Tables are
+/// row-major: one row per frame, one column per speaker.
 namespace vantor::NemotronTranscribeLiteSpeakers {
 
-/// The mean of every `factor` frames; the last ones may be fewer.
+/// Averages every `factor` frames; the last group may be smaller.
 std::vector<float> downsample(std::span<const float> probabilities, std::int64_t frames,
                               std::int64_t speakers, std::int64_t factor);
-/// So many frames: the last one is repeated, or those behind are cut off.
+/// Returns exactly `frames` frames: repeats the last one, or cuts off the rest.
 std::vector<float> align(std::vector<float> activity, std::int64_t speakers, std::int64_t frames);
-/// Silences who is above the threshold in too few frames.
+/// Sets a speaker's values to 0 if too few of them are above the threshold.
 std::vector<float> dropShortSpeakers(std::vector<float> activity, std::int64_t speakers, float threshold,
                                      std::int64_t minFrames);
 
-/// One a word: who is loudest near its start, else who said the word before. `diarizerFrames` are of 10 ms.
+/// Returns one speaker per word: the most active one near its start, or else the previous word's.
+/// `diarizerFrames` counts frames of 10 ms.
 std::vector<int> speakers(std::span<const NemotronTranscribeLiteWord> words,
                           std::span<const float> probabilities, std::int64_t diarizerFrames,
                           std::int64_t encoderFrames, std::int64_t speakers);

@@ -26,8 +26,8 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// The length that the file's header promises: only a hint which way to go. Nothing for one that promises
-/// none, and for what can't be read twice.
+/// Returns the length that the file's header claims, which only helps to choose how to read the file. Empty
+/// if the header has none or if the file can't be read twice.
 std::optional<double> promisedSamples(const platform::Path& file, int sampleRate) {
     const auto info = platform::files::info(file);
     if (info && !info->isFile) return std::nullopt;
@@ -174,7 +174,7 @@ ASRResult AsrManager::transcribe(const platform::Path& file, TdtDecoderState& st
     };
     if (!config_.streamingEnabled || isShort())
         return transcribe(AudioConverter().resampleAudioFile(file), state, language);
-    // How long it truly is shows once it has been read.
+    // The true length is only known after reading the file.
     requireLoaded();
     const double start = steadySeconds();
     auto source = AudioSourceFactory::makeDiskBackedSource(file, config_.sampleRate).source;

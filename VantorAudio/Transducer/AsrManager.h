@@ -23,15 +23,15 @@ namespace vantor {
 
 class AudioSampleSource;
 
-/// Turns 16 kHz mono sound into text with the time of each token, by a transducer that predicts durations.
+/// Transcribes 16 kHz mono sound and times each token, using a transducer that also predicts durations.
 ///
 ///     const AsrManager recognizer({}, AsrModels::downloadAndLoad({}));
 ///     TdtDecoderState state(recognizer.decoderLayerCount());
 ///     const std::string text = recognizer.transcribe(audioFile, state).text;
 ///
-/// Any thread, any number of calls at once, each with a decoder state of its own: it belongs to the caller
-/// and carries what one stretch of sound tells about the next. A call goes on with the models that were there
-/// when it began.
+/// Thread-safe. Calls may overlap if each has a decoder state of its own. That state belongs to the caller
+/// and carries context from one stretch of sound to the next. A call keeps the models that were loaded when
+/// it began.
 class AsrManager {
 public:
     explicit AsrManager(const ASRConfig& config = {});
@@ -39,22 +39,22 @@ public:
 
     const ASRConfig& config() const { return config_; }
     void loadModels(AsrModels models);
-    /// Lets go of the models; tokens can still be turned into text.
+    /// Releases the models. Tokens can still be turned into text.
     void cleanup();
-    /// Frees the arrays that all recognisers keep for later.
+    /// Frees the array cache that all recognisers share.
     void reset();
 
-    /// Null without models.
+    /// Null if no models are loaded.
     std::shared_ptr<const AsrModels> asrModels() const;
     std::shared_ptr<const TokenPieces> vocabulary() const;
     bool isAvailable() const;
     int decoderLayerCount() const; ///< for a fresh decoder state
-    /// The lengths of sound for which there is an encoder, the shortest first.
+    /// The lengths of sound that have an encoder of their own, shortest first.
     std::vector<double> encoderLadderSeconds() const;
     /// Whether the windows of a long recording need sound from before their start.
     bool melChunkContext() const;
 
-    /// A window of a long recording. Times are seconds of the recording.
+    /// A window of a long recording. Times are seconds from the recording's start.
     struct WindowProgress {
         int index = 0;
         int windowCount = 0;
@@ -63,67 +63,68 @@ public:
         std::string text;
         bool operator==(const WindowProgress&) const = default;
     };
-    /// Called from any thread, once for each window as soon as it is decoded.
+    /// Called on the transcribing thread, once for each window as soon as it is decoded.
     using WindowHandler = std::function<void(const WindowProgress&)>;
     void setWindowHandler(WindowHandler handler);
     WindowHandler windowHandler() const;
-    /// Fractions of the long transcription that runs, or else of the next one. Two at once share it.
+    /// Progress from 0 to 1 of the running long transcription or, if there is none, of the next one.
+    /// Simultaneous transcriptions share it.
     ProgressEmitter::ProgressStream transcriptionProgressStream() const;
 
-    /// Up to 15 s of sound are one window, decoded from `state` on. Longer recordings are cut into windows,
-    /// and leave `state` alone. Throws ASRError, `notInitialized` without models and `invalidAudioData` for
-    /// less than 0.3 s, and what the models and the sound's conversion throw.
+    /// Decodes up to 15 s of sound as one window, continuing from `state`. Longer recordings are cut into
+    /// windows and leave `state` alone. Throws ASRError (`notInitialized` without models, `invalidAudioData`
+    /// for less than 0.3 s) and whatever the models and the conversion of the sound throw.
     ASRResult transcribe(std::vector<float> samples, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
     ASRResult transcribe(const platform::AVAudioPCMBuffer& buffer, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
-    /// A file of more than ASRConfig::streamingThreshold samples is never in memory as a whole. It may be a
-    /// pipe.
+    /// If streaming is enabled, a file of more than ASRConfig::streamingThreshold samples is never in memory
+    /// as a whole. The file may be a pipe.
     ASRResult transcribe(const platform::Path& file, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
-    /// Cuts a file of any length into windows.
+    /// The same, but always cuts the file into windows, whatever its length.
     ASRResult transcribeDiskBacked(const platform::Path& file, std::optional<Language> language = {}) const;
 
-    /// How a pass declares the length of its sound. Where speech decodes to nothing, other ways may help.
+    /// How a pass declares the length of its sound. If speech decodes to nothing, another policy may help.
     struct InferenceLengthPolicy {
-        bool encoderFull = false;      ///< all features count
-        bool preprocessorFull = false; ///< all samples count
-        bool trimmedTail = false;      ///< the last samples are silenced, and don't count
+        bool encoderFull = false;      ///< the encoder treats padding as sound
+        bool preprocessorFull = false; ///< the preprocessor treats padding as sound
+        bool trimmedTail = false;      ///< the last samples are silenced and not counted
         std::string description() const;
     };
-    /// Samples for one pass, filled up with zeros to the length that the models take.
+    /// Samples for one pass, zero-padded to the length that the models expect.
     struct Window {
         std::span<const float> samples;
-        std::optional<int> originalLength = {};    ///< samples of sound; all by default
-        std::optional<int> actualAudioFrames = {}; ///< frames of sound; by default worked out
+        std::optional<int> originalLength = {};    ///< samples without the padding; default: all
+        std::optional<int> actualAudioFrames = {}; ///< encoder frames with sound; calculated by default
     };
     struct Inference {
         TdtHypothesis hypothesis;
         int encoderSequenceLength = 0;
     };
-    /// Takes one window through all the networks. The European model tries again when clear speech decodes to
-    /// nothing. Throws like `transcribe`; then the arrays of `state` may have moved on.
+    /// Runs all the networks on one window. If the European model finds nothing in clear speech, tries other
+    /// length policies. Throws like `transcribe`; the arrays of `state` may have changed by then.
     Inference executeMLInferenceWithTimings(const Window& window, TdtDecoderState& state,
                                             const TdtWindowPlacement& placement = {}) const;
-    /// Whether there is so much speech that nothing must be a mistake.
+    /// Whether there is so much speech that an empty result must be a mistake.
     static bool shouldRecoverEmptyDecode(std::span<const float> samples, std::int64_t actualLength);
-    /// Whether what another way found may stand.
+    /// Whether the result of a retry is good enough to use.
     static bool recoveryIsCredible(const TdtHypothesis& hypothesis);
 
-    /// A window of live sound, which overlaps what was heard before. Frames count from the stream's start.
+    /// A window of live sound that overlaps the previous one. Frames count from the start of the stream.
     struct StreamWindow {
         std::span<const float> samples; ///< at most 15 s
         std::span<const int> previousTokens = {};
         std::optional<std::span<const int>> previousTokenTimestamps = {}; ///< their frames, if known
-        int globalFrameOffset = 0;                                        ///< of the window's first sample
+        int globalFrameOffset = 0;                                        ///< where the window starts
         bool isLastChunk = false;
         std::optional<Language> language = {};
-        int stableTokenFloor = 0;         ///< previous tokens that can't be taken back
-        int previousWindowTokenStart = 0; ///< the first one that the last window brought
+        int stableTokenFloor = 0;         ///< number of previous tokens that are final
+        int previousWindowTokenStart = 0; ///< index of the first token from the previous window
     };
     struct StreamChunk {
-        int droppedPreviousTokens = 0; ///< to be taken back first, from the end
-        std::vector<int> tokens;       ///< to be appended then
+        int droppedPreviousTokens = 0; ///< how many to remove first, from the end
+        std::vector<int> tokens;       ///< to append after that
         std::vector<int> timestamps;   ///< frames from the window's start
         std::vector<float> confidences;
         int encoderSequenceLength = 0;
@@ -134,20 +135,20 @@ public:
     int stableStreamingTokenCount(std::span<const int> tokens, std::span<const int> timestamps) const;
 
     std::string convertTokensToText(std::span<const int> tokens) const;
-    /// What a transcription gives: text, times and confidence of its tokens, without unknown ones. The
-    /// processing began at `startSeconds` of the steady clock.
+    /// Builds the result of a transcription: text, times and confidence of its tokens, without unknown ones.
+    /// `startSeconds` is when the processing began, on the steady clock.
     ASRResult makeResult(DecodedTokens tokens, std::int64_t sampleCount, double startSeconds) const;
 
 private:
     friend struct ChunkProcessor;
 
-    /// What stays when the models go.
+    /// Kept when the models are released.
     struct Text {
         TokenPieces vocabulary;
         std::set<int> punctuationTokenIds{ASRConstants::punctuationTokens.begin(),
                                           ASRConstants::punctuationTokens.end()};
     };
-    /// What a call works with from beginning to end.
+    /// A snapshot that a call uses from beginning to end.
     struct Loaded {
         std::shared_ptr<const AsrModels> models;
         std::shared_ptr<const Text> text = std::make_shared<Text>();
@@ -155,7 +156,7 @@ private:
     void setModels(AsrModels models);
     Loaded loaded() const;
     bool melChunkContext(const AsrModels* models) const;
-    /// Throws `notInitialized` unless all models are there.
+    /// Throws `notInitialized` unless all models are loaded.
     Loaded requireLoaded() const;
     void requireLength(std::int64_t sampleCount) const;
     ASRResult transcribeLong(std::shared_ptr<const AudioSampleSource> source, double startSeconds,

@@ -23,7 +23,7 @@ namespace {
 
 constexpr int frameSamples = ASRConstants::samplesPerEncoderFrame;
 
-/// What is tried one after the other when speech decoded to nothing.
+/// The policies to try in turn if speech decoded to nothing.
 constexpr AsrManager::InferenceLengthPolicy recoveryLadder[]{
     {.encoderFull = true},
     {.preprocessorFull = true},
@@ -39,7 +39,7 @@ const AppLogger& logger() {
 
 using Features = std::map<std::string, platform::MLFeatureValue>;
 
-/// What the encoder asks for: what the preprocessor gave, or else what it was given.
+/// Collects the encoder's inputs from the preprocessor's output or, if missing there, from its input.
 Features encoderInputs(const platform::MLModel& encoder, const platform::MLFeatureProvider& output,
                        const platform::MLFeatureProvider& original) {
     Features features;
@@ -61,7 +61,7 @@ const MLMultiArray* melOf(const Features& features) {
     return array && array->shape().size() == 3 ? array : nullptr;
 }
 
-/// Leaves the first frames only. What counts of them stays as declared.
+/// Keeps only the first frames. The declared length stays the same.
 void sliceMel(Features& features, std::int64_t frames) {
     const MLMultiArray* mel = melOf(features);
     if (!mel || mel->shape()[2] == frames) return;
@@ -83,7 +83,7 @@ void declareFullMelLength(Features& features) {
     length->second = full;
 }
 
-/// One way through all the networks.
+/// One pass through all the networks.
 class Pass {
 public:
     Pass(const AsrModels& models, const TokenPieces& vocabulary, const std::set<int>& punctuationTokenIds,
@@ -133,7 +133,7 @@ public:
     }
 
 private:
-    /// With the smallest function that takes all features.
+    /// Uses the encoder for the shortest length that fits all features.
     platform::MLModel::Features encode(const platform::MLFeatureProvider& preprocessed,
                                        const platform::MLFeatureProvider& original,
                                        AsrManager::InferenceLengthPolicy policy) const {

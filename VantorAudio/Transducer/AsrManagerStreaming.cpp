@@ -20,7 +20,7 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Tokens that a window brings, with frames of the stream.
+/// The tokens of a new window. Frames count from the start of the stream.
 struct NewTokens {
     std::vector<int> ids, timestamps;
     std::vector<float> confidences;
@@ -35,7 +35,7 @@ struct NewTokens {
     }
 };
 
-/// The first previous token that the window may hear otherwise.
+/// Returns the index of the first previous token that the new window may correct.
 std::optional<int> boundaryOf(const AsrManager::StreamWindow& window, const Pieces& pieces,
                               AsrModelVersion version) {
     const auto frames = *window.previousTokenTimestamps;
@@ -54,7 +54,7 @@ std::optional<int> boundaryOf(const AsrManager::StreamWindow& window, const Piec
     return boundary && *boundary < int(pieces.size()) ? boundary : std::nullopt;
 }
 
-/// Japanese has no words to compare: the new window wins where it goes further, else the old one does.
+/// Japanese has no marked words to compare. The new window wins if it reaches further, otherwise the old one.
 Dropped reconcileByTime(std::span<const int> previousFrames, int boundary, const NewTokens& current) {
     if (boundary < 1 || current.ids.empty()) return {};
     const int last = *std::ranges::max_element(previousFrames);
@@ -65,7 +65,7 @@ Dropped reconcileByTime(std::span<const int> previousFrames, int boundary, const
     return {0, int(later - frames.begin())};
 }
 
-/// Tokens between the last word's start and the boundary stay for good: the window may repeat them.
+/// Tokens between the last word's start and the boundary are final, but the new window may repeat them.
 int countRepeatedStableTokens(const AsrManager::StreamWindow& window, const Pieces& pieces, int boundary,
                               const NewTokens& current) {
     const int start = trailingWordStartIndex(pieces).value_or(boundary), count = boundary - start;
@@ -99,7 +99,7 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
     if (samples.size() < ASRConstants::maxModelSamples) samples.resize(ASRConstants::maxModelSamples);
 
     TdtWindowPlacement placement{.isLastChunk = window.isLastChunk, .language = window.language};
-    // Where nothing was said yet, nothing is heard twice.
+    // Without previous tokens, there is no repetition to skip.
     if (previous.empty()) placement.initialTimeIndexOverride = 0;
     std::optional<int> boundary;
     if (hasContext) {
@@ -110,7 +110,7 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
             std::max(firstOpen - window.globalFrameOffset - jitterFrames, 0);
         placement.initialTimeIndexOverride = 0;
     }
-    // With tokens to compare, the whole window is decoded anew.
+    // With tokens to compare, the whole window is decoded from a fresh state.
     TdtDecoderState fresh = hasContext ? TdtDecoderState(versionInfo(version).decoderLayers) : state;
     const Inference inference = infer(all, {.samples = samples, .originalLength = length}, fresh, placement);
     state = std::move(fresh);
@@ -161,7 +161,7 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
         }
         const int repeated = countDuplicateTokens(overlap, all.text->punctuationTokenIds);
         current.dropFirst(repeated);
-        // Where no words were compared, the last token may be heard again.
+        // If no words were compared, the window may repeat the last token.
         if (repeated == 0 && hasFrames && (!boundary || isJapanese)) {
             const int frame = (*frames)[keptCount - 1];
             if (current.repeats(0, kept.back(), frame) && current.timestamps.front() <= frame + jitterFrames)

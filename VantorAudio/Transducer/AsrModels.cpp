@@ -56,7 +56,7 @@ ModelSpec encoderOf(const AsrModels::Options& options, MLComputeUnits units) {
             options.encoderComputeUnits.value_or(units)};
 }
 
-/// Preprocessor, the encoder unless the preprocessor holds it, prediction network and joint.
+/// Preprocessor, encoder (unless the preprocessor includes it), prediction network and joint network.
 std::vector<ModelSpec> modelsOf(const AsrModels::Options& options, MLComputeUnits units) {
     const AsrModelVersionInfo& version = versionInfo(options.version);
     const MLComputeUnits first = version.hasFusedEncoder ? units : MLComputeUnits::cpuOnly;
@@ -67,7 +67,7 @@ std::vector<ModelSpec> modelsOf(const AsrModels::Options& options, MLComputeUnit
     return models;
 }
 
-/// Everything but the vocabulary and what a set may lack, checked against what the decoder will ask for.
+/// Loads all required networks, but not the vocabulary, and checks that their inputs suit the decoder.
 AsrModels assemble(const AsrModels::Options& options, const std::function<MLModel(const ModelSpec&)>& open) {
     const AsrModelVersionInfo& version = versionInfo(options.version);
     const MLModelConfiguration configuration = configurationOf(options);
@@ -82,7 +82,7 @@ AsrModels assemble(const AsrModels::Options& options, const std::function<MLMode
     requireInput(opened[0], names::preprocessorFile, "audio_signal", {1, ASRConstants::maxModelSamples});
     const auto* const mel =
         platform::arrayConstraint(opened[0].modelDescription().outputDescriptionsByName, "mel");
-    // Some preprocessors tell the shape only with a result.
+    // Some preprocessors don't declare the shape of their output.
     if (!version.hasFusedEncoder && mel && !mel->shape.empty() && std::ranges::min(mel->shape) > 0)
         requireInput(opened[1], encoderOf(options, configuration.computeUnits).fileName, "mel", mel->shape);
     return {.encoder = version.hasFusedEncoder ? std::nullopt : std::optional(opened[1]),
@@ -127,21 +127,21 @@ TokenPieces parseVocabulary(const Path& file) {
     return *pieces;
 }
 
-/// The length in frames that an encoder takes.
+/// Returns the encoder's input length in frames.
 std::optional<int> melFramesOf(const MLModel& encoder) {
     const auto* const mel =
         platform::arrayConstraint(encoder.modelDescription().inputDescriptionsByName, "mel");
     return mel && !mel->shape.empty() ? std::optional(int(mel->shape.back())) : std::nullopt;
 }
 
-/// The encoder's functions for fixed lengths, named "enc_5000ms" and the like.
+/// Loads the encoder's functions for fixed lengths, named "enc_5000ms" and the like.
 std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLComputeUnits units,
                                                      const MLModel& defaultEncoder) {
     std::vector<std::string> functions;
     try {
         functions = MLModel::functionNames(file);
     } catch (const platform::MLModelError&) {
-        return {}; // the encoder itself is loaded and takes any length
+        return {}; // the default encoder is already loaded and takes any length
     }
     const auto defaultFrames = melFramesOf(defaultEncoder);
     std::vector<EncoderLadderFunction> ladder;
@@ -170,7 +170,7 @@ std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLCompute
     return ladder;
 }
 
-/// Looks beside the other models first, then in the repository of the CTC models. Does without one.
+/// Looks next to the other models first, then in the repository of the CTC models. Empty if neither has one.
 std::optional<MLModel> loadCtcHead(const Path& besides, const ModelHub::Request& request,
                                    MLComputeUnits units) {
     const std::string file = names::ctcHeadFile;

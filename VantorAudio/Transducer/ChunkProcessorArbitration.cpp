@@ -28,7 +28,7 @@ HeardTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) con
         };
         for (std::size_t i = 0; i < starts.size(); ++i)
             add(starts[i].start, warmupSamples(starts, i, layout));
-        // Starts that were moved to a pause may leave the end unheard.
+        // If starts were moved to a pause, the last window may not reach the end of speech.
         while (windows.back().audioEnd < speechEnd) add(windows.back().start + layout.strideSamples, 0);
         const auto last = std::find_if(windows.rbegin(), windows.rend(), [](const PlannedWindow& window) {
             return window.start < window.audioEnd;

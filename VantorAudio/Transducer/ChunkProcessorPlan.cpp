@@ -21,7 +21,7 @@ float energyOf(std::span<const float> samples) {
 }
 float rmsOf(std::span<const float> samples) { return std::sqrt(energyOf(samples) / float(samples.size())); }
 
-/// Where it is quietest among the frames around a place, compared with the others.
+/// The quietest of the frames around a position, compared with the others.
 struct Quietest {
     std::int64_t start = 0;
     float energy = 0, median = 0;
@@ -37,7 +37,7 @@ std::int64_t ChunkProcessor::PlannedWindow::firstSample() const {
 }
 
 WindowFrames ChunkProcessor::PlannedWindow::frames() const {
-    // Frames of context aren't counted, though they are heard.
+    // Frames of context aren't counted, though the model gets them.
     return {int((warmupSamples > 0 ? firstSample() : start) / frame), int(audioEnd / frame)};
 }
 
@@ -66,7 +66,7 @@ ChunkProcessor::Levels ChunkProcessor::levels() const {
         for (std::size_t i = 0; i < samples.size(); i += frame)
             sums.push_back(energyOf(samples.subspan(i, std::min<std::size_t>(frame, samples.size() - i))));
     }
-    // A step of a 16-bit recording is silence in any.
+    // The smallest step of a 16-bit recording always counts as silence.
     constexpr float least = 0x1p-15f, most = 0.0005f;
     const float loudest = sums.empty() ? 0 : std::sqrt(std::ranges::max(sums) / float(frame));
     return {std::move(sums), std::clamp(loudest * 0.01f, least, most)};
@@ -96,7 +96,7 @@ std::optional<std::int64_t> ChunkProcessor::latestPauseCut(std::int64_t previous
     }
     if (loudest <= 0) return std::nullopt;
     const float quiet = std::max(std::sqrt(loudest) * 0.18f, levels.silence);
-    // The last pause in its middle. Consonants are as quiet, but shorter.
+    // Cut in the middle of the last pause. Consonants are as quiet, but shorter.
     constexpr std::size_t leastBoundaries = 5;
     for (std::size_t end = candidates.size(); end > 0; --end) {
         std::size_t first = end;
@@ -131,7 +131,7 @@ ChunkProcessor::StartDecisions ChunkProcessor::silenceAlignedChunkStarts(const C
         if (preferLatePause) {
             if (const auto cut = latestPauseCut(previous, layout.chunkSamples, levels)) {
                 starts.push_back({*cut, false, true});
-                nominal = *cut; // from here on the windows follow each other anew
+                nominal = *cut; // the following windows are planned from here
                 continue;
             }
         }
@@ -199,7 +199,7 @@ ChunkProcessor::PlannedWindow ChunkProcessor::windowAt(int index, std::int64_t s
                                                        std::int64_t chunkSamples,
                                                        std::optional<std::int64_t> speechEnd) const {
     const auto endAfter = [&](std::int64_t before) { return start + std::max(chunkSamples - before, frame); };
-    // What the last words leave free of the window is filled with sound from before them.
+    // If the last words don't fill the window, sound from before them does.
     if (speechEnd && start > 0 && *speechEnd > start && endAfter(warmup) >= totalSamples)
         warmup =
             std::max(warmup, std::min(wholeFrames(chunkSamples - (*speechEnd - start)), wholeFrames(start)));

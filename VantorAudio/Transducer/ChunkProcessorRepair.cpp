@@ -16,7 +16,7 @@ namespace {
 constexpr int frameSamples = ASRConstants::samplesPerEncoderFrame;
 constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
 
-/// Finds stretches without a token in which somebody speaks. Each is found once.
+/// Finds stretches of speech without tokens. Returns each only once.
 class GapSearch {
 public:
     /// `energySums` holds the sum of squares of each whole frame.
@@ -49,7 +49,7 @@ public:
     }
 
 private:
-    /// Somewhat below what most of the recording's loud part has.
+    /// Returns a level well below that of the recording's loudest quarter.
     float adaptiveSpeechRmsThreshold(float silence) const {
         constexpr float highest = 0.008f;
         std::vector<float> loud;
@@ -78,7 +78,7 @@ private:
     std::set<int> seen_;
 };
 
-/// Sound around a gap.
+/// A stretch of sound around a gap, to be decoded again.
 struct Placement {
     std::int64_t start, end;
     bool isLastChunk;

@@ -12,38 +12,39 @@
 
 namespace vantor {
 
-/// Tokens as a transducer gives them, in one list a property.
+/// Tokens from a transducer, with one list per property.
 struct DecodedTokens {
     std::vector<int> ids;
     std::vector<int> timestamps; ///< frames
     std::vector<float> confidences;
-    std::vector<int> durations; ///< frames; empty when nobody knows
+    std::vector<int> durations; ///< frames; empty if unknown
     bool operator==(const DecodedTokens&) const = default;
 };
 
-/// Without the tokens whose piece is "<unk>". A list of another length than the ids stays as it is.
+/// Removes tokens whose piece is "<unk>". Lists that differ in length from the ids stay as they are.
 DecodedTokens droppingUnknownTokens(DecodedTokens tokens, const TokenPieces& vocabulary);
 
-/// Frames as seconds, in their order. Empty unless there is a frame and a confidence for each id. Tokens come
-/// out of the network somewhat late: one frame, or what the environment's TDT_EMISSION_DELAY_FRAMES says.
+/// Converts frames to seconds and sorts the tokens by time. Empty unless there is a frame and a confidence
+/// for each id. Subtracts the network's delay: one frame, or the number in the environment variable
+/// TDT_EMISSION_DELAY_FRAMES.
 std::vector<TokenTiming> createTokenTimings(const DecodedTokens& tokens, const TokenPieces& vocabulary);
 
-/// The mean, at least 0.1; 0.1 when the tokens have no text.
+/// Returns the mean confidence, at least 0.1, or 0.1 if the tokens have no text.
 float calculateConfidence(const DecodedTokens& tokens, bool isEmpty);
 
 /// The text, without "<unk>".
 std::string convertTokensToText(std::span<const int> ids, const TokenPieces& vocabulary);
 
-/// Two windows that may have heard the same.
+/// The tokens of two windows that may have heard the same sound.
 struct TokenOverlap {
     std::span<const int> previous, current;
-    int maxOverlap; ///< longest repetition looked for first
+    int maxOverlap; ///< longest repetition to look for directly at the seam
     int boundarySearchFrames;
     std::optional<std::span<const int>> previousTimestamps = {}, currentTimestamps = {};
-    int frameTolerance = ASRConstants::duplicateFrameTolerance; ///< by which a token's two frames may differ
+    int frameTolerance = ASRConstants::duplicateFrameTolerance; ///< maximum difference for a repeated token
 };
-/// How many tokens at the front of `current` repeat the end of `previous`, with what stands before them: at
-/// least two equal ones, or one that ends a sentence.
+/// Returns how many tokens to drop from the front of `current`: those that repeat the end of `previous`, and
+/// any before them. A repetition has at least two tokens, or one that ends a sentence.
 int countDuplicateTokens(const TokenOverlap& overlap, const std::set<int>& punctuationTokens);
 
 } // namespace vantor

@@ -6,8 +6,8 @@
 
 namespace vantor {
 
-/// Compares what the same stretch of a recording gave with three ways to place the windows: at pauses (A), at
-/// pauses with sound from before them (B), and at regular distances (C).
+/// Compares three ways to place the windows on the same stretch of a recording: at pauses (A), at pauses with
+/// sound from before them (B), and at regular distances (C).
 struct DualDecodeProbe {
     struct Reading {
         int count = 0;
@@ -16,13 +16,14 @@ struct DualDecodeProbe {
         float confidence() const; ///< the mean; minus infinity without tokens
     };
     Reading a, b, c;
-    int agreeing = 0; ///< tokens of A that C heard too
+    int agreeing = 0; ///< tokens of A that C has, too
 
-    /// Counts the tokens that both heard at nearly the same time.
+    /// Counts the tokens that both have at nearly the same time.
     static int agreement(const HeardTokens& a, const HeardTokens& c, double overlapSeconds);
 
     float shareOfA(int count) const { return a.count > 0 ? float(count) / float(a.count) : 1; }
-    /// C where it heard clearly more of the same; B where it heard somewhat less, but surer; else A.
+    /// Returns C if it has clearly more of the same tokens, B if it has somewhat fewer, but surer ones,
+    /// otherwise A.
     char chosen() const;
     std::string description() const;
 };

@@ -34,7 +34,7 @@ ModelHub::Names filesOf(const Config& config, const std::vector<std::string>& mo
     return names;
 }
 
-/// The hub puts a repository's files into a folder of its own name: they would lie beside any other one.
+/// The hub puts the files into a folder named after their repository, so it can't use one with another name.
 ModelHub::Request requestFor(const Config& config, const Path& given,
                              const ProgressHandler& progressHandler) {
     const auto root = ModelHub::rootOf(config.repo, given);

@@ -11,42 +11,42 @@
 
 namespace vantor {
 
-/// The files of a Parakeet transducer for one language: names below its repository's folder.
+/// The file names of a Parakeet transducer for one language, relative to its repository's folder.
 struct ParakeetLanguageModelConfig {
     int blankId = 0;
     Repo repo;
     std::string displayName;    ///< in messages
     std::string loggerCategory; ///< of the loader
     std::string preprocessorFileName;
-    std::string encoderFileName; ///< the 8-bit one where there are two
+    std::string encoderFileName; ///< the 8-bit one if there are two
     std::string decoderFileName;
     std::string vocabularyFileName = "vocab.json";
     std::optional<std::string> jointFileName = {};
-    bool hasFp32Encoder = false; ///< beside the other
+    bool hasFp32Encoder = false; ///< in addition to the 8-bit one
     std::optional<std::string> fp32EncoderFileName = {};
 };
 
 /// The networks of one language with their vocabulary. Copies share the networks.
 ///
-/// A folder is the repository's own and named like it; by default it lies in the toolkit's cache. Throws
-/// AsrModelsError, also for a folder of another name, and the errors of ModelHub.
+/// A folder must be named after the repository. By default it is in the toolkit's cache. Functions throw
+/// AsrModelsError, also for a folder with another name, and the errors of ModelHub.
 struct ParakeetLanguageModels {
     platform::MLModel preprocessor, encoder, decoder;
-    std::optional<platform::MLModel> joint; ///< where the language has one
+    std::optional<platform::MLModel> joint; ///< if the language has one
     platform::MLModelConfiguration configuration;
     TokenPieces vocabulary;
     int blankId = 0;
 
     struct Options {
-        bool useInt8Encoder = true; ///< of two
+        bool useInt8Encoder = true; ///< if there are two
         std::optional<platform::MLModelConfiguration> configuration = {};
         ProgressHandler progressHandler = {};
     };
-    /// Fetches what is missing or damaged.
+    /// Downloads missing or damaged files.
     static ParakeetLanguageModels load(const ParakeetLanguageModelConfig& config,
                                        const platform::Path& folder, const Options& options);
-    /// Fetches what is missing, or everything with `force`, and opens it once to see that it works. Returns
-    /// the folder that has it now: a newer release has one of its own.
+    /// Downloads what is missing, or everything with `force`, and opens the models once to check them.
+    /// Returns the folder that now has the files, as a newer release gets a folder of its own.
     static platform::Path download(const ParakeetLanguageModelConfig& config, const Options& options,
                                    const std::optional<platform::Path>& folder = {},
                                    bool downloadBothEncoders = false, bool force = false);
@@ -55,7 +55,7 @@ struct ParakeetLanguageModels {
                                                   const std::optional<platform::Path>& folder = {}) {
         return load(config, folder.value_or(defaultCacheDirectory(config)), options);
     }
-    /// Whether all files are there, and whole; of two encoders either.
+    /// Whether all files are present and complete. If there are two encoders, one is enough.
     static bool modelsExist(const ParakeetLanguageModelConfig& config, const platform::Path& folder);
 
     static platform::MLModelConfiguration defaultConfiguration();

@@ -13,7 +13,7 @@ namespace vantor {
 
 namespace {
 
-/// Where the last word of a list begins.
+/// Returns the start of the last word.
 HeardTokens::iterator lastWord(HeardTokens& tokens, const WordRules& rules) {
     auto word = tokens.end() - 1;
     while (word != tokens.begin() && !rules.beginsWord(*word)) --word;
@@ -86,7 +86,7 @@ HeardTokens spliceCandidate(const HeardTokens& window, const SeamGap& gap, const
         next = i + 1;
     }
 
-    // A word that begins in the gap is heard to its end, even if that lies behind it.
+    // A word that begins in the gap is completed, even if it ends after the gap.
     bool overran = false;
     const auto isSafe = [&](const HeardToken& token) {
         return rules.spliceSafeTokenIds->contains(token.token);

@@ -9,37 +9,36 @@
 
 namespace vantor {
 
-/// What a vocabulary tells about words.
+/// How a vocabulary marks words.
 struct WordRules {
-    const std::optional<std::set<int>>& spliceSafeTokenIds; ///< nothing where no words are marked
+    const std::optional<std::set<int>>& spliceSafeTokenIds; ///< unset if the vocabulary doesn't mark words
     const TokenPieces& vocabulary;
 
     bool isPunctuation(const HeardToken& token) const;
     bool startsWord(const HeardToken& token) const;
-    /// Where a word of a list begins; each token is one where no words are marked.
+    /// Whether a word begins with this token. If words aren't marked, each token is one.
     bool beginsWord(const HeardToken& token) const { return !spliceSafeTokenIds || startsWord(token); }
 };
 
-/// Words that differ in case, accents or signs alone give the same text.
+/// Returns the same text for words that differ only in case, accents or punctuation.
 std::string comparableWord(std::span<const HeardToken> word, const TokenPieces& vocabulary);
 
 struct NeighborWord {
-    std::string text; ///< comparable
+    std::string text; ///< from `comparableWord`
     int timestamp;    ///< frame of its start
 };
-/// The word at that place. Punctuation is passed over in the direction of `step`.
+/// Returns the word at `from`. Skips punctuation in the direction of `step`.
 NeighborWord neighborWord(const HeardTokens& tokens, std::size_t from, int step, const WordRules& rules);
 
-/// A stretch of speech without a token.
+/// A stretch of speech without tokens.
 struct SeamGap {
     int startFrame, endFrame;
-    std::optional<NeighborWord> leadWord; ///< nothing before the first token
+    std::optional<NeighborWord> leadWord; ///< unset before the first token
     NeighborWord tailWord;
 };
-/// Those tokens of a window around the gap that belong into it: whole words that don't repeat the ones beside
-/// it.
+/// Returns those tokens of a window around the gap that fill it: whole words that don't repeat adjacent ones.
 HeardTokens spliceCandidate(const HeardTokens& window, const SeamGap& gap, const WordRules& rules);
-/// Whether most of it was heard clearly.
+/// Whether most of the tokens have a high confidence.
 bool isConfidentSplice(const HeardTokens& candidate);
 
 } // namespace vantor

@@ -10,7 +10,7 @@
 namespace vantor {
 namespace {
 
-/// Not a number and infinities count as 0.
+/// NaN and infinities count as 0.
 float confidenceOf(float probability) {
     return std::isfinite(probability) ? std::clamp(probability, 0.0f, 1.0f) : 0;
 }
@@ -18,12 +18,12 @@ float confidenceOf(float probability) {
 int firstFrame(const TdtWindowPlacement& placement, std::optional<int> timeJump) {
     if (placement.initialTimeIndexOverride) return *placement.initialTimeIndexOverride;
     if (!timeJump) return placement.contextFrameAdjustment;
-    // The last window was read to its very end, so its overlap with this one is known.
+    // The last window was read exactly to its end, so this one begins with the standard overlap.
     if (*timeJump == 0 && placement.contextFrameAdjustment == 0) return ASRConstants::standardOverlapFrames;
     return std::max(0, *timeJump + placement.contextFrameAdjustment);
 }
 
-/// One call of the decoder.
+/// The state of one call of the decoder.
 class Decoding {
 public:
     Decoding(const TdtConfig& config, const TdtWindowPlacement& placement, const TokenPieces* vocabulary,
@@ -38,14 +38,14 @@ public:
         hypothesis_.lastToken = lastToken;
     }
 
-    /// The joint network hears what the prediction network gave last.
+    /// Call this if the joint network already has the prediction network's latest output.
     void hearsPrediction() { isPredicted_ = true; }
     void feed(int token) {
         networks_.runDecoder(token);
         isPredicted_ = true;
     }
 
-    /// Returns the frame behind the last one read, mostly beyond the window.
+    /// Returns the frame after the last one read, usually beyond the window.
     int decode(int time) {
         int handled = 0, tokensHere = 0, lastFrame = -1;
         for (;;) {
@@ -72,7 +72,7 @@ public:
         }
     }
 
-    /// Looks for what is left in the last frames.
+    /// Looks for remaining tokens in the last frames.
     void flush(int time) {
         const int shown = int(frames_.count());
         for (int attempt = 0, blanks = 0;
@@ -99,7 +99,7 @@ private:
         int duration; ///< at least 1 for a blank
     };
 
-    /// Without a result of the prediction network that fits, it is asked again, each time.
+    /// Runs the prediction network first if the joint network doesn't have its latest output.
     Token listen(int frame, bool filtered = true) {
         if (!isPredicted_) networks_.runDecoder(hypothesis_.lastToken.value_or(config_.blankId));
         return read(frame, filtered);
@@ -150,7 +150,7 @@ private:
 
     const TdtConfig& config_;
     const TdtWindowPlacement& placement_;
-    const TokenPieces* const vocabulary_; ///< null when any language will do
+    const TokenPieces* const vocabulary_; ///< null if any language is accepted
     const EncoderFrameView& frames_;
     const int length_; ///< frames with sound
     TdtModelInference& networks_;

@@ -9,18 +9,18 @@
 
 namespace vantor {
 
-/// Where a window stands in its stream, and which of its tokens are wanted. Frames are the encoder's.
+/// A window's position in its stream, and which of its tokens are wanted. Frames are the encoder's.
 struct TdtWindowPlacement {
-    int contextFrameAdjustment = 0; ///< frames to begin later than the last window's end tells
-    bool isLastChunk = false;       ///< listens once more to the last frames
-    int globalFrameOffset = 0;      ///< of the window's first frame in the stream
+    int contextFrameAdjustment = 0; ///< frames to skip in addition to those that the last window covered
+    bool isLastChunk = false;       ///< also looks for remaining tokens in the last frames
+    int globalFrameOffset = 0;      ///< position of the window's first frame in the stream
     std::optional<Language> language = {};
-    std::optional<int> emitTokensAfterGlobalFrame = {}; ///< tokens before it are heard, but suppressed
-    std::optional<int> initialTimeIndexOverride = {};   ///< begins at this frame of the window
+    std::optional<int> emitTokensAfterGlobalFrame = {}; ///< earlier tokens are decoded, but suppressed
+    std::optional<int> initialTimeIndexOverride = {};   ///< starts at this frame of the window
 };
 
-/// Turns the encoder's frames into tokens: at each frame the joint network names the likeliest token and how
-/// many frames to go on. Any thread.
+/// Turns the encoder's frames into tokens. For each frame, the joint network predicts the likeliest token and
+/// how many frames to advance. Thread-safe.
 class TdtDecoderV3 {
 public:
     TdtDecoderV3(const ASRConfig& config, const platform::MLModel& decoder, const platform::MLModel& joint)
@@ -29,11 +29,11 @@ public:
     struct EncodedWindow {
         platform::MLMultiArray encoderOutput;
         int encoderSequenceLength; ///< valid frames
-        int actualAudioFrames;     ///< those that hold sound
+        int actualAudioFrames;     ///< those that contain sound
     };
-    /// Continues from `state` and leaves it for the next window. Without a vocabulary the language doesn't
-    /// matter. Throws ASRError, the models' errors and platform::CancellationError; then the state's arrays
-    /// may have moved on.
+    /// Continues from `state` and updates it for the next window. Without a vocabulary, the language has no
+    /// effect. Throws ASRError, the models' errors and platform::CancellationError; the state's arrays may
+    /// have changed by then.
     TdtHypothesis decodeWithTimings(const EncodedWindow& window, const TdtWindowPlacement& placement,
                                     TdtDecoderState& state, const TokenPieces* vocabulary = nullptr,
                                     const std::set<int>& punctuationTokenIds = {

@@ -18,7 +18,7 @@ constexpr std::int64_t width = ASRConstants::decoderHiddenSize;
 
 [[noreturn]] void fail(const std::string& message) { throw ASRError::processingFailed(message); }
 
-/// One of the joint network's answers, a single number.
+/// Returns one of the joint network's outputs, a single number.
 template<class T>
 T single(const platform::MLFeatureProvider& output, const char* name) {
     const auto array = output.multiArray(name);
@@ -27,7 +27,7 @@ T single(const platform::MLFeatureProvider& output, const char* name) {
     return *array->template data<T>();
 }
 
-/// Empty when the output lacks the array. It lives as long as the output.
+/// Returns the array's elements, valid as long as the output; empty if there is no such array.
 template<class T>
 std::span<const T> list(const platform::MLFeatureProvider& output, const char* name,
                         MLMultiArrayDataType type, const char* typeName) {
@@ -38,7 +38,7 @@ std::span<const T> list(const platform::MLFeatureProvider& output, const char* n
     return {array->template data<T>(), std::size_t(array->count())};
 }
 
-/// Arrays for the joint network's answers, as it declares them.
+/// Allocates arrays for the joint network's outputs, in the shapes that it declares.
 platform::MLPredictionOptions answersOf(const platform::MLModel& joint) {
     platform::MLPredictionOptions options;
     const auto& outputs = joint.modelDescription().outputDescriptionsByName;

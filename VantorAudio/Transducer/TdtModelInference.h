@@ -9,27 +9,27 @@
 
 namespace vantor {
 
-/// What the joint network makes of one frame.
+/// The joint network's result for one frame.
 struct TdtJointDecision {
     int tokenId = 0;
     float probability = 0;
     int durationBin = 0;
-    /// The best tokens with their scores, if asked for and the network gives them; until the next evaluation.
+    /// The best tokens and their scores, if requested and supported. Valid until the next evaluation.
     std::span<const int> topKIds = {};
     std::span<const float> topKLogits = {};
 };
 
-/// Runs the two small networks of a transducer step by step for one window, on arrays that are made once.
-/// Throws ASRError `processingFailed` for results that don't fit. One thread at a time.
+/// Runs a transducer's two small networks step by step for one window, with arrays that are allocated once.
+/// Throws ASRError `processingFailed` for unexpected results. Not thread-safe.
 class TdtModelInference {
 public:
-    /// The arrays of `state` are changed in place.
+    /// Updates the arrays of `state` in place.
     TdtModelInference(const platform::MLModel& decoder, const platform::MLModel& joint, int encoderHiddenSize,
                       const TdtDecoderState& state);
 
-    /// Feeds a token to the prediction network; the next joint evaluations hear what it gives.
+    /// Feeds a token to the prediction network. The following joint evaluations use its output.
     void runDecoder(int token);
-    /// Lets them hear what it gave earlier, [1, 640, 1] or [1, 1, 640].
+    /// Makes them use an earlier output instead, [1, 640, 1] or [1, 1, 640].
     void normalizeDecoderProjection(const platform::MLMultiArray& projection);
     TdtJointDecision runJoint(const EncoderFrameView& encoderFrames, std::int64_t frame, bool needsTopK);
 

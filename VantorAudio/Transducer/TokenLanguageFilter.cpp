@@ -11,7 +11,7 @@ namespace {
 
 constexpr char32_t wordStart = 0x2581;
 
-/// Tokens of the European model.
+/// Token ids of the European model.
 constexpr std::array englishWords{506,  1502, 575,  1976, 2530, 1180, 3247, 1868, 1050, 7603, 1974,
                                   5831, 1647, 3109, 924,  4020, 4250, 1714, 4908, 4223, 6167, 2783,
                                   4396, 3357, 4611, 3470, 6843, 4333, 4980, 1491, 3592, 2681, 1960,

@@ -50,14 +50,13 @@ struct LanguageInfo {
 /// In the order of the enumeration.
 std::span<const LanguageInfo> allLanguages();
 inline const LanguageInfo& languageInfo(Language language) { return allLanguages()[std::size_t(language)]; }
-/// Nothing for any other text than the two lower-case letters of a known language.
+/// Empty unless the text is the code of a known language in lower case.
 std::optional<Language> languageOfRawValue(std::string_view rawValue);
 
-/// Keeps a transcript in its language: where the best token is foreign, the best fitting one among the
-/// runners-up takes its place.
+/// Keeps a transcript in its language: replaces a foreign token with the best runner-up that fits.
 namespace TokenLanguageFilter {
 
-/// Whether all of a piece can be written in that script. The mark of a word's start fits any.
+/// Whether the whole piece can be written in that script. The mark of a word's start fits any script.
 bool matches(std::string_view piece, Script script);
 
 struct Choice {
@@ -65,11 +64,11 @@ struct Choice {
     float probability; ///< among all the candidates
     bool operator==(const Choice&) const = default;
 };
-/// The best candidate in that script, the earlier of equally good ones.
+/// Returns the best candidate in that script; the first one of equally good ones.
 std::optional<Choice> filterTopK(std::span<const int> topKIds, std::span<const float> topKLogits,
                                  const TokenPieces& vocabulary, Script preferredScript);
-/// The best candidate that is Latin, not blank and none of the English words which the European model takes
-/// French ones for. Nothing when `token` isn't such a word either.
+/// Replaces one of the English words that the European model confuses with French ones. Returns the best
+/// Latin candidate that is neither blank nor such a word. Empty if `token` isn't such a word.
 std::optional<Choice> replaceEnglish(int token, std::span<const int> topKIds,
                                      std::span<const float> topKLogits, const TokenPieces& vocabulary,
                                      int blankId);

@@ -18,7 +18,7 @@ using ASRConstants::sentencePieceWordBoundary;
 
 namespace {
 
-/// Nothing but punctuation, whether marked or not.
+/// Whether the piece is only punctuation, with or without the mark of a word's start.
 bool isPunctuation(std::string_view piece) {
     piece = text::trimmed(stripWordBoundaryPrefix(piece), text::Space::blanks);
     for (std::size_t position = 0; position < piece.size();)
@@ -26,10 +26,10 @@ bool isPunctuation(std::string_view piece) {
     return !piece.empty();
 }
 
-/// What can stand within a word: don't, twenty-one.
+/// Signs that can occur within a word: don't, twenty-one.
 bool joinsWords(std::string_view sign) { return sign == "'" || sign == "’" || sign == "-"; }
 
-/// Whether the piece at that index is there, unmarked and more than punctuation.
+/// Whether there is a piece at that index that continues a word and isn't only punctuation.
 bool isInnerPiece(const Pieces& pieces, std::size_t index) {
     return index < pieces.size() && !isWordBoundary(pieces[index]) && !isPunctuation(pieces[index]);
 }
@@ -42,7 +42,7 @@ bool startsWord(const Pieces& pieces, std::size_t index) {
     return joinsWords(text::trimmed(sign, text::Space::blanks)) && isInnerPiece(pieces, index + 1);
 }
 
-/// Where the word ends that goes on at that index.
+/// Returns the end of the word that continues at that index.
 std::size_t endOfWord(const Pieces& pieces, std::size_t index) {
     while (isInnerPiece(pieces, index) ||
            (index < pieces.size() && joinsWords(pieces[index]) && isInnerPiece(pieces, index + 1)))
@@ -50,7 +50,7 @@ std::size_t endOfWord(const Pieces& pieces, std::size_t index) {
     return index;
 }
 
-/// What makes a word the same as another: its letters, without signs around them.
+/// Returns a word in a form for comparison: in lower case, without surrounding punctuation.
 std::string coreOf(const Pieces& pieces, std::size_t first, std::size_t end) {
     std::string word;
     for (std::size_t i = first; i < end; ++i) word += pieces[i];
@@ -67,7 +67,7 @@ std::string coreOf(const Pieces& pieces, std::size_t first, std::size_t end) {
 struct Word {
     std::string core;
     int frame;
-    int start; ///< its first token
+    int start; ///< index of its first token
 };
 
 std::vector<Word> wordsOf(const Heard& heard, std::size_t count) {
@@ -94,7 +94,7 @@ bool spellingsAgree(std::string_view a, std::string_view b) {
     return 2 * StringUtils::levenshteinDistance(a, b) <= int(std::max(aLength, bLength));
 }
 
-/// Goes through the new window's words and looks for the previous one that the window hears differently.
+/// Goes through the new window's words to find a previous word that it recognised differently.
 class SeamScan {
 public:
     SeamScan(const Heard& previous, int trailingWordStart, const Heard& current)
@@ -106,8 +106,8 @@ public:
 
     const std::string& trailingCore() const { return trailingCore_; }
 
-    /// Returns the token from which the previous ones give way, 0 for none, and moves `position` over the new
-    /// tokens that are known already. `mayCut` tells whether a token may be that one.
+    /// Returns the index from which to replace the previous tokens, or 0 for none. Moves `position` past new
+    /// tokens that repeat previous ones. `mayCut` tells whether an index is allowed.
     template<class MayCut>
     int run(std::size_t& position, const MayCut& mayCut) const {
         const Pieces& pieces = current_.pieces;
@@ -126,7 +126,7 @@ public:
                 std::find_if(previousWords_.rbegin(), previousWords_.rend(), [&](const Word& p) {
                     return p.core == word && areNear(p.frame, frame, frameTolerance);
                 });
-            // "eleven five eleven": the nearer one is meant.
+            // In "eleven five eleven", the nearer one is meant.
             const bool isTrailing = same != previousWords_.rend() && word == trailingCore_ &&
                                     std::abs(seamFrame_ - frame) < std::abs(same->frame - frame);
             if (same != previousWords_.rend() && !isTrailing) {
@@ -145,8 +145,8 @@ public:
     }
 
 private:
-    /// The previous word in whose place the new one stands: told by a later word that both windows know, or
-    /// by its time and spelling.
+    /// Returns the previous word that the new one replaces. It is found by a later word that both windows
+    /// have, or by its time and spelling.
     const Word* counterpart(const std::string& word, int frame, std::size_t end) const {
         if (const auto index = anchoredIndex(end); index && *index >= 0) {
             const Word& anchored = previousWords_[std::size_t(*index)];
@@ -188,8 +188,8 @@ private:
     const std::string trailingCore_;
 };
 
-/// Moves `position` over what `current` only repeats of the first `kept` previous tokens, and over the signs
-/// before the seam.
+/// Returns `position`, moved past tokens of `current` that only repeat the first `kept` previous ones, and
+/// past punctuation before the seam.
 std::size_t skipKeptTokens(const Heard& previous, std::size_t kept, const Heard& current,
                            const Heard& suppressed, int seamFrame, std::size_t position) {
     const Pieces& pieces = current.pieces;
@@ -275,7 +275,7 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
 
     const SeamScan scan(previous, trailingWordStart, current);
     const std::size_t fragment = endOfWord(pieces, 0); // the rest of a word that began before the window
-    // Of a word cut by the window's end there may be no more than the mark of its start.
+    // If the window's end has cut off the last word, only the mark of its start may be left.
     const bool isBareMark = std::all_of(
         previous.pieces.begin() + trailingWordStart, previous.pieces.end(), [](std::string_view piece) {
             return text::trimmed(stripWordBoundaryPrefix(piece), text::Space::blanks).empty();
@@ -290,8 +290,8 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
     const bool hasNext = next < pieces.size();
     const std::size_t nextEnd = hasNext ? endOfWord(pieces, next + 1) : next;
     const std::string nextCore = coreOf(pieces, next, nextEnd), &trailingCore = scan.trailingCore();
-    // Without a sign behind it, the last word may have been cut by its window's end. A window that begins
-    // there has it cut as well.
+    // Without punctuation after it, the last word may have been cut off by its window's end. A new window
+    // that begins at that point has only part of it, too.
     const bool isHeardBetter =
         goesFurther || (!isPunctuation(previous.pieces.back()) && !suppressed.tokens.empty());
     const bool isReplaced = hasNext && !nextCore.empty() &&
@@ -307,7 +307,7 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
     else if (isReplaced)
         dropped.previous = previousCount - trailingWordStart;
 
-    // Where a word is said several times in a row, each new one stands for the previous one next to it.
+    // If a word is said several times in a row, each new one matches the nearest previous one.
     const auto heardBefore = [&] {
         const int distance = std::abs(frameOf(next) - seamFrame);
         return suppressed.pieces.size() == suppressed.timestamps.size() &&
@@ -327,7 +327,8 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
 
     position = skipKeptTokens(previous, std::size_t(previousCount - dropped.previous), current, suppressed,
                               seamFrame, position);
-    // Where a window goes no further, what it has before the last word was misheard: its start has cut it.
+    // If the new window reaches no further, its tokens before the last word are wrong: its start cut a word
+    // in two.
     if (!goesFurther && dropped.previous == 0)
         while (position < pieces.size() &&
                (frameOf(position) <= seamFrame ||

@@ -10,16 +10,16 @@
 
 namespace vantor {
 
-/// Does several pieces of work at once, and hands each result to the thread that adds them as soon as it is
-/// there. One thread uses it; what is at work when it goes is cancelled and waited for.
+/// Runs several jobs in parallel. Passes each result to the handler on the thread that adds the jobs, as soon
+/// as it is available. For use by one thread. The destructor cancels running jobs and waits for them.
 template<class Result>
 class Workers {
 public:
     using Handler = std::function<void(std::size_t index, Result result)>;
     Workers(int count, Handler handler) : count_(count), handler_(std::move(handler)) {}
 
-    /// Waits until a worker is free. Throws the first failure of any piece of work, what the handler throws,
-    /// and platform::CancellationError.
+    /// Waits until a worker is free. Throws the first error of any job, what the handler throws, and
+    /// platform::CancellationError.
     void add(std::size_t index, std::function<Result()> work) {
         while (working_ >= count_) handleNext();
         const std::function<void()> body = [results = results_, index, work = std::move(work)]() mutable {
@@ -37,7 +37,7 @@ public:
             body(); // the system has no thread left
         }
     }
-    /// Waits for the rest; throws as `add` does.
+    /// Waits for the remaining jobs. Throws like `add`.
     void finish() {
         while (working_ > 0) handleNext();
     }

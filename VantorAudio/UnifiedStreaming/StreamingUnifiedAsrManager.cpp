@@ -9,9 +9,9 @@ namespace vantor {
 
 namespace {
 
-constexpr double segmentSeconds = 15;        ///< from here on a segment may end at a word
-constexpr double longestSegmentSeconds = 60; ///< from here on it does: only silence can follow a single word
-constexpr double preRollSeconds = 1;         ///< kept before the next segment's first token
+constexpr double segmentSeconds = 15;        ///< from here on, a segment may end before a word
+constexpr double longestSegmentSeconds = 60; ///< from here on, a lone word ends it: only silence follows
+constexpr double preRollSeconds = 1;         ///< sound kept before the next segment's first token
 
 std::string joined(std::span<const TokenTiming> tokens) {
     std::string text;
@@ -53,14 +53,14 @@ std::optional<LiveRecognizer::Window> StreamingUnifiedAsrManager::nextWindow(std
     return Window{plan->startSample, plan->endSample, neededFrom()};
 }
 
-/// By later windows, and by the open segment.
+/// Returns the start of the sound that later windows and the open segment need.
 std::int64_t StreamingUnifiedAsrManager::neededFrom() const {
     const std::int64_t start = windower_.consumedSamples - config().windowSamples();
     return boosting_ ? std::min(start, segmentStart_) : start;
 }
 
-/// What a window has failed to decode, the next ones still hear, as long as it lies in their left context.
-/// Nothing follows the last one: it is planned again.
+/// If a window fails, the next ones decode its sound, too, as long as it is in their left context. No window
+/// follows the last one, so that one is planned again.
 LiveRecognizer::Announcement StreamingUnifiedAsrManager::decode(const Window&, std::vector<float> samples) {
     try {
         return decodePlanned(samples);
@@ -72,13 +72,13 @@ LiveRecognizer::Announcement StreamingUnifiedAsrManager::decode(const Window&, s
 
 LiveRecognizer::Announcement StreamingUnifiedAsrManager::decodePlanned(const std::vector<float>& samples) {
     const UnifiedEngine::Encoded encoded = engine_->encode(samples);
-    // After many failures the first frame that is wanted is gone.
+    // After many failures, the first frame to decode may no longer be available.
     const std::int64_t first = std::max<std::int64_t>(0, windower_.decodedFrames - plan_.startFrame);
     const std::int64_t end = encoded.validFrames - plan_.heldBackFrames;
     if (first >= end) return {};
     RnntDecoder::Result result = engine_->decoder().decode(encoded.frames, first, end, *decoderState_);
 
-    // All has gone well: from here on nothing fails.
+    // Nothing can fail from here on.
     decoderState_ = std::move(result.state);
     windower_.decodedFrames = plan_.startFrame + end;
     {
@@ -106,7 +106,7 @@ std::string StreamingUnifiedAsrManager::text() const { return settledText_ + joi
 
 void StreamingUnifiedAsrManager::windowsDecoded(bool isFinal) {
     const std::int64_t end = audio_.end();
-    if (windower_.finalFlushEmitted && segment_.empty()) audio_.release(end); // nobody will hear it
+    if (windower_.finalFlushEmitted && segment_.empty()) audio_.release(end); // no window will need it
     if (!boosting_) return;
     if (segment_.empty())
         segmentStart_ = std::max(segmentStart_, end - config().windowSamples());
@@ -115,7 +115,7 @@ void StreamingUnifiedAsrManager::windowsDecoded(bool isFinal) {
     audio_.release(neededFrom());
 }
 
-/// How many of the open tokens are finished: those before the last word, which may still grow.
+/// Returns how many of the open tokens are finished: those before the last word, which may still grow.
 std::size_t StreamingUnifiedAsrManager::segmentLength(bool isFinal, std::int64_t soundLength) const {
     const double seconds = double(soundLength) / double(config().sampleRate);
     if (isFinal) return segment_.size();
@@ -130,7 +130,7 @@ void StreamingUnifiedAsrManager::settleSegment(std::size_t length, std::int64_t 
     const std::string heard = joined(finished);
     const double startSeconds = double(segmentStart_) / double(config().sampleRate);
     std::string settled = heard;
-    // Without the sound of its beginning a segment stays as it is.
+    // Without the sound of its beginning, a segment can't be corrected.
     if (std::ranges::all_of(finished, [&](const auto& token) { return token.startTime >= startSeconds; })) {
         ASRResult segment{.text = heard, .tokenTimings = finished};
         for (TokenTiming& token : *segment.tokenTimings) {

@@ -9,11 +9,11 @@
 
 namespace vantor {
 
-/// A live recogniser whose encoder hears a few seconds around what is decoded. Text is never taken back, but
-/// for what the user's vocabulary changes in the last sentence.
+/// A live recogniser whose encoder gets a few seconds of context around the sound to decode. Text is final,
+/// except that the user's vocabulary may still change the last part.
 ///
-/// Calls are those of StreamingAsrManager. After `finish`, sound is only heard again once `reset` was called.
-/// The `consume…` functions return what is new since the last time, at once.
+/// For the calls, see StreamingAsrManager. After `finish`, sound is ignored until `reset` is called. The
+/// `consume…` functions return what is new since their last call, without waiting.
 class StreamingUnifiedAsrManager : public UnifiedRecognizer {
 public:
     explicit StreamingUnifiedAsrManager(
@@ -42,18 +42,18 @@ private:
     void settleSegment(std::size_t length, std::int64_t soundEnd);
     std::string text() const;
 
-    // Under the gate.
+    // Guarded by the gate.
     std::optional<RnntDecoder::State> decoderState_;
     UnifiedStreamingWindower windower_, windowerBefore_;
     UnifiedStreamingWindower::Plan plan_;
 
-    /// The user's vocabulary looks at finished segments. The last one is open: its tokens, and where its
-    /// sound begins.
+    /// The user's vocabulary is applied to finished segments, which are settled text. Of the open segment,
+    /// these are the tokens and the start of its sound.
     std::string settledText_;
     std::vector<TokenTiming> segment_;
     std::int64_t segmentStart_ = 0;
 
-    mutable std::mutex heardMutex_; ///< for the two below
+    mutable std::mutex heardMutex_; ///< guards the two below
     std::vector<TokenTiming> pendingTokenTimings_;
     std::vector<RescoringResult> pendingReplacements_;
 };

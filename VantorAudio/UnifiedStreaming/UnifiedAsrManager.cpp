@@ -26,7 +26,7 @@ std::string UnifiedAsrManager::finish() {
     requireLoaded();
     const std::int64_t end = audio_.finishSignal();
     const std::string text = transcribeAll(audio_.samples(audio_.begin(), end)).text;
-    audio_.release(end); // what has come meanwhile belongs to the next recording
+    audio_.release(end); // sound that has arrived in the meantime belongs to the next recording
     setTranscript(text);
     announceTranscript();
     return text;
@@ -85,7 +85,7 @@ ASRResult UnifiedAsrManager::transcribeAll(std::span<const float> samples) {
                    : result;
 }
 
-/// All windows, each decoded from a fresh state, joined at their seams.
+/// Decodes each window from a fresh state and joins their tokens.
 HeardTokens UnifiedAsrManager::hear(std::span<const float> samples) {
     const UnifiedBatchLayout layout{config()};
     const UnifiedConfig& config = layout.config;

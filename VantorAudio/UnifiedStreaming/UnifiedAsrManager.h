@@ -10,14 +10,14 @@
 
 namespace vantor {
 
-/// Transcribes whole recordings in windows of 15 s. As a live recogniser it only collects sound, and
-/// transcribes all of it at `finish`:
+/// Transcribes whole recordings in windows of 15 s. As a live recogniser, it only collects sound and
+/// transcribes all of it in `finish`:
 ///
 ///     UnifiedAsrManager recognizer;
 ///     recognizer.loadModels();
 ///     const std::string text = recognizer.transcribe(AudioConverter().resampleAudioFile(file));
 ///
-/// Calls are those of StreamingAsrManager; transcriptions wait for each other.
+/// For the other calls, see StreamingAsrManager. Transcriptions wait for each other.
 class UnifiedAsrManager : public UnifiedRecognizer {
 public:
     explicit UnifiedAsrManager(const UnifiedConfig& config = {},
@@ -29,11 +29,11 @@ public:
     void processBufferedAudio() override {}
     std::string finish() override;
 
-    /// 16 kHz mono. A recording of which a part fails has no text: throws ASRError, platform::MLModelError
-    /// and platform::CancellationError.
+    /// Transcribes 16 kHz mono sound. If any part fails, there is no text: throws ASRError,
+    /// platform::MLModelError and platform::CancellationError.
     std::string transcribe(std::span<const float> samples) { return transcribeDetailed(samples).text; }
     std::string transcribe(const platform::AVAudioPCMBuffer& buffer);
-    /// With the time of each token, as it was heard, whatever the user's vocabulary made of it.
+    /// Also returns the time of each token, as recognised before the user's vocabulary was applied.
     ASRResult transcribeDetailed(std::span<const float> samples);
     struct TranscriptionWithTimings {
         std::string text;

@@ -61,7 +61,7 @@ std::vector<std::int64_t> UnifiedBatchLayout::chunkStarts(std::int64_t totalSamp
     if (totalSamples < 1) return {};
     std::vector<std::int64_t> starts{0};
     const std::int64_t stride = windowSamples() - overlapSamples();
-    // A window that would only hear again what the one before it heard is left out.
+    // Leaves out a last window that would only repeat the end of the previous one.
     for (std::int64_t start = stride; start + overlapSamples() < totalSamples; start += stride)
         starts.push_back(start);
     return starts;
@@ -74,7 +74,7 @@ std::optional<UnifiedStreamingWindower::Plan> UnifiedStreamingWindower::nextWind
         consumedSamples + config.chunkSamples() + (consumedSamples == 0 ? config.rightSamples() : 0);
     if (totalSamples < end) {
         if (!isFinal || consumedSamples > totalSamples || totalSamples <= 0) return std::nullopt;
-        end = totalSamples; // even without new sound: frames were held back
+        end = totalSamples; // even without new sound, as frames were held back
     }
     finalFlushEmitted = isFinal && end >= totalSamples;
     const std::int64_t frame = config.frameSamples;

@@ -12,7 +12,7 @@
 
 namespace vantor {
 
-/// A language that the multilingual models can be told to expect.
+/// A language that the multilingual models can be set to expect.
 struct NemotronUnifiedLanguage {
     std::string_view rawValue = "auto"; ///< its code
     int promptId = 127;
@@ -22,14 +22,14 @@ struct NemotronUnifiedLanguage {
     bool operator==(const NemotronUnifiedLanguage&) const = default;
 };
 
-/// Two model sets of the same build: an English one, and a multilingual one that gets a language.
+/// Two model sets with the same structure: an English one, and a multilingual one with a chosen language.
 struct UnifiedModelFamily {
-    std::optional<NemotronUnifiedLanguage> language = {}; ///< nothing: the English models
+    std::optional<NemotronUnifiedLanguage> language = {}; ///< unset: the English models
 
     std::string displayName() const;
     Repo repo() const { return language ? Repo::nemotronUnified : Repo::parakeetUnified; }
     int blankIdx() const { return language ? 4095 : 1024; }
-    /// What tells the encoder the language.
+    /// The encoder's input for the language.
     std::optional<int> promptId() const {
         return language ? std::optional(language->promptId) : std::nullopt;
     }
@@ -42,8 +42,7 @@ struct UnifiedModelFamily {
     bool operator==(const UnifiedModelFamily&) const = default;
 };
 
-/// Frames are the encoder's, of 80 ms. A streaming window has sound before and behind the frames that are
-/// read in it.
+/// Frames are the encoder's, 80 ms each. A streaming window has context around the frames to be decoded.
 struct UnifiedConfig {
     std::int64_t leftFrames = 70;
     std::int64_t chunkFrames = 13;
@@ -53,7 +52,7 @@ struct UnifiedConfig {
     int melFeatures = 128;
     std::int64_t decoderLayers = 2;
     std::int64_t decoderHidden = 640;
-    std::optional<int> blankIdx = {}; ///< the family's by default
+    std::optional<int> blankIdx = {}; ///< default: the family's
     int maxSymbolsPerFrame = 10;
     bool seamTimingRealignment = true;
     UnifiedModelFamily family = {};
@@ -67,7 +66,7 @@ struct UnifiedConfig {
     bool operator==(const UnifiedConfig&) const = default;
 };
 
-/// The windows of a whole recording: 15 s long, 2 s of them shared with the next one.
+/// The windows of a whole recording: 15 s long, with an overlap of 2 s.
 struct UnifiedBatchLayout {
     UnifiedConfig config;
 
@@ -75,24 +74,24 @@ struct UnifiedBatchLayout {
         return config.sampleRate * 15 / config.frameSamples * config.frameSamples;
     }
     std::int64_t overlapSamples() const;
-    /// Where each one starts. The last may reach beyond the end.
+    /// Returns where each window starts. The last one may extend beyond the end.
     std::vector<std::int64_t> chunkStarts(std::int64_t totalSamples) const;
 };
 
-/// Tells when the next streaming window is ready, and where it lies. Positions are samples of the stream.
+/// Determines when the next streaming window is ready, and its range. Positions are samples of the stream.
 struct UnifiedStreamingWindower {
     UnifiedConfig config;
     std::int64_t consumedSamples = 0; ///< end of the last window
-    std::int64_t decodedFrames = 0;   ///< for the recogniser's use
+    std::int64_t decodedFrames = 0;   ///< not used here, only stored for the recogniser
     bool finalFlushEmitted = false;   ///< no window follows
 
     struct Plan {
         std::int64_t startSample = 0, endSample = 0;
         std::int64_t startFrame = 0;
-        std::int64_t heldBackFrames = 0; ///< at its end, which a later window reads
+        std::int64_t heldBackFrames = 0; ///< at its end; a later window decodes them
         bool operator==(const Plan&) const = default;
     };
-    /// `isFinal`: there is no more sound than that.
+    /// Returns the next window if it is ready. `isFinal` means that no more sound will follow.
     std::optional<Plan> nextWindow(std::int64_t totalSamples, bool isFinal);
 };
 

@@ -24,7 +24,7 @@ constexpr int hopLength = 160;
 constexpr auto vocabularyFile = ModelNames::ParakeetUnified::vocab;
 
 RnntDecoder::Settings decoderSettings(const UnifiedConfig& config) {
-    // Windows without a way forward would never end.
+    // Windows that don't advance would never end.
     if (config.chunkFrames < 1 || config.leftFrames < 0 || config.rightFrames < 0 || config.sampleRate < 1 ||
         config.frameSamples < hopLength || config.frameSamples > config.sampleRate)
         throw ASRError::processingFailed("Unusable window of " + config.contextSuffix() + " frames");
@@ -86,7 +86,7 @@ UnifiedModels UnifiedModels::load(const Path& folder, const Source& source, cons
 UnifiedModels UnifiedModels::downloadAndLoad(const std::optional<Path>& directory, const Source& source,
                                              const ProgressHandler& progressHandler,
                                              const AppLogger& logger) {
-    decoderSettings(source.config); // other files are no help against settings that can't be
+    decoderSettings(source.config); // throws for impossible settings, which other files can't fix
     const UnifiedModelFamily& family = source.config.family;
     ModelHub::Request request{.repo = family.repo(),
                               .directory =

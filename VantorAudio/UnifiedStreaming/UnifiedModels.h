@@ -18,13 +18,13 @@ namespace vantor {
 
 class AppLogger;
 
-/// An encoder with the two small networks that read it.
+/// An encoder, and the two small networks that decode its output.
 struct UnifiedModels {
     platform::MLModel encoder;
     RnntDecoder::Networks decoder;
     TokenPieces vocabulary;
 
-    /// Where they are and how they are to run.
+    /// Which models to load, and how to run them.
     struct Source {
         UnifiedConfig config;
         UnifiedEncoderPrecision precision = UnifiedEncoderPrecision::int8;
@@ -32,29 +32,27 @@ struct UnifiedModels {
         bool isOffline = false; ///< the encoder for whole recordings
 
         std::string encoderFile() const;
-        std::int64_t windowSamples() const; ///< that the encoder hears at once
+        std::int64_t windowSamples() const; ///< the encoder's input length
     };
-    /// Throws AsrModelsError for networks of other sizes, ASRError `processingFailed` for settings that make
-    /// no windows, platform::MLModelError, platform::FileError and platform::JsonError.
+    /// Throws AsrModelsError for networks of other sizes, ASRError `processingFailed` for impossible window
+    /// settings, platform::MLModelError, platform::FileError and platform::JsonError.
     static UnifiedModels load(const platform::Path& folder, const Source& source, const AppLogger& logger);
-    /// Fetches them first if need be, below the toolkit's own models root unless told another. Throws as
-    /// ModelHub does, too.
+    /// Downloads the models first if necessary. `directory` is a models root, by default the toolkit's own.
+    /// Also throws like ModelHub.
     static UnifiedModels downloadAndLoad(const std::optional<platform::Path>& directory, const Source& source,
                                          const ProgressHandler& progressHandler, const AppLogger& logger);
 };
 
-/// Turns sound into what the encoders take: each mel filter's loudness, evened out over the window. One
-/// thread at a time.
+/// Computes the encoders' input: a mel spectrogram, normalised per band over the window. Not thread-safe.
 class UnifiedMelExtractor {
 public:
     UnifiedMelExtractor(int melFeatures, std::int64_t windowSamples);
 
     struct Features {
-        platform::MLMultiArray
-            mel; ///< [1, mel features, frames], a frame every 10 ms; zeros behind the sound
+        platform::MLMultiArray mel;    ///< [1, mel features, frames of 10 ms]; zeros after the sound
         platform::MLMultiArray length; ///< frames of sound
     };
-    /// What the window lacks is silence.
+    /// Fills the rest of the window with silence.
     Features features(std::span<const float> sound);
 
 private:
@@ -62,15 +60,15 @@ private:
     const std::int64_t windowSamples_;
 };
 
-/// Adds a token with the text that it has in the vocabulary; nothing for one without. The token before it
-/// ends where it begins, if not earlier.
+/// Adds a token with its text in the vocabulary, or nothing if it has none. The previous token ends where
+/// this one begins, if not earlier.
 void appendTiming(std::vector<TokenTiming>& timings, const RnntDecoder::Emission& emission,
                   const TokenPieces& vocabulary, double secondsPerFrame);
 
-/// What hears a window: features, encoder, and the frames that it gives.
+/// Encodes windows of sound, and provides the decoder and vocabulary for the resulting frames.
 class UnifiedEngine {
 public:
-    /// Throws ASRError `processingFailed` for settings that make no windows.
+    /// Throws ASRError `processingFailed` for impossible window settings.
     UnifiedEngine(UnifiedModels models, const UnifiedConfig& config, std::int64_t windowSamples);
 
     struct Encoded {

@@ -14,12 +14,12 @@ namespace vantor {
 
 namespace {
 
-/// The lines of a file that may be larger than memory.
+/// Reads the lines of a file that may be larger than memory.
 class ARPALineReader {
 public:
     explicit ARPALineReader(const platform::Path& path) : file_(path, platform::File::Mode::read) {}
 
-    /// Without the line break. Nothing behind the last line.
+    /// Returns the next line without its line break, or nothing at the end.
     std::optional<std::string_view> readLine() {
         for (std::size_t searched = begin_;;) {
             const std::size_t end = buffer_.find('\n', searched);
@@ -45,7 +45,7 @@ private:
 
     platform::File file_;
     std::string buffer_;
-    std::size_t begin_ = 0; ///< of what was not returned yet
+    std::size_t begin_ = 0; ///< the first byte not yet returned
 };
 
 ARPALineReader open(const platform::Path& file) {
@@ -56,7 +56,7 @@ ARPALineReader open(const platform::Path& file) {
     }
 }
 
-/// 0 without a number there.
+/// Returns 0 if there is no number.
 float naturalLogarithm(const std::vector<std::string_view>& fields, std::size_t index) {
     return index < fields.size() ? parseFloat(fields[index]).value_or(0) * ARPALanguageModel::log10ToNat : 0;
 }

@@ -16,22 +16,21 @@ public:
     Case kind;
 };
 
-/// How likely words are, alone and after another one, from a file in the ARPA format. Longer sequences are
-/// passed over. Scores are natural logarithms.
+/// A bigram language model from an ARPA file; longer n-grams are ignored. Scores are natural logarithms.
 struct ARPALanguageModel {
     struct Entry {
         float logProb = 0;
-        float backoff = 0; ///< for words that were never seen after this one
+        float backoff = 0; ///< for words never seen after this one
         bool operator==(const Entry&) const = default;
     };
     static constexpr float log10ToNat = 2.3025851f; ///< the file has decimal logarithms
-    static constexpr float unkLogProb = -23.026f;   ///< of a word that isn't in the model
+    static constexpr float unkLogProb = -23.026f;   ///< for words that aren't in the model
 
     std::unordered_map<std::string, Entry> unigrams;
-    std::unordered_map<std::string, std::unordered_map<std::string, Entry>> bigrams; ///< by the word before
+    std::unordered_map<std::string, std::unordered_map<std::string, Entry>> bigrams; ///< by previous word
 
-    /// Passes over lines that can't be read, and says so in the log. Throws ARPAError, and
-    /// platform::FileError when the file breaks off.
+    /// Skips malformed lines with a warning in the log. Throws ARPAError, and platform::FileError if reading
+    /// fails halfway.
     static ARPALanguageModel load(const platform::Path& file);
 
     float score(const std::string& word, const std::optional<std::string>& previous = {}) const;

@@ -31,7 +31,7 @@ std::vector<BKTree::SearchResult> BKTree::search(std::string_view query, int max
         open.pop_back();
         const int distance = levenshteinDistance(wanted, node.term.textLowercased);
         if (distance <= maxDistance) results.push_back({node.term, node.term.textLowercased, distance});
-        // Whatever lies outside differs from the node by more than the query may.
+        // By the triangle inequality, everything outside this range is too far from the query.
         for (auto child = node.children.lower_bound(std::max(0, distance - maxDistance));
              child != node.children.end() && child->first - distance <= maxDistance; ++child)
             open.push_back(child->second);

@@ -10,8 +10,8 @@
 
 namespace vantor {
 
-/// Finds the terms that are within a few edits of a word, without looking at all of them. Letter case doesn't
-/// count. Never changes: any thread.
+/// Finds the terms within a few edits of a word without comparing all of them. Ignores case. Immutable, so
+/// thread-safe.
 class BKTree {
 public:
     explicit BKTree(std::span<const CustomVocabularyTerm> terms);
@@ -25,13 +25,13 @@ public:
         int distance = 0;           ///< characters to insert, remove or replace
         bool operator==(const SearchResult&) const = default;
     };
-    /// In no particular order.
+    /// Returns the matches in no particular order.
     std::vector<SearchResult> search(std::string_view query, int maxDistance) const;
 
 private:
     struct Node {
         CustomVocabularyTerm term;
-        std::map<int, std::size_t> children; ///< by their distance; equal texts form a chain at 0
+        std::map<int, std::size_t> children; ///< by distance; equal texts form a chain at 0
     };
     std::vector<Node> nodes_; ///< the root first
 };

@@ -32,7 +32,7 @@ bool isLetterOrNumber(std::string_view character) {
     return codepoints::isLetter(first) || codepoints::isNumber(first);
 }
 
-/// Whether a word may begin or end with it: "$5", "C++".
+/// Whether a word may begin or end with this character, as in "$5" and "C++".
 bool isSafeLexicalBoundary(std::string_view character) {
     if (isLetterOrNumber(character) || isIn(technicalSigns, character)) return true;
     bool hasSymbol = false;
@@ -47,7 +47,7 @@ bool isSafeLexicalBoundary(std::string_view character) {
     return hasSymbol;
 }
 
-/// A text whose places are counted in characters.
+/// A text indexed by character.
 class BaseText {
 public:
     explicit BaseText(std::string_view text) : text_(text), characters_(platform::text::characters(text)) {
@@ -58,12 +58,12 @@ public:
 
     int count() const { return int(characters_.size()); }
     std::string_view at(int index) const { return characters_[std::size_t(index)]; }
-    /// The first letter or number from there on, or the end.
+    /// Returns the position of the first letter or number from `index` on, or the end.
     int nextLetter(int index) const { return nextLetter_[std::size_t(index)]; }
     int byteOf(int index) const {
         return index == count() ? int(text_.size()) : int(at(index).data() - text_.data());
     }
-    /// Where the word ends if it stands there.
+    /// Returns where the word ends if it is at `begin`.
     std::optional<int> endOf(std::string_view word, int begin) const {
         const std::size_t byte = std::size_t(byteOf(begin));
         if (!text_.substr(byte).starts_with(word)) return std::nullopt;
@@ -89,17 +89,18 @@ private:
     std::vector<int> nextLetter_;
 };
 
-/// The only way to find all words one after the other with nothing but signs and spaces between them.
+/// Returns the positions of all words, one after another with only punctuation and spaces in between, if
+/// there is exactly one solution.
 std::optional<std::vector<IndexRange>> onlyAlignment(const BaseText& text,
                                                      std::span<const std::string> words) {
     struct Frame {
-        int word, cursor; ///< the word to be placed, and where the one before it ends
+        int word, cursor; ///< the word to place, and where the previous one ends
         int next;         ///< the next start to try
         int foundBefore;
     };
     std::vector<Frame> frames{{0, 0, 0, 0}};
     std::vector<IndexRange> alignment, only;
-    std::set<std::pair<int, int>> failed; // words and cursors from which no way leads to the end
+    std::set<std::pair<int, int>> failed; // (word, cursor) pairs without a solution
     int found = 0;
     while (!frames.empty()) {
         Frame& frame = frames.back();

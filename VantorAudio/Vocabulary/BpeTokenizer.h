@@ -11,8 +11,8 @@
 
 namespace vantor {
 
-/// Splits a text into the pieces that a model knows, by the byte-pair encoding of a "tokenizer.json". Never
-/// changes: any thread.
+/// Splits text into a model's tokens, using the byte-pair encoding of a "tokenizer.json". Immutable, so
+/// thread-safe.
 class BpeTokenizer {
 public:
     class Error : public platform::Error {
@@ -25,8 +25,7 @@ public:
     /// Reads the file in that folder. Throws Error, platform::FileError and platform::JsonError.
     static BpeTokenizer load(const platform::Path& folder);
 
-    /// Letter case doesn't count. Each space becomes the mark of a word's start; `prependWordBoundary` puts
-    /// one in front of the text, too.
+    /// Ignores case. Each space becomes a word boundary mark; `prependWordBoundary` puts one first, too.
     std::vector<int> encode(std::string_view text, bool prependWordBoundary) const;
     /// Whether there is a token for every piece of the text.
     bool knows(std::string_view text) const;
@@ -36,7 +35,7 @@ private:
     std::vector<std::string> pieces(std::string_view text, bool prependWordBoundary) const;
     int idOf(const std::string& piece) const;
 
-    std::unordered_map<std::string, int> vocab_; ///< added tokens go before the model's own
+    std::unordered_map<std::string, int> vocab_; ///< added tokens override the model's own
     PairRanks ranks_;
 };
 

@@ -16,8 +16,8 @@ using Rescoring::wholeFrames;
 
 namespace {
 
-/// How much less likely a token is, on average, than what the model itself reads at its place. How likely
-/// that is depends on the model and the noise.
+/// Returns how much less likely the tokens are, on average, than what the model itself reads in the same
+/// frames. The absolute score would depend on the model and the noise.
 float shortfall(const CtcDPAlgorithm::Match& match, std::span<const int> tokens, CtcRows logProbs) {
     float best = 0;
     for (int frame = match.startFrame; frame < match.endFrame; ++frame)
@@ -33,7 +33,7 @@ bool isConfident(const CTCMatchCandidate& candidate, std::span<const Rescoring::
     });
 }
 
-/// Where the words themselves stand.
+/// The frames of the words themselves.
 IndexRange sourceFrames(const CTCMatchCandidate& candidate, double frameDuration) {
     constexpr double tolerance = 0.001; // seconds
     const int begin = wholeFrames(std::floor((candidate.spanStartTime + tolerance) / frameDuration));
@@ -45,7 +45,7 @@ IndexRange sourceFrames(const CTCMatchCandidate& candidate, double frameDuration
 
 VocabularyRescorer::Reading VocabularyRescorer::read(const std::string& phrase, double startTime,
                                                      double endTime, const Comparison& comparison) const {
-    // Signs around the words may be unknown to the CTC model, or not heard by it: no fault of the words.
+    // Also try the words without outer punctuation, which the CTC model may not know or not hear.
     std::vector<std::string> bareWords;
     for (const std::string_view word : VocabularyText::words(phrase))
         bareWords.push_back(VocabularyText::withoutOuterPunctuation(word));
@@ -85,7 +85,7 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
     std::vector<int> tokens =
         replacement == candidate.vocabTerm ? candidate.vocabTokens : ctcTokenizer_.encode(spoken);
     CtcDPAlgorithm::Match term = look(tokens);
-    // The model may have heard it as the rest of a word.
+    // The model may have heard the term as the end of a word.
     if (std::vector<int> inner = ctcTokenizer_.encodeWithoutBoundary(spoken);
         !inner.empty() && inner != tokens)
         if (const auto match = look(inner); match.score > term.score) {
@@ -114,8 +114,8 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
     result.originalScore = original;
     result.boostedVocabScore = term.score + boost;
     const bool fitsBetter = original < result.boostedVocabScore;
-    // Where the text doesn't speak for the term, the sound must, before any bias. So it must for tokens that
-    // stand for any unknown letter: they fit one word as badly as another.
+    // If the text gives no evidence for the term, the audio must, before any bias. The same goes for terms
+    // with unknown letters: their tokens fit any word equally badly.
     constexpr float mostShortfall = 3;
     const bool isMissing =
         (candidate.origin == CandidateOrigin::spotterRescue || !ctcTokenizer_.knows(spoken)) &&

@@ -30,7 +30,7 @@ std::string normalize(std::string_view text) {
     return platform::utf8::fromCodePoints(letters);
 }
 
-/// Each term where it was heard best.
+/// Returns the best detection of each term.
 std::vector<Detection> bestOfEachTerm(std::vector<Detection> detections, float minScore) {
     std::vector<Detection> best;
     for (Detection& detection : detections) {
@@ -48,7 +48,7 @@ std::vector<Detection> bestOfEachTerm(std::vector<Detection> detections, float m
 
 struct Place {
     std::size_t first = 0;
-    float similarity = -1; ///< below 0 where there are too few words
+    float similarity = -1; ///< below 0 if there are too few words
 };
 Place mostSimilarWords(const Words& words, std::size_t count, const std::string& term) {
     Place best;
@@ -80,7 +80,7 @@ CanaryKeywordBooster::Result CanaryKeywordBooster::boost(const std::string& tran
     for (const Detection& candidate : candidates) result.detected.push_back(candidate.term->text);
     std::ranges::sort(result.detected);
 
-    // Long terms first: short ones may be a part of them.
+    // Long terms first, because short ones may be part of them.
     std::ranges::stable_sort(candidates, std::greater(), [](const Detection& candidate) {
         return std::pair(VocabularyText::words(candidate.term->text).size(), candidate.score);
     });

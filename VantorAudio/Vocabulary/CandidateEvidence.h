@@ -10,14 +10,14 @@
 
 namespace vantor::Rescoring {
 
-/// Keeps what is known about each proposal, for callers that ask.
+/// Collects the evidence about each proposal, for callers that ask for it.
 class CandidateEvidenceCollector {
 public:
     CandidateEvidenceCollector(std::string baseText, std::span<const TimedWord> words);
 
-    /// Returns the proposal's number.
+    /// Returns the proposal's id.
     int record(const CTCMatchCandidate& candidate, const CTCMatchResult& result);
-    /// Those that have won the comparison, but aren't among these, had to give way to others.
+    /// Marks proposals that won their comparison, but weren't applied, as superseded.
     void reconcile(const std::set<int>& appliedCandidateIDs);
     CandidateEvidenceOutput output() && { return std::move(output_); }
 

@@ -7,15 +7,15 @@ namespace vantor {
 
 namespace {
 
-/// Words as the search joins them.
+/// One or more words, joined for the search.
 struct Query {
     std::string text;
     int spanLength;
-    bool isCompound; ///< without spaces: pieces of one word
+    bool isCompound; ///< joined without spaces, as pieces of one word
     std::u32string letters = VocabularyText::comparable(text);
 };
 
-/// The word alone, run together with those after it, and as the beginning of phrases.
+/// Returns the word alone, joined with the next ones without spaces, and as the beginning of phrases.
 std::vector<Query> queriesFor(std::string_view word, std::span<const std::string> adjacent) {
     constexpr std::size_t shortestOfThree = 6; // characters
     std::vector<Query> queries{{std::string(word), 1, false}};
@@ -32,7 +32,7 @@ std::vector<Query> queriesFor(std::string_view word, std::span<const std::string
     return queries;
 }
 
-/// Pieces of very different length than the term count for less.
+/// Compounds count for less the more their length differs from the term's.
 float similarityOf(const Query& query, std::u32string_view term) {
     const float similarity = VocabularyText::similarity(query.letters, term);
     if (!query.isCompound) return similarity;
@@ -69,7 +69,7 @@ VocabularyRescorer::findCandidateTermsForWord(std::string_view normalizedWord,
     } else {
         for (const CustomVocabularyTerm& term : vocabulary_.terms) {
             const Forms& forms = formsOf(term);
-            if (forms.empty() || forms[0].matchedAlias) continue; // nothing is left of the term itself
+            if (forms.empty() || forms[0].matchedAlias) continue; // the term itself is empty once normalised
             const bool isOneWord = forms[0].wordCount == 1;
             for (const Query& query : queries)
                 if (isOneWord == (query.spanLength == 1 || query.isCompound))

@@ -12,7 +12,7 @@ namespace {
 
 constexpr float unreachable = std::numeric_limits<float>::lowest();
 
-/// The best way to have come to one symbol of the term.
+/// The best path to one symbol of the term.
 struct State {
     float score = unreachable;
     int start = 0, end = 0;
@@ -35,7 +35,7 @@ TerminalStates terminalStates(CtcRows logProbs, std::span<const int> tokens, int
                           std::vector<int>(boundaries), std::vector<int>(boundaries)};
     if (tokens.empty()) return result;
 
-    // Blanks have the even places, tokens the odd ones.
+    // Blanks have even positions, tokens odd ones.
     std::vector<State> previous(2 * tokens.size() + 1), current(previous.size());
     previous[0] = {0, 0, 0};
     for (std::size_t boundary = 1; boundary < boundaries; ++boundary) {

@@ -5,26 +5,26 @@
 
 namespace vantor {
 
-/// What a CTC model makes of a sound: a row a frame, in it the natural logarithm of each token's probability.
+/// A CTC model's output: one row per frame, with the natural logarithm of each token's probability.
 using CtcLogProbs = std::vector<std::vector<float>>;
 using CtcRows = std::span<const std::vector<float>>;
 
-/// Finds where the tokens of a term can be read in such rows by the rules of CTC: a token may last several
-/// frames, blanks may stand between tokens and must between two equal ones. The token -1 stands for anything
-/// that lasts a frame or more, and costs nothing. Any thread.
+/// Finds the tokens of a term in such rows by the rules of CTC: a token may span several frames, and blanks
+/// may separate tokens and must separate equal ones. The token -1 is a wildcard for anything of one frame or
+/// more, at no cost. Thread-safe.
 namespace CtcDPAlgorithm {
 
 struct Match {
-    float score = 0; ///< a token's mean
+    float score = 0; ///< mean per token
     int startFrame = 0;
-    int endFrame = 0; ///< behind the last token
+    int endFrame = 0; ///< one past the last token
     bool operator==(const Match&) const = default;
 };
 
 int nonWildcardCount(std::span<const int> keywordTokens);
 
-/// For each frame boundary, 0 to the number of rows: the best reading of all tokens that is complete there,
-/// with the sum of its scores. The lowest float where there is none.
+/// For each frame boundary, from 0 to the number of rows: the best alignment of all tokens that is complete
+/// there, with the sum of its scores, or the lowest float if there is none.
 struct TerminalStates {
     std::vector<float> scores;
     std::vector<int> starts, ends;
@@ -32,8 +32,7 @@ struct TerminalStates {
 };
 TerminalStates terminalStates(CtcRows logProbs, std::span<const int> keywordTokens, int blankId);
 
-/// The best places, each better than those around it, if they score at least `minScore`. `mergeOverlap` makes
-/// one of those that touch.
+/// Returns the local maxima of at least `minScore`. `mergeOverlap` merges those that overlap or touch.
 std::vector<Match> ctcWordSpotMultiple(CtcRows logProbs, std::span<const int> keywordTokens, float minScore,
                                        bool mergeOverlap, int blankId);
 

@@ -22,7 +22,7 @@ namespace {
 
 constexpr float impossible = -std::numeric_limits<float>::infinity();
 
-/// What is left of one token a frame when repetitions are one token and blanks none.
+/// Decodes one token per frame by the rules of CTC: merges repeated tokens, then drops blanks.
 std::string textOf(const std::vector<int>& tokens, const TokenPieces& vocabulary, int blankId) {
     std::vector<int> ids;
     int previous = -1;
@@ -33,24 +33,24 @@ std::string textOf(const std::vector<int>& tokens, const TokenPieces& vocabulary
     return decodeTokens(ids, vocabulary);
 }
 
-/// All readings of the sound so far that give the same tokens.
+/// All alignments so far that yield the same tokens.
 struct CtcBeam {
     std::vector<int> prefix;
     float pBlank = impossible;    ///< of those that end with a blank
     float pNonBlank = impossible; ///< of those that end with the last token
-    /// What the language model makes of the words that are complete.
+    /// The language model's score for the complete words.
     float lmScore = 0;
-    std::string word = {}; ///< the one being spelled
+    std::string word = {}; ///< the one not yet complete
     std::optional<std::string> prevWord = {};
 
     float totalAcoustic() const { return logAddExp(pBlank, pNonBlank); }
     float total() const { return totalAcoustic() + lmScore; }
 };
 
-/// The beams of one frame, in the order in which they came up.
+/// The beams of one frame, in order of creation.
 class Beams {
 public:
-    /// `origin` tells the words of a beam that isn't there yet.
+    /// Returns the beam with this prefix. A new one gets its words from `origin`.
     CtcBeam& at(const std::vector<int>& prefix, const CtcBeam& origin) {
         const auto [place, isNew] = places_.try_emplace(prefix, beams_.size());
         if (isNew)
@@ -85,7 +85,7 @@ std::vector<int> bestTokens(const std::vector<float>& row, int blankId, int coun
     return tokens;
 }
 
-/// Words count when they are complete: as soon as the next one begins, or at the end.
+/// Scores words once they are complete: when the next one begins, or at the end.
 class WordScores {
 public:
     WordScores(const ARPALanguageModel* lm, const CtcBeamSettings& settings) : lm_(lm), settings_(settings) {}
@@ -95,7 +95,7 @@ public:
         beam.lmScore += settings_.wordBonus + settings_.lmWeight * lm_->score(beam.word, beam.prevWord);
         beam.prevWord = std::exchange(beam.word, {});
     }
-    /// The words of a beam that goes on with that piece.
+    /// Returns the words of a beam that continues with this piece.
     CtcBeam continued(const CtcBeam& beam, std::string_view piece) const {
         CtcBeam next{{}, impossible, impossible, beam.lmScore, beam.word, beam.prevWord};
         if (!lm_) return next;
@@ -147,7 +147,7 @@ std::string ctcBeamSearch(CtcRows logProbs, const TokenPieces& vocabulary, int b
                     words.continued(beam, piece == vocabulary.end() ? std::string_view() : piece->second);
                 std::vector<int> longer = beam.prefix;
                 longer.push_back(token);
-                // The last token again is the same one, unless a blank stands between them.
+                // A repeated token counts as the same one, unless there is a blank in between.
                 const bool repeats = !beam.prefix.empty() && beam.prefix.back() == token;
                 if (repeats) add(next.at(beam.prefix, beam).pNonBlank, beam.pNonBlank + score);
                 add(next.at(longer, origin).pNonBlank, (repeats ? beam.pBlank : acoustic) + score);

@@ -39,12 +39,12 @@ void logSoftmax(std::vector<float>& row, float temperature) {
 }
 
 bool areProbabilities(const std::vector<float>& row) {
-    // Half precision is all that some models have.
+    // The tolerance allows for models with half precision.
     return std::ranges::all_of(row, [](float value) { return value >= 0; }) &&
            std::abs(std::accumulate(row.begin(), row.end(), 0.f) - 1) < 0.02f;
 }
 
-/// [1, frames, tokens], also of an encoder that gives [1, tokens, 1, frames].
+/// Returns [1, frames, tokens], also for an encoder whose output is [1, tokens, 1, frames].
 MLMultiArray framesOf(const MLMultiArray& output) {
     const auto &shape = output.shape(), &strides = output.strides();
     if (shape.size() == 3) return output;
@@ -56,10 +56,10 @@ MLMultiArray framesOf(const MLMultiArray& output) {
             {strides[0], strides[3], strides[1]}};
 }
 
-/// The mean of two probabilities.
+/// The mean of two probabilities, all as logarithms.
 float average(float a, float b) { return VDSPOperations::logAddExp(a, b) - std::log(2.f); }
 
-/// Appends the next window, whose first `overlap` rows are the last ones again.
+/// Appends the next window. Its first `overlap` rows are averaged with the last ones.
 void stitch(CtcLogProbs& rows, CtcLogProbs&& window, std::size_t overlap) {
     overlap = std::min({overlap, rows.size(), window.size()});
     for (std::size_t i = 0; i < overlap; ++i) {
@@ -147,7 +147,7 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOf(std::span<const float>
         if (start == 0) result.frameDuration = window.frameDuration;
         if (!(result.frameDuration > 0)) return {};
         for (const std::vector<float>& row : window.rows) answers.add(row);
-        // Counted from the beginning each time: windows aren't a whole number of frames apart.
+        // Always counted from the beginning, because windows aren't a whole number of frames apart.
         const double firstRow = std::round(double(start) / ASRConstants::sampleRate / result.frameDuration);
         stitch(result.rows, std::move(window.rows),
                std::size_t(std::max(0.0, double(result.rows.size()) - firstRow)));
@@ -195,7 +195,7 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const 
         throw ASRError::processingFailed("Missing CTC head output from encoder model (expected "
                                          "ctc_head_raw_output or ctc_head_output)");
 
-    // The model always hears a full window; what lies behind the sound is left out.
+    // The model always processes a full window; the rows after the end of the audio are dropped.
     const MLMultiArray frames = framesOf(*output);
     if (frames.shape()[1] < 1 || frames.shape()[2] < 1) return {};
     const double samplesPerFrame = double(maxModelSamples) / double(frames.shape()[1]);

@@ -11,18 +11,18 @@
 
 namespace vantor {
 
-/// Finds the terms of a vocabulary in sound: 16 kHz mono, of any length. Keeps nothing between calls; any
-/// thread. Throws ASRError `processingFailed`, platform::MLModelError and platform::CancellationError.
+/// Finds the terms of a vocabulary in 16 kHz mono audio of any length. Stateless, so thread-safe. Throws
+/// ASRError `processingFailed`, platform::MLModelError and platform::CancellationError.
 class CtcKeywordSpotter {
 public:
-    /// The blank is the token behind the last one of the models' vocabulary.
+    /// The blank is the token after the last one in the models' vocabulary.
     CtcKeywordSpotter(const CtcModels& models, int blankId);
 
     int blankId() const { return blankId_; }
 
     struct KeywordDetection {
-        std::shared_ptr<const CustomVocabularyTerm> term; ///< one for all its places
-        float score = 0;                                  ///< a token's mean
+        std::shared_ptr<const CustomVocabularyTerm> term; ///< shared by all its detections
+        float score = 0;                                  ///< mean per token
         int totalFrames = 0;
         int startFrame = 0, endFrame = 0;
         double startTime = 0, endTime = 0; ///< seconds
@@ -34,19 +34,19 @@ public:
 
         int totalFrames() const { return int(logProbs.size()); }
     };
-    /// With a `minScore`, terms of many tokens may score lower. Without one there is a low one for all.
+    /// With `minScore`, terms of many tokens may score lower. By default, all have the same low minimum.
     SpotKeywordsResult spotKeywordsWithLogProbs(std::span<const float> audio,
                                                 const CustomVocabularyContext& vocabulary,
                                                 std::optional<float> minScore = {}) const;
-    /// The same for a sound of which the rows are known.
+    /// The same for audio whose log probabilities are known.
     std::vector<KeywordDetection> spotKeywordsFromLogProbs(CtcRows logProbs, double frameDuration,
                                                            const CustomVocabularyContext& vocabulary,
                                                            std::optional<float> minScore = {}) const;
-    /// The best place of these tokens between two frames, however bad; minus infinity where they don't fit.
+    /// Returns the best match between two frames, however bad; minus infinity if the tokens don't fit.
     CtcDPAlgorithm::Match ctcWordSpotConstrained(CtcRows logProbs, std::span<const int> keywordTokens,
                                                  int searchStartFrame, int searchEndFrame) const;
 
-    /// Turns a model's scores into logarithms of probabilities; then the blank's is lowered by `blankBias`.
+    /// Turns logits into log probabilities, then subtracts `blankBias` from the blank's.
     static void applyLogSoftmax(CtcLogProbs& logits, int blankId, float temperature, float blankBias);
 
 private:
@@ -61,7 +61,7 @@ private:
     int blankId_;
 };
 
-/// The tokens by which a term is looked up; none when it has none.
+/// Returns the tokens to search for; empty if the term has none.
 std::span<const int> ctcTokensOf(const CustomVocabularyTerm& term);
 
 } // namespace vantor

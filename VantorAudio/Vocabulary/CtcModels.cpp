@@ -48,7 +48,7 @@ TokenPieces readVocabulary(const Path& file) {
     return pieces;
 }
 
-/// `report` gets the share of the work that is done, and what comes next.
+/// `report` gets the completed fraction and the next file.
 template<class Report>
 CtcModels open(const Path& folder, CtcModelVariant variant, const Report& report) {
     const auto model = [&](const char* name, const char* file, const platform::MLModelConfiguration& how) {
@@ -110,7 +110,7 @@ CtcModels CtcModels::downloadAndLoad(CtcModelVariant variant, const std::optiona
     CtcModels models = ModelHub::loadWithRecovery(request, requiredFiles(), [&](const Path& folder) {
         logger().info(fmt::format("Loading CTC models ({}) from: {}", name, folder.string()));
         return open(folder, variant, [&](double share, const char* next) {
-            // The first half was the download's.
+            // The first half was the download.
             if (progressHandler) progressHandler({0.5 + share / 2, downloadPhase::Compiling{next}});
         });
     });
@@ -128,7 +128,7 @@ Path CtcModels::download(CtcModelVariant variant, const std::optional<Path>& giv
     }
     request.forceDownload = force;
     const Path folder = ModelHub::ensureFiles(request, requiredFiles());
-    const CtcModels opened = downloadAndLoad(variant, folder, progressHandler); // to see that they work
+    const CtcModels opened = downloadAndLoad(variant, folder, progressHandler); // to check that they work
     logger().info(fmt::format("Successfully downloaded CTC models ({})", name));
     return *opened.directory;
 }

@@ -23,12 +23,12 @@ struct CtcModelVariantInfo {
 const CtcModelVariantInfo& variantInfo(CtcModelVariant variant);
 std::optional<CtcModelVariant> ctcModelVariant(std::string_view rawValue);
 
-/// The networks that tell how likely each token is in each moment, with their tokens. Terms of a user's
-/// vocabulary are found with them. Copies share the networks.
+/// The CTC networks, which compute the probability of each token in each frame, and their vocabulary. They
+/// serve to find a user's terms in audio. Copies share the networks.
 ///
-/// A folder is a variant's own, as in the model cache: but for `loadDirect`, only its parent counts, and
-/// below it the folder that is named after the variant's repository. All of it throws AsrModelsError and the
-/// errors of ModelHub.
+/// A folder belongs to one variant, as in the model cache. Except in `loadDirect`, only its parent matters:
+/// the models are in the subfolder named after the variant's repository. All functions throw AsrModelsError
+/// and the errors of ModelHub.
 struct CtcModels {
     platform::MLModel melSpectrogram;
     platform::MLModel encoder;
@@ -37,7 +37,7 @@ struct CtcModels {
     CtcModelVariant variant = CtcModelVariant::ctc110m;
     std::optional<platform::Path> directory = {}; ///< also holds the tokenizer
 
-    /// Fetches what is missing or damaged, from the default folder unless told another.
+    /// Loads the models, by default from the toolkit's own cache, and downloads what is missing or damaged.
     static CtcModels downloadAndLoad(CtcModelVariant variant,
                                      const std::optional<platform::Path>& folder = {},
                                      const ProgressHandler& progressHandler = {});
@@ -45,26 +45,26 @@ struct CtcModels {
                           const ProgressHandler& progressHandler = {}) {
         return downloadAndLoad(variant, folder, progressHandler);
     }
-    /// The same, but keeps nothing open. `force` fetches everything anew. Returns the folder.
+    /// The same, but keeps nothing open. `force` downloads everything again. Returns the folder.
     static platform::Path download(CtcModelVariant variant, const std::optional<platform::Path>& folder = {},
                                    bool force = false, const ProgressHandler& progressHandler = {});
-    /// Loads what lies in this very folder and asks nobody.
+    /// Loads the models from exactly this folder, without network access.
     static CtcModels loadDirect(const platform::Path& folder, CtcModelVariant variant);
 
-    /// Whether networks, vocabulary and tokenizer are there, and whole.
+    /// Whether networks, vocabulary and tokenizer are present and complete.
     static bool modelsExist(const platform::Path& folder);
     static platform::Path defaultCacheDirectory(CtcModelVariant variant);
     static platform::MLModelConfiguration defaultConfiguration();
     static platform::MLModelConfiguration melSpectrogramConfiguration();
 };
 
-/// A vocabulary whose terms carry tokens of the models beside it.
+/// A vocabulary whose terms have the tokens of these models.
 struct CtcVocabulary {
     CustomVocabularyContext vocab;
     CtcModels models;
 };
-/// Reads a vocabulary file for the models in the toolkit's own cache, which are fetched if they are missing.
-/// Throws as CtcModels, CustomVocabularyContext and CtcTokenizer do.
+/// Reads a vocabulary file for the models in the toolkit's own cache, downloading them if they are missing.
+/// Throws what CtcModels, CustomVocabularyContext and CtcTokenizer throw.
 CtcVocabulary loadWithCtcTokens(const platform::Path& vocabularyFile, CtcModelVariant variant);
 
 } // namespace vantor

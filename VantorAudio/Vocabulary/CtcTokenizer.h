@@ -10,7 +10,7 @@
 
 namespace vantor {
 
-/// Turns terms into tokens of the CTC model. Copies share what was read. Any thread.
+/// Turns terms into tokens of the CTC model. Copies share their data. Thread-safe.
 class CtcTokenizer {
 public:
     class Error : public platform::Error {
@@ -20,25 +20,25 @@ public:
         Case kind;
     };
 
-    /// Reads the "tokenizer.json" beside the models. Throws Error.
+    /// Reads the "tokenizer.json" next to the models. Throws Error.
     static CtcTokenizer load(const platform::Path& folder = getCtcModelDirectory());
     /// The folder of the small model in the toolkit's own cache.
     static platform::Path getCtcModelDirectory();
 
-    /// As words of their own.
+    /// Encodes the text as separate words.
     std::vector<int> encode(std::string_view text) const { return tokenizer_->encode(text, true); }
-    /// As if the first word went on from what stands before.
+    /// Encodes the text as if its first word continued the previous one.
     std::vector<int> encodeWithoutBoundary(std::string_view text) const {
         return tokenizer_->encode(text, false);
     }
     /// Whether there is a token for everything in the text.
     bool knows(std::string_view text) const { return tokenizer_->knows(text); }
-    /// How a term is looked for: as it is written, or as its first alias that the model knows when it lacks
-    /// letters of the term ("Zoë").
+    /// Returns the form of a term to search for: as written or, if the model lacks some of its letters
+    /// ("Zoë"), the first alias that the model knows.
     const std::string& spokenForm(const CustomVocabularyTerm& term) const;
-    /// Its tokens. The log tells of a term that can't be heard for want of such an alias.
+    /// Returns the term's tokens. Logs a warning if it can't be heard because it has no such alias.
     std::vector<int> encodeTerm(const CustomVocabularyTerm& term) const;
-    /// Both, or one if they are the same.
+    /// Returns both encodings, or one if they are the same.
     std::vector<std::vector<int>> encodeVariants(std::string_view text) const;
 
 private:

@@ -12,8 +12,8 @@ namespace {
 
 constexpr double tolerance = 0.001; ///< seconds
 
-/// Whether a longer term begins with the words of a shorter one where the transcript has others, so that the
-/// shorter one before them could lend its sound.
+/// Whether a longer term begins with a shorter one, but the transcript's words don't. The longer term could
+/// then match the sound of the shorter one before them.
 template<class Iterator>
 bool borrows(Iterator term, Iterator shorterBegin, Iterator shorterEnd, Iterator heardBegin,
              Iterator heardEnd) {
@@ -76,7 +76,7 @@ bool preservesRecognizedSpans(const CTCMatchCandidate& candidate, const Recogniz
         for (int i = span.begin; i < span.end; ++i) letters += words[std::size_t(i)].word;
         letters = VocabularyText::lettersAndNumbers(VocabularyText::lexicalForm(letters));
         if (letters.empty()) return true;
-        // The term has to come back at the edge at which it stands.
+        // The recognised term must reappear at the same edge of the replacement.
         for (std::size_t at = replacement.find(letters); at != replacement.npos;
              at = replacement.find(letters, at + 1))
             if ((at == 0) == (span.begin == place.begin) &&

@@ -10,29 +10,29 @@
 
 namespace vantor::Rescoring {
 
-/// The words of a transcript that already read as terms. What is right must outlive the mending around it.
+/// The words of a transcript that already match terms. Replacements around them must preserve them.
 struct RecognizedVocabularySpans {
-    std::vector<IndexRange> spans;                         ///< of words, in their order, each once
+    std::vector<IndexRange> spans;                         ///< ranges of words, sorted and unique
     std::map<std::string, std::vector<IndexRange>> byTerm; ///< by the term's lexical form
 };
 RecognizedVocabularySpans recognizedVocabularySpans(std::span<const TimedWord> words,
                                                     std::span<const CustomVocabularyTerm> terms);
 
-/// Whether a replacement leaves all terms in the text that are there.
+/// Whether a replacement preserves all terms that are already in the text.
 bool preservesRecognizedSpans(const CTCMatchCandidate& candidate, const RecognizedVocabularySpans& recognized,
                               std::span<const TimedWord> words);
 
-/// Where the term may be looked for: around its words, but not in the sound of the same term beside them.
+/// Where to search for a term: around its words, but not where the same term was spoken next to them.
 struct SearchWindow {
     IndexRange frames;
-    bool createsAdjacentDuplicate = false; ///< the term would stand beside itself
+    bool createsAdjacentDuplicate = false; ///< the term would appear twice in a row
     bool operator==(const SearchWindow&) const = default;
 };
 SearchWindow protectedSearchWindow(const CTCMatchCandidate& candidate, std::span<const TimedWord> words,
                                    const RecognizedVocabularySpans& recognized, double frameDuration,
                                    int frameCount, double marginSeconds);
 
-/// Towards zero, and within what frames can be counted.
+/// Rounds towards zero, and clamps to a valid number of frames.
 int wholeFrames(double frames);
 
 } // namespace vantor::Rescoring

@@ -5,7 +5,7 @@
 
 namespace vantor {
 
-/// A session as recognisers take it. Throws as VocabularyBoostingSession does.
+/// Wraps a VocabularyBoostingSession for recognisers. Throws what that throws.
 VocabularyBoosting makeVocabularyBoosting(CustomVocabularyContext vocabulary, const CtcModels& models,
                                           const VocabularyRescorer::Config& config,
                                           const VocabularyBoostingSession::Thresholds& thresholds = {});

@@ -10,18 +10,18 @@ namespace vantor::Rescoring {
 
 namespace {
 
-/// A pending replacement as the arbitration sees it.
+/// A pending replacement that competes with others.
 struct Claim {
     PendingReplacement replacement;
     std::string termKey = VocabularyText::lexicalForm(replacement.candidate.vocabTerm);
 
-    /// Whether the term was heard where the replaced words stand.
+    /// Whether the term was heard within the frames of the replaced words.
     bool isAnchored() const {
         const auto &heard = replacement.result.acousticFrameRange,
                    &written = replacement.result.sourceFrameRange;
         return heard && written && written->contains(*heard);
     }
-    /// Whether both are the same thing that was heard once.
+    /// Whether both insert the same term for the same sound.
     bool isSameSound(const Claim& other) const {
         const auto &heard = replacement.result.acousticFrameRange,
                    &otherHeard = other.replacement.result.acousticFrameRange;
@@ -33,7 +33,7 @@ struct Claim {
             return std::ranges::find(others, index) != others.end();
         });
     }
-    /// Similar proposals first, of equally similar ones those for fewer words.
+    /// Sorts by similarity, greatest first, then by number of words, fewest first.
     auto order() const {
         const CTCMatchCandidate& candidate = replacement.candidate;
         return std::tuple(-std::round(candidate.similarity / 0.05f), candidate.spanLength(),

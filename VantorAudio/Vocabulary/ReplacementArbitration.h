@@ -13,7 +13,7 @@ struct PendingReplacement {
     CTCMatchCandidate candidate;
     CTCMatchResult result;
 };
-/// Picks those that don't share a word, and don't put one thing that was heard into the text twice.
+/// Selects replacements that don't share a word and don't insert a term twice for the same sound.
 std::vector<PendingReplacement> arbitratePendingReplacements(std::vector<PendingReplacement> pending);
 
 } // namespace vantor::Rescoring

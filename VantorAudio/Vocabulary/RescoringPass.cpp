@@ -28,7 +28,7 @@ int partsOf(std::string_view normalized) {
     return count;
 }
 
-/// Nothing when other tokens lie between those of the words.
+/// Returns nothing if there are other tokens between those of the words.
 std::optional<IndexRange> tokenRange(IndexRange wordRange, std::span<const TimedWord> words) {
     std::optional<IndexRange> tokens;
     for (int i = wordRange.begin; i < wordRange.end; ++i) {
@@ -171,7 +171,7 @@ void RescoringPass::proposeForSingleWords(const Term& term) {
     std::vector<Likeness> alone;
     for (int i = 0; i < wordCount(); ++i)
         alone.push_back(mostSimilar(term.forms, FormKind::oneWord, phrase(i).letters));
-    // Whether the words after it may be the rest of the term rather than the term itself.
+    // Whether the following words may be the rest of the term rather than the term itself.
     const auto goesOn = [&](int first, int length) {
         if (first + length > wordCount()) return false;
         for (int i = first + 1; i < first + length; ++i)
@@ -200,7 +200,7 @@ void RescoringPass::proposeForSingleWords(const Term& term) {
 }
 
 void RescoringPass::proposeWhatIsHeard() {
-    // What is much longer than the term, or written without spaces, holds more than what was misheard for it.
+    // A word much longer than the term, or written without spaces, contains more than the misheard term.
     const auto holdsMore = [](const Phrase& word, const Term& term) {
         constexpr int mostTimesLonger = 3;
         return int(word.letters.size()) > mostTimesLonger * term.characterCount ||
@@ -211,7 +211,7 @@ void RescoringPass::proposeWhatIsHeard() {
         const int length = span.end - span.begin;
         if (!term || length > longestSpan) continue;
         const Phrase& words = phrase(span.begin, length);
-        // Live text may begin with the sign behind a word that it left to the window before.
+        // Live text may begin with punctuation whose word is in the previous window.
         if (words.normalized.empty() || readsAsVocabulary(*term, words) ||
             rescorer_.isVocabulary(words.normalized))
             continue;

@@ -6,8 +6,8 @@
 
 namespace vantor {
 
-/// One walk over a transcript: proposes terms for its words, compares them with the sound, and replaces what
-/// has lost. Rescorer, words and sound must outlive it. One thread.
+/// One pass over a transcript: proposes terms for its words, compares both with the audio, and replaces the
+/// words that lose. Rescorer, words and audio must outlive it. One thread at a time.
 class RescoringPass {
 public:
     using Search = VocabularyRescorer::Search;
@@ -17,20 +17,20 @@ public:
                   const Comparison& comparison, Rescoring::CandidateEvidenceCollector* evidence = nullptr);
 
     void propose(Search search);
-    /// Whether there is a proposal at all; compares nothing.
+    /// Whether there is any proposal. Compares nothing.
     bool wouldPropose(Search search);
     RescoreOutput finalizeReplacements();
 
-    /// Whether terms may be proposed for what the CTC model hears alone.
+    /// Whether terms may be proposed only because the CTC model hears them.
     static bool mayRescue(const VocabularyRescorer& rescorer);
 
 private:
     using Forms = VocabularyRescorer::Forms;
     struct Phrase {
         std::string normalized, lexical;
-        std::u32string letters; ///< of the normalised text, comparable
+        std::u32string letters; ///< `normalized`, converted by `comparable`
     };
-    /// A term with what every step asks about it.
+    /// A term with the values that every step needs.
     struct Term {
         const CustomVocabularyTerm& source;
         std::span<const int> tokens;
@@ -45,7 +45,7 @@ private:
     };
     enum class FormKind { any, oneWord, severalWords };
 
-    /// Nothing for a term that is too short, or has no tokens or no letters.
+    /// Returns nothing for a term that is too short, or has no tokens or no letters.
     std::optional<Term> usable(const CustomVocabularyTerm& term) const;
     static Likeness mostSimilar(const Forms& forms, FormKind kind, std::u32string_view letters);
 
@@ -53,13 +53,13 @@ private:
     const Phrase& phrase(int first, int length = 1) const {
         return phrases_[std::size_t(length - 1)][std::size_t(first)];
     }
-    /// Whether the words are right as they are: this term, or another one.
+    /// Whether the words already match this term or another one.
     bool readsAsVocabulary(const Term& term, const Phrase& phrase) const;
-    /// What the words need to be replaced; nothing for a word that must stay.
+    /// Returns the similarity at which the words may be replaced, or nothing for a word that must stay.
     std::optional<float> requiredSimilarity(const Term& term, int first, int length) const;
 
     void proposeByTerm();
-    /// False when the term's other forms don't count either.
+    /// Returns false if the term's single-word forms don't count either.
     bool proposeForPhrases(const Term& term);
     void proposeForSingleWords(const Term& term);
     void proposeByWord();
@@ -73,7 +73,7 @@ private:
     Rescoring::CandidateEvidenceCollector* const evidence_;
     const Rescoring::RecognizedVocabularySpans recognized_;
     std::vector<std::vector<Phrase>> phrases_; ///< by length - 1 and first word
-    std::vector<int> partCounts_;              ///< of each word: what its hyphens join
+    std::vector<int> partCounts_;              ///< hyphenated parts of each word
     bool onlyAsks_ = false, hasFound_ = false;
     std::vector<Rescoring::PendingReplacement> pending_;
 };

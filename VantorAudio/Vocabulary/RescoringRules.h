@@ -4,19 +4,19 @@
 
 #include <string_view>
 
-/// What keeps ordinary words from giving way to terms. Words are normalised.
+/// Rules that keep ordinary words from being replaced by terms. Words are normalised.
 namespace vantor::Rescoring {
 
-/// Very common words; the second set is for those that stand among others.
+/// Whether a word is very common. Within phrases, the second function applies, which knows fewer words.
 bool isStopword(std::string_view normalizedWord);
 bool isMultiWordStopword(std::string_view normalizedWord);
 
-/// A short word that can hardly be the whole term.
+/// Whether a word is short, and too short to be the whole term.
 bool isMuchShorter(std::string_view normalizedWord, std::string_view vocabTerm);
 
-/// Whether the words look like the term, possessives aside.
+/// Whether the words are spelled much like the term, ignoring possessives.
 bool isCloseSpelling(const CTCMatchCandidate& candidate);
-/// Whether they are the term but for a character: people do say a thing twice.
+/// Whether the words match the term except for one character, so that it may really have been said twice.
 bool isTextSupportedRepetition(const CTCMatchCandidate& candidate);
 
 } // namespace vantor::Rescoring

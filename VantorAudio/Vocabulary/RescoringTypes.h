@@ -9,10 +9,10 @@
 #include <string_view>
 #include <vector>
 
-/// What the steps of the vocabulary rescorer hand on to each other and to callers.
+/// Types that the steps of the vocabulary rescorer pass to each other and to callers.
 namespace vantor {
 
-/// From `begin` up to, but without, `end`.
+/// The indices in [`begin`, `end`).
 struct IndexRange {
     int begin = 0, end = 0;
 
@@ -24,12 +24,12 @@ struct IndexRange {
     auto operator<=>(const IndexRange&) const = default;
 };
 
-/// A transcript after terms have taken the place of what was misheard.
+/// A transcript after misheard words were replaced by terms.
 struct RescoreOutput {
     std::string text;
     std::vector<RescoringResult> replacements;
     bool wasModified = false;
-    std::vector<std::string> detectedTerms; ///< heard in the sound, whatever the text says
+    std::vector<std::string> detectedTerms; ///< heard in the audio, even if not in the text
     bool operator==(const RescoreOutput&) const = default;
 };
 
@@ -42,13 +42,13 @@ enum class LegacyApplicationOutcome {
     unavailableEvidence,
     supersededByOverlap
 };
-/// As they are called here.
+/// Convert the enumerators to and from their names.
 std::string_view rawValue(CandidateOrigin origin);
 std::string_view rawValue(LegacyApplicationOutcome outcome);
 std::optional<CandidateOrigin> candidateOrigin(std::string_view rawValue);
 std::optional<LegacyApplicationOutcome> legacyApplicationOutcome(std::string_view rawValue);
 
-/// All that is known about a proposal. Scores are a token's mean logarithm of probability.
+/// All evidence about a proposal. Scores are mean log probabilities per token.
 struct CandidateEvidence {
     int candidateID = 0;
     CandidateOrigin origin{};
@@ -57,8 +57,8 @@ struct CandidateEvidence {
     std::optional<std::string> matchedAlias;
     float similarity = 0;
     std::optional<float> rawVocabularyCTCScore, rawOriginalCTCScore;
-    std::optional<float> effectiveBoost; ///< what the term's score got on top
-    IndexRange wordRange;                ///< empty when the words don't follow each other
+    std::optional<float> effectiveBoost; ///< added to the term's score
+    IndexRange wordRange;                ///< of `basePhrase`
     std::optional<IndexRange> tokenRange;
     std::optional<IndexRange> baseTextUTF8Range;
     std::optional<double> startTime, endTime; ///< seconds
@@ -80,20 +80,20 @@ namespace Rescoring {
 struct TimedWord {
     std::string word;
     double startTime = 0, endTime = 0;    ///< seconds
-    std::optional<IndexRange> tokenRange; ///< nothing when other tokens lie between its own
+    std::optional<IndexRange> tokenRange; ///< empty if there are other tokens between its own
     std::optional<float> minConfidence;   ///< of its tokens
     bool operator==(const TimedWord&) const = default;
 };
 std::vector<TimedWord> buildWordTimings(std::span<const TokenTiming> tokens);
 
-/// A term that may be what was said where the transcript has other words.
+/// A term that may have been said in place of some words of the transcript.
 struct CTCMatchCandidate {
     CandidateOrigin origin{};
     std::string originalPhrase = {};
     std::string vocabTerm = {};
     std::optional<std::string> matchedAlias;
-    std::string spokenTerm = {};  ///< the term, or the alias by which it is looked for
-    std::vector<int> vocabTokens; ///< of that
+    std::string spokenTerm = {};  ///< the term, or the alias used to search for it
+    std::vector<int> vocabTokens; ///< of `spokenTerm`
     float similarity = 0;
     std::vector<int> spanIndices = {}; ///< of the words, ascending
     std::optional<IndexRange> tokenRange;
@@ -102,7 +102,7 @@ struct CTCMatchCandidate {
     int spanLength() const { return int(spanIndices.size()); }
 };
 
-/// How term and words compare in the sound.
+/// How term and words compare in the audio.
 struct CTCMatchResult {
     bool shouldReplace = false;
     bool comparisonWasPerformed = false;
@@ -111,10 +111,10 @@ struct CTCMatchResult {
     std::string replacement = {};
     std::string reason = {};
     std::optional<IndexRange> acousticFrameRange = {}; ///< where the term was found
-    std::optional<IndexRange> sourceFrameRange = {};   ///< where the words stand
+    std::optional<IndexRange> sourceFrameRange = {};   ///< where the words are
 };
 
-/// A number that can be stored.
+/// Returns nothing for a number that isn't finite, which couldn't be stored.
 template<class Number>
 std::optional<Number> finite(std::optional<Number> value) {
     return value && std::isfinite(*value) ? value : std::nullopt;

@@ -13,8 +13,8 @@ namespace vantor::Rescoring {
 
 namespace {
 
-/// The first run of words that a term touches and can replace, or else the word that is nearest to its
-/// middle, if it can replace that.
+/// Returns the first run of words that a term touches and can replace. Otherwise returns the word nearest to
+/// its middle, if the term can replace that.
 IndexRange wordsAt(std::span<const TimedWord> words, const std::vector<float>& requiredScores,
                    const CtcKeywordSpotter::KeywordDetection& term) {
     constexpr double fallbackRadius = 0.5; // seconds
@@ -37,12 +37,12 @@ IndexRange wordsAt(std::span<const TimedWord> words, const std::vector<float>& r
                                                                      : IndexRange{};
 }
 
-/// For each word, how well a term must be heard to take its place. What the CTC model reads, too, is right,
-/// but two words can't be the same sound: "two two" may be "two twelve".
+/// Returns the score that a term needs to replace each word. A word that the CTC model reads, too, is
+/// correct, unless two words claim the same sound: "two two" may be "two twelve".
 std::vector<float> requiredScores(std::span<const TimedWord> words, const VocabularyRescorer& rescorer,
                                   const VocabularyRescorer::Comparison& comparison) {
     constexpr float infinity = std::numeric_limits<float>::infinity();
-    constexpr float tolerance = 0.1f; // the model may split the word otherwise
+    constexpr float tolerance = 0.1f; // the model may split the word into other tokens
     std::vector<VocabularyRescorer::Reading> readings;
     std::map<IndexRange, int> wordsThere;
     for (const TimedWord& word : words) {

@@ -8,13 +8,13 @@
 
 namespace vantor::Rescoring {
 
-/// A term that the CTC model hears, and the words that stand there.
+/// A term that the CTC model hears, and the transcript's words at that point.
 struct HeardTerm {
     std::shared_ptr<const CustomVocabularyTerm> term;
     IndexRange words;
 };
-/// The best heard first, each place once. Words that the model hears, too, were said beside a term, not
-/// misheard for it.
+/// Returns the terms by score, best first, each place once. Leaves out words that the model hears, too: they
+/// were said next to a term, not misheard for it.
 std::vector<HeardTerm> termsHeardInPlaceOfWords(std::span<const TimedWord> words,
                                                 const VocabularyRescorer& rescorer,
                                                 const VocabularyRescorer::Comparison& comparison);

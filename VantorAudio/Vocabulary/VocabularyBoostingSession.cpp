@@ -22,7 +22,7 @@ const AppLogger& logger() {
 
 bool hasCtcTokens(const CustomVocabularyTerm& term) { return term.ctcTokenIds && !term.ctcTokenIds->empty(); }
 
-/// Only terms that can be looked for.
+/// Adds missing tokens, and drops terms that can't be searched for.
 CustomVocabularyContext usable(CustomVocabularyContext vocabulary, const platform::Path& modelFolder) {
     if (!std::ranges::all_of(vocabulary.terms, hasCtcTokens)) {
         const CtcTokenizer tokenizer = CtcTokenizer::load(modelFolder);
@@ -51,7 +51,7 @@ platform::Path folderOf(const CtcModels& models) {
 }
 
 CtcKeywordSpotter spotterOf(const CtcModels& models) {
-    // Its size tells which token is the blank.
+    // Its size is the id of the blank.
     if (models.vocabulary.empty()) throw AsrModelsError::loadingFailed("CTC vocabulary is empty");
     return {models, int(models.vocabulary.size())};
 }
@@ -98,7 +98,7 @@ std::optional<RescoreOutput> VocabularyBoostingSession::rescore(const std::strin
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const std::exception& error) {
-        // The text is good without it.
+        // The text is usable without it.
         logger().warning(fmt::format("Vocabulary rescoring failed: {}", error.what()));
         return std::nullopt;
     }

@@ -10,7 +10,7 @@
 
 namespace vantor {
 
-/// Puts a user's terms into what a recogniser has decoded.
+/// Puts a user's terms into a recogniser's transcript.
 ///
 ///     const CtcModels models = CtcModels::downloadAndLoad(CtcModelVariant::ctc110m);
 ///     const VocabularyBoostingSession session(CustomVocabularyContext::loadVocabularyFile(file), models);
@@ -18,24 +18,24 @@ namespace vantor {
 ///     if (const auto boosted = session.rescore(heard.text, *heard.tokenTimings, samples))
 ///         show(boosted->text);
 ///
-/// Never changes: any thread.
+/// Immutable, so thread-safe.
 class VocabularyBoostingSession {
 public:
     struct Thresholds {
         static constexpr float defaultDetectionMinScore = -6.5f;
 
-        /// By default what suits the number of terms.
-        std::optional<float> cbw = {};                      ///< the bias towards terms
-        std::optional<float> minSimilarity = {};            ///< the vocabulary's own holds, too
+        /// By default, the first two depend on the number of terms.
+        std::optional<float> cbw = {};                      ///< bias towards terms
+        std::optional<float> minSimilarity = {};            ///< the vocabulary's own minimum applies, too
         double marginSeconds = 0.5;                         ///< how far from its words a term may be found
-        float detectionMinScore = defaultDetectionMinScore; ///< of a term that counts as heard
+        float detectionMinScore = defaultDetectionMinScore; ///< for a term to count as heard
         bool operator==(const Thresholds&) const = default;
     };
 
-    /// What recognisers use for live sound; see VocabularyRescorer::Config::standard().
+    /// The settings that recognisers use for live audio; see VocabularyRescorer::Config::standard().
     static const VocabularyRescorer::Config& itnDefaultConfig();
 
-    /// Terms without CTC tokens get them; those that have none are dropped. Throws AsrModelsError for models
+    /// Adds CTC tokens to terms without them, and drops terms that get none. Throws AsrModelsError for models
     /// without a vocabulary, and CtcTokenizer::Error.
     VocabularyBoostingSession(CustomVocabularyContext vocabulary, const CtcModels& models,
                               const VocabularyRescorer::Config& config, const Thresholds& thresholds);
@@ -44,15 +44,15 @@ public:
     const CustomVocabularyContext& vocabulary() const { return rescorer_.vocabulary(); }
     const Thresholds& thresholds() const { return thresholds_; }
 
-    /// For a stretch of text with its token times and its sound, 16 kHz mono, from the same beginning on.
-    /// Nothing when no term has changed it or was heard, and when that couldn't be found out, which the log
-    /// tells. Throws only platform::CancellationError.
+    /// Takes a text, its token times and its 16 kHz mono audio, all with the same start. Returns nothing if
+    /// no term was applied or heard, or if rescoring failed, which is logged. Throws only
+    /// platform::CancellationError.
     std::optional<RescoreOutput> rescore(const std::string& text, std::span<const TokenTiming> tokenTimings,
                                          std::span<const float> audioSamples) const;
     /// Whether `rescore` could find anything. Costs next to nothing.
     bool hasCTCRescoringCandidates(std::span<const TokenTiming> tokenTimings) const;
 
-    /// The terms that were heard, each once, in the order of the first time.
+    /// Returns the terms that were heard, each once, in order of first appearance.
     static std::vector<std::string>
     detectedTermTexts(std::vector<CtcKeywordSpotter::KeywordDetection> detections, float minScore);
 

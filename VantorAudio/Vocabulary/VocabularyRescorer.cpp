@@ -19,7 +19,7 @@ std::vector<TimedWord> Rescoring::buildWordTimings(std::span<const TokenTiming> 
         float confidence = std::numeric_limits<float>::infinity();
         for (const int index : word.tokens) {
             const float next = tokens[std::size_t(index)].confidence;
-            // What is no number stays none, whatever comes after it.
+            // NaN stays, whatever comes after it.
             if (!(next >= confidence) && !std::isnan(confidence)) confidence = next;
         }
         words.push_back(

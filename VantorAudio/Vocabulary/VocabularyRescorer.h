@@ -20,34 +20,33 @@
 
 namespace vantor {
 
-/// Puts the user's terms into a transcript where they were misheard. Words that look like a term, or stand
-/// where the CTC model hears one, are compared with it in the sound; the term wins when it fits better, with
-/// some bias on its side. Never changes: any thread. Searches throw platform::CancellationError.
+/// Replaces misheard words of a transcript by the user's terms. Words that look like a term, or are where the
+/// CTC model hears one, are compared with it in the audio; the term wins if it fits better, with some bias in
+/// its favour. Immutable, so thread-safe. Searches throw platform::CancellationError.
 class VocabularyRescorer {
 public:
     struct Config {
         bool useAdaptiveThresholds = ContextBiasingConstants::defaultUseAdaptiveThresholds;
-        /// Terms of more tokens get a greater bias, those of fewer than the pivot a smaller one.
+        /// Terms with more tokens get a greater bias, those with fewer than the pivot a smaller one.
         int referenceTokenCount = ContextBiasingConstants::defaultReferenceTokenCount;
         std::int64_t shortTermCbwTaperPivot = 1;
         float shortTermCbwTaperExponent = 2;
-        /// How similar words must be to a term that is heard in their place.
+        /// How similar words must be to a term heard in their place.
         float spotterRescueMinSimilarity = 0;
         float spotterRescueMultiWordMinSimilarity = 0;
         bool spotterRescueEnabled = true;
-        bool confidentWordBiasGate = true; ///< no bias against words of which the recogniser was certain
+        bool confidentWordBiasGate = true; ///< no bias against words that the recogniser was certain of
 
         float adaptiveCbw(float baseCbw, int tokenCount) const;
-        /// What the process environment says at the first call; see ContextBiasingConstants.
+        /// The defaults, with the environment variables of ContextBiasingConstants as read at the first call.
         static const Config& standard();
         bool operator==(const Config&) const = default;
     };
 
-    /// How places for terms are found: from each term through the text, or from each word through the
-    /// terms, one by one or in a tree of them.
+    /// Whether to search the text for each term, or the terms for each word, one by one or in a tree.
     enum class Search { byTerm, byWord, byWordInTree };
 
-    /// The terms need their CTC tokens. Throws CtcTokenizer::Error.
+    /// The terms must have CTC tokens. Throws CtcTokenizer::Error.
     static VocabularyRescorer
     create(CtcKeywordSpotter spotter, CustomVocabularyContext vocabulary,
            const Config& config = Config::standard(),
@@ -59,32 +58,32 @@ public:
     const Config& config() const { return config_; }
 
     struct Comparison {
-        CtcRows logProbs;         ///< of the sound that the transcript begins with
+        CtcRows logProbs;         ///< of the audio, from the start of the transcript
         double frameDuration = 0; ///< seconds
-        float cbw = 0;            ///< the bias: what a term's score gets on top
+        float cbw = 0;            ///< bias, added to a term's score
         double marginSeconds = 0; ///< how far from its words a term may be found
         float minSimilarity = 0;
     };
     RescoreOutput ctcTokenRescore(const std::string& transcript, std::span<const TokenTiming> tokenTimings,
                                   const Comparison& comparison) const;
-    /// Leaves the transcript alone and tells of every proposal.
+    /// Reports every proposal instead of changing the transcript.
     CandidateEvidenceOutput ctcTokenEvaluateCandidates(const std::string& transcript,
                                                        std::span<const TokenTiming> tokenTimings,
                                                        const Comparison& comparison) const;
-    /// Whether there could be anything to compare. Needs no sound.
+    /// Whether there could be anything to compare. Needs no audio.
     bool hasCTCRescoringCandidates(std::span<const TokenTiming> tokenTimings, float minSimilarity) const;
 
-    /// The steps.
+    /// The individual steps.
     using Forms = std::vector<VocabularyText::NormalizedForm>;
-    /// Of a term of the vocabulary, with the aliases of those that differ from it in letter case only.
+    /// Returns a vocabulary term's forms, with the aliases of terms that differ from it only in case.
     const Forms& formsOf(const CustomVocabularyTerm& term) const;
     /// Whether a normalised text is a form of any term.
     bool isVocabulary(const std::string& normalized) const {
         return vocabularyNormalizedSet_.contains(normalized);
     }
 
-    /// How well the CTC model hears words around their place: a token's mean, and how far that is below what
-    /// the model itself reads in the same frames.
+    /// How well the CTC model hears some words near their place: the mean score per token, and how far that
+    /// is below what the model itself reads in the same frames.
     struct Reading {
         float score = -std::numeric_limits<float>::infinity();
         float shortfall = std::numeric_limits<float>::infinity();
@@ -102,8 +101,8 @@ public:
         float similarity = 0;
         int spanLength = 1; ///< words
     };
-    /// Terms that a word, alone or with up to three after it, may stand for; the most similar first. All
-    /// words are normalised. `searchFloor` is the lowest similarity that any term asks for.
+    /// Returns the terms that a word may stand for, alone or with up to three after it, most similar first.
+    /// All words are normalised. `searchFloor` is the lowest similarity that any term requires.
     std::vector<CandidateMatch> findCandidateTermsForWord(std::string_view normalizedWord,
                                                           std::span<const std::string> adjacentNormalized,
                                                           float minSimilarity, float searchFloor) const;

@@ -47,7 +47,7 @@ namespace VocabularyText {
 
 std::string normalizeForSimilarity(std::string_view source) {
     std::string result;
-    // Composed, so that the same words are the same bytes, whoever wrote them.
+    // Composed, so that the same words always have the same bytes.
     const std::string lower = text::nfc(text::lowercased(source));
     for (std::size_t position = 0; position < lower.size();) {
         const char32_t letter = utf8::next(lower, position);
@@ -77,7 +77,7 @@ std::u32string comparable(std::string_view source) {
     for (const std::string_view character : text::characters(lower)) {
         std::size_t length = 0;
         const char32_t first = utf8::next(character, length);
-        // Characters of several code points get numbers of their own above all others.
+        // Characters of several code points get their own numbers, above the range of Unicode.
         constexpr char32_t above = 0x11'0000;
         letters += length == character.size() ? first : above + char32_t(text::hash(character) & 0x7FFF'FFFF);
     }
@@ -154,7 +154,7 @@ std::string preservingPossessive(std::string_view replacement, std::string_view 
 
     const std::string base = lexicalForm(text::droppingLast(trimmed, isSingular ? 2 : 1));
     if (const std::size_t lastSpace = base.rfind(' '); lastSpace != base.npos) {
-        // It belongs to the last word: only a term that stands for that one takes it over.
+        // The ending belongs to the last word, so only a term that stands for that word gets it.
         const std::string letters = lettersAndNumbers(term);
         if (!(stringSimilarity(lettersAndNumbers(base), letters) >
               stringSimilarity(lettersAndNumbers(std::string_view(base).substr(0, lastSpace)), letters)))
@@ -186,7 +186,7 @@ std::string preservingBoundaryPunctuation(std::string_view replacement,
     const std::vector<std::string_view> leading(firstWord.begin(), openingEnd);
     const std::vector<std::string_view> trailing(closingBegin, lastWord.end());
 
-    // What the replacement brings itself isn't written twice.
+    // Don't repeat punctuation that the replacement already has.
     for (std::size_t known = trailing.size();; --known) {
         const auto split = trailing.begin() + std::ptrdiff_t(known);
         if (!result.ends_with(text::joined(std::vector(trailing.begin(), split), ""))) continue;

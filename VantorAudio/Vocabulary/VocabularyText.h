@@ -10,54 +10,54 @@
 
 namespace vantor {
 
-/// How words of a transcript are compared with terms, and how a term is written in their place.
+/// Compares a transcript's words with terms, and adapts a term to the words that it replaces.
 namespace VocabularyText {
 
-/// Lower case, only letters, numbers, apostrophes and hyphens, one space between words.
+/// Converts to lower case, and keeps only letters, numbers, apostrophes, hyphens and single spaces.
 std::string normalizeForSimilarity(std::string_view text);
-/// The same after typographic apostrophes have become plain ones.
+/// The same, but with plain instead of typographic apostrophes.
 std::string lexicalForm(std::string_view text);
-/// A lexical form without all that is neither letter nor number.
+/// Removes everything but letters and numbers from a lexical form.
 std::string lettersAndNumbers(std::string_view lexical);
 
-/// A text as similarities are worked out from it: one number a character, whatever its case.
+/// Converts a text for similarity calculations: one number per character, ignoring case.
 std::u32string comparable(std::string_view text);
-/// From 0 to 1, for the same characters.
+/// Returns 0 to 1, with 1 for the same characters.
 float similarity(std::u32string_view a, std::u32string_view b);
 inline float stringSimilarity(std::string_view a, std::string_view b) {
     return similarity(comparable(a), comparable(b));
 }
-/// Characters to insert, remove or replace.
+/// Returns how many characters to insert, remove or replace.
 int editDistance(std::string_view a, std::string_view b);
 
 /// One way to write a term.
 struct NormalizedForm {
     std::string normalized; ///< never empty
-    std::u32string letters; ///< the same, comparable
+    std::u32string letters; ///< the same, converted by `comparable`
     int wordCount = 1;
-    std::optional<std::string> matchedAlias; ///< nothing for the term itself
+    std::optional<std::string> matchedAlias; ///< empty for the term itself
     bool operator==(const NormalizedForm&) const = default;
 };
-/// The term first; each form once.
+/// Returns each form once, the term first.
 std::vector<NormalizedForm> normalizedForms(std::string_view canonicalTerm,
                                             std::span<const std::string> aliases);
 bool contains(std::span<const NormalizedForm> forms, std::string_view normalized);
 
-/// Whether words read as the term, or as its possessive. Both are lexical forms.
+/// Whether words match the term or its possessive. Both are lexical forms.
 bool isCanonicalMatch(std::string_view lexical, std::string_view canonicalKey);
-/// The words that aren't empty, a space between them.
+/// Joins the words that aren't empty with spaces.
 std::string joinedWords(std::span<const std::string> words);
-std::vector<std::string_view> words(std::string_view text); ///< between spaces
+std::vector<std::string_view> words(std::string_view text); ///< split at spaces
 
-/// Apostrophes stay.
+/// Keeps apostrophes.
 std::string withoutOuterPunctuation(std::string_view text);
 
-/// "acme's" gives way to "Acme's".
+/// Turns "Acme" into "Acme's" if it replaces "acme's".
 std::string preservingPossessive(std::string_view replacement, std::string_view original);
-/// "(acme)," gives way to "(Acme),".
+/// Turns "Acme" into "(Acme)," if it replaces "(acme),".
 std::string preservingBoundaryPunctuation(std::string_view replacement,
                                           std::span<const std::string> spanWords);
-/// A capital at the start stays.
+/// Capitalises the replacement if the original begins with a capital.
 std::string preserveCapitalization(std::string_view original, std::string_view replacement);
 
 } // namespace VocabularyText

@@ -21,10 +21,9 @@ namespace {
 using platform::MLMultiArray;
 
 constexpr std::int64_t chunkLength = 488'320, frameHop = 160, featureWidth = 400;
-constexpr std::int64_t overlapFrames =
-    2; ///< heard again by the next chunk, whose results for them don't count
+constexpr std::int64_t overlapFrames = 2; ///< repeated in the next chunk, whose results for them are ignored
 constexpr std::int64_t frameMs = 10;
-constexpr std::array<std::int64_t, 4> frameBuckets{512, 1024, 2048, 3072}; ///< what the scorer takes
+constexpr std::array<std::int64_t, 4> frameBuckets{512, 1024, 2048, 3072}; ///< lengths the scorer accepts
 
 const ModelFamily family{"FSMN-VAD", "FsmnVadModels", Repo::fsmnVad, names::requiredModels()};
 

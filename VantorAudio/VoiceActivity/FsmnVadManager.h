@@ -18,16 +18,16 @@ struct FsmnVadSegment {
 struct FsmnVadModels {
     platform::MLModel preprocessor, scorer;
 
-    /// Returns the folder. Throws as ModelHub does.
+    /// Returns the model folder. Throws like ModelHub.
     static platform::Path download(bool force = false, const ProgressHandler& progressHandler = {});
     static bool modelsExist(const platform::Path& folder);
-    /// Throws ASRError `processingFailed` for a model that is missing, and MLModelError.
+    /// Throws ASRError `processingFailed` if a model is missing, and MLModelError.
     static FsmnVadModels load(const platform::Path& folder);
     static FsmnVadModels downloadAndLoad(const ProgressHandler& progressHandler = {});
 };
 
-/// Finds the stretches of speech in a whole recording, 10 ms at a time. It keeps nothing between calls; any
-/// thread. Throws ASRError `processingFailed`, MLModelError and CancellationError.
+/// Finds speech in a complete recording, 10 ms at a time. Stateless and thread-safe. Throws ASRError
+/// `processingFailed`, MLModelError and CancellationError.
 class FsmnVadManager {
 public:
     explicit FsmnVadManager(FsmnVadModels models) : models_(std::move(models)) {}
@@ -35,12 +35,12 @@ public:
         return FsmnVadManager(FsmnVadModels::downloadAndLoad(progressHandler));
     }
 
-    /// 16 kHz mono.
+    /// The sound must be 16 kHz mono.
     std::vector<FsmnVadSegment> detect(std::span<const float> audio) const;
-    /// Any format; throws as AudioConverter does, too.
+    /// Accepts any format. Also throws like AudioConverter.
     std::vector<FsmnVadSegment> detect(const platform::Path& file) const;
 
-    /// From the probability of silence in each 10 ms.
+    /// Finds the speech, given the probability of silence in each 10 ms.
     static std::vector<FsmnVadSegment> decide(std::span<const float> silence);
 
 private:

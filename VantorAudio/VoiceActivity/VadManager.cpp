@@ -58,14 +58,14 @@ platform::MLModel loadModel(const VadConfig& config, const std::optional<platfor
     return model->second;
 }
 
-/// Writes the values to the array's first places, as many as it has room for; the rest becomes zero.
+/// Writes up to `room` values to `place`, and fills the rest of the room with zeros.
 void put(std::span<const float> values, std::size_t room, float* place) {
     const std::size_t count = std::min(values.size(), room);
     std::copy_n(values.begin(), count, place);
     std::fill_n(place + count, room - count, 0.0f);
 }
 
-/// The output of that name, or of one that holds it, with at least so many numbers. `what` is for messages.
+/// Returns `count` values of the output whose name is, or contains, `name`. `what` names it in messages.
 std::vector<float> output(const platform::MLFeatureProvider& outputs, const std::string& name,
                           const std::string& what, std::size_t count) {
     auto array = outputs.multiArray(name);

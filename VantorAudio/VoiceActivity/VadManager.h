@@ -26,16 +26,16 @@ public:
 };
 
 struct VadConfig {
-    float defaultThreshold = 0.85f; ///< a chunk of this probability of speech or more is voiced
+    float defaultThreshold = 0.85f; ///< the lowest probability of speech in a voiced chunk
     platform::MLComputeUnits computeUnits = platform::MLComputeUnits::cpuAndNeuralEngine;
 };
 
-/// What the detector remembers from one chunk to the next. A default one begins a recording.
+/// The detector's state between chunks. A recording starts with a default one.
 struct VadState {
     static constexpr std::size_t contextLength = 64;
 
     std::vector<float> hiddenState = std::vector<float>(128), cellState = std::vector<float>(128);
-    std::vector<float> context = std::vector<float>(contextLength); ///< the last samples of the chunk before
+    std::vector<float> context = std::vector<float>(contextLength); ///< last samples of the previous chunk
     bool operator==(const VadState&) const = default;
 };
 
@@ -50,17 +50,17 @@ struct VadStreamEvent {
     enum class Kind { speechStart, speechEnd };
     Kind kind = Kind::speechStart;
     std::int64_t sampleIndex = 0; ///< in the stream
-    std::optional<double> time;   ///< seconds, if asked for
+    std::optional<double> time;   ///< in seconds, if requested
 
     bool isStart() const { return kind == Kind::speechStart; }
     bool isEnd() const { return kind == Kind::speechEnd; }
     bool operator==(const VadStreamEvent&) const = default;
 };
 
-/// Where a live stream stands. A default one begins it.
+/// The state of a live stream, which starts with a default one.
 struct VadStreamState {
     VadState modelState;
-    bool triggered = false;                    ///< somebody speaks
+    bool triggered = false;                    ///< somebody is speaking
     std::optional<std::int64_t> tempEndSample; ///< where speech may have ended
     std::int64_t processedSamples = 0;
 };
@@ -71,20 +71,20 @@ struct VadStreamResult {
     float probability = 0;
 };
 
-/// Tells speech from everything else, 256 ms at a time, live or in a recording. Sound is 16 kHz mono.
+/// Detects speech, live or in a recording, 256 ms at a time. Sound is 16 kHz mono.
 ///
 ///     VadManager detector;
 ///     for (const VadSegment& speech : detector.segmentSpeech(samples)) …
 ///
-/// It keeps nothing between calls: states are the caller's, so any number of streams and threads may share
-/// it. Throws VadError, and platform::CancellationError between chunks.
+/// Stateless: the caller keeps the states, so any number of streams and threads can share it. Throws
+/// VadError, and platform::CancellationError between chunks.
 class VadManager {
 public:
     static constexpr int sampleRate = 16000;
     static constexpr std::int64_t chunkSize = 4096;
 
-    /// Fetches the model if need be. `modelDirectory` holds the folder "Models"; by default the toolkit's
-    /// own. Throws as ModelHub does, too.
+    /// Downloads the model if necessary. `modelDirectory` contains the folder "Models"; by default, that is
+    /// the toolkit's own. Also throws like ModelHub.
     explicit VadManager(const VadConfig& config = {},
                         const std::optional<platform::Path>& modelDirectory = {},
                         const ProgressHandler& progressHandler = {});
@@ -92,11 +92,11 @@ public:
 
     const VadConfig& config() const { return config_; }
 
-    /// A shorter chunk goes on with its last sample, of a longer one the beginning counts.
+    /// Pads a shorter chunk with its last sample, and ignores the end of a longer one.
     VadResult processChunk(std::span<const float> chunk, const VadState& inputState = {}) const;
-    /// One result for each chunk.
+    /// Returns one result per chunk.
     std::vector<VadResult> process(std::span<const float> samples) const;
-    /// Any format; throws as AudioConverter does, too.
+    /// Accepts any format. Also throws like AudioConverter.
     std::vector<VadResult> process(const platform::Path& file) const;
     std::vector<VadResult> process(const platform::AVAudioPCMBuffer& buffer) const;
 
@@ -104,14 +104,14 @@ public:
                                           const VadSegmentationConfig& config = {}) const;
     std::vector<VadSegment> segmentSpeech(const std::vector<VadResult>& results, std::int64_t totalSamples,
                                           const VadSegmentationConfig& config = {}) const;
-    /// The sound of each stretch of speech.
+    /// Returns the samples of each stretch of speech.
     std::vector<std::vector<float>> segmentSpeechAudio(std::span<const float> samples,
                                                        const VadSegmentationConfig& config = {}) const;
 
-    /// One chunk of a live stream, and what begins or ends with it. It must have `chunkSize` samples: in
-    /// shorter ones no speech is heard. AudioStream with chunks of 0.256 s gathers what a microphone gives.
-    /// With `timeResolution`, events tell their time, rounded to so many decimal places. A stream that just
-    /// ends has no last event.
+    /// Processes one chunk of a live stream, and reports speech that starts or ends with it. The chunk must
+    /// have `chunkSize` samples: speech isn't detected in shorter ones. AudioStream with chunks of 0.256 s
+    /// collects them from a microphone. With `timeResolution`, events have a time, rounded to this number of
+    /// decimal places. The end of the stream itself causes no event.
     VadStreamResult processStreamingChunk(std::span<const float> chunk, const VadStreamState& state,
                                           const VadSegmentationConfig& config = {},
                                           std::optional<int> timeResolution = {}) const;

@@ -19,7 +19,7 @@ struct Pause {
     float minProbability;
 };
 
-/// Where speech that goes on for too long is cut. Nothing without a pause.
+/// Returns the pause at which to split speech that is too long, or nothing if there is none.
 std::optional<Pause> bestCut(const std::vector<Pause>& pauses, const VadSegmentationConfig& config) {
     std::vector<Pause> quiet;
     std::copy_if(pauses.begin(), pauses.end(), std::back_inserter(quiet),
@@ -31,7 +31,7 @@ std::optional<Pause> bestCut(const std::vector<Pause>& pauses, const VadSegmenta
                              [](const Pause& a, const Pause& b) { return a.duration < b.duration; });
 }
 
-/// Adds silence around each range; between two that are close, half of it each.
+/// Extends each range by the padding on both sides. Two that are close each get half of the gap.
 void pad(std::vector<Range>& ranges, std::int64_t padding, std::int64_t length) {
     if (ranges.empty()) return;
     ranges.front().start = std::max<std::int64_t>(0, ranges.front().start - padding);
@@ -84,9 +84,9 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
     const auto add = [&](std::int64_t start, std::int64_t end) {
         if (start < end && end - start >= minSpeech) ranges.push_back({start, std::min(end, totalSamples)});
     };
-    std::int64_t speech = -1;     // where it began; below 0 nobody speaks
-    std::optional<Pause> silence; // within it, not over yet
-    std::vector<Pause> pauses;    // within it
+    std::int64_t speech = -1;     // its start; negative if nobody is speaking
+    std::optional<Pause> silence; // the current pause in it
+    std::vector<Pause> pauses;    // the earlier pauses in it
     const auto end = [&] {
         speech = -1;
         silence.reset();

@@ -7,22 +7,21 @@
 
 namespace vantor {
 
-/// When speech begins and ends. Durations are in seconds.
+/// The rules for when speech starts and ends. Durations are in seconds.
 struct VadSegmentationConfig {
-    double minSpeechDuration = 0.15;       ///< shorter stretches are dropped
-    double minSilenceDuration = 0.75;      ///< ends a stretch
-    double maxSpeechDuration = 14;         ///< longer stretches are cut at a pause; infinity for no limit
-    double speechPadding = 0.1;            ///< on both sides
-    float silenceThresholdForSplit = 0.3f; ///< a pause that gets so quiet is preferred for a cut
-    std::optional<float>
-        negativeThreshold; ///< silence is below it; nothing: it follows the detector's threshold
-    float negativeThresholdOffset = 0.15f; ///< from the speech threshold down to it
-    double minSilenceAtMaxSpeech = 0.098;  ///< a pause must be longer for a cut
-    /// Where no pause gets quiet enough, a cut goes to the longest one, else to the last one.
+    double minSpeechDuration = 0.15;        ///< shorter stretches are dropped
+    double minSilenceDuration = 0.75;       ///< ends a stretch
+    double maxSpeechDuration = 14;          ///< longer stretches are split at a pause; infinity for no limit
+    double speechPadding = 0.1;             ///< on both sides
+    float silenceThresholdForSplit = 0.3f;  ///< pauses that get this quiet are preferred for a split
+    std::optional<float> negativeThreshold; ///< silence is below it; by default from the detector's threshold
+    float negativeThresholdOffset = 0.15f;  ///< how far it is below the speech threshold
+    double minSilenceAtMaxSpeech = 0.098;   ///< a pause must be longer for a split
+    /// If no pause is quiet enough, splits at the longest one; if false, at the last one.
     bool useMaxPossibleSilenceAtMaxSpeech = true;
 
     float effectiveNegativeThreshold(float baseThreshold) const;
-    /// At and above it somebody speaks, for a detector with this threshold.
+    /// Returns the lowest probability of speech, for a detector with this threshold.
     float speechThreshold(float detectorThreshold) const;
     /// Throws VadError `invalidConfiguration`.
     void validate() const;
@@ -43,8 +42,8 @@ struct VadSegment {
 
 namespace VadSegmentation {
 
-/// The stretches of speech in a recording of so many samples at 16 kHz, from one probability for each 4096 of
-/// them.
+/// Returns the stretches of speech in a recording of `totalSamples` at 16 kHz, given one probability for each
+/// 4096 samples.
 std::vector<VadSegment> segments(std::span<const float> probabilities, std::int64_t totalSamples,
                                  float speechThreshold, const VadSegmentationConfig& config);
 

@@ -26,8 +26,8 @@ Kernel gelu(Call& call) {
 
 float softplus(float x) { return (x > 0 ? x : 0) + logarithm(1 + exponential(-std::fabs(x))); }
 
-/// Applies function(x, numbers of the channel...), where each of `arguments` holds a number for every
-/// channel, the second dimension, or one for all.
+/// Applies function(x, parameters of the channel...). Each of `arguments` holds one number per channel (the
+/// second dimension), or one for all.
 template<typename Function, std::size_t... i>
 Kernel perChannel(Call& call, const std::array<const char*, sizeof...(i)>& arguments,
                   std::index_sequence<i...>, Function function) {

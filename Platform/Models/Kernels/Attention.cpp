@@ -17,12 +17,12 @@
 namespace platform::network {
 namespace {
 
-/// What has one row a place: as it lies, or lying column by column.
+/// An operand with one row per position, stored row by row or, if transposed, column by column.
 struct Places {
     Operand operand;
     std::int64_t count = 0, width = 0;
     bool isTransposed = false;
-    std::vector<std::int64_t> offsets; ///< one a head
+    std::vector<std::int64_t> offsets; ///< one per head
 
     Places(const Operand& from, bool transposed) : operand(from), isTransposed(transposed) {
         const Shape& shape = from.type.shape;
@@ -54,7 +54,7 @@ struct Mask {
     }
 };
 
-/// `AttentionForm::hasNewest`, for a single query.
+/// The arguments for `AttentionForm::hasNewest`, which needs a single query.
 struct Newest {
     Operand elsewhere, here, key, value;
 
@@ -76,7 +76,7 @@ struct Newest {
         const float *const others = run.in<float>(elsewhere), *const one = run.in<float>(here);
         for (std::int64_t i = 0; i < count; ++i) scores[i] = scores[i] * others[i] + score * one[i];
     }
-    /// Takes its share out of the weights.
+    /// Removes the newest value's share from the weights and returns it.
     float share(const Run& run, float* weights, std::int64_t count) const {
         const float *const others = run.in<float>(elsewhere), *const one = run.in<float>(here);
         float share = 0;
@@ -161,10 +161,10 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
     }
     const auto newest =
         form.hasNewest ? std::optional<Newest>(std::in_place, call, query, key, value) : std::nullopt;
-    // As many queries at a time as leave their scores in the cache of one core.
+    // Only as many queries at a time as keep their scores in the cache of one core.
     constexpr std::int64_t block = 96;
     const std::int64_t blocks = (query.count + block - 1) / block;
-    // Scores lie like the result, so that no product has to turn a large matrix.
+    // The scores have the layout of the result, so that no product has to transpose a large matrix.
     const bool areColumns = form.resultIsTransposed && query.count > 1;
     kernel.run = [=](const Run& run) {
         runParts(

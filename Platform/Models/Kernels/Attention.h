@@ -4,22 +4,22 @@
 
 namespace platform::network {
 
-/// How the operands of an attention lie in memory: one row a place, or transposed, one column a place.
+/// The memory layout of an attention's operands: one row per position or, if transposed, one column.
 struct AttentionForm {
     bool queryIsTransposed = false, keyIsTransposed = false, valueIsTransposed = false,
          resultIsTransposed = false;
     float scale = 1;
-    /// Whether the key and value of one more place come apart from the others: "newest_key" and
-    /// "newest_value". The others count as much as "elsewhere" says, and this one as "here" says.
+    /// Whether the newest key and value are separate arguments, "newest_key" and "newest_value". The key at
+    /// position i is then key · elsewhere[i] + newest_key · here[i]; likewise the value.
     bool hasNewest = false;
 };
 
-/// The operation that stands for a whole attention once it is fused. Each field of `AttentionForm` is an
-/// argument.
+/// The operation into which a whole attention is fused. Its arguments are those of `prepareAttention` and the
+/// fields of `AttentionForm`, except `hasNewest`.
 inline constexpr const char* fusedAttention = "_attention";
 
-/// softmax(query · keyᵀ · scale + mask) · value for every leading index, without ever holding all the scores.
-/// Arguments "query", "key", "value" and perhaps "attn_mask".
+/// Prepares softmax(query · keyᵀ · scale + mask) · value for every leading index, without ever storing all
+/// scores. The arguments are "query", "key", "value" and optionally "attn_mask".
 Kernel prepareAttention(Call& call, const AttentionForm& form);
 
 } // namespace platform::network

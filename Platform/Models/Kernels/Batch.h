@@ -7,11 +7,11 @@
 
 namespace platform::network {
 
-/// The dimensions that two shapes stretch to, as NumPy would have it; refuses the call when they don't fit.
+/// Broadcasts two shapes to a common one by NumPy's rules; refuses the call if they don't fit.
 Shape stretched(const Call& call, const Shape& a, const Shape& b);
 
-/// A tensor of the shape `held`, of blocks of `size` elements, is stretched to the shape `whole`: where the
-/// block of each index begins, in order.
+/// For a tensor of the shape `held`, made of blocks of `size` elements and broadcast to the shape `whole`:
+/// the offset of the block for each index, in order.
 std::vector<std::int64_t> blockOffsets(const Shape& whole, const Shape& held, std::int64_t size);
 
 } // namespace platform::network

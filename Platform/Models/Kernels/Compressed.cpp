@@ -28,10 +28,10 @@ Kernel known(Tensor tensor) {
     return kernel;
 }
 
-// One scale and zero point for a whole tensor, or one for each place along an axis.
+// One scale and zero point for a whole tensor, or one for each index along an axis.
 
 struct Scales {
-    std::int64_t inner, count; ///< elements that share a scale, scales
+    std::int64_t inner, count; ///< adjacent elements that share a scale, number of scales
     std::vector<float> scales, zeroPoints;
 
     Scales(Call& call, const Shape& shape) : scales(reals(call.value("scale"))) {
@@ -64,7 +64,7 @@ LAVENA_VECTORIZED void quantizeRun(const float* from, Integer* to, std::int64_t 
     }
 }
 
-/// Calls run(first element, count, scale, zero point) for everything that shares a scale.
+/// Calls onRun(first element, count, scale, zero point) for each run of elements that share a scale.
 template<typename OnRun>
 void forEachScale(const Scales& scales, std::int64_t size, const OnRun& onRun) {
     if (size == 0) return;
@@ -106,7 +106,7 @@ Kernel quantize(Call& call) {
     return kernel;
 }
 
-/// Elements that are read where they are stored, a few at a time.
+/// Elements that are read in place, a few at a time.
 struct Elements {
     TensorType type;
     std::function<void(std::int64_t first, std::int64_t count, void* to)> read;
@@ -127,7 +127,7 @@ struct Elements {
             *this = Elements(call.value(argument));
     }
 
-    /// Constants that are packed as a list of bytes name their shape beside it.
+    /// Some constants are packed as a list of bytes, and their shape is a separate argument.
     Elements(Call& call, std::string_view argument, int bits, Shape shape)
         : type{Kind::integer, std::move(shape)} {
         const auto constant = call.constant(argument);
@@ -152,17 +152,18 @@ Shape packedShape(Call& call) {
     return shape;
 }
 
-/// A tensor of settings for another: each of its elements serves a block of the other's.
+/// Maps the elements of a tensor to their settings (such as scales): the elements of a smaller tensor, each
+/// of which applies to a block.
 class Blocks {
 public:
-    /// `settings` may have further dimensions behind; `inner` is their number of elements.
+    /// `settings` may have additional dimensions at the end; `inner` is their number of elements.
     Blocks(const Call& call, const Shape& elements, const Shape& settings, std::int64_t inner) {
         if (settings.size() < elements.size()) call.refuse("its settings don't fit the data");
         for (std::size_t i = elements.size(); i-- > 0; inner *= settings[i]) {
             if (settings[i] < 1 || elements[i] % settings[i] != 0)
                 call.refuse("its settings don't fit the data");
             const std::int64_t block = elements[i] / settings[i];
-            // Dimensions inside that share their settings are walked as one.
+            // Merges inner dimensions that share a single setting.
             if (!dimensions_.empty() && dimensions_.back().size == dimensions_.back().block)
                 dimensions_.back() = {dimensions_.back().size * elements[i], dimensions_.back().size * block,
                                       inner};
@@ -172,7 +173,8 @@ public:
         if (dimensions_.empty()) dimensions_.push_back({1, 1, inner});
     }
 
-    /// Calls visit(first element, count, place of their setting) until the elements of a range are covered.
+    /// Calls visit(first element, count, index of their setting) for each run of a range that shares a
+    /// setting.
     template<typename Visit>
     void forEach(std::int64_t first, std::int64_t count, const Visit& visit) const {
         for (const std::int64_t end = first + count; first < end;) {
@@ -194,7 +196,7 @@ private:
         std::int64_t size, block; ///< elements, and how many of them share a setting
         std::int64_t step;        ///< from one setting to the next
     };
-    std::vector<Dimension> dimensions_; ///< the innermost first
+    std::vector<Dimension> dimensions_; ///< innermost first
 };
 
 Kernel inPieces(Shape shape, Kernel::Pieces pieces) {
@@ -204,8 +206,8 @@ Kernel inPieces(Shape shape, Kernel::Pieces pieces) {
     return kernel;
 }
 
-/// A constant made of whole numbers: calls convert(numbers, count, place of their setting, to) for those that
-/// share a setting.
+/// A constant made from integers: calls convert(integers, count, index of their setting, to) for each run
+/// that shares a setting.
 template<typename Convert>
 Kernel converted(Shape shape, const Elements& elements, const Blocks& blocks, const Convert& convert) {
     return inPieces(std::move(shape), [=](std::int64_t start, std::int64_t length, float* to) {
@@ -222,7 +224,7 @@ Kernel converted(Shape shape, const Elements& elements, const Blocks& blocks, co
     });
 }
 
-/// (data - offset) * scale, where each scale and offset serves a block.
+/// (data - offset) * scale, where each scale and offset applies to a block.
 Kernel shiftedAndScaled(const Call& call, const Elements& data, const Shape& settings,
                         const std::vector<float>& scales, const std::vector<float>& offsets) {
     const Blocks blocks(call, data.type.shape, settings, 1);
@@ -261,9 +263,9 @@ Kernel affineDequantize(Call& call) {
     return shiftedAndScaled(call, data, settings, scales.scales, scales.zeroPoints);
 }
 
-/// Elements are numbers of entries in a table. Newer models have a table for each block of elements, and
-/// entries that are short vectors along one axis: `tables` has the number of entries and their length behind
-/// the number of blocks in each dimension.
+/// Replaces indices by the entries of a table. Newer models have a table for each block of elements, and
+/// entries that are short vectors along one axis. `tables` is the number of blocks in each dimension,
+/// followed by the number of entries and their length.
 Kernel lookedUp(Call& call, const Tensor& table, const Shape& tables, const Elements& indices) {
     Shape shape = indices.type.shape;
     if (indices.type.kind != Kind::integer || tables.size() != shape.size() + 2)
@@ -324,7 +326,7 @@ Tensor whole(const Kernel& kernel) {
     return kernel.pieces ? assembled(kernel.results[0].shape, kernel.pieces) : kernel.known[0];
 }
 
-// Sparse constants have only the elements where a mask is set.
+// Sparse constants store only the elements for which a mask is set.
 
 Tensor spread(const Call& call, const Tensor& mask, const Tensor& elements) {
     const std::int64_t count = mask.type.count(), given = elements.type.count();
@@ -338,7 +340,7 @@ Tensor spread(const Call& call, const Tensor& mask, const Tensor& elements) {
     return result;
 }
 
-/// The opposite, with the mask in front.
+/// The reverse: returns the mask and the elements for which it is set.
 Kernel sparse(Tensor mask, const Tensor& dense) {
     const std::int64_t count = mask.type.count();
     const auto isSet = [&](std::int64_t i) { return mask.integers()[i] != 0; };
@@ -359,7 +361,7 @@ Kernel sparseToDense(Call& call) {
                    elements(call, "nonzero_data");
     if (mask.type.kind != Kind::integer || elements.type.kind != Kind::real)
         return known(spread(call, mask.all(), elements.all()));
-    // How many elements stand before each block tells where a piece begins.
+    // The number of stored elements before each block tells where a piece starts.
     constexpr std::int64_t block = 256;
     const std::int64_t count = mask.type.count(), blocks = (count + block - 1) / block;
     std::vector<std::int64_t> before(static_cast<std::size_t>(blocks) + 1, 0);
@@ -397,7 +399,7 @@ Kernel lutToSparse(Call& call) {
     checkTable(call, tables);
     const Tensor indices = spread(call, mask, call.value("indices_nonzero_data"));
     const Tensor dense = whole(lookedUp(call, table, tables, Elements(indices)));
-    // Where entries are vectors, the mask is stretched like them: each of its elements names one of two.
+    // If entries are vectors, expand the mask likewise, with a table of two vectors: all unset and all set.
     const std::int64_t length = tables.back();
     if (length == 1) return sparse(mask, dense);
     Shape both(mask.type.shape.size(), 1);

@@ -10,7 +10,8 @@ namespace {
 
 using Block = std::shared_ptr<const PlannedBlock>;
 
-/// Some loops of damaged models are never done. Sound ones go through a list, or count to less than this.
+/// Limits the number of rounds, because loops of damaged models may never end. Valid ones iterate over a
+/// list, or count to less than this.
 std::int64_t mostRounds(const std::vector<TensorType>& variables) {
     std::int64_t most = 1 << 17;
     for (const TensorType& type : variables)
@@ -29,7 +30,7 @@ void copy(const TensorType& type, const void* from, void* to) {
 }
 
 Kernel cond(Call& call) {
-    // A branch that doesn't fit these shapes only matters when it is taken.
+    // A branch that doesn't fit these shapes matters only if it is taken.
     const auto branch = [&](const char* name) -> Block {
         try {
             return call.block(name, {});
@@ -60,7 +61,7 @@ Kernel cond(Call& call) {
     return kernel;
 }
 
-/// A loop whose variables change their shapes, or have some that only a run tells.
+/// A loop whose variables change their shape, or have a shape that is known only during a run.
 Kernel growingLoop(Call& call) {
     std::vector<Tensor> variables = call.values("loop_vars");
     for (std::int64_t round = 0; call.runBlock("_cond", variables)[0].integers()[0] != 0; ++round) {
@@ -70,7 +71,7 @@ Kernel growingLoop(Call& call) {
     return known(std::move(variables));
 }
 
-/// The variables lie where the results go, and every round changes them there.
+/// The variables are in the memory of the results, where every round updates them.
 Kernel whileLoop(Call& call) {
     const std::vector<Operand> variables = call.inputs("loop_vars");
     std::vector<TensorType> types;

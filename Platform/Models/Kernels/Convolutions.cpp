@@ -14,7 +14,7 @@ namespace {
 
 using Spatial = std::array<std::int64_t, 3>;
 
-/// The arithmetic of a convolution over up to three dimensions; missing ones are of size 1.
+/// The geometry of a convolution over up to three dimensions; missing ones have the size 1.
 struct Geometry {
     std::int64_t batch = 1, groups = 1;
     std::int64_t inputChannels = 1, outputChannels = 1; ///< of one group
@@ -24,7 +24,7 @@ struct Geometry {
     std::int64_t inputSize() const { return input[0] * input[1] * input[2]; }
     std::int64_t outputSize() const { return output[0] * output[1] * output[2]; }
     std::int64_t kernelSize() const { return kernel[0] * kernel[1] * kernel[2]; }
-    /// Whether each output is made of the input at its own place alone.
+    /// Whether each output depends only on the input at the same position.
     bool isPointwise() const {
         return kernelSize() == 1 && input == output && stride == Spatial{1, 1, 1} && padBefore == Spatial{};
     }
@@ -37,8 +37,8 @@ struct Convolution {
     Shape resultShape;
 };
 
-// What conv and conv_transpose have in common: operands, groups, strides and padding. `padTotal` receives the
-// padding on both sides, or -1 for "as much as `same` needs".
+// Reads what conv and conv_transpose have in common: operands, groups, strides and padding. `padTotal`
+// receives the padding of both sides together, or -1 for "same" padding, which the caller works out.
 Convolution readConvolution(Call& call, Spatial& padTotal, bool& isLower) {
     Convolution result{call.input("x"), Weights(call, "weight"), {}, {}};
     const Shape& shape = result.x.type.shape;
@@ -60,7 +60,7 @@ Convolution readConvolution(Call& call, Spatial& padTotal, bool& isLower) {
         call.refuse("its settings don't fit its input");
     geometry.inputChannels = shape[1] / geometry.groups;
     isLower = padType == "same_lower";
-    // So large that no real model comes near, so small that no size computed from them overflows.
+    // More than any real model needs, but small enough that no size computed from it overflows.
     constexpr std::int64_t most = 1 << 24;
     for (std::size_t i = 0; i < rank; ++i) {
         const std::size_t dimension = 3 - rank + i;
@@ -92,15 +92,15 @@ void finishShape(Convolution& convolution) {
     const Geometry& geometry = convolution.geometry;
     convolution.resultShape = {geometry.batch, geometry.outputChannels * geometry.groups};
     for (std::size_t i = 3 - rank; i < 3; ++i) convolution.resultShape.push_back(geometry.output[i]);
-    (void)TensorType{Kind::real, convolution.resultShape}.count(); // refuses what is impossibly large
+    (void)TensorType{Kind::real, convolution.resultShape}.count(); // throws if it is impossibly large
 }
 
 std::int64_t kernelExtent(const Geometry& geometry, std::size_t dimension) {
     return (geometry.kernel[dimension] - 1) * geometry.dilation[dimension] + 1;
 }
 
-/// What one element of the kernel connects. The small side is the output of a convolution or the input of a
-/// transposed one; the large side is the other.
+/// The pairs of elements that one element of the kernel connects. The small side is the output of a
+/// convolution or the input of a transposed one; the large side is the other.
 class Tap {
 public:
     Tap(const Spatial& small, const Spatial& large, const Geometry& geometry, std::int64_t kernelIndex)
@@ -115,8 +115,8 @@ public:
         last_ = large[2] <= shift_[2] ? 0 : std::min(small[2], (large[2] - 1 - shift_[2]) / step + 1);
     }
 
-    /// Calls visit(place on the small side, place on the large side, step there, how many) for the elements
-    /// from `begin` to `end` of the small side that have a counterpart, run by run.
+    /// Calls visit(index on the small side, index on the large side, step on the large side, count) for each
+    /// run of elements from `begin` to `end` on the small side that have a counterpart.
     template<typename Visit>
     void connect(std::int64_t begin, std::int64_t end, const Visit& visit) const {
         const std::int64_t step = geometry_.stride[2];
@@ -136,10 +136,11 @@ private:
     const Spatial &small_, &large_;
     const Geometry& geometry_;
     Spatial shift_{};
-    std::int64_t first_ = 0, last_ = 0; ///< of a line
+    std::int64_t first_ = 0, last_ = 0; ///< within a line
 };
 
-// The input as a matrix: one row for each element of the kernel, one column for each of some outputs.
+// Arranges the input as a matrix: one row per element of the kernel, one column per output from `begin` to
+// `end`.
 void unfold(const float* x, const Geometry& geometry, std::int64_t begin, std::int64_t end, float* matrix) {
     for (std::int64_t row = 0; row < geometry.inputChannels * geometry.kernelSize(); ++row) {
         const float* const channel = x + row / geometry.kernelSize() * geometry.inputSize();
@@ -168,7 +169,7 @@ LAVENA_VECTORIZED void addScaled(const float* from, std::int64_t step, float fac
         for (std::int64_t i = 0; i < count; ++i) to[i] += from[i * step] * factor;
 }
 
-// Few channels at a time make no matrix worth the name: adds up what each element of the kernel contributes.
+// Adds up what each element of the kernel contributes: few channels aren't worth a matrix product.
 void convolveDirectly(const float* x, const float* weights, const Geometry& geometry, float* result) {
     for (std::int64_t channel = 0; channel < geometry.outputChannels; ++channel) {
         float* const to = result + channel * geometry.outputSize();
@@ -265,7 +266,7 @@ Kernel prepareConv(Call& call) {
         };
         return kernel;
     }
-    // Outputs are worked out in blocks whose unfolded input stays in the cache.
+    // Outputs are computed in blocks whose unfolded input stays in the cache.
     constexpr std::int64_t cached = 192 * 1024, greatest = 4 * 1024 * 1024;
     const std::int64_t block = std::min(std::clamp<std::int64_t>(cached / depth, 64, 1024),
                                         std::max<std::int64_t>(greatest / depth, 1));

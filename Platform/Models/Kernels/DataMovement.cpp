@@ -10,7 +10,7 @@
 #include <set>
 #include <utility>
 
-// Elements are moved as they are: here, each is just four bytes.
+// Elements are only moved, so their type doesn't matter: each is just four bytes.
 
 namespace platform::network {
 namespace {
@@ -26,7 +26,7 @@ Kernel view(const Call& call, const Operand& x, Shape shape) {
     return kernel;
 }
 
-/// Copies a part of one operand, which begins `offset` elements after its first.
+/// Copies the part of an operand that starts at element `offset`.
 Kernel copy(const Operand& x, std::int64_t offset, const Shape& sizes, const Shape& steps, Shape result) {
     Kernel kernel;
     kernel.results = {{x.type.kind, std::move(result)}};
@@ -35,7 +35,7 @@ Kernel copy(const Operand& x, std::int64_t offset, const Shape& sizes, const Sha
     return kernel;
 }
 
-/// One number, as the bits of an element of that kind.
+/// A single number as the bits of an element of that kind.
 Element elementFrom(Call& call, std::string_view argument, Kind kind) {
     const Tensor given = call.value(argument);
     if (given.type.count() != 1 || (given.type.kind == Kind::real && kind == Kind::integer))
@@ -51,8 +51,8 @@ Kernel reshape(Call& call) {
     Shape shape = call.declared().shape;
     if (call.isKnown("shape") || !isKnown(shape)) {
         shape = call.integers("shape");
-        // A 0 takes over the size of the dimension that stands as far from the end, or from the start before
-        // edition 17.
+        // A 0 keeps the size of the input's dimension at the same distance from the end or, before edition
+        // 17, from the start.
         const Shape& given = x.type.shape;
         const std::size_t shift = call.operation().edition >= 17 ? given.size() - shape.size() : 0;
         std::int64_t known = 1;
@@ -150,7 +150,7 @@ Kernel tile(Call& call) {
     const Shape steps = rowMajorSteps(shape);
     const auto times = call.integers("reps");
     if (times.size() != shape.size()) call.refuse("\"reps\" needs one number a dimension");
-    // Every dimension becomes two: the repetitions, which stand still in the source, and the elements.
+    // Every dimension becomes two: the repetitions, with step 0 in the source, and the elements.
     Shape sizes, from, result;
     for (std::size_t i = 0; i < shape.size(); ++i) {
         if (times[i] < 0) call.refuse("\"reps\" is negative");
@@ -176,7 +176,7 @@ Kernel slidingWindows(Call& call) {
     return copy(x, 0, sizes, from, sizes);
 }
 
-/// Takes rows and columns away from the edges of the last two dimensions.
+/// Removes rows and columns at the edges of the last two dimensions.
 Kernel crop(Call& call) {
     const Operand x = call.input("x");
     Shape sizes = x.type.shape;
@@ -194,7 +194,7 @@ Kernel crop(Call& call) {
     return copy(x, offset, sizes, steps, sizes);
 }
 
-/// Weaves groups of channels into larger planes, or planes into more channels.
+/// Interleaves groups of channels into larger planes or, if `isBack`, splits planes into more channels.
 Kernel pixelShuffle(Call& call, const char* argument, bool isBack) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
@@ -245,7 +245,7 @@ Kernel gatherParts(const std::vector<Operand>& parts, const std::vector<std::int
 Kernel concat(Call& call) {
     std::vector<Operand> parts = call.inputs("values");
     if (parts.empty()) call.refuse("there is nothing to join");
-    // Single numbers make a list: converters build every shape that isn't constant that way.
+    // Scalars are joined to a list: this is how converters build every shape that isn't constant.
     for (Operand& part : parts)
         if (part.type.shape.empty()) part.type.shape = {1};
     Shape result = parts[0].type.shape;
@@ -450,7 +450,7 @@ Kernel bandPart(Call& call) {
     return kernel;
 }
 
-/// A padded dimension: where each of its elements comes from.
+/// A padded dimension. Maps the index of each element to that of its source.
 struct Padded {
     enum class Mode { constant, reflect, replicate };
     std::int64_t size, before, newSize;
@@ -480,7 +480,7 @@ Kernel pad(Call& call) {
         call.refuse("\"pad\" needs two numbers a dimension");
     const Element constant = call.has("constant_val") ? elementFrom(call, "constant_val", x.type.kind) : 0;
 
-    // The amounts are those of the last dimensions.
+    // The amounts apply to the last dimensions.
     const std::size_t untouched = shape.size() - amounts.size() / 2;
     std::vector<Padded> dimensions;
     Shape result = shape;

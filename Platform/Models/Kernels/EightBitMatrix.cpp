@@ -15,7 +15,7 @@
 namespace platform::network {
 namespace {
 
-/// An element that is held by itself takes four times as much as a number.
+/// An element that is stored separately takes four times the memory of an 8-bit number.
 constexpr std::int64_t worthElements = 16;
 
 /// Returns the sum of the numbers.
@@ -37,7 +37,7 @@ LAVENA_VECTORIZED void scaled(const std::int8_t* numbers, float scale, float shi
     for (std::int64_t i = 0; i < count; ++i) to[i] = static_cast<float>(numbers[i]) * scale + shift;
 }
 
-/// The values that a row consists of, in order; behind them infinity.
+/// The distinct values of a row in ascending order, filled up with infinity.
 using Values = std::array<float, 16>;
 
 LAVENA_VECTORIZED bool areAmong(const Values& values, const float* x, std::int64_t count) {
@@ -51,7 +51,7 @@ LAVENA_VECTORIZED bool areAmong(const Values& values, const float* x, std::int64
     return areAll != 0;
 }
 
-/// Nothing if there are more than fit.
+/// Empty if there are too many.
 std::optional<Values> valuesOf(const float* x, std::int64_t count, bool needsZero) {
     Values values;
     values.fill(std::numeric_limits<float>::infinity());
@@ -80,8 +80,8 @@ LAVENA_VECTORIZED void findPlaces(const Values& values, const float* x, std::int
     }
 }
 
-/// Turns the values into whole numbers and returns their scale: the one that fits them best. Nothing if none
-/// fits them well, as when a few are much larger than the rest.
+/// Converts the values to integers and returns the scale that fits them best. Empty if none fits well, for
+/// example because a few values are much larger than the rest.
 std::optional<float> makeTable(const Values& values, const std::vector<std::uint8_t>& places,
                                std::int8_t* table) {
     std::array<float, 16> counts{};
@@ -92,7 +92,7 @@ std::optional<float> makeTable(const Values& values, const std::vector<std::uint
         most = std::max(most, std::fabs(values[count]));
         size += counts[count] * values[count] * values[count];
     }
-    if (most < 1e-15f) return 0; // nothing but zeros, or too small for their squares
+    if (most < 1e-15f) return 0; // only zeros, or too small to be squared
     for (int greatest = 127; greatest > 63; --greatest) {
         const float scale = most / static_cast<float>(greatest);
         float error = 0;
@@ -108,7 +108,8 @@ std::optional<float> makeTable(const Values& values, const std::vector<std::uint
     return best;
 }
 
-// 16 bytes hold the places of 32 numbers: of the first half in their low bits, of the second in the others.
+// 16 bytes hold the table indices of 32 numbers: the first half in their low bits, the second half in the
+// high bits.
 using Bytes = std::uint8_t __attribute__((vector_size(16), aligned(1), may_alias));
 constexpr std::int64_t inBytes = 32;
 
@@ -127,14 +128,15 @@ LAVENA_VECTORIZED void numbersAt(const std::int8_t* places, const std::int8_t* t
 EightBitMatrix::EightBitMatrix(std::int64_t rows, std::int64_t depth, const ReadRow& readRow)
     : rows_(rows), depth_(depth) {
     constexpr std::int64_t alignment = 64;
-    // The fewer numbers a product adds up, the less their errors cancel out: narrow matrices get finer steps.
+    // The fewer products are added up, the less their errors cancel out. So narrow matrices have more parts,
+    // which are rounded more finely.
     parts_ = std::max((depth + longestPart - 1) / longestPart, std::min<std::int64_t>(4, depth / alignment));
     parts_ = std::max<std::int64_t>(parts_, 1);
     partDepth_ = ((depth + parts_ - 1) / parts_ + alignment - 1) / alignment * alignment;
     parts_ = (depth + partDepth_ - 1) / partDepth_;
     roomyRows_ = rows + spareRows;
 
-    // Some of the rows tell what the matrix is like.
+    // A sample of the rows shows what the matrix is like.
     constexpr std::int64_t most = 64;
     const std::int64_t samples = std::min(rows_, most);
     std::vector<float> row(static_cast<std::size_t>(depth_)), sizes(row.size(), 0);
@@ -155,7 +157,7 @@ EightBitMatrix::EightBitMatrix(std::int64_t rows, std::int64_t depth, const Read
 void EightBitMatrix::findFactors(const std::vector<float>& sizes) {
     std::vector<float> sorted = sizes;
     std::ranges::replace_if(
-        sorted, [](float size) { return std::isnan(size); }, 0.0f); // they have no order
+        sorted, [](float size) { return std::isnan(size); }, 0.0f); // NaN can't be sorted
     const auto middle = sorted.begin() + static_cast<std::ptrdiff_t>(sorted.size() / 2);
     std::nth_element(sorted.begin(), middle, sorted.end());
     factors_ = sizes;
@@ -167,7 +169,7 @@ void EightBitMatrix::findFactors(const std::vector<float>& sizes) {
     if (std::ranges::count(factors_, 1.0f) == depth_) factors_.clear();
 }
 
-/// False if they are too many after all, or don't fit.
+/// Returns false if there are too many after all, or if they don't fit the types.
 bool EightBitMatrix::holdElements(const ReadRow& readRow) {
     if (depth_ > std::numeric_limits<std::uint16_t>::max()) return false;
     const auto forEach = [&](const auto& visit) {
@@ -204,7 +206,7 @@ bool EightBitMatrix::holdElements(const ReadRow& readRow) {
     return true;
 }
 
-/// False if a row has too many different elements for a table.
+/// Returns false if a row has too many different elements for a table.
 bool EightBitMatrix::holdNumbers(const ReadRow& readRow, bool haveTables) {
     const auto parts = static_cast<std::size_t>(roomyRows_ * parts_);
     partBytes_ = haveTables ? partDepth_ / 2 : partDepth_;
@@ -274,7 +276,7 @@ void EightBitMatrix::convertRow(std::int64_t row, const float* elements) {
         const std::int64_t place = part * roomyRows_ + row;
         std::int8_t* const numbers = numbers_.get() + place * partDepth_;
         const float scale = greatestSize(elements + first, count) / 127;
-        // What is no number, or too small or large for one over it, has no place in 8 bits.
+        // NaN, infinity and numbers so small that 1 / scale overflows can't be stored in 8 bits.
         const bool isSound = scale > 1e-36f && std::isfinite(scale);
         std::int32_t sum = 0;
         if (isSound) sum = toBytes(elements + first, 1 / scale, numbers, count);

@@ -11,19 +11,19 @@
 
 namespace platform::network {
 
-/// A constant matrix in the form in which products read it, of 8 bits an element or fewer. An element is a
-/// whole number from -127 to 127 times a scale, and every part of every row has a scale of its own. What
-/// rounding has taken from a row as a whole, a shift gives back to all of its elements: behind an activation
-/// most numbers are positive, and their products would add it up.
+/// A constant matrix in the form that products read, with 8 bits per element or fewer. An element is an
+/// integer from -127 to 127 times a scale, and every part of every row has its own scale. A shift, which is
+/// added to all elements of a row, restores the sum that the row had before rounding. Otherwise products
+/// would accumulate the error, because most numbers are positive after an activation.
 ///
-/// A few columns may be much larger or smaller than the rest, which would leave nothing of the small ones:
-/// their share is taken out as a factor, by which the other side of the product is multiplied instead.
+/// A few columns may be much larger or smaller than the rest, and small elements would then be rounded to 0.
+/// Such columns are divided by a factor, and the other side of the product is multiplied by it instead.
 ///
-/// Where rows have no more than 16 different elements, each takes 4 bits: its place in the row's table. Of a
-/// matrix that is 0 almost everywhere only the other elements are held.
+/// If no row has more than 16 different elements, each takes 4 bits: its index in the row's table. Of a
+/// matrix that is almost entirely 0, only the other elements are stored.
 class EightBitMatrix {
 public:
-    /// Gives the elements of a row. Called by several threads.
+    /// Writes the elements of a row to `to`. Called by several threads.
     using ReadRow = std::function<void(std::int64_t row, float* to)>;
     EightBitMatrix(std::int64_t rows, std::int64_t depth, const ReadRow& readRow);
 
@@ -35,21 +35,21 @@ public:
 
     /// All elements that aren't 0, row by row.
     struct Elements {
-        std::vector<std::uint32_t> starts; ///< one a row, and the end
+        std::vector<std::uint32_t> starts; ///< the start of each row, and the end of the last
         std::vector<std::uint16_t> columns;
         std::vector<Float16> values;
     };
-    /// Whether there is nothing but `elements`.
+    /// Whether only `elements` are stored.
     bool isSparse() const { return !elements_.starts.empty(); }
     const Elements& elements() const { return elements_; }
 
-    /// The longer a part, the coarser its steps: its largest element decides on them. The shorter, the more
-    /// time goes into scaling.
+    /// The longer a part, the coarser the rounding, which depends on its largest element. The shorter, the
+    /// more time scaling takes.
     static constexpr std::int64_t longestPart = IntegerUnit::mostBytes;
     std::int64_t parts() const { return parts_; }         ///< of a row
-    std::int64_t partDepth() const { return partDepth_; } ///< a multiple of 64, filled up with zeros
-    /// A part of a row, where it lies or, if it has to be looked up, in `room`. Behind the last row stand a
-    /// few of zeros.
+    std::int64_t partDepth() const { return partDepth_; } ///< a multiple of 64, padded with zeros
+    /// The integers in a part of a row: in place or, if they have to be looked up in a table, in `room`. A
+    /// few rows of zeros follow the last row.
     const std::int8_t* numbers(std::int64_t part, std::int64_t row, std::int8_t* room) const {
         const std::int8_t* const held = numbers_.get() + (part * roomyRows_ + row) * partBytes_;
         if (tables_.empty()) return held;
@@ -58,13 +58,14 @@ public:
     }
     /// All parts of four rows for products with a vector.
     IntegerUnit::Rows fourRows(std::int64_t first) const;
-    const float* shifts() const { return shifts_.data(); } ///< one a row
+    const float* shifts() const { return shifts_.data(); } ///< one per row
     /// A single element without its column's factor.
     float element(std::int64_t row, std::int64_t column) const;
-    const float* scales(std::int64_t part) const { return scales_.data() + part * roomyRows_; } ///< one a row
-    /// The sum of the numbers times their scale, one a row.
+    /// One per row.
+    const float* scales(std::int64_t part) const { return scales_.data() + part * roomyRows_; }
+    /// The sum of the integers times their scale, one per row.
     const float* sums(std::int64_t part) const { return sums_.data() + part * roomyRows_; }
-    /// One a column, or none if all are 1.
+    /// One per column; empty if all are 1.
     const std::vector<float>& factors() const { return factors_; }
 
 private:
@@ -81,7 +82,7 @@ private:
 
     std::int64_t rows_, depth_, parts_, partDepth_, partBytes_ = 0, roomyRows_;
     std::shared_ptr<std::int8_t> numbers_;
-    std::vector<std::int8_t> tables_; ///< one a row, or none
+    std::vector<std::int8_t> tables_; ///< one per row, or empty
     std::vector<float> scales_, sums_, shifts_, factors_;
     Elements elements_;
 };

@@ -15,25 +15,25 @@ namespace {
 
 constexpr std::int64_t tileRows = IntegerUnit::tileRows, width = IntegerUnit::tileColumns;
 
-/// So many columns, side by side, of a part of the other side in 8 bits: x = scale · number + offset.
+/// A part of `width` adjacent columns of the other side in 8 bits: x = scale · number + offset.
 struct alignas(64) PackedPart {
     float scales[width], offsets[width];
-    float sums[width]; ///< of all rows but those kept apart
+    float sums[width]; ///< of all rows, except those kept apart
 
-    /// Rows that are kept out of the 8 bits.
+    /// Rows that are kept in single precision instead of 8 bits.
     static constexpr std::int64_t mostApart = EightBitMatrix::longestPart / 16;
     std::int64_t apart = 0;
     std::int64_t apartRows[mostApart];
     alignas(64) float apartElements[mostApart][width];
 
-    /// Behind it: four rows in each step.
+    /// Stored directly after this struct. Each step has four rows.
     std::uint32_t* numbers(std::int64_t step) {
         return reinterpret_cast<std::uint32_t*>(this + 1) + step * width;
     }
     const std::int32_t* numbers() const { return reinterpret_cast<const std::int32_t*>(this + 1); }
 };
 
-/// All parts of up to 64 columns, one behind the other in memory.
+/// All parts of up to 64 columns, consecutive in memory.
 class PackedColumns {
 public:
     PackedColumns(const EightBitMatrix& weights, void* memory)
@@ -56,17 +56,17 @@ private:
 };
 
 struct Range {
-    float lowest[width], highest[width]; ///< of each column, and 0
+    float lowest[width], highest[width]; ///< of each column; the range includes 0
     float sums[width];
-    float size; ///< of an element, on average
+    float size; ///< average absolute value of an element
 };
 
-// The size is that of some columns: it is only to tell whether a closer look is worth it.
+// `size` is an average over all columns, which only tells whether a closer look is worth it.
 LAVENA_VECTORIZED void findRange(const float* x, std::int64_t step, std::int64_t rows, Range& range) {
     float lowest[width] = {}, highest[width] = {}, sums[width] = {}, sizes[width] = {};
     for (std::int64_t row = 0; row < rows; ++row) {
         const float* const elements = x + row * step;
-        // Rows lie far apart: the processor doesn't guess where the next one begins.
+        // Rows are far apart, so the processor can't predict where the next one starts.
         constexpr std::int64_t ahead = 24;
         for (std::int64_t i = 0; i < width; i += 16) __builtin_prefetch(elements + ahead * step + i);
         for (std::int64_t i = 0; i < width; ++i) {
@@ -102,7 +102,8 @@ LAVENA_VECTORIZED void packRows(const float* const* rows, const float* factors, 
     }
 }
 
-/// Up to 64 columns as rows of exactly 64 elements, times the rows' factors: where they lie, if that will do.
+/// Returns up to 64 columns as rows of exactly 64 elements, multiplied by the rows' factors: in place if
+/// possible.
 Matrix sideBySide(const Matrix& x, std::int64_t rows, std::int64_t columns, const std::vector<float>& factors,
                   std::int64_t firstFactor, ThreadMemory& memory) {
     if (columns == width && !x.isTransposed && factors.empty()) return x;
@@ -122,7 +123,7 @@ Matrix sideBySide(const Matrix& x, std::int64_t rows, std::int64_t columns, cons
 /// Packs a part of up to 64 columns.
 class Packer {
 public:
-    /// `x` begins with the part.
+    /// `x` starts at the part.
     Packer(const EightBitMatrix& weights, std::int64_t number, const Matrix& x, std::int64_t count,
            const PackedColumns& to)
         : weights_(weights),
@@ -147,7 +148,7 @@ public:
             const float scale = (range.highest[i] - range.lowest[i]) / greatestByte;
             factors[i] = scale > 1e-36f ? 1 / scale : 0;
             const float zero = std::nearbyint(-range.lowest[i] * factors[i]);
-            zeros[i] = zero + 0.5f; // what is cut off afterwards then rounds
+            zeros[i] = zero + 0.5f; // so that the later truncation rounds
             part_.scales[i] = scale;
             part_.offsets[i] = -zero * scale;
         }
@@ -166,17 +167,17 @@ private:
     static bool isUneven(const Range& range) {
         float most = 0;
         for (std::int64_t i = 0; i < width; ++i) most = std::max(most, range.highest[i] - range.lowest[i]);
-        constexpr float usual = 24; // numbers that are spread evenly stay below it
+        constexpr float usual = 24; // evenly distributed numbers stay below it
         return most > usual * range.size;
     }
 
-    /// Takes out the few rows that are much larger than the others, if it is that what makes the part uneven.
+    /// Keeps a few rows apart that are much larger than the others, if they are what makes the part uneven.
     bool keepApart() {
         std::array<float, EightBitMatrix::longestPart> sizes;
         for (std::int64_t row = 0; row < rows_; ++row)
             sizes[static_cast<std::size_t>(row)] = greatestSize(elements_ + row * step_, width);
         const auto end = sizes.begin() + rows_;
-        // The average without them, found step by step.
+        // The average without these rows, approximated step by step.
         float usual = std::numeric_limits<float>::max();
         for (int round = 0; round < 4; ++round) {
             float sum = 0;
@@ -197,7 +198,7 @@ private:
         return true;
     }
 
-    /// The range without the rows that are kept apart.
+    /// Recomputes the range without the rows that are kept apart.
     void narrow(Range& range) const {
         std::fill_n(range.lowest, width, 0.0f);
         std::fill_n(range.highest, width, 0.0f);
@@ -227,8 +228,8 @@ LAVENA_VECTORIZED void addRow(const float* elements, float factor, float* to) {
     for (std::int64_t i = 0; i < width; ++i) to[i] += elements[i] * factor;
 }
 
-/// Where the elements of a part of the result go, and what is done to them on the way; all of `finish` begins
-/// where the part does.
+/// Where the elements of a part of the result are written, and what is done to them before. All arrays in
+/// `finish` start at the part.
 struct Destination {
     ProductPlace place;
     Finish finish;
@@ -243,14 +244,14 @@ struct Destination {
         return part;
     }
 
-    /// Fetches the memory of a row that is soon to be written.
+    /// Prefetches the memory of a row that will soon be written.
     void prepare(std::int64_t row, std::int64_t columns) const {
         if (place.columnStep != 1) return;
         for (std::int64_t i = 0; i < columns; i += 16)
             __builtin_prefetch(place.elements + row * place.rowStep + i, 1);
     }
 
-    /// `elements` lie row by row.
+    /// `elements` are in row-major order.
     void take(float* elements, std::int64_t rows, std::int64_t columns, std::int64_t step) const {
         complete(
             {.rowBias = finish.rowBias, .columnBias = finish.columnBias, .activation = finish.activation},
@@ -275,8 +276,8 @@ private:
     }
 };
 
-/// The products of some rows with packed columns, row by row of 64, in memory of the thread's own.
-/// `destination` is where they go then, if they leave it.
+/// Returns the products of some rows with packed columns, as rows of 64 in the thread's own memory.
+/// `destination` is where the caller will copy them, or null.
 float* multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                       const PackedColumns& columns, std::int64_t count, const Destination* destination) {
     const IntegerUnit& unit = *integerUnit();
@@ -285,14 +286,14 @@ float* multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std:
     std::fill_n(elements, rows * width, 0.0f);
     const std::int64_t depth = weights.partDepth();
     alignas(64) std::int8_t room[tileRows][EightBitMatrix::longestPart];
-    // One part of the columns stays at hand while all rows pass by.
+    // One part of the columns stays in the cache while all rows are processed.
     for (std::int64_t part = 0; part < weights.parts(); ++part)
         for (std::int64_t row = 0; row < rows; row += tileRows) {
             const std::int32_t* numbers[tileRows];
             for (std::int64_t i = 0; i < tileRows; ++i)
                 numbers[i] =
                     reinterpret_cast<const std::int32_t*>(weights.numbers(part, firstRow + row + i, room[i]));
-            if (part == weights.parts() - 1 && destination) // soon
+            if (part == weights.parts() - 1 && destination) // soon to be written
                 for (std::int64_t i = row; i < std::min(row + tileRows, rows); ++i)
                     destination->prepare(i, count);
             const PackedPart& packed = columns.part(part);
@@ -315,8 +316,9 @@ float* multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std:
     return elements;
 }
 
-/// A vector as the products of single rows read it: with an integer unit in 16 bits without sign, whose high
-/// and low bytes lie apart, x = scale · (number - 32768); otherwise in single precision.
+/// A vector in the form that products with it read. With an integer unit, these are unsigned 16-bit numbers,
+/// whose high and low bytes are stored separately: x = scale · (number - 32768). Otherwise it stays in single
+/// precision.
 class PackedVector {
 public:
     static std::int64_t floatsFor(const EightBitMatrix& weights) {
@@ -427,14 +429,14 @@ private:
     std::uint8_t *const high_, *const low_;
 };
 
-/// Fewer columns are taken one by one: a tile would mostly work on nothing.
+/// Fewer columns are processed one by one, because a tile would be mostly empty.
 constexpr std::int64_t fewestColumns = 8;
 
 /// Some rows of sparse weights, their elements in single precision.
 struct SparseRows {
-    const std::uint32_t* starts; ///< among the columns
+    const std::uint32_t* starts; ///< indices into `columns`
     const std::uint16_t* columns;
-    const float* values; ///< from that of the first row on
+    const float* values; ///< starting with the first row
 
     SparseRows(const EightBitMatrix& weights, std::int64_t first, std::int64_t rows, ThreadMemory& memory)
         : starts(weights.elements().starts.data() + first), columns(weights.elements().columns.data()) {
@@ -549,7 +551,7 @@ public:
 
     /// The products of some rows of the weights with all columns.
     void multiply(std::int64_t firstRow, std::int64_t rows, const Destination& destination) const {
-        // So much of the weights stays in the cache of one core, from one block of columns to the next.
+        // How much of the weights stays in the cache of one core from one block of columns to the next.
         constexpr std::int64_t cached = 320 * 1024;
         const std::int64_t bands = std::max<std::int64_t>((rows * weights_.depth() + cached - 1) / cached, 1);
         const std::int64_t bandRows = ((rows + bands - 1) / bands + tileRows - 1) / tileRows * tileRows;
@@ -600,7 +602,7 @@ void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std
     thread_local ThreadMemory memory;
     if (columns < fewestColumns) {
         float* const packed = packVectors(weights, columns, x, memory);
-        // The whole matrix passes through the cores once, which takes longer than the multiplications.
+        // Reading the whole matrix once takes longer than the multiplications.
         constexpr std::int64_t worthAPart = 1 << 15;
         const std::int64_t parts =
             std::clamp<std::int64_t>(rows * weights.depth() / worthAPart, 1, 2 * coresInUse());

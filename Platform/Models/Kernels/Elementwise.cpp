@@ -14,7 +14,7 @@ using Integer = std::int32_t;
 
 // Two operands.
 
-/// One operand may stand still while the other moves on.
+/// Combines rows of two operands, one of which may repeat a single element.
 template<bool xMoves, bool yMoves, typename From, typename To, typename Function>
 LAVENA_VECTORIZED void combineRows(const From* x, std::int64_t xStep, const From* y, std::int64_t yStep,
                                    To* to, std::int64_t rows, std::int64_t run, Function function) {
@@ -64,7 +64,7 @@ Operands operands(Call& call) {
     return both;
 }
 
-/// An operation on numbers with fractions and on integers.
+/// An operation on floating-point numbers and on integers.
 template<typename OnReals, typename OnIntegers>
 Kernel arithmetic(Call& call, std::int64_t cost, OnReals onReals, OnIntegers onIntegers) {
     const auto [x, y] = operands(call);
@@ -138,7 +138,7 @@ Kernel either(Call& call, OnReals onReals, OnIntegers onIntegers) {
 
 Kernel cast(Call& call) {
     static const std::set<std::string, std::less<>> reals{"fp16", "fp32", "fp64", "bf16"};
-    // Converters put 16 bits in front of every index without knowing its value, which those may not hold.
+    // Converters cast every index to 16 bits without knowing whether it fits, so these casts keep the value.
     static const std::set<std::string, std::less<>> wide{"int16",  "int32",  "int64",
                                                          "uint16", "uint32", "uint64"};
     const std::string to = call.text("dtype");
@@ -205,7 +205,7 @@ Kernel select(Call& call) {
     kernel.results = {{a.type.kind, plan.shape}};
     kernel.mayOverwriteInput = true;
     kernel.run = [=](const Run& run) {
-        // The bits of the elements are moved, whatever they are.
+        // Only the bits of the elements are moved, whatever their type.
         const Integer* const from[3] = {run.in<Integer>(condition), run.in<Integer>(a), run.in<Integer>(b)};
         Integer* const to = run.out<Integer>();
         plan.walk(1, [&](const auto& at, std::int64_t place, std::int64_t count, std::int64_t length) {

@@ -11,7 +11,7 @@
 #include <type_traits>
 #include <vector>
 
-/// What operations on single elements share: loops that the compiler vectorizes, and broadcasting.
+/// What element-wise operations have in common: loops that the compiler vectorises, and broadcasting.
 namespace platform::network {
 
 /// `to[i] = function(from[i])`; both may be the same memory.
@@ -21,11 +21,11 @@ LAVENA_VECTORIZED void applyToEach(const From* from, To* to, std::int64_t count,
     for (std::int64_t i = 0; i < count; ++i) to[i] = function(from[i]);
 }
 
-/// An operand that must hold numbers with fractions.
+/// An operand that must hold floating-point numbers.
 Operand realInput(Call& call, std::string_view argument);
 
-/// The kernel of an operation that turns each element of `x` into another of the kind `To` (float or
-/// std::int32_t). `cost` as for `parallelFor`.
+/// Returns the kernel of an operation that converts each element of `x` to one of the type `To` (float or
+/// std::int32_t). `cost` is that of `parallelFor`.
 template<typename From, typename To, typename Function>
 Kernel eachElement(Call& call, std::int64_t cost, Function function) {
     const Operand x = call.input("x");
@@ -43,22 +43,22 @@ Kernel eachElement(Call& call, std::int64_t cost, Function function) {
     return kernel;
 }
 
-/// The same for functions of numbers with fractions alone.
+/// The same for operations on floating-point numbers only.
 template<typename Function>
 Kernel eachReal(Call& call, std::int64_t cost, Function function) {
     if (call.typeOf("x").kind != Kind::real) call.refuse("\"x\" must hold fractions");
     return eachElement<float, float>(call, cost, function);
 }
 
-/// How N arrays of different shapes are walked together, as NumPy would stretch them. Neighbouring dimensions
-/// that all arrays walk alike are one, so that the innermost loop is as long as can be.
+/// How to iterate over N arrays that are broadcast to a common shape by NumPy's rules. Adjacent dimensions
+/// are merged if that is possible for all arrays, so that the innermost loop is as long as possible.
 template<std::size_t N>
 struct Broadcast {
     using Offsets = std::array<std::int64_t, N>;
 
     Shape shape; ///< of the result
     std::int64_t run = 1;
-    Offsets step{}; ///< within a run: 1, or 0 for an array that stands still
+    Offsets step{}; ///< within a run: 1, or 0 for an array that repeats one element
     std::int64_t rows = 1;
     Offsets rowStep{}; ///< from run to run
     Shape outer;
@@ -108,7 +108,7 @@ struct Broadcast {
             outer.push_back(sizes[i]), outerSteps.push_back(steps[i]);
     }
 
-    /// Calls body(offsets, place in the result, rows, length of each) until everything is covered.
+    /// Calls body(offsets, index in the result, rows, length of each) until everything is covered.
     template<typename Body>
     void walk(std::int64_t cost, const Body& body) const {
         std::int64_t lines = rows;

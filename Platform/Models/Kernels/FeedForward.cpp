@@ -7,7 +7,7 @@
 namespace platform::network {
 namespace {
 
-/// x holds one column a place: [1, channels, places...].
+/// `x` has one column per position: [1, channels, positions...].
 Kernel prepareFeedForward(Call& call) {
     const Operand x = realInput(call, "x");
     const auto first = call.eightBits("first_weight"), second = call.eightBits("weight");

@@ -2,9 +2,9 @@
 
 namespace platform::network {
 
-/// The operation that stands for two products with constant weights in 8 bits, one behind the other, with an
-/// activation between them: what every layer of a transformer ends with. Arguments "x", "first_weight",
-/// "first_bias" and "first_activation", and those of a convolution for the second one.
+/// The operation into which two successive products with constant 8-bit weights are fused, including the
+/// activation in between: the end of every transformer layer. The arguments are "x", "first_weight",
+/// "first_bias" and "first_activation", and those of a convolution for the second product.
 inline constexpr const char* fusedFeedForward = "_feed_forward";
 
 } // namespace platform::network

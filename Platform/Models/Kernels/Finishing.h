@@ -8,7 +8,7 @@
 
 namespace platform::network {
 
-/// What a product was given to do besides: the arguments "bias", "activation" and "addend".
+/// What has been fused into a product: the arguments "bias", "activation" and "addend".
 struct Finishing {
     std::optional<Operand> bias, addend;
     Finish::Activation activation = Finish::Activation::none;

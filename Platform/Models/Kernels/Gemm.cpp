@@ -36,7 +36,7 @@ LAVENA_VECTORIZED void finishRow(float* row, std::int64_t count, float bias, con
         for (std::int64_t i = 0; i < count; ++i) row[i] += addend[i];
 }
 
-/// Completes a part of the result, whose first element is at (row, column) of the whole.
+/// Applies `finish` to the part of the result that starts at (firstRow, firstColumn).
 void finishPart(const Finish& finish, float* result, std::int64_t step, std::int64_t firstRow,
                 std::int64_t rows, std::int64_t firstColumn, std::int64_t columns) {
     if (finish.activation == Activation::none && !finish.rowBias && !finish.columnBias && !finish.addend)
@@ -63,7 +63,8 @@ void finishPart(const Finish& finish, float* result, std::int64_t step, std::int
     }
 }
 
-// Four rows at a time share what is read of x, and keep the additions from waiting for each other.
+// Processes four rows at a time: they share what is read from x, and their additions don't wait for each
+// other.
 LAVENA_VECTORIZED void dotRows(const float* matrix, std::int64_t rowStep, const float* x, std::int64_t depth,
                                std::int64_t rows, float* result, std::int64_t resultStep) {
     std::int64_t row = 0;
@@ -91,9 +92,9 @@ LAVENA_VECTORIZED void dotRows(const float* matrix, std::int64_t rowStep, const 
     }
 }
 
-// Four rows of half precision by a vector of single precision. Returns how many elements of each were done.
-// The compiler doesn't vectorize this conversion by itself; memory is the limit here, not the width of the
-// registers.
+// Multiplies four half-precision rows by a single-precision vector. Returns how many elements of each were
+// processed. Written by hand because the compiler doesn't vectorise this conversion. Memory is the limit
+// here, not the width of the registers.
 __attribute__((target("avx2,fma,f16c"))) std::int64_t
 dotFourHalfRows(const Float16* const* rows, const float* x, std::int64_t depth, float* sums) {
     __m256 all[4] = {_mm256_setzero_ps(), _mm256_setzero_ps(), _mm256_setzero_ps(), _mm256_setzero_ps()};
@@ -101,7 +102,7 @@ dotFourHalfRows(const Float16* const* rows, const float* x, std::int64_t depth, 
     for (; i + 8 <= depth; i += 8) {
         const __m256 factor = _mm256_loadu_ps(x + i);
         for (int row = 0; row < 4; ++row) {
-            __builtin_prefetch(rows[row] + i + 4 * (rows[1] - rows[0])); // the next four
+            __builtin_prefetch(rows[row] + i + 4 * (rows[1] - rows[0])); // the next four rows
             const __m128i halves = _mm_loadu_si128(reinterpret_cast<const __m128i*>(rows[row] + i));
             all[row] = _mm256_fmadd_ps(_mm256_cvtph_ps(halves), factor, all[row]);
         }
@@ -136,8 +137,7 @@ void dotHalfRows(const Float16* matrix, std::int64_t rowStep, const float* x, st
     }
 }
 
-// The sum of a matrix's rows, each multiplied by its number in x. Returns how many elements of each were
-// done.
+// Adds up the rows of a matrix, each multiplied by its number in x. Returns how many columns were processed.
 __attribute__((target("avx2,fma,f16c"))) std::int64_t combineHalfRows(const Float16* matrix,
                                                                       std::int64_t rowStep, const float* x,
                                                                       std::int64_t rows, std::int64_t columns,
@@ -162,7 +162,7 @@ __attribute__((target("avx2,fma,f16c"))) std::int64_t combineHalfRows(const Floa
     return columns / 8 * 8;
 }
 
-/// The matrix in single precision, in the thread's own memory.
+/// Returns the matrix in single precision, in the thread's own memory.
 Matrix widened(const Matrix& matrix, std::int64_t rows, std::int64_t columns, ThreadMemory& memory) {
     if (matrix.isTransposed) std::swap(rows, columns);
     float* const elements = memory.floats(rows * columns);
@@ -175,7 +175,7 @@ Matrix widened(const Matrix& matrix, std::int64_t rows, std::int64_t columns, Th
     return {elements, columns, matrix.isTransposed};
 }
 
-// The sum of a matrix's rows, each multiplied by its number in x.
+// Adds up the rows of a matrix, each multiplied by its number in x.
 LAVENA_VECTORIZED void combineRows(const float* matrix, std::int64_t rowStep, const float* x,
                                    std::int64_t rows, std::int64_t columns, float* result) {
     std::fill_n(result, columns, 0.0f);
@@ -191,7 +191,7 @@ LAVENA_VECTORIZED void combineRows(const float* matrix, std::int64_t rowStep, co
         for (std::int64_t i = 0; i < columns; ++i) result[i] += matrix[row * rowStep + i] * x[row];
 }
 
-/// A product with weights in 8 bits on one side, turned so that they come first.
+/// A product with 8-bit weights on one side, transposed if necessary so that they come first.
 struct EightBitProduct {
     const EightBitMatrix* weights = nullptr; ///< null if they can't be multiplied as they are
     std::int64_t firstRow = 0, rows = 0, columns = 0;
@@ -234,7 +234,8 @@ void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, c
     if (const EightBitProduct product(rows, columns, depth, a, b, result, resultStep); product.weights)
         return multiplyEightBitsHere(*product.weights, product.firstRow, product.rows, product.columns,
                                      product.x, product.result);
-    // A product with a vector is bound by reading the matrix, which the general function first copies.
+    // A product with a vector takes as long as reading the matrix, which the general function would copy
+    // first.
     const bool aIsVector = rows == 1 && (!a.isTransposed || a.rowStep == 1 || depth == 1);
     const bool bIsVector = columns == 1 && (b.isTransposed || b.rowStep == 1 || depth == 1);
     if (!a.elements || !b.elements) {
@@ -258,8 +259,8 @@ void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, c
     if (aIsVector && b.isTransposed)
         return dotRows(b.elements, b.rowStep, a.elements, depth, columns, result, 1);
     if (aIsVector) return combineRows(b.elements, b.rowStep, a.elements, depth, columns, result);
-    // By columns that lie transposed, oneDNN takes 16 rows at a third of the speed that it has with 15, which
-    // only many rows or columns make up for.
+    // If b is transposed, oneDNN is three times as slow with 16 rows as with 15, and only many rows or
+    // columns make up for it.
     constexpr std::int64_t quickRows = 15, manyRows = 64, manyColumns = 192;
     if (!a.isTransposed && b.isTransposed && rows > quickRows && rows < manyRows && columns < manyColumns) {
         const std::int64_t parts = (rows + quickRows - 1) / quickRows;
@@ -273,7 +274,7 @@ void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, c
     const dnnl_status_t status =
         dnnl_sgemm(a.isTransposed ? 'T' : 'N', b.isTransposed ? 'T' : 'N', rows, columns, depth, 1.0f,
                    a.elements, a.rowStep, b.elements, b.rowStep, 0.0f, result, resultStep);
-    if (status != dnnl_success) throw std::bad_alloc(); // the one thing it can lack
+    if (status != dnnl_success) throw std::bad_alloc(); // its only possible failure
 }
 
 void complete(const Finish& finish, float* result, std::int64_t rows, std::int64_t columns,
@@ -287,8 +288,8 @@ void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const
     if (const EightBitProduct product(rows, columns, depth, a, b, result, resultStep); product.weights)
         return multiplyEightBits(*product.weights, product.firstRow, product.rows, product.columns, product.x,
                                  product.result, product.turned(finish));
-    // Parts large enough to be worth preparing, and enough of them that no thread waits long for the last. A
-    // vector makes the whole matrix pass through the core once, which takes longer than the multiplications.
+    // Parts are large enough to be worth the overhead, and numerous enough that no thread waits long for the
+    // last one. With a vector, reading the whole matrix once takes longer than the multiplications.
     const std::int64_t worthAPart = rows == 1 || columns == 1 ? 1 << 15 : 1 << 18;
     const std::int64_t wanted = std::min<std::int64_t>(
         rows * columns * std::max<std::int64_t>(depth, 1) / worthAPart, 4 * coresInUse());
@@ -302,7 +303,7 @@ void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const
         else
             break;
     }
-    // Whole vectors of 16 columns, the block that oneDNN works in.
+    // Parts end at multiples of 16, the block size of oneDNN.
     const auto edge = [](std::int64_t size, std::int64_t part, std::int64_t parts) {
         return part == parts ? size : size * part / parts / 16 * 16;
     };

@@ -9,16 +9,16 @@ namespace platform::network {
 
 class EightBitMatrix;
 
-/// A row-major matrix in memory, read as it lies or transposed.
+/// A row-major matrix in memory, which may be read transposed.
 struct Matrix {
     const float* elements = nullptr;
     std::int64_t rowStep = 0; ///< from one row in memory to the next
     bool isTransposed = false;
     const Float16* halves = nullptr;           ///< instead of `elements`
-    const EightBitMatrix* eightBits = nullptr; ///< instead of both, as wide as `rowStep`; from `first` on
+    const EightBitMatrix* eightBits = nullptr; ///< instead of both, from `first` on; its depth is `rowStep`
     std::int64_t first = 0;
 
-    /// The matrix that begins so many elements later in memory.
+    /// The matrix that starts `offset` elements later in memory.
     Matrix shifted(std::int64_t offset) const {
         return {elements ? elements + offset : nullptr, rowStep,   isTransposed,
                 halves ? halves + offset : nullptr,     eightBits, first + offset};
@@ -27,7 +27,7 @@ struct Matrix {
     Matrix from(std::int64_t row, std::int64_t column) const {
         return shifted(isTransposed ? column * rowStep + row : row * rowStep + column);
     }
-    /// So many of a row's first `elements`, side by side.
+    /// Copies the first `count` of a row's `elements` to consecutive memory.
     void copyRow(std::int64_t row, std::int64_t count, float* to) const {
         if (isTransposed)
             for (std::int64_t i = 0; i < count; ++i) to[i] = elements[i * rowStep + row];
@@ -36,21 +36,21 @@ struct Matrix {
     }
 };
 
-/// What is done to a product's elements while they are still at hand.
+/// What is done to the elements of a product while they are still in the cache.
 struct Finish {
     enum class Activation { none, relu, gelu, silu };
-    const float* rowBias = nullptr;    ///< one number a row
-    const float* columnBias = nullptr; ///< one number a column
+    const float* rowBias = nullptr;    ///< one per row
+    const float* columnBias = nullptr; ///< one per column
     Activation activation = Activation::none;
-    const float* addend = nullptr; ///< as large as the result and lying like it; added last
+    const float* addend = nullptr; ///< with the shape and layout of the result; added last
 };
 
-/// result = finish(a · b); a is rows × depth, b is depth × columns, both after transposing. Shared out among
-/// the pool's threads.
+/// result = finish(a · b), where a is rows × depth and b is depth × columns, both after transposing. Uses the
+/// threads of the pool.
 void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a, const Matrix& b,
               float* result, std::int64_t resultStep, const Finish& finish = {});
 
-/// Does to a finished product what is left to do.
+/// Applies `finish` to a product that has already been computed.
 void complete(const Finish& finish, float* result, std::int64_t rows, std::int64_t columns,
               std::int64_t resultStep);
 

@@ -2,7 +2,7 @@
 
 namespace platform::network {
 
-/// The operation that turns fractions into `Kind::half`, which only `halveRepeated` makes.
+/// The operation that converts to `Kind::half`. Only `halveRepeated` creates it.
 inline constexpr const char* halfPrecision = "_half_precision";
 
 } // namespace platform::network

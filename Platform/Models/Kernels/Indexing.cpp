@@ -18,13 +18,13 @@ Operand indexes(Call& call) {
     return indices;
 }
 
-/// Counted from the front. One that lies outside takes the nearest element: models compute some for places
-/// that they mask out afterwards.
+/// Converts an index, which may be negative, to a valid position: the nearest one if it is out of range,
+/// because models compute such indices for positions that they mask out afterwards.
 std::int64_t inside(Element index, std::int64_t size) {
     return std::clamp<std::int64_t>(index < 0 ? index + size : index, 0, size - 1);
 }
 
-/// The leading dimensions that two tensors go through together.
+/// The number of leading dimensions that two tensors share as batches.
 std::size_t batchDimensions(Call& call, const Shape& x, const Shape& indices, std::size_t most) {
     const std::int64_t given = call.integer("batch_dims", 0);
     if (given < 0 || static_cast<std::size_t>(given) > std::min({x.size(), indices.size(), most}) ||
@@ -51,7 +51,7 @@ void copyElements(const Element* from, Element* to, std::int64_t count) {
 
 Kernel gather(Call& call) {
     const Operand indices = indexes(call);
-    // A table of embeddings is large, and few of its rows are read.
+    // An embedding table is large and few of its rows are read, so it isn't converted as a whole.
     const auto half = call.halfPrecision("x");
     const auto eightBits = call.eightBits("x");
     const Operand x = half || eightBits ? Operand{0, call.typeOf("x")} : call.input("x");
@@ -89,7 +89,7 @@ Kernel gather(Call& call) {
     return kernel;
 }
 
-/// Tensors that agree in every dimension but `axis`, where one names places of the other.
+/// Two tensors that differ only along `axis`, where one holds indices into the other.
 struct Along {
     std::int64_t outer, size, count, inner;
 };
@@ -121,10 +121,10 @@ Kernel gatherAlongAxis(Call& call) {
     return kernel;
 }
 
-/// Indexes whose last dimension names a place in the first dimensions of a tensor.
+/// Indices whose last dimension is a position in the first dimensions of a tensor.
 struct Places {
     Shape sizes;
-    std::int64_t count; ///< places
+    std::int64_t count; ///< positions
     std::int64_t inner; ///< elements at each
 };
 
@@ -159,7 +159,7 @@ Kernel gatherNd(Call& call) {
     return kernel;
 }
 
-// Scattering. Places outside the tensor are passed over.
+// Scattering. Positions outside the tensor are ignored.
 
 enum class Mode { update, add, sub, mul, div, max, min };
 
@@ -215,7 +215,7 @@ public:
                                              run.in<Element>(updates) + update, count);
     }
 
-    /// `body` is called once the result holds the data.
+    /// `body` is called after the data has been copied to the result.
     template<typename Body>
     Kernel kernel(const Call& call, const Shape& updatesShape, Body body) const {
         if (updates.type.shape != updatesShape) call.refuse("the updates don't fit the indexes");

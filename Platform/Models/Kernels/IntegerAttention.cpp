@@ -14,11 +14,11 @@ namespace {
 
 constexpr std::int64_t tileRows = IntegerUnit::tileRows, width = IntegerUnit::tileColumns;
 
-/// So many keys at a time: their scores stay in the cache, and each such chunk has its own scale for the
-/// shares, or one key that takes almost everything would leave nothing of the many small ones.
+/// How many keys are processed at a time. Their scores stay in the cache. Each chunk has its own scale for
+/// the shares: with a common one, a single dominant key would round many small shares to 0.
 constexpr std::int64_t chunk = 21 * tileRows;
-/// Greatest numbers whose products can be added up for a chunk. Small shares need the fine steps: the errors
-/// of the values cancel out where there are many.
+/// The largest integers whose products can be added up for a chunk. The shares get the finer steps, because
+/// the rounding errors of many values cancel out.
 constexpr float greatestShare = 32767, greatestValue = 519;
 static_assert(static_cast<std::int64_t>(greatestShare) * static_cast<std::int64_t>(greatestValue) * chunk <
               std::numeric_limits<std::int32_t>::max());
@@ -27,7 +27,7 @@ float greatestFactor(std::int64_t depth) {
     return std::min(32767.0f, std::floor(std::sqrt(2147483647.0f / static_cast<float>(depth))) - 1);
 }
 
-/// A row in whole numbers; returns their scale.
+/// Converts a row to integers and returns their scale.
 LAVENA_VECTORIZED float toShorts(const float* x, std::int64_t count, float greatest, std::int16_t* to) {
     const float most = greatestSize(x, count);
     const bool isSound = most > 1e-32f && most < std::numeric_limits<float>::infinity();
@@ -44,7 +44,7 @@ void forEachRow(const Matrix& matrix, std::int64_t rows, std::int64_t columns, c
         for (std::int64_t row = 0; row < rows; ++row) visit(row, matrix.elements + row * matrix.rowStep);
         return;
     }
-    constexpr std::int64_t together = 16; // what lies side by side is read together
+    constexpr std::int64_t together = 16; // adjacent elements are read together
     thread_local ThreadMemory memory;
     float* const turned = memory.floats(together * columns);
     for (std::int64_t first = 0; first < rows; first += together) {
@@ -56,7 +56,7 @@ void forEachRow(const Matrix& matrix, std::int64_t rows, std::int64_t columns, c
     }
 }
 
-/// Columns in whole numbers, two rows in each 32 bits.
+/// Converts columns to integers, with two rows in each 32 bits.
 LAVENA_VECTORIZED void packColumns(const float* x, std::int64_t step, std::int64_t rows, float greatest,
                                    std::uint32_t* to, float* scales) {
     float most[width] = {}, factors[width];
@@ -92,9 +92,9 @@ LAVENA_VECTORIZED void addScores(const std::int32_t* products, const float* keyS
     }
 }
 
-/// 2^x for x from -30 to 0, times the greatest share, as a whole number.
+/// 2^x for x from -30 to 0, times the greatest share, rounded to an integer.
 inline std::uint32_t share(float x) {
-    constexpr float magic = 12582912; // adding it leaves a whole number in the low bits, as in `nearest`
+    constexpr float magic = 12582912; // adding it leaves the integer in the low bits, as in `nearest`
     const float bounded = x < -30 ? -30 : x, shifted = bounded + magic, rest = bounded - (shifted - magic);
     float power = greatestShare * 9.6181291e-3f;
     power = power * rest + greatestShare * 5.5504109e-2f;
@@ -115,8 +115,8 @@ LAVENA_VECTORIZED void packShares(const float (*scores)[width], const float* mos
                                    share(scores[2 * step + 1][i] - most[i]) << 16;
 }
 
-/// Goes on from the greatest scores so far to those of a chunk: what the sums and the chunk's shares are to
-/// be multiplied by.
+/// Updates the greatest scores so far with those of a chunk. `before` and `now` are the factors for the
+/// previous sums and for the shares of the chunk.
 LAVENA_VECTORIZED void weigh(float* greatest, const float* most, float* before, float* now) {
     for (std::int64_t i = 0; i < width; ++i) {
         const float all = greatest[i] < most[i] ? most[i] : greatest[i];
@@ -137,8 +137,8 @@ LAVENA_VECTORIZED void addValues(const std::int32_t* products, const float* befo
 
 } // namespace
 
-/// Keys and values row by row, two numbers in each 32 bits. Behind the values stands a row of ones, whose
-/// product with the shares is their sum.
+/// Keys and values row by row, with two numbers in each 32 bits. After the values comes a row of ones, whose
+/// product with the shares is the sum of these.
 struct IntegerAttention::Packed {
     std::int32_t *keys, *values;
     float *keyScales, *valueScales;
@@ -234,7 +234,7 @@ void IntegerAttention::attend(const void* memory, const Matrix& queries, std::in
             addScores(work->products, packed.keyScales + first + tile, queryScales,
                       std::min(tileRows, here - tile), work->scores + tile, most);
         }
-        if (here % 2 == 1) std::copy_n(most, width, work->scores[here]); // its value is 0
+        if (here % 2 == 1) std::copy_n(most, width, work->scores[here]); // padding, whose value is 0
         packShares(work->scores, most, (here + 1) / 2, work->shares[0]);
         weigh(greatest, most, before, now);
         for (std::int64_t tile = 0; tile <= width_; tile += tileRows) {

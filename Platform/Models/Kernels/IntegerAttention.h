@@ -9,19 +9,19 @@
 
 namespace platform::network {
 
-/// softmax(scale · query · keyᵀ) · value for one head and many queries, with products of 16-bit numbers on a
-/// processor that has an `IntegerUnit`.
+/// Computes softmax(scale · query · keyᵀ) · value for one head and many queries, with products of 16-bit
+/// numbers. Needs an `IntegerUnit`.
 class IntegerAttention {
 public:
     /// `depth` is the width of queries and keys.
     IntegerAttention(std::int64_t keys, std::int64_t depth, std::int64_t width, float scale);
 
-    /// Whether sizes are such that it works, and pays.
+    /// Whether this works for the given sizes and is worth it.
     static bool suits(std::int64_t queries, std::int64_t keys, std::int64_t depth);
 
-    /// Bytes of a head's keys and values once they are packed.
+    /// The size in bytes of a head's keys and values after packing.
     std::size_t packedBytes() const;
-    /// `keys` is keys × depth, `values` width × keys. In two halves, which may be packed at the same time.
+    /// `keys` is keys × depth, `values` is width × keys. Both functions may run at the same time.
     void packKeys(const Matrix& keys, void* packed) const;
     void packValues(const Matrix& values, void* packed) const;
 

@@ -39,7 +39,7 @@ namespace older {
 namespace {
 
 const IntegerUnit* findUnit() {
-    // What the processor has and the system allows, within what ONEDNN_MAX_CPU_ISA asks for.
+    // What the processor has and the system allows, limited by ONEDNN_MAX_CPU_ISA.
     const auto has = [known = dnnl_get_effective_cpu_isa()](dnnl_cpu_isa_t wanted) {
         return (known & wanted) == wanted;
     };

@@ -1,12 +1,12 @@
-// The same functions for two widths of registers, and for processors that can't yet add up products in one
-// step: IntegerSums.cpp includes this once for each, with VECTOR_BYTES, VECTORS_AT_ONCE, ENCODING and
-// HAS_SUMS_OF_PRODUCTS set.
+// The same functions for two register widths, and for processors that can't yet add up products in one step.
+// IntegerSums.cpp includes this file once for each, after setting VECTOR_BYTES, VECTORS_AT_ONCE, ENCODING and
+// HAS_SUMS_OF_PRODUCTS.
 
 using Vector = std::int32_t __attribute__((vector_size(VECTOR_BYTES), aligned(4), may_alias));
 constexpr std::int64_t lanes = VECTOR_BYTES / 4;
 
 #if HAS_SUMS_OF_PRODUCTS
-// As text because the compiler would copy each sum from register to register.
+// In assembly: otherwise the compiler would copy each sum from register to register.
 [[gnu::always_inline]] inline void addProducts(Vector& sums, const Vector& unsignedOnes,
                                                const Vector& signedOnes, bool areShorts) {
     if (areShorts)
@@ -46,7 +46,7 @@ template<typename Take>
 using Shorts = std::int16_t __attribute__((vector_size(VECTOR_BYTES)));
 using UnsignedShorts = std::uint16_t __attribute__((vector_size(VECTOR_BYTES)));
 
-/// Every other byte in 16 bits, from the first on; and the rest.
+/// Widens the even bytes to 16 bits; below, the odd ones.
 template<typename Type>
 [[gnu::always_inline]] inline Vector evenBytes(const Vector& bytes) {
     return Vector((Type(bytes) << 8) >> 8);
@@ -67,7 +67,7 @@ template<typename Type>
     add(oddBytes<UnsignedShorts>(unsignedOnes), oddBytes<Shorts>(signedOnes));
 }
 
-// As one text because the compiler would need more registers than there are.
+// In a single block of assembly: otherwise the compiler would need more registers than there are.
 [[gnu::always_inline]] inline void addShorts(Vector* sums, const Vector& a, const Vector& b,
                                              const std::int32_t& pair) {
     Vector pairs, products;
@@ -85,7 +85,7 @@ template<typename Take>
 [[gnu::always_inline]] inline void sumTile(const std::int32_t* const* rows, const std::int32_t* columns,
                                            std::int64_t steps, bool areShorts, const Take& take) {
     constexpr std::int64_t tileRows = IntegerUnit::tileRows, tileColumns = IntegerUnit::tileColumns;
-    // The rows' bytes become 16 bits once for all columns.
+    // Widens the bytes of the rows to 16 bits, once for all columns.
     constexpr std::int64_t most = IntegerUnit::mostBytes / 4;
     std::int32_t even[tileRows][most], odd[tileRows][most];
     if (!areShorts)
@@ -117,7 +117,7 @@ template<typename Take>
 }
 #endif
 
-// The sums stay in registers until they are what they stand for.
+// The sums stay in registers until they have been scaled.
 void addBytesTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
                   const IntegerUnit::Scales& scales, float* results) {
     using Reals = float __attribute__((vector_size(VECTOR_BYTES), aligned(4), may_alias));
@@ -136,8 +136,8 @@ void shortsTile(const std::int32_t* const* rows, const std::int32_t* columns, st
     });
 }
 
-// Sixteen bytes hold the places of 32 numbers: of the first half in their low bits, of the second in the
-// others.
+// Sixteen bytes hold the table indices of 32 numbers: the first half in their low bits, the second half in
+// the high bits.
 [[gnu::always_inline]] inline Vector lookedUp(const std::int8_t* places, const Vector& table) {
     Vector twice, shifts;
     for (int i = 0; i < lanes; ++i) {
@@ -151,7 +151,7 @@ void shortsTile(const std::int32_t* const* rows, const std::int32_t* columns, st
     return numbers;
 }
 
-/// A table of 16 numbers, again and again. Reads as much as a whole vector.
+/// Fills a vector with copies of a table of 16 numbers. Reads a whole vector from `table`.
 [[gnu::always_inline]] inline Vector repeated(const std::int8_t* table) {
     Vector order;
     for (int i = 0; i < lanes; ++i) order[i] = i % 4;
@@ -179,7 +179,8 @@ template<bool haveTables>
 #pragma GCC unroll 4
             for (int row = 0; row < 4; ++row) {
                 const std::int8_t* const here = numbers + row * rows.rowBytes + (haveTables ? at / 2 : at);
-                // The rows after the next: the processor doesn't guess that behind other parts these go on.
+                // The group of rows after the next. The processor can't predict it, because other parts are
+                // read in between.
                 __builtin_prefetch(here + 8 * rows.rowBytes);
                 const Vector some =
                     haveTables ? lookedUp(here, tables[row]) : *reinterpret_cast<const Vector*>(here);

@@ -13,21 +13,22 @@
 #include <string_view>
 #include <vector>
 
-/// How operations are computed.
+/// The kernels that compute operations.
 ///
-/// Every element in memory takes four bytes, in row-major order without gaps: numbers with fractions (fp16,
-/// fp32, fp64, bf16) are `float`, integers and booleans `std::int32_t` (a boolean is 0 or 1). So an operation
-/// that only moves elements needn't know what they are. `Kind::half` is the exception: fractions in two
-/// bytes, which `Weights` and attentions read and views pass on; no other operation is ever given them.
+/// Elements take four bytes each and are stored in row-major order without gaps: floating-point numbers
+/// (fp16, fp32, fp64, bf16) as `float`, integers and booleans as `std::int32_t` (a boolean is 0 or 1). An
+/// operation that only moves elements therefore needn't know their type. `Kind::half` is the exception:
+/// floating point in two bytes, which `Weights` and attentions read and views pass on. No other operation
+/// ever receives it.
 ///
-/// An operation has a `Prepare` function in the kernel table. It is called once for each set of input shapes,
-/// checks what it is given, works out the type of the results and returns a `Kernel` whose `run` does nothing
-/// but compute. `run` is called by many threads at once, each with memory of its own, and must not allocate.
-/// An operation whose arguments are all constant is run once, at that time.
+/// Each operation has a `Prepare` function in the kernel table. It is called once for each set of input
+/// shapes, checks the arguments, determines the types of the results and returns a `Kernel` whose `run` does
+/// nothing but compute. Many threads call `run` at once, each with its own memory; it should not allocate. If
+/// all arguments are constant, the kernel is run only once, immediately.
 ///
-/// When something that a `Prepare` asks for (an axis, a shape, a whole tensor) is only known during a
-/// prediction, the question itself puts it off (by an exception that isn't a `std::exception`; let it pass):
-/// the operation is then prepared again in every prediction, when all is known.
+/// If a `Prepare` asks its `Call` for something that is known only during a prediction (an axis, a shape, a
+/// whole tensor), this throws an exception that isn't a `std::exception`. Don't catch it: the operation is
+/// then prepared again in every prediction, when everything is known.
 namespace platform::network {
 
 enum class Kind { real, integer, half };
@@ -41,13 +42,13 @@ struct TensorType {
     bool operator==(const TensorType&) const = default;
 };
 
-/// Elements with their type; copies share them.
+/// Elements and their type. Copies share the elements.
 struct Tensor {
     TensorType type;
     std::shared_ptr<void> memory;
 
     Tensor() = default;
-    explicit Tensor(TensorType type); ///< new memory, not cleared
+    explicit Tensor(TensorType type); ///< allocates memory, not initialised
     float* reals() const { return static_cast<float*>(memory.get()); }
     std::int32_t* integers() const { return static_cast<std::int32_t*>(memory.get()); }
 };
@@ -58,7 +59,7 @@ struct Operand {
     TensorType type;
 };
 
-/// What a running kernel works on.
+/// The memory that a running kernel works on.
 struct Run {
     const void* const* inputs;
     void* const* results;
@@ -78,10 +79,10 @@ struct Run {
     }
 };
 
-/// A prepared operation: `run`, or `views`, or `known`.
+/// A prepared operation. Either `run`, `views`, `known` or `pieces` is set.
 struct Kernel {
-    /// Result i is the elements of an input from `offset` on, as they lie: nothing is copied (reshape, many a
-    /// split).
+    /// A result that is part of an input's memory, from element `offset` on, so that nothing is copied
+    /// (reshape, some splits).
     struct View {
         Operand input;
         std::int64_t offset = 0;
@@ -90,15 +91,15 @@ struct Kernel {
     std::vector<TensorType> results;
     std::function<void(const Run&)> run;
     std::size_t scratchBytes = 0;
-    /// Whether result 0 may lie where an input of the same type lies, because element i is written after it
-    /// was last read. True of element-wise operations.
+    /// Whether result 0 may overwrite an input of the same type, because element i of the input isn't read
+    /// after element i of the result is written. True for element-wise operations.
     bool mayOverwriteInput = false;
 
-    std::vector<View> views;   ///< one a result
-    std::vector<Tensor> known; ///< one a result, computed while preparing; `results` is then filled from them
+    std::vector<View> views;   ///< one per result
+    std::vector<Tensor> known; ///< one per result, computed while preparing; `results` is then set from them
 
-    /// Instead of `known` for a single result of fractions: gives elements from `first` on, to any thread.
-    /// Weights that come packed needn't ever be unpacked as a whole.
+    /// Replaces `known` for a single floating-point result: computes the elements from `first` on.
+    /// Thread-safe. With it, compressed weights need never be unpacked as a whole.
     using Pieces = std::function<void(std::int64_t first, std::int64_t count, float* to)>;
     Pieces pieces;
 };
@@ -108,24 +109,24 @@ class PlannedBlock {
 public:
     virtual ~PlannedBlock() = default;
 
-    /// What it gives; nothing when only a run tells.
+    /// The types of the results; empty if they are known only after a run.
     std::optional<std::vector<TensorType>> results;
     std::size_t scratchBytes = 0;
 
-    /// Runs the block any number of times, each time on the same memory.
+    /// Runs the block any number of times, always in the same memory.
     class Runner {
     public:
         virtual ~Runner() = default;
         virtual void run() = 0;
-        virtual Tensor result(std::size_t index) const = 0; ///< until the next run
+        virtual Tensor result(std::size_t index) const = 0; ///< valid until the next run
     };
-    /// `run` is that of the operation, `parameters` are the elements that the block begins with.
+    /// `run` is that of the operation. `parameters` are the elements of the block's own parameters.
     virtual std::unique_ptr<Runner> runner(const Run& run, void* scratch,
                                            const std::vector<void*>& parameters) const = 0;
 };
 
-/// One operation in the program, as a `Prepare` function sees it. Whatever is missing or of the wrong kind
-/// throws `MLModelError`; so should a `Prepare` for shapes that don't fit, with `refuse`.
+/// An operation of the program, as a `Prepare` function sees it. Arguments that are missing or of the wrong
+/// kind throw `MLModelError`. If shapes don't fit, a `Prepare` should call `refuse`.
 class Call {
 public:
     virtual ~Call() = default;
@@ -138,47 +139,46 @@ public:
     virtual ValueType declared(std::size_t result = 0) const = 0;
 
     virtual bool has(std::string_view argument) const = 0;
-    /// Arguments that are read while running.
+    /// Arguments whose elements `run` reads.
     virtual Operand input(std::string_view argument) = 0;
     virtual std::vector<Operand> inputs(std::string_view argument) = 0; ///< a tuple
-    /// Type alone, without reading the elements.
+    /// The type alone, without reading the elements.
     virtual TensorType typeOf(std::string_view argument) const = 0;
-    /// Whether the questions below would be answered now. A kernel that can as well read an argument while
-    /// running (where a slice begins, say) should do that when it isn't known, so that it need not be put
-    /// off.
+    /// Whether the functions below can return the argument now. If not, a kernel that can just as well read
+    /// it while running (such as the start of a slice) should do so, and needn't be prepared again in every
+    /// prediction.
     virtual bool isKnown(std::string_view argument) const = 0;
 
-    /// Arguments that are needed now.
+    /// Arguments whose elements are needed now.
     virtual Tensor value(std::string_view argument) = 0;
     virtual std::vector<Tensor> values(std::string_view argument) = 0; ///< a tuple
-    /// A constant as it is stored, without any conversion; null for everything else.
+    /// A constant as it is stored, without any conversion; null if the argument isn't one.
     virtual std::shared_ptr<const Constant> constant(std::string_view argument) const = 0;
 
-    /// What `make` works out from an argument alone, such as packed weights. The weights of a model are
-    /// worked out once, however often the operation is prepared; `form` tells apart what different callers
-    /// make of them.
+    /// Returns what `make` derives from an argument alone, such as packed weights. For the weights of a
+    /// model, this happens only once, however often the operation is prepared. `form` distinguishes what
+    /// different callers derive from them.
     virtual std::shared_ptr<const void>
     derived(std::string_view argument, const std::string& form,
             const std::function<std::shared_ptr<const void>(const Tensor&)>& make) = 0;
 
-    /// A block of the operation. What it reads from around joins the arguments that are read while running.
-    /// With `replacesParameters` each run leaves its results where its parameters were, if they are of the
-    /// same types.
+    /// Plans a block of the operation. The values that it uses from outside are added to the arguments that
+    /// `run` reads. With `replacesParameters`, each run overwrites the parameters with the results, if they
+    /// have the same types.
     virtual std::shared_ptr<const PlannedBlock> block(const std::string& argument,
                                                       const std::vector<TensorType>& parameters,
                                                       bool replacesParameters = false) = 0;
-    /// The results of a block for parameters that are known now.
+    /// Runs a block with parameters that are known now, and returns its results.
     virtual std::vector<Tensor> runBlock(const std::string& argument,
                                          const std::vector<Tensor>& parameters) = 0;
 
-    /// Weights in half precision or in 8 bits, so that a kernel can read them where they lie; null for
-    /// everything else.
+    /// Weights in half precision or in 8 bits, which a kernel can read in place; null for everything else.
     std::shared_ptr<const Float16> halfPrecision(std::string_view argument) const;
     std::shared_ptr<const EightBitMatrix> eightBits(std::string_view argument) const;
 
     std::string text(std::string_view argument);
     std::int64_t integer(std::string_view argument);
-    std::vector<std::int64_t> integers(std::string_view argument); ///< a single number gives one
+    std::vector<std::int64_t> integers(std::string_view argument); ///< one element for a scalar
     float real(std::string_view argument);
     bool boolean(std::string_view argument);
     std::int64_t integer(std::string_view argument, std::int64_t otherwise);
@@ -187,14 +187,14 @@ public:
     bool boolean(std::string_view argument, bool otherwise);
     std::string text(std::string_view argument, std::string otherwise);
 
-    /// The argument "axis" (or another), counted from the front, checked against `rank`.
+    /// The argument "axis" (or another) as a non-negative index, checked against `rank`.
     std::size_t axis(std::size_t rank, std::string_view argument = "axis");
 
-    /// Throws `MLModelError` (damaged) that names the operation.
+    /// Throws an `MLModelError` (damaged) that names the operation.
     [[noreturn]] void refuse(const std::string& why) const;
 };
 
-/// All elements of a constant that is worked out in pieces.
+/// Computes all elements of a constant from its pieces.
 Tensor assembled(const Shape& shape, const Kernel::Pieces& pieces);
 
 using Prepare = Kernel (*)(Call&);
@@ -203,7 +203,7 @@ using KernelTable = std::map<std::string, Prepare, std::less<>>;
 /// All operations of this runtime, by name.
 const KernelTable& kernels();
 
-/// The groups that make up the table, each in the source file of its name.
+/// Each of these adds the operations of one source file to the table.
 void addElementwise(KernelTable&);  // Elementwise.cpp: unary, binary, comparisons, logic, select, cast, clip
 void addActivations(KernelTable&);  // Activations.cpp: with softmax
 void addReductions(KernelTable&);   // Reductions.cpp: with cumsum, topk, argsort
@@ -218,10 +218,10 @@ void addControlFlow(KernelTable&);    // ControlFlow.cpp: cond, while_loop
 void addLinearAlgebra(KernelTable&);  // LinearAlgebra.cpp: linear, matmul, einsum
 void addConvolutions(KernelTable&);   // Convolutions.cpp: conv, conv_transpose
 void addAttention(KernelTable&);      // Attention.cpp: scaled_dot_product_attention
-void addSumOfProducts(KernelTable&);  // SumOfProducts.cpp: what fusing makes of sums
+void addSumOfProducts(KernelTable&);  // SumOfProducts.cpp: a · b + c · d, which only fusion creates
 void addFeedForward(KernelTable&);    // FeedForward.cpp
 void addHalfPrecision(KernelTable&);  // HalfPrecision.cpp
-void addResizing(KernelTable&);       // Resizing.cpp: planes of another size
+void addResizing(KernelTable&);       // Resizing.cpp: resize, upsample
 void addRandomNumbers(KernelTable&);  // RandomNumbers.cpp
 
 } // namespace platform::network

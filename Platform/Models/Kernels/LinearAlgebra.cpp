@@ -45,7 +45,7 @@ Kernel prepareLinear(Call& call) {
     return kernel;
 }
 
-/// Matrix products of one size, each with the places where its operands and its result begin.
+/// Matrix products of the same size, with the offsets of their operands and results.
 struct Products {
     std::int64_t rows = 0, columns = 0, depth = 0;
     std::int64_t xStep = 0, yStep = 0, resultStep = 0; ///< from row to row in memory
@@ -56,14 +56,14 @@ struct Products {
         run({xElements, xStep, transposesX}, {yElements, yStep, transposesY}, results);
     }
 
-    /// `xElements` and `yElements` are the first of the matrices.
+    /// `xElements` and `yElements` start at the first matrix.
     void run(const Matrix& xElements, const Matrix& yElements, float* results) const {
         const auto one = [&](std::int64_t number) {
             const auto i = static_cast<std::size_t>(number);
             multiply(rows, columns, depth, xElements.shifted(x[i]), yElements.shifted(y[i]),
                      results + result[i], resultStep);
         };
-        // One large product keeps all threads busy by itself; small ones are shared out.
+        // A single large product uses all threads; several small ones are distributed among them.
         const auto count = static_cast<std::int64_t>(x.size());
         if (count == 1) return one(0);
         parallelFor(count, rows * columns * depth / 8, [&](std::int64_t first, std::int64_t last) {
@@ -72,7 +72,7 @@ struct Products {
     }
 };
 
-/// Whole numbers, which stay exact and wrap around.
+/// Multiplies integers exactly; overflows wrap around.
 LAVENA_VECTORIZED void multiplyIntegers(const Products& products, const std::int32_t* x,
                                         const std::int32_t* y, std::int32_t* result) {
     const std::int64_t xRow = products.transposesX ? 1 : products.xStep,
@@ -139,7 +139,7 @@ Kernel prepareMatmul(Call& call) {
     return kernel;
 }
 
-/// A tensor whose dimensions have letters for names, as in "bhqc".
+/// A tensor whose dimensions are named by letters, as in "bhqc".
 struct Lettered {
     std::string letters;
     Shape shape, steps;
@@ -151,7 +151,7 @@ struct Lettered {
     std::size_t place(char letter) const { return letters.find(letter); }
     bool has(char letter) const { return place(letter) != std::string::npos; }
 
-    /// The step with which the dimensions of a group can be walked as if they were one, if they can.
+    /// The step with which a group of dimensions can be treated as a single one; empty if that is impossible.
     std::optional<std::int64_t> stepOver(const std::string& group) const {
         std::int64_t step = 0, next = 0;
         for (std::size_t i = group.size(); i-- > 0;) {
@@ -178,8 +178,8 @@ struct Lettered {
     }
 };
 
-/// A sum of products of two tensors, "bhqc,bhkc->bhqk": a matrix product for each index that both and the
-/// result have.
+/// A sum of products of two tensors, such as "bhqc,bhkc->bhqk". It is one matrix product for each index that
+/// both operands and the result share.
 struct Equation {
     Lettered x, y, result;
     std::string shared, rows, columns, depth;
@@ -226,7 +226,7 @@ struct Equation {
         return size;
     }
 
-    /// The products, if all three tensors can be read and written as they lie.
+    /// The matrix products, if they can read and write all three tensors in place.
     std::optional<Products> inPlace() const {
         Products products{.rows = sizeOf(rows), .columns = sizeOf(columns), .depth = sizeOf(depth)};
         const auto matrix = [](std::optional<std::int64_t> rowStep, std::optional<std::int64_t> columnStep,
@@ -283,7 +283,7 @@ Kernel prepareEinsum(Call& call) {
         };
         return kernel;
     }
-    // The result's rows may lie where its columns should: the same with the operands exchanged.
+    // Rows and columns of the result may be the wrong way round: try again with the operands exchanged.
     const Equation exchanged(
         call, fmt::format("{},{}->{}", equation.y.letters, equation.x.letters, equation.result.letters),
         y.type.shape, x.type.shape);

@@ -42,7 +42,7 @@ LAVENA_VECTORIZED Moments momentsOf(const float* x, std::int64_t count) {
     return {mean, squares / static_cast<float>(count)};
 }
 
-/// Batches and channels stand in the first two dimensions.
+/// The first two dimensions are batches and channels.
 struct Channels {
     Operand x;
     std::int64_t count, planes, inner;
@@ -109,7 +109,7 @@ Kernel instanceNorm(Call& call) {
     return kernel;
 }
 
-/// gamma and beta have one number for each element of a row; null for none.
+/// `gamma` and `beta` have one number for each element of a row, or are null.
 LAVENA_VECTORIZED void normalizeRows(const float* x, const float* gamma, const float* beta, float* to,
                                      std::int64_t rows, std::int64_t count, float epsilon) {
     for (std::int64_t row = 0; row < rows; ++row, x += count, to += count) {
@@ -125,8 +125,8 @@ LAVENA_VECTORIZED void normalizeRows(const float* x, const float* gamma, const f
     }
 }
 
-/// The same for elements that lie `stride` apart, so many columns side by side; gamma and beta have one
-/// number a row.
+/// The same for `width` adjacent columns, whose elements are `stride` apart. `gamma` and `beta` have one
+/// number per row.
 LAVENA_VECTORIZED void normalizeColumns(const float* x, const float* gamma, const float* beta, float* to,
                                         std::int64_t count, std::int64_t stride, std::int64_t width,
                                         float epsilon) {
@@ -161,7 +161,7 @@ Kernel layerNorm(Call& call) {
     const Operand x = realInput(call, "x");
     const Shape& shape = x.type.shape;
     const auto chosen = call.has("axes") ? axes(call, shape.size()) : std::set<std::size_t>{};
-    // Elements before, among and behind the dimensions that are normalized together.
+    // The numbers of elements before, within and after the dimensions that are normalised together.
     std::int64_t outer = 1, count = 1, inner = 1;
     bool areNeighbours = true;
     for (std::size_t i = 0; i < shape.size(); ++i) {
@@ -179,7 +179,7 @@ Kernel layerNorm(Call& call) {
     Kernel kernel;
     kernel.results = {x.type};
     if (!areNeighbours) {
-        // They are brought together first, and back afterwards.
+        // These dimensions are moved together first, and back afterwards.
         const Shape steps = rowMajorSteps(shape);
         Shape sizes, from;
         for (const bool isChosen : {false, true})
@@ -199,9 +199,9 @@ Kernel layerNorm(Call& call) {
         };
         return kernel;
     }
-    // A row is written before gamma and beta are read.
+    // The result must not overwrite gamma and beta, which are read after a row is written.
     kernel.mayOverwriteInput = (!gamma || gamma->type != x.type) && (!beta || beta->type != x.type);
-    // Rows are worked on whole, columns in blocks side by side.
+    // Rows are processed as a whole, columns in blocks of adjacent ones.
     constexpr std::int64_t block = 64;
     const std::int64_t blocks = (inner + block - 1) / block;
     const std::int64_t parts = count == 0 ? 0 : outer * blocks;
@@ -224,7 +224,7 @@ Kernel layerNorm(Call& call) {
     return kernel;
 }
 
-/// Each batch of the last three dimensions is divided by its length.
+/// Divides each block of the last three dimensions by its length.
 Kernel l2Norm(Call& call) {
     const Operand x = realInput(call, "x");
     const float epsilon = call.real("epsilon", 1e-6f);

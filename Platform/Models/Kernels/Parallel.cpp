@@ -25,7 +25,7 @@ struct Job {
     const std::int64_t parts;
     std::atomic<std::int64_t> next{0};
     std::mutex mutex;
-    std::exception_ptr failure; ///< the first
+    std::exception_ptr failure; ///< the first exception
 
     void help() {
         for (std::int64_t part; (part = next.fetch_add(1, std::memory_order_relaxed)) < parts;) try {
@@ -39,8 +39,8 @@ struct Job {
     bool hasParts() const { return next.load(std::memory_order_relaxed) < parts; }
 };
 
-/// A job offered to the pool. `visitors` keeps it alive: who wants to help counts itself first and looks
-/// then, and the owner takes the job away first and waits then until nobody is there.
+/// A job offered to the pool. `visitors` keeps it alive: helpers increment it before they read `job`, and the
+/// owner clears `job` before it waits for `visitors` to become 0.
 struct alignas(64) Offer {
     std::atomic<bool> isTaken{false};
     std::atomic<Job*> job{nullptr};
@@ -56,7 +56,7 @@ public:
         for (int i = 1; i < cores; ++i) try {
                 threads_.emplace_back([this] { serve(); });
             } catch (const std::system_error&) {
-                break; // the system refuses another one: fewer do the same work
+                break; // the system refused another thread: fewer do the same work
             }
     }
     ~Pool() {
@@ -96,7 +96,7 @@ private:
                 offer.isTaken.exchange(true, std::memory_order_acquire))
                 continue;
             offer.job.store(&job);
-            // Waking threads takes longer than a little work; those that are awake see it anyway.
+            // Waking threads takes longer than a small job; those that are awake notice it anyway.
             constexpr std::int64_t worthWaking = 8;
             wake(job.parts >= worthWaking);
             return &offer;
@@ -174,7 +174,7 @@ void useCores(int count) { pool() = std::make_unique<Pool>(std::max(count, 1)); 
 float* ThreadMemory::floats(std::int64_t count) {
     const std::size_t bytes = static_cast<std::size_t>(count) * sizeof(float);
     if (bytes > size_ || !memory_) {
-        memory_ = nullptr; // before the new memory is there: both needn't fit
+        memory_ = nullptr; // first, because old and new memory may not fit side by side
         size_ = 0;
         memory_ = allocate(bytes);
         size_ = bytes;

@@ -7,7 +7,7 @@
 
 namespace platform::network {
 
-/// Lends a function object to the pool without copying it.
+/// Refers to a function object, so that the pool can call it without a copy.
 class PartialWork {
 public:
     template<typename Body>
@@ -21,18 +21,18 @@ private:
     void (*call_)(const void*, std::int64_t);
 };
 
-/// Calls work(part) once for every part from 0 to `parts`, on the calling thread and whichever threads of the
-/// pool are free, and returns when all are done. One pool with a thread a core serves every prediction of the
-/// process, so parallel predictions don't crowd each other out. Within `work` everything runs on its one
-/// thread. What it throws reaches the caller.
+/// Calls work(part) once for every part below `parts`, on the calling thread and all free threads of the
+/// pool, and returns when all are done. A single pool with one thread per core serves every prediction of the
+/// process, so parallel predictions don't compete for cores. Nested calls stay on the thread of `work`.
+/// Exceptions from `work` reach the caller.
 void runParts(std::int64_t parts, const PartialWork& work);
 
-/// How many cores the pool uses, the caller's included. To be set while nothing is running.
+/// The number of cores that the pool uses, including the caller's. Change it only while nothing is running.
 int coresInUse();
 void useCores(int count);
 
-/// Makes the calling thread's oneDNN functions run on it alone while this lives: the pool does the sharing
-/// out.
+/// While an instance exists, oneDNN functions called on this thread use no other threads: the pool
+/// distributes the work.
 class SingleThreaded {
 public:
     SingleThreaded();
@@ -44,7 +44,7 @@ private:
     int before_;
 };
 
-/// Memory that a thread keeps for its own use, from one operation to the next. Aligned to 64 bytes.
+/// Scratch memory that a thread keeps from one operation to the next. Aligned to 64 bytes.
 class ThreadMemory {
 public:
     float* floats(std::int64_t count);
@@ -54,8 +54,8 @@ private:
     std::shared_ptr<void> memory_;
 };
 
-/// Calls body(first, last) for parts of 0 to count, on several threads when the whole is worth it: `cost` is
-/// roughly the number of simple operations for one step.
+/// Splits the range from 0 to `count` and calls body(first, last) for each part, on several threads if that
+/// is worth it. `cost` is the approximate number of simple operations per step.
 template<typename Body>
 void parallelFor(std::int64_t count, std::int64_t cost, const Body& body) {
     constexpr std::int64_t worthAPart = 32768;
@@ -71,6 +71,6 @@ void parallelFor(std::int64_t count, std::int64_t cost, const Body& body) {
 
 } // namespace platform::network
 
-/// Before a function with a hot loop: compiled for several generations of processors, chosen when the program
-/// starts.
+/// For functions with a hot loop: compiles them for several generations of processors. The right version is
+/// selected when the program starts.
 #define LAVENA_VECTORIZED __attribute__((target_clones("default", "arch=x86-64-v3", "arch=x86-64-v4")))

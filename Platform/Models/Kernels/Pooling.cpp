@@ -15,7 +15,7 @@ struct Dimension {
     std::int64_t start(std::int64_t place) const { return place * stride - before; }
     std::int64_t first(std::int64_t place) const { return std::max<std::int64_t>(start(place), 0); }
     std::int64_t last(std::int64_t place) const { return std::min(start(place) + window, input); }
-    /// Elements that a window covers, padding included, but nothing beyond it.
+    /// The number of elements that a window covers, including padding but nothing beyond it.
     std::int64_t covered(std::int64_t place) const {
         return std::min(start(place) + window, input + after) - start(place);
     }
@@ -58,7 +58,7 @@ Dimensions dimensions(Call& call, const Shape& shape) {
         const std::int64_t room = dimension.input + dimension.before + dimension.after - dimension.window;
         if (room < 0) call.refuse("its window is larger than its input");
         dimension.output = (room + (roundsUp ? dimension.stride - 1 : 0)) / dimension.stride + 1;
-        // A last window that would begin in the padding is none.
+        // A last window that would start in the padding is dropped.
         if (dimension.start(dimension.output - 1) >= dimension.input) --dimension.output;
     }
     return result;

@@ -8,7 +8,7 @@
 namespace platform::network {
 namespace {
 
-/// Without a seed a new row of numbers in every prediction, with one always the same.
+/// Without a seed, the numbers differ in every prediction; with one, they are always the same.
 std::mt19937 generator(std::int64_t seed) {
     return std::mt19937(
         static_cast<std::uint32_t>(seed < 0 ? SystemRandom()() : static_cast<std::uint64_t>(seed)));
@@ -28,7 +28,7 @@ Kernel numbers(Call& call, const Distribution& distribution) {
     return kernel;
 }
 
-/// Numbers of classes, each as probable as the last dimension says.
+/// Draws classes with the probabilities in the last dimension.
 Kernel categorical(Call& call) {
     const Operand x = realInput(call, "x");
     const std::string mode = call.text("mode", "logits");
@@ -73,7 +73,7 @@ void addRandomNumbers(KernelTable& table) {
     table["random_normal"] = [](Call& call) {
         const float deviation = call.real("stddev", 1);
         if (!(deviation >= 0)) call.refuse("its deviation is negative");
-        // The distribution itself refuses a deviation of 0.
+        // std::normal_distribution doesn't allow a deviation of 0.
         const float mean = call.real("mean", 0);
         if (deviation == 0) return numbers(call, [mean](auto&) { return mean; });
         return numbers(call, std::normal_distribution<float>(mean, deviation));

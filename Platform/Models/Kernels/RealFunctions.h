@@ -5,19 +5,19 @@
 #include <cstdint>
 #include <limits>
 
-/// Functions of single-precision numbers without branches or calls, so that loops over them are vectorized.
-/// Right to a few units in the last place, but for results below 2^-125, which are 0; NaN and infinities
+/// Single-precision functions without branches or calls, so that the compiler vectorises loops over them.
+/// Accurate to a few units in the last place, except that results below 2^-125 are 0. NaN and infinities
 /// behave as in the C library.
 namespace platform::network {
 
-/// The nearest whole number, for anything between -2^22 and 2^22.
+/// Returns the nearest integer, for numbers between -2^22 and 2^22.
 inline std::int32_t nearest(float x) {
-    constexpr float magic = 12582912; // 1.5 * 2^23: adding it leaves the whole number in the low bits
+    constexpr float magic = 12582912; // 1.5 * 2^23: adding it leaves the integer in the low bits
     return std::bit_cast<std::int32_t>(x + magic) - std::bit_cast<std::int32_t>(magic);
 }
 
 inline float exponential(float x) {
-    constexpr float magic = 12582912; // 1.5 * 2^23: adding it rounds to a whole number, kept in the low bits
+    constexpr float magic = 12582912; // 1.5 * 2^23: adding it rounds to an integer, kept in the low bits
     const float clamped = x < -86.9f ? -86.9f : x > 88.7f ? 88.7f : x;
     const float shifted = clamped * 1.44269504f + magic;
     const float power = shifted - magic;
@@ -29,7 +29,7 @@ inline float exponential(float x) {
     p = p * r + 1.6666665459e-1f;
     p = p * r + 5.0000001201e-1f;
     p = p * r * r + r + 1;
-    // Half of the power of two at a time: 2^128 itself is no number.
+    // Applies the power of two in two steps, because 2^128 itself can't be represented.
     const std::uint32_t bits = std::bit_cast<std::uint32_t>(shifted) << 23;
     const float result = p * 2 * std::bit_cast<float>(bits + (std::uint32_t{126} << 23));
     return x < -86.9f ? 0 : x > 88.7228f ? std::numeric_limits<float>::infinity() : result;
@@ -100,7 +100,8 @@ inline float logistic(float x) { return 1 / (1 + exponential(-x)); }
 
 namespace detail {
 
-/// sin(x + quarters * pi/2). The argument is reduced in double precision: oscillators count many turns.
+/// sin(x + quarters * pi/2). The argument is reduced in double precision, because the phase of an oscillator
+/// spans many turns.
 inline float sineFrom(float x, std::int32_t quarters) {
     constexpr double magic = 6755399441055744; // 1.5 * 2^52
     const double shifted = static_cast<double>(x) * 0.63661977236758134308 + magic;

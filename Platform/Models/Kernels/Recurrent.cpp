@@ -18,8 +18,8 @@ namespace {
 
 using Activation = float (*)(float);
 
-/// The activations that recurrent layers choose by name. Nearly all keep to logistic gates and hyperbolic
-/// tangents, which have loops of their own.
+/// Returns the activation that a recurrent layer chooses by name. Nearly all use logistic gates and
+/// hyperbolic tangents, for which there are separate loops.
 Activation activation(Call& call, const char* argument, const char* otherwise) {
     static const std::map<std::string, Activation, std::less<>> all{
         {"linear", [](float x) { return x; }},
@@ -35,12 +35,11 @@ Activation activation(Call& call, const char* argument, const char* otherwise) {
     return found->second;
 }
 
-/// What a recurrent layer reads in one direction. Each gate has as many rows as the hidden state has
-/// elements.
+/// What a recurrent layer reads in one direction. Each gate has one row per element of the hidden state.
 struct Weights {
     Operand input, hidden;
     std::optional<Operand> inputBias, hiddenBias; ///< a single bias belongs to the input
-    std::optional<Operand> peephole;              ///< what the gates of an lstm see of the cell
+    std::optional<Operand> peephole;              ///< weights of the cell in the gates of an lstm
 };
 
 /// Shapes and operands of a recurrent layer: x is steps × batch × inputs.
@@ -89,20 +88,20 @@ public:
     TensorType output() const { return {Kind::real, {givesSequence ? steps : 1, batch, width()}}; }
     TensorType state() const { return {Kind::real, {batch, width()}}; }
 
-    /// Some rows of the batch on their way in one direction. The memory is theirs alone; in each array they
-    /// lie without gaps.
+    /// Some rows of the batch, processed in one direction. They have their own memory, where each array is
+    /// contiguous.
     struct Walk {
         const Weights& weights;
         std::int64_t rows;
-        std::int64_t inWholeState; ///< where their part of a state of all rows and directions begins
+        std::int64_t inWholeState; ///< offset of their part in a state of all rows and directions
         float *fromHidden, *state, *extra;
     };
     std::size_t scratchBytes(std::int64_t gates) const {
         return static_cast<std::size_t>(width() * batch * ((steps + 1) * gates + 2)) * sizeof(float);
     }
 
-    /// Goes through the steps of every direction. `begin(walk)` comes first, `step(walk, gates of the input)`
-    /// updates the hidden state, `end(walk)` comes last.
+    /// Runs the steps of every direction. Calls `begin(walk)` first, `step(walk, gates of the input)` to
+    /// update the hidden state, and `end(walk)` last.
     template<typename Begin, typename Step, typename End>
     void walk(const Run& run, std::int64_t gates, const Begin& begin, const Step& step,
               const End& end) const {
@@ -120,7 +119,7 @@ public:
                      rowSize, finish);
         }
 
-        // Each step waits for the one before, but rows and directions don't wait for each other.
+        // Each step depends on the one before, but rows and directions are independent.
         const std::int64_t most = steps > 1 ? std::max<std::int64_t>(batch, 1) : 1;
         const std::int64_t groups = std::clamp<std::int64_t>(coresInUse() / ways, 1, most);
         const auto walkPart = [&](std::int64_t part) {
@@ -147,12 +146,12 @@ public:
             end(walk);
         };
         if (ways * groups == 1)
-            walkPart(0); // whose products may use all cores
+            walkPart(0); // not in the pool, so its products can use all cores
         else
             runParts(ways * groups, PartialWork(walkPart));
     }
 
-    /// One direction's part of a state, whose rows lie so far apart.
+    /// Copies one direction's part of a state. The steps are the distances between rows.
     void copyRows(const float* from, std::int64_t fromStep, float* to, std::int64_t toStep,
                   std::int64_t rows) const {
         for (std::int64_t row = 0; row < rows; ++row)
@@ -160,7 +159,7 @@ public:
     }
 };
 
-/// Both parts hold the input, forget, output and cell gates in this order.
+/// Both inputs hold the input, forget, output and cell gates in this order.
 LAVENA_VECTORIZED void lstmCell(const float* fromInput, const float* fromHidden, float* cell, float* state,
                                 std::int64_t size) {
 #pragma GCC ivdep
@@ -177,7 +176,7 @@ LAVENA_VECTORIZED void lstmCell(const float* fromInput, const float* fromHidden,
 /// The same for unusual layers.
 struct UnusualCell {
     Activation gate, added, output;
-    float limit; ///< of the cell, on both sides
+    float limit; ///< for the absolute value of the cell
 
     void operator()(const float* fromInput, const float* fromHidden, const float* peephole, float* cell,
                     float* state, std::int64_t size) const {
@@ -242,7 +241,7 @@ Kernel lstm(Call& call) {
     return kernel;
 }
 
-/// The gates stand in the order reset, output, update.
+/// The order of the gates is reset, output, update.
 Kernel gru(Call& call) {
     constexpr std::int64_t gates = 3;
     const Layer layer(call, gates);

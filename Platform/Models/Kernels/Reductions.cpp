@@ -17,8 +17,8 @@ namespace {
 
 using Integer = std::int32_t;
 
-// What is done with the elements: `take` sees each, `join` two results, `finish` the last with the number of
-// elements.
+// What is done with the elements: `take` converts each one, `join` combines two results, and `finish`
+// converts the last result, given the number of elements.
 
 template<typename T>
 T sumOf(T a, T b) {
@@ -109,8 +109,8 @@ struct Smallest : Sum {
     }
 };
 
-/// All elements of a run into one. Sixteen results side by side: they depend on no order, so they are
-/// vectorized.
+/// Reduces a run to one element. The 16 partial results are independent of each other, so the loop is
+/// vectorised.
 template<typename Operation, typename T>
 LAVENA_VECTORIZED T reduceRun(const T* x, std::int64_t count) {
     constexpr std::int64_t lanes = 16;
@@ -127,7 +127,7 @@ LAVENA_VECTORIZED T reduceRun(const T* x, std::int64_t count) {
     return partial[0];
 }
 
-/// Each element of a run into the result beside it.
+/// Combines each element of a run with the result at the same position.
 template<typename Operation, typename T>
 LAVENA_VECTORIZED void reduceBeside(const T* x, T* to, std::int64_t count) {
 #pragma GCC ivdep
@@ -143,7 +143,7 @@ struct Groups {
     };
     std::vector<Group> groups;
     TensorType result;
-    std::int64_t reducedCount = 1; ///< elements that make one result
+    std::int64_t reducedCount = 1; ///< elements per result
 
     explicit Groups(Call& call, const TensorType& x) : result{x.kind, {}} {
         const std::size_t rank = x.shape.size();
@@ -168,7 +168,7 @@ struct Groups {
     }
 };
 
-/// Reduces the groups from `depth` on, where `size` elements of `x` lie.
+/// Reduces the groups from `depth` on, which have `size` elements of `x`.
 template<typename Operation, typename T>
 void reduceGroups(const std::vector<Groups::Group>& groups, std::size_t depth, std::int64_t size, const T* x,
                   T* to) {
@@ -194,7 +194,7 @@ void reduceAll(const Groups& plan, std::int64_t size, const T* x, T* to) {
     if (groups.empty()) {
         *to = Operation::join(*to, Operation::take(*x));
     } else if (!groups[0].isReduced && groups.size() > 1) {
-        // Results of different parts of the first dimensions have nothing to do with each other.
+        // The parts of the first group have separate results.
         const std::int64_t inner = size / groups[0].size;
         parallelFor(groups[0].size, inner, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t i = first; i < last; ++i)
@@ -276,7 +276,7 @@ Kernel reduceLogSumExp(Call& call) {
     return kernel;
 }
 
-/// One dimension of a tensor with what stands before and behind it.
+/// One dimension of a tensor, with the numbers of elements before and after it.
 struct Axis {
     Operand x;
     std::int64_t outer = 1, count = 1, inner = 1;
@@ -294,7 +294,7 @@ struct Axis {
     }
 };
 
-/// The first of the best elements; `Operation` is Largest or Smallest.
+/// Finds the first of the best elements; `Operation` is Largest or Smallest.
 template<typename Operation, typename T>
 Kernel indexOfBest(const Axis& axis, Shape result) {
     Kernel kernel;
@@ -334,7 +334,7 @@ Kernel reduceArg(Call& call) {
                                           : indexOfBest<Operation, Integer>(axis, std::move(result));
 }
 
-/// In double precision: the phase of an oscillator is the sum of all steps before.
+/// In double precision, because the phase of an oscillator is the sum of all previous steps.
 template<typename T>
 Kernel cumulativeSum(const Axis& axis, bool isExclusive, bool isReverse) {
     Kernel kernel;
@@ -364,8 +364,8 @@ Kernel cumsum(Call& call) {
                                           : cumulativeSum<Integer>(axis, isExclusive, isReverse);
 }
 
-// Sorting. An element and its place make one whole number, so that equal elements keep their order and NaN
-// has a place.
+// Sorting. An element and its index form one integer, so that equal elements keep their order and NaN can be
+// sorted.
 
 std::int64_t sortKey(Integer element, Kind kind, bool isAscending, std::int64_t place) {
     if (kind == Kind::real) {
@@ -375,7 +375,7 @@ std::int64_t sortKey(Integer element, Kind kind, bool isAscending, std::int64_t 
     return std::int64_t{isAscending ? element : ~element} * (std::int64_t{1} << 32) + place;
 }
 
-/// The `taken` smallest (or largest) elements along the axis: their values, their places, or both.
+/// The `taken` smallest (or largest) elements along the axis: their values, their indices, or both.
 Kernel sorted(const Axis& axis, std::int64_t taken, bool isAscending, bool givesValues, bool givesPlaces) {
     Kernel kernel;
     Shape shape = axis.x.type.shape;

@@ -10,7 +10,8 @@
 namespace platform::network {
 namespace {
 
-/// 1.7 for 1.70000005, which is the same in single precision: the nearest element may hang on the difference.
+/// Returns 1.7 for 1.70000005, which is the same in single precision. The choice of the nearest element may
+/// depend on the difference.
 double asWritten(float number) {
     char text[32];
     double value = 0;
@@ -18,14 +19,15 @@ double asWritten(float number) {
     return value;
 }
 
-/// What becomes of a dimension.
+/// How a dimension is resized.
 struct Stretch {
     std::int64_t from = 0, to = 0;
     double step = 1; ///< in the source, for each element of the result
 };
 
-/// Converters make a factor of two sizes, and it then stands for them: 2.500004 for 65/26. One that somebody
-/// chose counts as it is: with 1.5, 11 elements become 16, and the half behind them is never reached.
+/// Converters compute the factor from two sizes, and it then stands for their exact ratio: 2.500004 for
+/// 65/26. A factor that somebody chose is used as it is: with 1.5, 11 elements become 16, and the remaining
+/// half is never reached.
 Stretch stretched(Call& call, const Shape& shape, std::size_t axis, std::string_view side) {
     const std::int64_t from = shape[axis];
     const auto bySizes = [&](std::int64_t to) {
@@ -38,7 +40,7 @@ Stretch stretched(Call& call, const Shape& shape, std::size_t axis, std::string_
     constexpr double most = 1 << 30;
     if (!(size >= 0 && size < most)) call.refuse("its factor is impossible");
     auto to = static_cast<std::int64_t>(size);
-    // The program's own word counts before a factor that was rounded.
+    // The size that the program declares takes precedence over a rounded factor.
     const Shape declared = call.declared().shape;
     if (declared.size() == shape.size() && declared[axis] >= 0 && std::abs(declared[axis] - to) == 1)
         to = declared[axis];
@@ -47,7 +49,7 @@ Stretch stretched(Call& call, const Shape& shape, std::size_t axis, std::string_
                                                                  : Stretch{from, to, 1 / factor};
 }
 
-/// A tensor whose last two dimensions get other sizes.
+/// A tensor whose last two dimensions are resized.
 struct Planes {
     Operand x;
     std::int64_t count = 0;
@@ -66,7 +68,7 @@ struct Planes {
         if (height.from * width.from == 0 && result.count() > 0) call.refuse("there is nothing to stretch");
     }
 
-    /// Calls body(plane, line, where the line begins in the result) for every line that has elements.
+    /// Calls body(plane, line, offset of the line in the result) for every line that has elements.
     template<typename Body>
     void forEachLine(std::int64_t cost, const Body& body) const {
         if (width.to == 0) return;
@@ -76,7 +78,8 @@ struct Planes {
     }
 };
 
-/// In single precision, like the libraries that train networks: now and then it rounds to another neighbour.
+/// In single precision, like the libraries that train networks: double precision would sometimes pick another
+/// neighbour.
 struct Nearest {
     std::int64_t size;
     float step;
@@ -94,7 +97,7 @@ Kernel upsampleNearest(Call& call) {
     kernel.results = {planes.result};
     kernel.run = [=](const Run& run) {
         planes.forEachLine(2, [&](std::int64_t plane, std::int64_t line, std::int64_t to) {
-            // The elements are moved, whatever they are.
+            // Elements are only moved, whatever their type.
             const auto* const from = run.in<std::int32_t>(planes.x) +
                                      (plane * planes.height.from + rows(line)) * planes.width.from;
             for (std::int64_t i = 0; i < planes.width.to; ++i)
@@ -104,7 +107,7 @@ Kernel upsampleNearest(Call& call) {
     return kernel;
 }
 
-/// Two neighbours, and how much of the second is taken.
+/// Two neighbours, and the weight of the second.
 struct Between {
     std::int64_t first, second;
     float share;
@@ -112,7 +115,7 @@ struct Between {
 
 struct Linear {
     std::int64_t size;
-    double step, shift = 0; ///< a place is (i + shift) * step - shift
+    double step, shift = 0; ///< the position in the source is (i + shift) * step - shift
 
     Linear(const Stretch& stretch, bool alignsCorners, bool fromCentres)
         : size(stretch.from), step(stretch.step), shift(fromCentres ? 0.5 : 0) {

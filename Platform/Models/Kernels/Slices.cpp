@@ -11,16 +11,16 @@
 namespace platform::network {
 namespace {
 
-using Element = std::int32_t; // whatever it means: here it is only moved
+using Element = std::int32_t; // of any type: elements are only moved here
 
-/// A part of a tensor: so many elements a dimension, so many steps apart. Where it begins may only be known
-/// while running; it is then moved inside the tensor if it has to be.
+/// A part of a tensor: `sizes` elements per dimension, `strides` apart. If the start is known only while
+/// running, it is moved inside the tensor if necessary.
 struct Slice {
     Shape shape; ///< of the whole tensor
     Shape sizes;
     Shape strides;
     Shape begin;
-    std::vector<bool> isMasked; ///< begins at the edge, whatever `late` says
+    std::vector<bool> isMasked; ///< starts at the edge, whatever `late` says
     std::optional<Operand> late;
 
     Shape steps() const {
@@ -43,7 +43,7 @@ struct Slice {
         return offset;
     }
 
-    /// Whether all of it lies together, so that nothing needs to be copied.
+    /// Whether the slice is contiguous, so that nothing needs to be copied.
     bool liesTogether() const {
         std::size_t i = 0;
         while (i < shape.size() && sizes[i] == 1) ++i;
@@ -61,8 +61,8 @@ std::vector<std::int64_t> perDimension(Call& call, std::string_view argument, st
     return values;
 }
 
-/// The slice that begin, end, stride and the masks describe. When it isn't known yet where it begins,
-/// `lateSizes` must tell how much of each dimension it takes.
+/// Returns the slice that begin, end, stride and the masks describe. If its start isn't known yet,
+/// `lateSizes` must be its size.
 Slice sliceByIndex(Call& call, const Shape& shape, const std::vector<bool>& single, const Shape* lateSizes) {
     const std::size_t rank = shape.size();
     Slice slice{shape, Shape(rank, 1), perDimension(call, "stride", rank, 1), Shape(rank, 0), {}, {}};
@@ -118,7 +118,7 @@ Shape withoutSingles(const Shape& sizes, const std::vector<bool>& single) {
     return result;
 }
 
-/// The opposite: the sizes of the slice that a result of that shape comes from; nothing when it can't be.
+/// The reverse: the sizes of the slice that a result of that shape comes from; empty if they don't fit.
 std::optional<Shape> withSingles(const Shape& shape, const std::vector<bool>& single) {
     Shape sizes;
     auto next = shape.begin();
@@ -194,7 +194,7 @@ Kernel sliceUpdate(Call& call) {
     const auto bytes = static_cast<std::size_t>(x.type.count()) * sizeof(Element);
     Kernel kernel;
     kernel.results = {x.type};
-    // An update of the tensor's own type covers it whole and must not be overwritten before it is read.
+    // An update of the tensor's own type covers all of it, and must not be overwritten before it is read.
     kernel.mayOverwriteInput = update.type != x.type;
     kernel.run = [=](const Run& run) {
         Element* const to = run.out<Element>();

@@ -26,7 +26,7 @@ LAVENA_VECTORIZED void rowsVectorized(const float* x, float* to, std::int64_t ro
     }
 }
 
-// So many columns side by side are worked on together.
+// Processes up to `most` adjacent columns together.
 LAVENA_VECTORIZED void columnsVectorized(const float* x, float* to, std::int64_t count, std::int64_t stride,
                                          std::int64_t width) {
     constexpr std::int64_t most = 64;

@@ -12,7 +12,8 @@ namespace {
 
 constexpr std::int64_t tile = 16;
 
-/// One tile of a matrix, of which `rows` neighbours are read and `columns` neighbours written at a time.
+/// Transposes a tile of a matrix. `rows` adjacent elements are read and `columns` adjacent elements written
+/// at a time.
 void transposeTile(const std::int32_t* from, std::int64_t fromStep, std::int32_t* to, std::int64_t toStep,
                    std::int64_t rows, std::int64_t columns) {
     std::int64_t row = 0;
@@ -53,7 +54,8 @@ StridedCopy::StridedCopy(const Shape& sizes, const Shape& fromSteps, const Shape
         }
         outer_.push_back({sizes[i], fromSteps[i], toSteps[i]});
     }
-    // Innermost is what writes neighbours; around it what reads neighbours, so that both stay in the cache.
+    // The innermost loop writes adjacent elements and the one around it reads adjacent elements, so that both
+    // stay in the cache.
     const auto take = [&](auto step) {
         const auto least = std::ranges::min_element(
             outer_, {}, [&](const Dimension& dimension) { return std::abs(step(dimension)); });

@@ -8,14 +8,14 @@
 
 namespace platform::network {
 
-/// Copies a box of elements whose dimensions lie any steps apart on both sides: the one loop behind
-/// transposing, slicing, joining and repeating. Steps may be negative, and 0 on the reading side.
+/// Copies a block of elements with arbitrary steps in each dimension of source and destination: the common
+/// loop of transposing, slicing, joining and repeating. Steps may be negative and, in the source, 0.
 class StridedCopy {
 public:
     StridedCopy() = default;
     StridedCopy(const Shape& sizes, const Shape& fromSteps, const Shape& toSteps);
 
-    /// Both point at the first element of the box; every element takes four bytes.
+    /// Both point to the first element of the block; every element takes four bytes.
     void run(const std::int32_t* from, std::int32_t* to) const;
 
 private:
@@ -25,7 +25,7 @@ private:
         std::int64_t to = 0;
     };
     std::vector<Dimension> outer_; ///< the last one changes fastest
-    /// The two innermost loops; `column_` writes neighbouring elements if any dimension does.
+    /// The two innermost loops; `column_` writes adjacent elements if any dimension does.
     Dimension row_, column_;
     bool isEmpty_ = true;
 };

@@ -9,7 +9,7 @@ namespace {
 
 using Factors = std::array<const float*, 4>;
 
-// Each bit of `moving` says whether a factor goes on along the row or stays one number.
+// Each bit of `moving` tells whether a factor varies along the row or is a single number.
 template<std::size_t moving>
 LAVENA_VECTORIZED void sumRows(Factors from, const std::array<std::int64_t, 4>& steps, float* to,
                                std::int64_t rows, std::int64_t run) {
@@ -32,7 +32,7 @@ Rows rowsFor(std::size_t moving, std::index_sequence<all...>) {
     return variants[moving];
 }
 
-/// a · b + c · d, element by element: how a decoder without a state of its own puts a new column into its
+/// a · b + c · d, element by element: this is how a decoder without a state inserts a new column into its
 /// caches.
 Kernel prepareSumOfProducts(Call& call) {
     const std::array<Operand, 4> factors{realInput(call, "a"), realInput(call, "b"), realInput(call, "c"),

@@ -8,7 +8,7 @@
 
 namespace platform::network {
 
-/// The elements of an operand from `first` on, in single or half precision.
+/// The elements of an operand from `first` on as a matrix, in single or half precision.
 inline Matrix matrixOf(const Run& run, const Operand& operand, std::int64_t first, std::int64_t rowStep,
                        bool isTransposed) {
     if (operand.type.kind == Kind::half)
@@ -16,7 +16,7 @@ inline Matrix matrixOf(const Run& run, const Operand& operand, std::int64_t firs
     return {run.in<float>(operand) + first, rowStep, isTransposed};
 }
 
-/// An operand that is mostly a constant, and then often in half precision or in 8 bits: read as it is stored.
+/// An operand that is usually a constant, often in half precision or 8 bits, and is read as it is stored.
 class Weights {
 public:
     Weights(Call& call, std::string_view argument)

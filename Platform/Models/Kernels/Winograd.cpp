@@ -8,25 +8,26 @@
 namespace platform::network {
 namespace {
 
-// A tile is 4 × 4 results. They come from a patch of 6 × 6 elements of the input.
+// A tile is 4 × 4 results, which are computed from a patch of 6 × 6 input elements.
 constexpr std::int64_t tileSize = 4, patchSize = 6, products = patchSize * patchSize;
-// So many tiles and channels at a time that their sums fit the registers and the patches the cache.
+// How many tiles and channels are processed at a time: few enough for the sums to fit into the registers and
+// the patches into the cache.
 constexpr std::int64_t tileBlock = 48, channelBlock = 8;
 
-/// Lines of neighbouring patches or tiles.
+/// Lines of adjacent patches or tiles.
 using Lines = std::array<std::array<float, tileSize*(tileBlock + 1)>, patchSize>;
 
-/// How many blocks of a size hold them all.
+/// The number of blocks of `size` that hold `count` elements.
 std::int64_t blocksOf(std::int64_t size, std::int64_t count) { return (count + size - 1) / size; }
 
-/// What is multiplied in place of six elements in a row.
+/// Transforms six inputs in a row into the factors that are multiplied in their place.
 [[gnu::always_inline]] inline std::array<float, 6> combineInputs(float a, float b, float c, float d, float e,
                                                                  float f) {
     const float even = e - 4 * c, odd = d - 4 * b, farEven = e - c, farOdd = 2 * (d - b);
     return {4 * a - 5 * c + e, even + odd, even - odd, farEven + farOdd, farEven - farOdd, 4 * b - 5 * d + f};
 }
 
-/// The four results in a row that come of the six products.
+/// Transforms the six products into four results in a row.
 [[gnu::always_inline]] inline std::array<float, 4> combineProducts(float a, float b, float c, float d,
                                                                    float e, float f) {
     const float sum = b + c, difference = b - c, farSum = d + e, farDifference = d - e;
@@ -34,7 +35,7 @@ std::int64_t blocksOf(std::int64_t size, std::int64_t count) { return (count + s
             difference + 8 * farDifference + f};
 }
 
-/// Patches side by side, six lines of the input, become 36 numbers each, `step` apart.
+/// Transforms adjacent patches, given as six lines of input, into 36 numbers each, which are `step` apart.
 LAVENA_VECTORIZED void transformPatches(Lines& lines, std::int64_t patches, float* to, std::int64_t step) {
 #pragma GCC ivdep
     for (std::int64_t i = 0; i < tileSize * (patches + 1); ++i) {
@@ -56,7 +57,7 @@ LAVENA_VECTORIZED void transformPatches(Lines& lines, std::int64_t patches, floa
     }
 }
 
-/// The way back: 36 sums of products for each tile become four lines of the result.
+/// The reverse: transforms 36 sums of products per tile into four lines of results.
 LAVENA_VECTORIZED void transformSums(const float* sums, std::int64_t step, std::int64_t tiles, Lines& lines) {
     float columns[tileSize][patchSize][tileBlock];
     for (std::int64_t place = 0; place < patchSize; ++place) {
@@ -142,8 +143,8 @@ SumProducts fastestSumProducts() {
     return sumProducts128;
 }
 
-/// Tiles are counted line by line. Calls visit(line, column, place in the block, how many) for those of a
-/// block that lie side by side.
+/// Tiles are numbered line by line. Calls visit(line, column, index in the block, count) for each run of
+/// adjacent tiles in a block.
 template<typename Visit>
 void visitRuns(std::int64_t first, std::int64_t last, std::int64_t rowLength, const Visit& visit) {
     for (std::int64_t tile = first; tile < last;) {
@@ -158,7 +159,7 @@ void visitRuns(std::int64_t first, std::int64_t last, std::int64_t rowLength, co
 std::int64_t Winograd::tileBlocks() const { return blocksOf(tileBlock, tiles()); }
 std::int64_t Winograd::channelBlocks() const { return blocksOf(channelBlock, outputChannels); }
 
-/// Every group transforms the input for itself, so there are no more than keep the cores busy.
+/// Every group transforms the input again, so there are only as many as it takes to keep the cores busy.
 std::int64_t Winograd::channelGroups() const {
     constexpr std::int64_t leastBlocks = 4;
     return std::clamp<std::int64_t>(blocksOf(tileBlocks(), coresInUse()), 1,

@@ -7,20 +7,20 @@
 
 namespace platform::network {
 
-/// A convolution by 3 × 3 elements without strides or gaps, by Winograd's method: 4 × 4 neighbouring results
-/// take 36 multiplications for each pair of channels instead of 144.
+/// A 3 × 3 convolution without strides or dilation, by Winograd's method: 4 × 4 adjacent results take 36
+/// multiplications per pair of channels instead of 144.
 struct Winograd {
     std::int64_t inputChannels = 0, outputChannels = 0;
     std::int64_t inputHeight = 0, inputWidth = 0, outputHeight = 0, outputWidth = 0;
     std::int64_t padTop = 0, padLeft = 0;
 
-    /// Whether there is enough to do for it to be faster than the general way.
+    /// Whether the convolution is large enough for this to be faster than the general method.
     bool isWorthIt() const;
 
-    /// The weights as `convolve` needs them.
+    /// Returns the weights in the form that `convolve` needs.
     std::vector<float> transformed(const float* weights) const;
 
-    /// How many independent parts the work has.
+    /// The number of independent parts of the work.
     std::int64_t parts() const { return tileBlocks() * channelGroups(); }
     void convolve(std::int64_t part, const float* x, const float* transformedWeights, const Finish& finish,
                   float* result) const;

@@ -12,8 +12,7 @@
 namespace platform::network {
 namespace {
 
-/// How an operation reads a value: single rows, in products that add up its rows or its columns, or
-/// otherwise.
+/// How an operation reads a value: row by row, column by column, or, if neither is set, in another way.
 struct Reading {
     bool areRows = false, areColumns = false, isProduct = false;
 };
@@ -39,7 +38,7 @@ Reading reading(const Function& function, const Operation& operation, const Oper
         return {.areRows = areRows, .areColumns = !areRows, .isProduct = true};
     }
     if (operation.type != "conv" || argument.name != "weight" || shape.size() < 3) return {};
-    // In one group only: then the weights have all channels of the input.
+    // Only with a single group: then the weights cover all input channels.
     const bool isOneGroup =
         std::any_of(operation.arguments.begin(), operation.arguments.end(), [&](const auto& other) {
             return other.name == "x" && other.values.size() == 1 &&
@@ -62,7 +61,7 @@ EightBitWeights::EightBitWeights(const Function& function, std::int64_t narrowes
     for (auto operation = operations.rbegin(); operation != operations.rend(); ++operation) {
         const bool isCast = operation->type == "cast" && operation->results.size() == 1;
         const Readings ofResult = isCast ? readings[operation->results[0]] : Readings();
-        // A result without fractions, or of another shape, isn't held in 8 bits as the operand would be.
+        // A value can't be held in 8 bits if it is cast to an integer type or to another shape.
         const auto isSame = [&](ValueIndex operand) {
             const ValueType& result = function.values[operation->results[0]].type;
             return kindOf(result.element) == Kind::real &&

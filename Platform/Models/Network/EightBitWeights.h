@@ -8,20 +8,20 @@
 
 namespace platform::network {
 
-/// Which constants of a function are weights of products alone, and large enough to be held in 8 bits. Of
-/// those whose columns a product adds up, rows and columns are exchanged.
+/// The constants of a function that can be held in 8 bits: large weights that only products and row lookups
+/// read. Those whose columns a product sums up are transposed.
 class EightBitWeights {
 public:
-    /// `narrowest` is the least number of rows and of columns; 0 leaves out everything.
+    /// `narrowest` is the minimum number of rows and of columns; 0 selects nothing.
     EightBitWeights(const Function& function, std::int64_t narrowest);
 
     bool contain(ValueIndex value) const { return use_[value] != Use::other; }
     bool exchange(ValueIndex value) const { return use_[value] == Use::columns; }
 
-    /// Such a constant, from its elements in the shape that the program gives it.
+    /// Makes such a constant from its elements. `shape` is its shape in the program.
     std::shared_ptr<const Constant> make(ValueIndex value, const Shape& shape,
                                          const Kernel::Pieces& elements) const;
-    /// Tells products of what was exchanged.
+    /// Adjusts the products to the transposed weights.
     void adapt(Function& function) const;
 
 private:

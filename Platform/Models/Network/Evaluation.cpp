@@ -11,8 +11,8 @@
 namespace platform::network {
 namespace {
 
-/// Whether a result can be what the program declares; dimensions of 1 may come and go. A damaged size shows
-/// here, before somebody takes memory for it.
+/// Whether the shape of a result agrees with the declared one, apart from dimensions of 1. Catches corrupt
+/// sizes before memory is allocated for them.
 bool agree(Shape declared, Shape found) {
     if (std::ranges::count(declared, ValueType::unknown) > 0) return true;
     std::erase(declared, 1);

@@ -15,11 +15,12 @@ namespace platform::network {
 
 Kind kindOf(ElementType type);
 
-/// The elements of a constant as kernels read them. Single precision and 32-bit integers stay where they lie.
+/// Returns the elements of a constant in the form that kernels read. Single precision and 32-bit integers
+/// aren't copied.
 Tensor expand(const Constant& constant);
 
-/// What kernels worked out from the constants of a folder, shared by its functions and their plans for as
-/// long as one of them needs it. Safe to use from any thread.
+/// What kernels derived from the constants of a folder, shared by its functions and their plans as long as
+/// one of them needs it. Thread-safe.
 class DerivedConstants {
 public:
     explicit DerivedConstants(std::int64_t width = 0) : eightBitWidth(width) {}
@@ -27,7 +28,7 @@ public:
 
     using Make = std::function<std::shared_ptr<const void>(const Tensor&)>;
     std::shared_ptr<const void> get(const Constant& constant, const std::string& form, const Make& make);
-    /// The elements as kernels read them, converted once.
+    /// The elements in the form that kernels read, converted only once.
     Tensor expanded(const Constant& constant);
 
 private:
@@ -36,7 +37,7 @@ private:
     std::map<Key, std::weak_ptr<const void>> known_;
 };
 
-/// What is known of a function's values at some moment: much while it is planned, all while it runs.
+/// What is known about the values of a function: much while it is planned, everything while it runs.
 class Knowledge {
 public:
     explicit Knowledge(DerivedConstants& constants) : derivedConstants(constants) {}
@@ -44,16 +45,16 @@ public:
     DerivedConstants& derivedConstants;
 
     virtual const Value& value(ValueIndex index) const = 0;
-    /// Null while the type isn't known.
+    /// Null if the type isn't known yet.
     virtual const TensorType* type(ValueIndex index) const = 0;
-    /// Nothing while the elements aren't known.
+    /// Empty if the elements aren't known yet.
     virtual std::optional<Tensor> elements(ValueIndex index) const = 0;
 };
 
-/// Thrown through a `Prepare` by a question that only a prediction can answer.
+/// Thrown out of a `Prepare` that asks for something known only during a prediction.
 struct NotYetKnown {};
 
-/// An operation as its `Prepare` sees it, on the ground of what is known.
+/// The call that a `Prepare` receives. It answers from what is known so far.
 class KnownCall : public Call {
 public:
     KnownCall(const Operation& operation, const Knowledge& knowledge)
@@ -77,7 +78,7 @@ public:
     std::shared_ptr<const Constant> constant(std::string_view argument) const override;
     std::vector<Tensor> runBlock(const std::string& argument, const std::vector<Tensor>& parameters) override;
 
-    /// The values that `Operand::slot` counts.
+    /// The values of the operands; `Operand::slot` is an index into them.
     const std::vector<ValueIndex>& operands() const { return operands_; }
 
 private:
@@ -89,24 +90,24 @@ private:
     const Operation& operation_;
     const Knowledge& knowledge_;
     std::vector<ValueIndex> operands_;
-    /// The blocks that `runBlock` ran last, by argument, with the types that they are planned for.
+    /// The last plan that `runBlock` made for each argument, with its parameter types.
     std::map<std::string, std::pair<std::vector<TensorType>, std::shared_ptr<const PlannedBlock>>> lastRun_;
 };
 
-/// Prepares an operation; throws `unsupported` for one that the table lacks. A constant that can be worked
-/// out in pieces is left at that if the caller wants it so.
+/// Prepares an operation; throws `unsupported` if there is no kernel for it. With `inPieces`, a constant that
+/// can be computed piece by piece is left uncomputed.
 Kernel prepare(Call& call, bool inPieces = false);
 
-/// Runs a kernel once, in memory of its own.
+/// Runs a kernel once, in newly allocated memory.
 std::vector<Tensor> runOnce(const Kernel& kernel, const std::vector<Tensor>& operands);
 
 /// Prepares and runs an operation whose arguments are all known.
 std::vector<Tensor> evaluate(const Operation& operation, const Knowledge& knowledge);
 
-/// Whether an operation gives something else each time, whatever it reads.
+/// Whether an operation's results are random.
 bool isRandom(const Operation& operation);
 
-/// Every value that an operation reads, those that its blocks take from outside included.
+/// Returns every value that an operation reads, including those that its blocks take from outside.
 std::vector<ValueIndex> valuesReadBy(const Operation& operation);
 
 } // namespace platform::network

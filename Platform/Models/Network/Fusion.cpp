@@ -20,8 +20,8 @@ namespace {
 constexpr std::size_t nowhere = std::numeric_limits<std::size_t>::max();
 constexpr ValueIndex noValue = std::numeric_limits<ValueIndex>::max();
 
-/// The last operation of a group keeps its place and its result and takes the work of the others, which are
-/// then read by nobody and fall away when the function is planned.
+/// The last operation of a group keeps its place and its result, and takes over the work of the others.
+/// Nobody reads their results any more, so they are dropped when the function is planned.
 class Fusion {
 public:
     explicit Fusion(Function& function) : function_(function), operations_(function.body.operations) {
@@ -58,13 +58,13 @@ private:
         return noValue;
     }
 
-    /// The operation that made a value, if it is of that type.
+    /// Returns the operation that makes a value, if it is of that type.
     Operation* maker(ValueIndex value, std::string_view type) const {
         if (value == noValue || producer_[value] == nowhere) return nullptr;
         Operation& operation = operations_[producer_[value]];
         return operation.type == type && operation.results.size() == 1 ? &operation : nullptr;
     }
-    /// The same, if nobody else reads the value.
+    /// The same, if the value has only one reader.
     Operation* onlyMaker(ValueIndex value, std::string_view type) const {
         Operation* const operation = maker(value, type);
         return operation && readers_[value] == 1 ? operation : nullptr;
@@ -98,7 +98,7 @@ private:
         return value == noValue ? none : function_.values[value].type.shape;
     }
 
-    /// Of two factors or summands, the one that isn't a single constant number, and that number.
+    /// Splits a product into a variable factor and a constant number.
     std::optional<std::pair<ValueIndex, double>> scaled(const Operation& operation) const {
         const ValueIndex x = argument(operation, "x"), y = argument(operation, "y");
         if (const auto factor = number(y)) return std::pair(x, *factor);
@@ -134,7 +134,7 @@ private:
         return value;
     }
 
-    /// What nobody reads any longer reads nothing itself.
+    /// An operation whose results have no reader any more doesn't read its arguments, either.
     void stopReading(const Operation& operation) {
         for (const ValueIndex read : valuesReadBy(operation)) {
             if (--readers_[read] > 0 || producer_[read] == nowhere) continue;
@@ -148,7 +148,7 @@ private:
         for (const ValueIndex read : valuesReadBy(operation)) ++readers_[read];
     }
     void replace(Operation& operation, std::string type, std::vector<Operation::Argument> arguments) {
-        // One of a group lacks an argument, which is said when it is planned.
+        // An operation of the group lacks an argument: planning reports that.
         for (const auto& argument : arguments)
             if (std::ranges::count(argument.values, noValue) > 0) return;
         const Operation before = operation;
@@ -164,11 +164,11 @@ private:
                           [](auto size, auto wanted) { return size == 1 || size == wanted; });
     }
 
-    /// scores = query · key, perhaps scaled and masked; softmax; its product with the values.
+    /// Matches scores = query · key, perhaps scaled and masked; softmax; its product with the values.
     void joinAttention(Operation& last) {
         const ValueIndex x = argument(last, "x"), y = argument(last, "y");
         const bool transposesX = flag(last, "transpose_x"), transposesY = flag(last, "transpose_y");
-        // value · weightsᵀ gives the result transposed, weights · value as it is.
+        // value · weightsᵀ is the transposed result, weights · value the plain one.
         const bool isTransposed = transposesY && onlyMaker(y, "softmax");
         if (!isTransposed && (transposesX || !onlyMaker(x, "softmax"))) return;
         const Operation& softmax = *maker(isTransposed ? y : x, "softmax");
@@ -232,11 +232,11 @@ private:
         }
     }
 
-    /// A decoder's cache with a new column in it, cache · elsewhere + column · here, and then one matrix a
-    /// head. The attention can take the column in by itself, and the cache stays as it is.
+    /// A decoder's cache with a new column inserted (cache · elsewhere + column · here), then split into one
+    /// matrix per head. The attention can insert the column itself, so the cache needn't be copied.
     struct Cache {
         Operation* reshape = nullptr;
-        const Operation* sum = nullptr; ///< null if it is something else
+        const Operation* sum = nullptr; ///< null if there is no such cache
     };
     Cache cacheBehind(ValueIndex matrices) const {
         Operation* const reshape = onlyMaker(matrices, "reshape");
@@ -251,8 +251,8 @@ private:
         return fits ? Cache{reshape, sum} : Cache{};
     }
 
-    /// centered = x - mean; centered * rsqrt(mean of centered² + epsilon), perhaps scaled and shifted by
-    /// constants.
+    /// Matches centered = x - mean; centered * rsqrt(mean of centered² + epsilon), perhaps scaled and shifted
+    /// by constants.
     void joinNorm(std::size_t place) {
         const Operation& root = operations_[place];
         const Operation* const variance = onlyMaker(argument(root, "x"), "reduce_mean");
@@ -271,7 +271,7 @@ private:
         const auto axes = numbers(argument(*mean, "axes"));
         if (!axes || axes->size() != 1 || axes != numbers(argument(*variance, "axes"))) return;
 
-        // The product that completes it, wherever that stands.
+        // Returns the only reader of a value, if it is of that type.
         const auto next = [&](ValueIndex value, std::string_view type) -> Operation* {
             if (readers_[value] != 1) return nullptr;
             for (std::size_t i = place + 1; i < operations_.size(); ++i) {
@@ -293,7 +293,7 @@ private:
         const auto rank = static_cast<std::int64_t>(shape.size());
         const auto axis = static_cast<std::int64_t>((*axes)[0]) + ((*axes)[0] < 0 ? rank : 0);
         if (axis < 0 || axis >= rank) return;
-        // A constant with one number for each element along the axis, and its value with that shape alone.
+        // Returns a constant with one number for each element along the axis, reshaped to one dimension.
         const auto along = [&](ValueIndex value) {
             const Constant* const known = constant(value);
             if (!known || kindOf(known->element) != Kind::real) return noValue;
@@ -325,7 +325,8 @@ private:
         replace(*last, "layer_norm", std::move(arguments));
     }
 
-    /// A convolution or linear layer that can still take something on.
+    /// Returns the convolution or linear layer that makes a value, if another operation can still be fused
+    /// into it.
     Operation* product(ValueIndex value) const {
         for (const char* const type : {"conv", "linear", fusedFeedForward})
             if (Operation* const operation = onlyMaker(value, type))
@@ -333,7 +334,7 @@ private:
         return nullptr;
     }
 
-    /// Whether a convolution is a product with weights in 8 bits, for many columns.
+    /// Whether a convolution is a plain matrix product, with weights in 8 bits and many columns.
     bool isEightBitProduct(const Operation& conv) const {
         const Constant* const weight = constant(argument(conv, "weight"));
         Shape shape = shapeOf(argument(conv, "x"));
@@ -348,7 +349,7 @@ private:
                weight->shape[1] == weight->eightBits->depth() && shapeOf(conv.results[0]) == shape;
     }
 
-    /// Two of them with an activation between.
+    /// Fuses two such convolutions with an activation in between.
     void joinFeedForward(Operation& last) {
         const Operation* const first = onlyMaker(argument(last, "x"), "conv");
         if (!first || argument(*first, "activation") == noValue || argument(*first, "addend") != noValue ||
@@ -379,7 +380,7 @@ private:
         const ValueIndex x = argument(last, "x"), y = argument(last, "y");
         if (x == noValue || y == noValue || x == y) return;
         const Operation *const first = onlyMaker(x, "mul"), *const second = onlyMaker(y, "mul");
-        // Scaled scores of an attention wait for their softmax.
+        // Leave the scaled scores of an attention alone: they are fused with its softmax.
         const auto isScores = [&](const Operation* product) {
             return maker(argument(*product, "x"), "matmul") || maker(argument(*product, "y"), "matmul");
         };
@@ -405,8 +406,8 @@ private:
 
     Function& function_;
     std::vector<Operation>& operations_;
-    std::vector<std::size_t> producer_; ///< by value
-    std::vector<std::size_t> readers_;  ///< how many operations read a value, and outputs
+    std::vector<std::size_t> producer_; ///< the operation that makes each value
+    std::vector<std::size_t> readers_;  ///< how often each value is read, by operations or as an output
 };
 
 } // namespace

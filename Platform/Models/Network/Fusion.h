@@ -4,9 +4,8 @@
 
 namespace platform::network {
 
-/// Joins operations that are computed quicker, and with less memory, in one go: attention, layer norms
-/// spelled out as arithmetic, and what follows a product element by element. Results stay the same but for
-/// rounding.
+/// Fuses operations that are faster and need less memory in one go: attention, layer norms written out as
+/// arithmetic, and element-wise operations after a product. Results differ only by rounding.
 void fuseOperations(Function& function);
 
 } // namespace platform::network

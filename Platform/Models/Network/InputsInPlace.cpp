@@ -14,7 +14,7 @@ class Readers {
 public:
     explicit Readers(Function& function) : readers_(function.values.size()) {
         for (const ValueIndex result : function.body.results) readers_[result].push_back(nullptr);
-        // What was fused away is still there, and nobody needs it.
+        // Operations that were fused away are still in the list, but nobody reads their results.
         for (std::size_t i = function.body.operations.size(); i-- > 0;) {
             Operation& operation = function.body.operations[i];
             if (std::ranges::all_of(operation.results,
@@ -28,16 +28,16 @@ public:
         }
     }
 
-    /// The operation that alone reads a value, and once; otherwise null.
+    /// Returns the operation that reads a value, if it is the only reader and reads it once; otherwise null.
     Operation* only(ValueIndex value) const {
         return readers_[value].size() == 1 ? readers_[value][0] : nullptr;
     }
 
 private:
-    std::vector<std::vector<Operation*>> readers_; ///< null: something else than an operation
+    std::vector<std::vector<Operation*>> readers_; ///< by value; null for a reader that isn't an operation
 };
 
-/// Whether the parts lie one behind the other in the whole.
+/// Whether the parts are contiguous in the whole.
 bool fallsIntoRuns(const Shape& whole, const Shape& part) {
     const auto axis = std::ranges::mismatch(whole, part).in1;
     return std::all_of(whole.begin(), axis, [](std::int64_t size) { return size == 1; });
@@ -48,7 +48,7 @@ bool fallsIntoRuns(const Shape& whole, const Shape& part) {
 void readInputsInPlace(Function& function) {
     const Readers readers(function);
     const auto typeOf = [&](ValueIndex value) -> ValueType& { return function.values[value].type; };
-    // What alone reads a value, if it is of that type and gives the elements as they lie.
+    // Returns the only reader of a value, if it is of that type and its other arguments are constants.
     const auto viewOf = [&](ValueIndex value, std::string_view type) -> Operation* {
         Operation* const reader = readers.only(value);
         const bool isView = reader && reader->type == type &&

@@ -4,9 +4,9 @@
 
 namespace platform::network {
 
-/// Has inputs in half precision whose parts are only multiplied by vectors read where the caller holds them:
-/// a decoder's caches, once its operations are fused. Copying them takes longer than all else that is done
-/// with them.
+/// Lets kernels read half-precision inputs directly from the caller's memory if their parts are only
+/// multiplied by vectors. That is the case for a decoder's caches once its operations are fused. Copying them
+/// would take longer than everything else that is done with them.
 void readInputsInPlace(Function& function);
 
 } // namespace platform::network

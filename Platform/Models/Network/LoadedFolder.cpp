@@ -15,7 +15,8 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
-/// Every file of a model with its size and time: whatever was fetched again makes it another model.
+/// Every file of a model with its size and time, so that a model that was downloaded again counts as another
+/// one.
 using Identity = std::map<std::filesystem::path, std::pair<std::uintmax_t, std::filesystem::file_time_type>>;
 
 Identity identify(const std::filesystem::path& location) {
@@ -26,8 +27,8 @@ Identity identify(const std::filesystem::path& location) {
     };
     fs::path folder = fs::canonical(location);
     if (fs::is_regular_file(folder)) {
-        // The model file of a package: other things may lie beside it. It may be a link to one that several
-        // packages share, each with weights of its own.
+        // The model file of a package: ignore unrelated files beside it. It may be a link to a file that
+        // several packages share, each with its own weights.
         const fs::path package = fs::canonical(fs::absolute(location).parent_path());
         add(fs::directory_entry(package / location.filename()));
         folder = package / "weights";
@@ -43,7 +44,7 @@ void refuseUnknown(const Block& block, bool isInner = false) {
             throw MLModelError(Reason::unsupported,
                                "The model uses a state within a condition or a loop (\"" + operation.name +
                                    "\"), which this runtime doesn't support.");
-        // Operations with such a name trust those that made them.
+        // Internal operations don't check their arguments, so a model must not contain them.
         const bool isInternal = operation.type.starts_with('_');
         if (!isStateOperation(operation) && (isInternal || !kernels().contains(operation.type)))
             throw MLModelError(Reason::unsupported,
@@ -64,7 +65,7 @@ std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& pa
     try {
         identity.first = identify(path);
     } catch (const std::filesystem::filesystem_error&) {
-        return std::make_shared<LoadedFolder>(path, eightBitWidth); // which says better what is wrong
+        return std::make_shared<LoadedFolder>(path, eightBitWidth); // which reports the error better
     }
     {
         const std::lock_guard lock(mutex);
@@ -101,11 +102,11 @@ const Function& LoadedFolder::function(const std::string& name) {
         throw MLModelError(Reason::missing, "The model has no function \"" + name + "\".");
     const std::lock_guard lock(mutex_);
     if (!found->second.isReady) {
-        // On a copy: what fails halfway leaves nothing half done for the next attempt.
+        // Work on a copy, so that a failure leaves nothing half done for the next attempt.
         Function ready = *found->second.function;
         refuseUnknown(ready.body);
         simplify(ready);
-        // What is too small for 8 bits stays in single precision altogether.
+        // A model without 8-bit weights stays in single precision throughout.
         if (std::ranges::any_of(
                 ready.values, [](const Value& value) { return value.constant && value.constant->eightBits; }))
             halveRepeated(ready);

@@ -10,11 +10,12 @@
 
 namespace platform::network {
 
-/// One compiled folder in memory, for all models of its functions. Safe to use from any thread.
+/// A model folder in memory, shared by the models of all its functions. Thread-safe, except that `function`
+/// changes the functions in `program()`.
 class LoadedFolder {
 public:
-    /// Reads a folder, or gives the one that some living model was made of.
-    /// `eightBitWidth` is that of `MLModelConfiguration`.
+    /// Reads a folder, or returns the one that an existing model was loaded from. `eightBitWidth` is that of
+    /// `MLModelConfiguration`.
     static std::shared_ptr<LoadedFolder> open(const std::filesystem::path& path,
                                               std::int64_t eightBitWidth = 0);
     explicit LoadedFolder(const std::filesystem::path& path, std::int64_t eightBitWidth = 0);
@@ -22,8 +23,8 @@ public:
     const Program& program() const { return program_; }
     DerivedConstants& constants() { return constants_; }
 
-    /// The function of that name, ready to be planned. Throws `unsupported` for an operation that the kernels
-    /// lack.
+    /// Returns the function of that name, ready to be planned. Throws `unsupported` if there is no kernel for
+    /// one of its operations.
     const Function& function(const std::string& name);
 
 private:
@@ -36,7 +37,7 @@ private:
 
     Program program_;
     DerivedConstants constants_;
-    std::mutex mutex_; ///< of what follows
+    std::mutex mutex_; ///< guards the following members
     UnpackedWeights unpacked_;
     std::map<std::string, Entry> functions_;
 };

@@ -62,9 +62,10 @@ public:
     }
 
 private:
-    /// Whatever is wrong with an operation shows now, not in the first prediction. But an input with bounds
-    /// is as short as they allow by default, too short for many a convolution: then any other length will do.
-    /// Where several inputs vary, only the caller knows which lengths go together.
+    /// Makes a plan now, so that a faulty operation is found here and not in the first prediction. By
+    /// default, an input with bounds has the minimum size, which is too short for many convolutions, so
+    /// longer ones are tried as well. If several inputs vary, only the caller knows which sizes go together,
+    /// and failures prove nothing.
     void findFaults() {
         std::vector<Shape> shapes;
         for (const Port& input : inputs_) shapes.push_back(input.feature->multiArrayConstraint->shape);
@@ -90,10 +91,10 @@ private:
         }
     }
 
-    /// A core is busy without a break with a prediction of its own, while several that share one wait for
-    /// each other at every operation. So that is for the last few only.
+    /// Runs one prediction per core, because cores that share a prediction wait for each other at every
+    /// operation. Only the last few predictions are shared.
     std::vector<MLModel::Features> runAll(std::span<const MLModel::Features> inputs) const {
-        std::vector<std::size_t> starts; // of those that stay together
+        std::vector<std::size_t> starts; // of the groups that share work
         for (std::size_t i = 0; i < inputs.size(); ++i)
             if (i == 0 || !shareWork(*inputs[i - 1], *inputs[i])) starts.push_back(i);
         const auto cores = static_cast<std::size_t>(coresInUse());
@@ -111,7 +112,7 @@ private:
         return results;
     }
 
-    /// Whether the second prediction finds what the first one leaves.
+    /// Whether the second prediction can reuse results of the first.
     bool shareWork(const MLFeatureProvider& first, const MLFeatureProvider& second) const {
         const auto& reused = planFor(inputsFrom(first))->plan().reusedInputs();
         return !reused.empty() && std::all_of(reused.begin(), reused.end(), [&](std::size_t input) {
@@ -148,7 +149,8 @@ private:
                 place.fill(inputs_[i].feature->defaultValue);
         }
         plan.run(workspace, outside, reusable.results, reusable.isFilled);
-        // A copy: outputs and states may lie in it, and others may drop theirs meanwhile.
+        // Passes a copy, to keep the memory alive here: it may contain outputs and states, and other
+        // predictions may discard the stored one.
         if (!reusable.isFilled) prepared->keep(reusable);
 
         auto outputs = writeOutputs(workspace, options);
@@ -156,7 +158,7 @@ private:
         return outputs;
     }
 
-    /// The given array itself if it lies in half precision without gaps.
+    /// Returns the array in half precision and contiguous: the given one itself if possible.
     static MLMultiArray halvesOf(const std::optional<MLMultiArray>& given, const Shape& shape,
                                  double defaultValue) {
         if (given && given->isContiguous() && given->dataType() == MLMultiArrayDataType::float16)
@@ -182,7 +184,7 @@ private:
     }
 
     struct Inputs {
-        std::vector<std::optional<MLMultiArray>> arrays; ///< nothing for an optional one that wasn't given
+        std::vector<std::optional<MLMultiArray>> arrays; ///< empty for an optional input that was omitted
         std::vector<Shape> shapes;
     };
 
@@ -208,7 +210,7 @@ private:
         try {
             return plans_->get(inputs.shapes);
         } catch (const MLModelError& error) {
-            // With other inputs it can be planned, so nothing is wrong with its files.
+            // The model could be planned for other inputs, so its files are intact.
             throw MLModelError(error.reason == Reason::damaged ? Reason::invalidInput : error.reason,
                                error.what());
         }
@@ -226,7 +228,8 @@ private:
         return states;
     }
 
-    /// Nothing is written before everything fits: a backing may be what the caller tries again with.
+    /// Checks all backings before it writes any, because one may be an input with which the caller tries
+    /// again.
     MLModel::Features writeOutputs(const Plan::Workspace& workspace,
                                    const MLPredictionOptions& options) const {
         std::vector<MLMultiArray> results;
@@ -258,8 +261,8 @@ private:
                 strides};
     }
 
-    /// Copies an array, large ones with several threads, which are then awake for the first operations. `to`
-    /// is dense and lies apart.
+    /// Copies an array. Large ones are copied by several threads, which are then awake for the first
+    /// operations. `to` must be contiguous and not overlap `from`.
     static void copyShared(const MLMultiArray& from, const MLMultiArray& to) {
         if (!from.isContiguous()) return to.copyFrom(from);
         const auto part = [](const MLMultiArray& array, std::int64_t first, std::int64_t last) {

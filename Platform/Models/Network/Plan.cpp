@@ -115,7 +115,7 @@ void Plan::updateStates(Workspace& workspace) const {
     std::vector<Tensor> news;
     for (const StateUpdate& update : stateUpdates_) {
         Tensor tensor = tensorOf(workspace, update.value);
-        // What lies in another state would be lost if that one were updated first.
+        // A value in another state's memory would be lost if that state were updated first.
         const std::size_t region =
             values_[update.value].isPlanned ? values_[update.value].place.region : arenaRegion;
         if (region >= firstStateRegion && region != firstStateRegion + update.state) tensor = copyOf(tensor);
@@ -141,7 +141,7 @@ void Plan::runLate(const Step& step, Workspace& workspace) const {
         const ValueIndex index = step.late->results[i];
         const PlannedValue& value = values_[index];
         if (!value.isPlanned) {
-            // A view into the workspace wouldn't outlive what lies there.
+            // A view into the workspace would become invalid when its memory is reused.
             workspace.late_[index] =
                 results[i].memory.use_count() == 0 ? copyOf(results[i]) : std::move(results[i]);
             continue;

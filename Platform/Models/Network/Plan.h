@@ -11,16 +11,16 @@
 
 namespace platform::network {
 
-/// Whether a plan itself does what the operation asks, without a kernel.
+/// Whether the operation reads or writes a state. The plan does that itself, without a kernel.
 bool isStateOperation(const Operation& operation);
 
-/// One function, laid out for inputs of certain shapes: every operation prepared, every intermediate value
-/// given its place in one block of memory, which it shares with values that live at other times.
+/// A function prepared for inputs of certain shapes: every operation has its kernel, and every intermediate
+/// value has its place in one block of memory. Values that aren't needed at the same time share space.
 ///
-/// What depends only on inputs that callers tend to repeat comes first, and leaves its results in memory of
-/// its own, which later runs with the same inputs can be given.
+/// The operations that depend only on inputs that callers tend to repeat come first. Their results go to
+/// separate memory, which can be passed to later runs with the same inputs.
 ///
-/// A plan never changes, so threads share it; each run needs a `Workspace` that no other run uses.
+/// A plan is immutable, so threads can share it. Each run needs a `Workspace` that no other run is using.
 class Plan {
 public:
     /// `inputs` are the types of the function's parameters that aren't states, in order. `function` and
@@ -28,24 +28,24 @@ public:
     static Plan make(const Function& function, const std::vector<TensorType>& inputs,
                      DerivedConstants& constants);
 
-    /// What the parameters of an operation's block are. Their elements lie outside the plan.
+    /// The parameters of an operation's block. Their elements are in memory outside the plan.
     struct BlockParameters {
         std::vector<TensorType> types;
         std::vector<std::optional<Tensor>> elements; ///< for each, if they never change
-        std::size_t replaced = 0;                    ///< the first so many become the results in every run
+        std::size_t replaced = 0; ///< number of leading parameters that each run replaces by its results
     };
-    /// The same for a block: its parameters are given to runs like states.
+    /// The same for a block, whose parameters are passed to runs like states.
     static Plan makeForBlock(const Function& block, const BlockParameters& parameters,
                              DerivedConstants& constants);
-    /// The types of the results; nothing when only a run tells one.
+    /// The types of the results; empty if one of them is known only during a run.
     std::optional<std::vector<TensorType>> resultTypes() const;
     std::size_t arenaBytes() const { return arenaBytes_; }
 
     class Workspace {
     public:
-        /// Where the elements of an input go before a run.
+        /// The memory that an input must be copied to before a run.
         const Tensor& input(std::size_t index) const { return inputs_[index]; }
-        /// An output after a run, until the next one.
+        /// An output of the last run, valid until the next one.
         const Tensor& output(std::size_t index) const { return outputs_[index]; }
 
     private:
@@ -59,26 +59,26 @@ public:
         std::vector<Tensor> outputs_;
     };
     std::unique_ptr<Workspace> makeWorkspace() const;
-    /// In memory of the caller's that outlives it, `arenaBytes` long.
+    /// Works in the caller's memory, which must have `arenaBytes` and outlive the workspace.
     std::unique_ptr<Workspace> makeWorkspace(void* arena) const;
 
-    /// The inputs that the reusable results depend on; none if there is nothing to reuse.
+    /// The indices of the inputs that the reusable results depend on; empty if nothing can be reused.
     const std::vector<std::size_t>& reusedInputs() const { return reusedInputs_; }
-    /// Memory for the reusable results.
+    /// Allocates memory for the reusable results.
     Tensor makeReusable() const;
-    /// Whether a run that is given the reusable results reads this input all the same.
+    /// Whether a run reads this input even if it is given the reusable results.
     bool isReadBesides(std::size_t input) const { return isReadBesides_[input]; }
 
-    /// `outside` are the function's states in order, and then the inputs that are read in place. `reusable`
-    /// holds the results for these inputs if `isFilled`, and otherwise after the run.
+    /// `outside` points to the function's states in order, followed by the inputs that are read in place.
+    /// `reusable` holds the reusable results: before the run if `isFilled`, otherwise after it.
     void run(Workspace& workspace, const std::vector<void*>& outside, const Tensor& reusable,
              bool isFilled) const;
-    /// Runs a block from its parameters. What is replaced is replaced by then.
+    /// Runs a block and replaces its parameters by the results, as `BlockParameters::replaced` says.
     void runBlock(Workspace& workspace, const std::vector<void*>& parameters) const;
     Tensor blockResult(const Workspace& workspace, std::size_t index) const {
         return tensorOf(workspace, function_.body.results[index]);
     }
-    /// Completes a run, once its outputs have been read: gives the states their new elements.
+    /// Completes a run by updating the states. Call it after reading the outputs.
     void updateStates(Workspace& workspace) const;
 
 private:
@@ -87,18 +87,18 @@ private:
     Plan(const Function& function, DerivedConstants& constants)
         : function_(function), constants_(constants) {}
 
-    /// Where elements lie: so many bytes into a region of the workspace.
+    /// The place of elements: an offset in bytes from the start of a region of the workspace.
     struct Place {
         std::size_t region = 0;
         std::int64_t offset = 0;
     };
-    static constexpr std::size_t constantRegion = 0; ///< begins at address 0
+    static constexpr std::size_t constantRegion = 0; ///< starts at address 0, so offsets are addresses
     static constexpr std::size_t arenaRegion = 1;
     static constexpr std::size_t reusableRegion = 2;
     static constexpr std::size_t firstStateRegion = 3;
 
     struct PlannedValue {
-        bool isPlanned = false; ///< otherwise its elements and type are in the workspace's `late_`
+        bool isPlanned = false; ///< if not, the workspace's `late_` has its elements and type
         TensorType type;
         Place place;
     };
@@ -107,7 +107,7 @@ private:
         std::vector<Place> operands;
         std::vector<Place> results;
         Place scratch;
-        const Operation* late = nullptr; ///< prepared in each run, because it asks for what only a run knows
+        const Operation* late = nullptr; ///< prepared in each run, because it needs what only a run knows
     };
     struct StateUpdate {
         std::size_t state = 0;
@@ -131,7 +131,7 @@ private:
     std::vector<ValueIndex> inputs_;
     std::vector<std::size_t> reusedInputs_;
     std::vector<bool> isReadBesides_;
-    std::size_t reusableSteps_ = 0; ///< the first so many
+    std::size_t reusableSteps_ = 0; ///< how many of the first steps make the reusable results
     std::size_t reusableBytes_ = 0;
     std::size_t arenaBytes_ = 64;
     std::size_t stateCount_ = 0;

@@ -31,7 +31,7 @@ bool isStateOperation(const Operation& operation) {
 /// Walks the operations once, those of the reusable part first; step numbers count from 1.
 class Plan::Builder : public Knowledge {
 public:
-    /// The reusable part holds an operation that must be prepared in every run.
+    /// Thrown if the reusable part has an operation that must be prepared in every run.
     struct NothingToReuse {};
 
     explicit Builder(Plan& plan)
@@ -93,19 +93,19 @@ public:
 private:
     static constexpr std::size_t noBuffer = std::numeric_limits<std::size_t>::max();
 
-    /// Memory that one or several values lie in.
+    /// Memory that holds one or several values.
     struct Buffer {
         std::int64_t bytes = 0;
         std::size_t firstStep = 0;
         std::size_t lastStep = 0; ///< the last one that reads any of its values
-        Place start;              ///< within the arena: found by layOut
+        Place start;              ///< set by layOut if it is in the arena
         bool isWritable = true;
     };
     struct Known {
         mutable std::optional<TensorType> type;
         std::optional<Tensor> elements;
         std::size_t buffer = noBuffer;
-        std::int64_t offset = 0; ///< in bytes, into the buffer
+        std::int64_t offset = 0; ///< in bytes, from the start of the buffer
     };
 
     void addAll() {
@@ -140,7 +140,7 @@ private:
                                       [&](ValueIndex result) { return lastRead_[result] != never; });
             if (!isNeeded_[i]) continue;
             if (writes) {
-                // Its value becomes the state's when the run ends.
+                // The written value replaces the state's when the run ends.
                 lastRead_[writtenBy(operation)] = forever;
                 isWritten[stateOf(operation)] = true;
                 continue;
@@ -171,7 +171,7 @@ private:
         }
     }
 
-    // A place in memory that every run names anew.
+    // Places a parameter in memory that is passed to each run.
     void placeOutside(ValueIndex parameter, const TensorType& type) {
         newBuffer(parameter, type, 0);
         buffers_.back().start = {firstStateRegion + plan_.stateCount_++, 0};
@@ -196,7 +196,7 @@ private:
         Known& known = known_[value];
         if (known.buffer != noBuffer) return;
         const auto tensor = elements(value);
-        if (!tensor) return; // late
+        if (!tensor) return; // known only during a run
         plan_.keptAlive_.push_back(tensor->memory);
         known.type = tensor->type;
         known.buffer = buffers_.size();
@@ -272,15 +272,16 @@ private:
         drafts_.push_back(std::move(draft));
     }
 
-    // An input of the result's type that nothing reads after this step and of which this step reads no other
-    // part.
+    // Returns an input of the result's type that isn't read after this step. The step may read no other part
+    // of its buffer.
     const Known* inputToOverwrite(const TensorType& result, const std::vector<ValueIndex>& operands,
                                   std::size_t step) const {
         for (const ValueIndex operand : operands) {
             const Known& known = known_[operand];
             const Buffer& buffer = buffers_[known.buffer];
             if (!buffer.isWritable || buffer.lastStep > step || *known.type != result) continue;
-            // The reusable part leaves the inputs alone, and what it left is left alone.
+            // The reusable part must not overwrite the inputs, and later steps must not overwrite its
+            // results.
             if (step <= lastReusable_ ? buffer.firstStep == 0 : isReusable(buffer)) continue;
             if (std::all_of(operands.begin(), operands.end(), [&](ValueIndex other) {
                     return known_[other].buffer != known.buffer ||
@@ -354,8 +355,8 @@ private:
         });
     }
 
-    // Finds each buffer a place in the arena where nothing else lies while it lives: the largest first, as
-    // low as possible.
+    // Gives each buffer a place in the arena that no other buffer uses during its lifetime: the largest
+    // first, each as low as possible.
     void layOut() {
         std::vector<std::size_t> order;
         for (std::size_t i = 0; i < buffers_.size(); ++i) {
@@ -370,7 +371,7 @@ private:
         }
         std::stable_sort(order.begin(), order.end(),
                          [&](std::size_t a, std::size_t b) { return buffers_[a].bytes > buffers_[b].bytes; });
-        std::vector<std::size_t> placed; // by start
+        std::vector<std::size_t> placed; // sorted by start
         for (const std::size_t index : order) {
             Buffer& buffer = buffers_[index];
             const std::int64_t bytes = (buffer.bytes + 63) / 64 * 64;
@@ -405,7 +406,7 @@ private:
         for (std::size_t i = 0; i < known_.size(); ++i)
             if (known_[i].buffer != noBuffer)
                 plan_.values_[i] = {true, *known_[i].type, placeOf({known_[i].buffer, known_[i].offset})};
-        // What already lies in its state needs no update.
+        // A value that is already in its state's memory needs no update.
         std::erase_if(plan_.stateUpdates_, [&](const StateUpdate& update) {
             const PlannedValue& value = plan_.values_[update.value];
             return value.isPlanned && value.place.region == firstStateRegion + update.state &&
@@ -428,10 +429,10 @@ private:
     std::vector<Known> known_;
     std::vector<const Operation*> order_;
     std::size_t lastReusable_ = 0;      ///< the last step of the reusable part
-    std::vector<std::size_t> lastRead_; ///< the step that reads a value last
+    std::vector<std::size_t> lastRead_; ///< the last step that reads each value
     std::vector<bool> isNeeded_;
     std::vector<Buffer> buffers_;
-    std::vector<Draft> drafts_; ///< one a step
+    std::vector<Draft> drafts_; ///< one per step
 };
 
 Plan Plan::make(const Function& function, const std::vector<TensorType>& inputs,

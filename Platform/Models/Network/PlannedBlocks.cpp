@@ -8,8 +8,8 @@ namespace {
 
 class BlockPlan : public PlannedBlock {
 public:
-    /// `outside` are the operands of the operation that the last parameters of the block stand for; nothing
-    /// for those whose elements the plan knows.
+    /// `outside` are the operands that the last parameters of the block stand for; empty for those whose
+    /// elements are already part of the plan.
     BlockPlan(Plan plan, std::vector<std::optional<Operand>> outside)
         : plan_(std::move(plan)), outside_(std::move(outside)) {
         results = plan_.resultTypes();
@@ -21,7 +21,7 @@ public:
         auto runner = std::make_unique<BlockRunner>(plan_);
         runner->workspace = plan_.makeWorkspace(scratch);
         runner->parameters = parameters;
-        for (const auto& operand : outside_) // which are only read
+        for (const auto& operand : outside_) // the block only reads them
             runner->parameters.push_back(operand ? const_cast<void*>(run.inputs[operand->slot]) : nullptr);
         return runner;
     }

@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::size_t mostPlans = 8;
 
-/// One more step of the way from `before` to `now`; nothing if a dimension shrinks, for the next one may be
-/// shorter than a model can stand.
+/// Extends the growth from `before` to `now` by one more step. Empty if a dimension shrinks, because the next
+/// size may be too small for the model.
 std::vector<Shape> continued(const std::vector<Shape>& before, const std::vector<Shape>& now) {
     std::vector<Shape> next = now;
     for (std::size_t i = 0; i < next.size() && i < before.size(); ++i)
@@ -30,7 +30,7 @@ struct Everybody {
     std::set<PlansByShape*> plans;
 };
 
-// Never destroyed: models may go while the process exits.
+// Never destroyed, because models may still be destroyed while the process exits.
 Everybody& everybody() {
     static auto& shared = *new Everybody;
     return shared;
@@ -88,13 +88,13 @@ std::shared_ptr<PreparedPlan> PlansByShape::known(const std::vector<Shape>& shap
 }
 
 std::shared_ptr<PreparedPlan> PlansByShape::make(const std::vector<Shape>& shapes) {
-    // Others go on with the plans there are while a new one is made.
+    // Not under the lock: other threads can use the existing plans while a new one is made.
     std::vector<TensorType> types;
     for (std::size_t i = 0; i < shapes.size(); ++i) types.push_back({kinds_[i], shapes[i]});
     auto made = std::make_shared<PreparedPlan>(shapes, Plan::make(function_, types, constants_));
     if (auto other = known(shapes)) return other;
     const std::lock_guard lock(mutex_);
-    // The memory of shapes that may not come back isn't kept beside that of the new one.
+    // Other shapes may never come back, so free their memory before the new plan needs its own.
     for (const auto& other : plans_) other->releaseIdle();
     plans_.push_front(std::move(made));
     if (plans_.size() > mostPlans) plans_.pop_back();
@@ -109,12 +109,12 @@ void PlansByShape::lookAhead(const std::vector<Shape>& shapes) {
     constexpr std::chrono::seconds now{0};
     if (!goesOn || (ahead_.valid() && ahead_.wait_for(now) != std::future_status::ready)) return;
     try {
-        // What fails there stays in the future, and fails again for whoever really asks for these shapes.
+        // An exception stays in the future unread: it is thrown again if these shapes are really requested.
         ahead_ = std::async(std::launch::async, [this, next = expected_] {
             if (!known(next)) make(next);
         });
     } catch (const std::system_error&) {
-        // The system refuses another thread: the plan is made when somebody needs it.
+        // The system refused another thread, so the plan is made when it is needed.
     }
 }
 

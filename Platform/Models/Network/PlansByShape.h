@@ -10,11 +10,11 @@
 
 namespace platform::network {
 
-/// The plans of one function for the input shapes that it was last used with. Safe to use from any thread.
+/// The plans of one function for the most recently used input shapes. Thread-safe.
 ///
-/// A text decoder gets its text again and again, each time a word longer, and planning takes as long as a
-/// good part of the prediction. So where inputs grow steadily, the next plan is made while the caller is
-/// still busy with this one.
+/// A text decoder gets the same text again and again, one token longer each time, and planning takes a good
+/// part of the time of a prediction. So if inputs grow steadily, the next plan is made in the background
+/// while the caller is still using the current one.
 class PlansByShape {
 public:
     /// `function` and `constants` must outlive the object.
@@ -22,9 +22,10 @@ public:
     ~PlansByShape();
     PlansByShape(const PlansByShape&) = delete;
 
-    /// Made now if there is none yet; throws `MLModelError` if it can't be. `shapes` are those of the inputs.
+    /// Returns the plan for these input shapes, which is made now if there is none yet. Throws `MLModelError`
+    /// if it can't be made.
     std::shared_ptr<PreparedPlan> get(const std::vector<Shape>& shapes);
-    /// Gives back all memory that no prediction is using, whatever its function.
+    /// Frees all memory that no prediction is using, for all functions.
     static void releaseIdle();
 
 private:
@@ -36,11 +37,11 @@ private:
     DerivedConstants& constants_;
     std::vector<Kind> kinds_; ///< of the inputs
 
-    std::mutex mutex_;                               ///< of all below
-    std::list<std::shared_ptr<PreparedPlan>> plans_; ///< the last used first
-    std::vector<Shape> last_;                        ///< asked for
-    std::vector<Shape> expected_;                    ///< to follow, if inputs grow as they did last
-    std::shared_future<void> ahead_;                 ///< waits for the thread that it stands for
+    std::mutex mutex_;                               ///< guards everything below
+    std::list<std::shared_ptr<PreparedPlan>> plans_; ///< most recently used first
+    std::vector<Shape> last_;                        ///< the shapes of the last request
+    std::vector<Shape> expected_;                    ///< the next ones, if inputs keep growing like this
+    std::shared_future<void> ahead_;                 ///< its destructor waits for the background thread
 };
 
 } // namespace platform::network

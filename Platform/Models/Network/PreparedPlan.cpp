@@ -37,7 +37,7 @@ PreparedPlan::Reusable PreparedPlan::reusableFor(const std::vector<std::uint64_t
         kept_.splice(kept_.begin(), kept_, known);
         return *known;
     }
-    // As many as predictions ran side by side, for each may have a recording of its own.
+    // Keep as many as there are simultaneous predictions, because each may have its own recording.
     Reusable oldest;
     if (kept_.size() >= workspaces_) {
         oldest = std::move(kept_.back());

@@ -10,8 +10,8 @@
 
 namespace platform::network {
 
-/// A plan with what its predictions leave for each other: memory to work in, and results that later ones can
-/// reuse. Safe to use from any thread.
+/// A plan with what its predictions pass on to each other: working memory, and results that later ones can
+/// reuse. Thread-safe.
 class PreparedPlan {
 public:
     PreparedPlan(std::vector<Shape> shapes, Plan plan) : shapes_(std::move(shapes)), plan_(std::move(plan)) {}
@@ -19,7 +19,7 @@ public:
     const std::vector<Shape>& shapes() const { return shapes_; } ///< of the inputs
     const Plan& plan() const { return plan_; }
 
-    /// A workspace for the time of one prediction.
+    /// Borrows a workspace for one prediction.
     struct Loan {
         explicit Loan(PreparedPlan& from);
         ~Loan();
@@ -30,17 +30,18 @@ public:
         std::unique_ptr<Plan::Workspace> workspace;
     };
 
-    /// What the plan works out from inputs with these fingerprints alone.
+    /// The results that depend only on inputs with these fingerprints.
     struct Reusable {
         std::vector<std::uint64_t> fingerprints;
         Tensor results;
         bool isFilled = false;
     };
-    /// Filled if some recent prediction had these inputs; otherwise to be filled by a run, and kept.
+    /// Returns the results of a recent prediction with these inputs. If there was none, returns memory for
+    /// the run to fill, which is then passed to `keep`.
     Reusable reusableFor(const std::vector<std::uint64_t>& fingerprints);
     void keep(Reusable reusable);
 
-    /// Gives back all memory that no prediction is using.
+    /// Frees all memory that no prediction is using.
     void releaseIdle();
 
 private:
@@ -48,9 +49,9 @@ private:
     const Plan plan_;
     std::mutex mutex_;
     std::vector<std::unique_ptr<Plan::Workspace>> idle_;
-    std::size_t workspaces_ = 0;      ///< the idle ones and those at work
+    std::size_t workspaces_ = 0;      ///< number of workspaces, idle or in use
     std::uint64_t refusedBefore_ = 0; ///< `refusedAllocations` when the last prediction ended
-    std::list<Reusable> kept_;        ///< the last used first
+    std::list<Reusable> kept_;        ///< most recently used first
 };
 
 } // namespace platform::network

@@ -6,8 +6,9 @@
 
 namespace platform::network {
 
-/// Reads and checks a compiled folder or a package: every name is defined before its use, every constant lies
-/// inside its file. Throws `MLModelError`: missing, damaged or unsupported. The files are untrusted.
+/// Reads a compiled folder or a package, and checks that every name is defined before its use and every
+/// constant is inside its file. Throws `MLModelError`: missing, damaged or unsupported. The files are
+/// untrusted.
 Program readProgram(const std::filesystem::path& location);
 
 } // namespace platform::network

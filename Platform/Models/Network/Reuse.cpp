@@ -15,7 +15,7 @@
 namespace platform::network {
 namespace {
 
-/// One bit an input; the highest for what can't be reused.
+/// The inputs that something depends on, one bit each. The highest bit means that it can't be reused.
 using Dependence = std::uint64_t;
 constexpr Dependence changing = Dependence{1} << 63;
 
@@ -26,7 +26,7 @@ double elementsOf(const Function& function, ValueIndex value) {
     return elements;
 }
 
-/// Roughly the multiplications that an operation takes.
+/// The approximate number of multiplications in an operation.
 double costOf(const Function& function, const Operation& operation) {
     const auto shape = [&](std::string_view name) -> Shape {
         for (const auto& argument : operation.arguments)
@@ -47,8 +47,8 @@ double costOf(const Function& function, const Operation& operation) {
     return results * depth;
 }
 
-// Mixes a word in, in a way that can be undone, so arrays that differ in one word never collide and others
-// hardly ever do.
+// Mixes a word into the state. The step is invertible, so arrays that differ in one word never collide, and
+// others hardly ever do.
 inline void add(std::uint64_t& state, std::uint64_t word) {
     state = (state ^ word) * 0x9E3779B97F4A7C15u;
     state ^= state >> 32;
@@ -110,7 +110,7 @@ ReusableWork findReusableWork(const Function& function) {
             if (part != 0 && (part & ~candidate) == 0) cost += partCost;
         for (std::size_t i = 0; i < inputSizes.size(); ++i)
             if (candidate >> i & 1) toCompare += inputSizes[i];
-        // Comparing has its price too, and a few microseconds aren't worth the memory.
+        // Comparing inputs has its cost, too, and saving a few microseconds isn't worth the memory.
         constexpr double worthIt = 50000, perElement = 32;
         if (cost > worthIt && cost > perElement * toCompare && cost > most) {
             best = candidate;

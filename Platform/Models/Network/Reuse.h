@@ -10,22 +10,20 @@
 
 namespace platform::network {
 
-/// The part of a function whose results are worth keeping from one prediction to the next, because it depends
-/// on some of the inputs only and callers repeat those: a text decoder gets the same recording again for
-/// every token.
+/// The part of a function whose results are worth keeping for the next prediction, because it depends only on
+/// inputs that callers repeat: a text decoder gets the same recording again for every token.
 struct ReusableWork {
-    std::vector<std::size_t>
-        inputs; ///< the inputs it depends on, counted without states; none: there is no such part
-    std::vector<bool> operations; ///< by place in the function's body
+    std::vector<std::size_t> inputs; ///< indices, not counting states; empty if there is no such part
+    std::vector<bool> operations;    ///< whether each operation of the function's body belongs to it
 };
 ReusableWork findReusableWork(const Function& function);
 
-/// Whether an operation multiplies an argument, matrices, by single vectors, and so can read it in half
-/// precision.
+/// Whether an operation multiplies the matrices in an argument only by single vectors, and so can read them
+/// in half precision.
 bool isTimesVector(const Function& function, const Operation& operation, std::string_view argument);
 
-/// Keeps in half precision what is reused and then only multiplied by vectors: reading it is all that such a
-/// product takes.
+/// Stores reusable results in half precision if they are only multiplied by vectors, because such products
+/// spend all their time reading them.
 void halveRepeated(Function& function);
 
 /// A fingerprint of an array's elements, shape and type.

@@ -35,7 +35,7 @@ private:
     mutable std::vector<TensorType> types_;
 };
 
-// The constant behind a cast that changes no more than the precision.
+// Returns the constant that a cast reads, if the cast changes only the precision.
 std::shared_ptr<const Constant> sameNumbers(const Operation& operation, const Function& function) {
     if (operation.type != "cast" || operation.results.size() != 1) return nullptr;
     for (const auto& argument : operation.arguments) {
@@ -47,8 +47,8 @@ std::shared_ptr<const Constant> sameNumbers(const Operation& operation, const Fu
     return nullptr;
 }
 
-// Unpacked weights that the program declares in half precision are kept in it: that halves what a model
-// takes.
+// Keeps unpacked weights in half precision if the program declares them so: that halves the memory of a
+// model.
 std::shared_ptr<const Constant> stored(const Tensor& tensor, ElementType declared) {
     auto constant = std::make_shared<Constant>();
     constant->shape = tensor.type.shape;
@@ -70,8 +70,8 @@ std::shared_ptr<const Constant> stored(const Tensor& tensor, ElementType declare
     return constant;
 }
 
-/// The same for two operations, of whichever function, that unpack the same weights alike. `unpacked` has the
-/// identities of what others have unpacked for them.
+/// Returns the same key for operations, even of different functions, that unpack the same weights in the same
+/// way. `unpacked` holds the keys of the arguments that were themselves unpacked.
 std::string identityOf(const Operation& operation, const Function& function,
                        const std::map<ValueIndex, std::string>& unpacked) {
     std::string identity = operation.type;
@@ -88,7 +88,8 @@ std::string identityOf(const Operation& operation, const Function& function,
             add(constant.element);
             add(constant.shape.size());
             for (const std::int64_t size : constant.shape) add(size);
-            // Weights lie in one place for all functions, while each spells out its settings itself.
+            // Functions share their weights, but each has its own copy of small settings: those are compared
+            // by content.
             constexpr std::size_t longestSetting = 64;
             if (constant.byteCount > longestSetting)
                 add(constant.data->number);
@@ -101,7 +102,7 @@ std::string identityOf(const Operation& operation, const Function& function,
     return identity;
 }
 
-/// Weights that came unpacked.
+/// Converts weights that were stored uncompressed.
 std::shared_ptr<const Constant> inEightBits(const EightBitWeights& weights, ValueIndex value,
                                             const std::shared_ptr<const Constant>& constant,
                                             UnpackedWeights& unpacked) {
@@ -123,7 +124,7 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
     const ConstantKnowledge knowledge(function, constants);
     std::map<ValueIndex, std::string> identities;
     const EightBitWeights weights(function, constants.eightBitWidth);
-    // What is found may have another shape than the program says: its readers judge that.
+    // A result's shape may not be the declared one. Then the operations that read it decide whether it fits.
     const auto goesToEightBits = [&](ValueIndex value, const Shape& found) {
         return weights.contain(value) && found == function.values[value].type.shape;
     };
@@ -164,7 +165,8 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
         for (std::size_t i = 0; i < operation.results.size(); ++i) {
             Value& value = function.values[operation.results[i]];
             const auto& elements = results[i];
-            // At once: the next layer's would take as much again.
+            // Convert immediately: the unpacked weights of several layers together would need too much
+            // memory.
             value.constant =
                 goesToEightBits(operation.results[i], elements.type.shape) && elements.type.kind == Kind::real
                     ? weights.make(operation.results[i], elements.type.shape,
@@ -176,7 +178,7 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
         }
         return true;
     };
-    // What only other constants are made of goes as soon as it has done its work.
+    // Free constants that only serve to compute others as soon as that is done.
     std::vector<std::size_t> readers(function.values.size(), 0);
     for (const ValueIndex result : function.body.results) ++readers[result];
     for (const Operation& operation : function.body.operations)

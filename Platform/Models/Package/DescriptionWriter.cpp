@@ -30,11 +30,11 @@ std::string_view elementName(std::int64_t type) {
     refusePackage(fmt::format("arrays of type {} are unknown", type), Reason::unsupported);
 }
 
-// Shapes and flags stand in texts.
+// Shapes and flags are written as strings.
 
 std::string flag(bool isSet) { return isSet ? "1" : "0"; }
 
-/// An array's default shape and the others that it may have.
+/// Adds an array's default shape and the others that it may have.
 void addShapes(Json& schema, const Message& array) {
     schema.set("shape", Json(array.numbers(1)).write());
     const bool isEnumerated = array.has(21);
@@ -50,7 +50,7 @@ void addShapes(Json& schema, const Message& array) {
     }
 }
 
-/// What stands in for an optional input that isn't given.
+/// The value of an optional input that is omitted.
 double defaultValue(const Message& array) {
     if (array.has(41)) return static_cast<double>(array.number(41));
     if (const auto single = array.floats(51); !single.empty()) return single.back();
@@ -87,7 +87,7 @@ Json schemas(const std::vector<Message>& features) {
 
 std::string writeDescription(const Message& description) {
     const Message metadata = description.message(100);
-    std::map<std::string_view, std::string_view> own; // of a repeated key the last counts
+    std::map<std::string_view, std::string_view> own; // if a key is repeated, the last one counts
     for (const Message& entry : metadata.messages(100)) own[entry.text(1)] = entry.text(2);
     Json::Object userDefined;
     for (const auto& [key, value] : own) userDefined.emplace_back(key, value);

@@ -6,7 +6,7 @@
 
 namespace platform::network {
 
-/// Writes the description of a package as "metadata.json" holds it. The message is untrusted.
+/// Converts the description of a package to the text of "metadata.json". The message is untrusted.
 std::string writeDescription(const Message& description);
 
 } // namespace platform::network

@@ -27,11 +27,11 @@ std::string_view take(std::string_view& bytes, std::uint64_t count) {
 struct Field {
     std::uint32_t key = 0;
     bool isNumber = false;
-    std::uint64_t value = 0; ///< of a number of variable length
-    std::string_view bytes;  ///< of everything else
+    std::uint64_t value = 0; ///< a varint, if `isNumber`
+    std::string_view bytes;  ///< otherwise
 };
 
-/// Calls visit(field) for each.
+/// Calls visit(field) for each field.
 template<typename Visit>
 void walk(std::string_view bytes, const Visit& visit) {
     while (!bytes.empty()) {

@@ -9,13 +9,13 @@
 
 namespace platform::network {
 
-/// Says what is wrong with the model file of a package.
+/// Throws an `MLModelError` that says what is wrong with the model file of a package.
 [[noreturn]] void refusePackage(const std::string& why,
                                 MLModelError::Reason reason = MLModelError::Reason::damaged);
 
-/// A message in the wire format of protocol buffers, read where it lies, by the numbers of its fields. A
-/// field that isn't there is 0 or empty; of one that is there several times the last counts. The bytes are
-/// untrusted: what contradicts itself throws `MLModelError`.
+/// A message in the wire format of Protocol Buffers, read in place by field number. An absent field is 0 or
+/// empty; if a field occurs several times, the last one counts. The bytes are untrusted: malformed ones throw
+/// `MLModelError`.
 class Message {
 public:
     Message() = default;
@@ -33,7 +33,7 @@ public:
     std::vector<float> floats(std::uint32_t field) const;
     std::vector<double> doubles(std::uint32_t field) const;
 
-    /// The numbers of all fields, each as often as it stands there.
+    /// The numbers of all fields in order, including repetitions.
     std::vector<std::uint32_t> fields() const;
 
 private:

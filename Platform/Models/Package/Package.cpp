@@ -18,7 +18,7 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
-/// Where the manifest says that the model file lies, relative to "Data".
+/// Returns the path of the model file according to the manifest, relative to "Data".
 std::string modelPath(const Path& manifest) {
     constexpr std::uint64_t longest = 1 << 24;
     if (const auto info = files::info(manifest); !info || info->size > longest)
@@ -31,7 +31,7 @@ std::string modelPath(const Path& manifest) {
         .required<std::string>("path");
 }
 
-/// Other models than programs, by the field that holds them.
+/// Names a kind of model that isn't a program, by the field that holds it.
 std::string kindNamed(std::uint32_t field) {
     static const std::map<std::uint32_t, std::string_view> kinds{{200, "pipelineClassifier"},
                                                                  {201, "pipelineRegressor"},
@@ -116,15 +116,16 @@ void compileToFolder(const Path& package, const Path& target) {
     const auto model = packagedModel(package);
     if (!model) throw MLModelError(Reason::missing, "There is no package at \"" + package.string() + "\".");
     const CompiledTexts texts = compile(*model);
-    readProgram(texts.program, texts.metadata, model->parent_path()); // finds what is wrong with it
-    // Each holds a second name of its weights, and their room with it.
+    readProgram(texts.program, texts.metadata, model->parent_path()); // throws if anything is wrong with it
+    // Abandoned folders contain hard links to weights, which keep occupying the disk.
     files::clearAbandonedFolders(folder.has_parent_path() ? folder.parent_path() : Path("."));
     const TemporaryFolder beside = TemporaryFolder::beside(folder);
     files::write(beside / "model.mil", texts.program);
     files::write(beside / "metadata.json", texts.metadata);
-    // Who fetches models takes a folder without this one for incomplete.
+    // Code that downloads models considers a folder without this file incomplete.
     files::write(beside / "coremldata.bin", folder.stem().string() + "\n");
-    // Last, for the second name of a deleted file would keep its room.
+    // Weights come last: if this is interrupted earlier, no hard link keeps the disk space of a deleted file
+    // occupied.
     for (const std::string& name : texts.weightFiles) {
         const Path file = weightPath(beside.path(), name);
         files::createFolder(file.parent_path());

@@ -6,25 +6,26 @@
 #include <set>
 #include <string>
 
-/// Networks as converters write them: packages "<name>.mlpackage", whose program is a message of protocol
-/// buffers, with the weight files that compiled folders have too.
+/// Packages "<name>.mlpackage", as converters write them. Their program is a Protocol Buffers message; their
+/// weight files are the same as in compiled folders.
 namespace platform::network {
 
-/// The model file of a package; `location` names the package or already that file. Nothing if it is neither.
-/// Throws `MLModelError` for a package without a sound manifest.
+/// Returns the model file of a package; `location` is the package or already that file. Empty if it is
+/// neither. Throws `MLModelError` if the package has no valid manifest.
 std::optional<Path> packagedModel(const Path& location);
 
-/// The files of a compiled folder but for the weights, which both forms have alike.
+/// The files of a compiled folder, except the weights, which are the same in both forms.
 struct CompiledTexts {
     std::string program;               ///< "model.mil"
     std::string metadata;              ///< "metadata.json"
-    std::set<std::string> weightFiles; ///< that the program names: "@model_path/weights/weight.bin"
+    std::set<std::string> weightFiles; ///< as the program names them: "@model_path/weights/weight.bin"
 };
-/// Throws `MLModelError`. The file is untrusted, and what the texts say too.
+/// Converts the model file of a package. Throws `MLModelError`. The file is untrusted, and so are the
+/// resulting texts.
 CompiledTexts compile(const Path& modelFile);
 
-/// Writes a compiled folder in one step. Throws `MLModelError` for the package and `FileError` for the
-/// folder.
+/// Converts a package to a compiled folder, which is written in one step. Throws `MLModelError` if the
+/// package is invalid and `FileError` if the folder can't be written.
 void compileToFolder(const Path& package, const Path& folder);
 
 } // namespace platform::network

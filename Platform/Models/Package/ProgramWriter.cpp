@@ -43,8 +43,8 @@ struct TensorType {
     }
 };
 
-/// "CoreML7" is the edition of operations that programs call "ios17". Those behind the eighth are named by
-/// years.
+/// "CoreML7" is the edition of operations that programs call "ios17". From the ninth on, programs name them
+/// after years: "CoreML9" is "ios26".
 int editionFrom(std::string_view name) {
     constexpr std::string_view prefix = "CoreML";
     int number = 0;
@@ -55,7 +55,7 @@ int editionFrom(std::string_view name) {
     return number + (number <= 8 ? 10 : 17);
 }
 
-/// A fraction from how it is stored.
+/// Decodes a floating-point number from its stored bits.
 double realFrom(ElementType type, std::uint64_t bits) {
     switch (type) {
     case ElementType::fp16:
@@ -69,7 +69,8 @@ double realFrom(ElementType type, std::uint64_t bits) {
     }
 }
 
-/// Element i of those that lie one behind the other, the smallest packed from the lowest bit up.
+/// Returns the bits of element i. Elements are consecutive; those smaller than a byte are packed from the
+/// lowest bit up.
 std::uint64_t storedBits(std::string_view bytes, std::size_t i, std::size_t bits) {
     std::uint64_t element = 0;
     if (bits >= 8) {
@@ -108,7 +109,7 @@ private:
         text_ += '"';
     }
 
-    /// A name must mean itself in the text.
+    /// Refuses names that would mean something else in the text.
     void name(std::string_view name) {
         const auto isLetter = [](char c) {
             return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
@@ -119,7 +120,7 @@ private:
         text_ += name;
     }
 
-    /// Calls each(i) with commas in between.
+    /// Calls each(i) and writes commas in between.
     template<typename Each>
     void list(std::size_t count, const Each& each) {
         for (std::size_t i = 0; i < count; ++i) {
@@ -175,13 +176,13 @@ private:
             write("{}", bits << spare >> spare);
     }
 
-    /// Calls each(i) for every element, in nested brackets.
+    /// Calls each(i) for every element and writes nested brackets around them.
     template<typename Each>
     void elements(const Shape& shape, std::size_t count, const Each& each) {
         if (checkedCount(shape) != static_cast<std::int64_t>(count))
             refusePackage("the elements of a constant don't fill its shape");
         if (count == 0) text_ += "[]";
-        std::vector<std::size_t> blocks; // the elements that a bracket of each dimension holds
+        std::vector<std::size_t> blocks; // how many elements a bracket of each dimension encloses
         for (std::size_t block = 1, i = shape.size(); count > 0 && i-- > 0;)
             blocks.push_back(block *= static_cast<std::size_t>(shape[i]));
         const auto brackets = [&](std::size_t at, char bracket) {
@@ -315,8 +316,8 @@ private:
         text_ += ")[";
         separator = "";
         for (const auto& [key, value] : entries(operation.messages(5))) {
-            // Other attributes only tell how the operation came about, but for those that older models write
-            // where newer ones have arguments.
+            // Most attributes only record how the operation came about. But in older models, `constexpr_`
+            // operations have attributes instead of arguments.
             if (key != "name" && key != "val" && !kind.starts_with("constexpr_")) continue;
             begin(key);
             constant(value);

@@ -8,11 +8,11 @@
 namespace platform::network {
 
 struct WrittenProgram {
-    std::string text;                  ///< as "model.mil" holds it
-    std::set<std::string> weightFiles; ///< that it reads: "@model_path/weights/weight.bin"
+    std::string text;                  ///< in the format of "model.mil"
+    std::set<std::string> weightFiles; ///< those that it reads: "@model_path/weights/weight.bin"
 };
 
-/// Writes the program of a package as text. The message is untrusted; what it means is checked when the text
+/// Converts the program of a package to text. The message is untrusted; its meaning is checked when the text
 /// is read.
 WrittenProgram writeProgram(const Message& program);
 

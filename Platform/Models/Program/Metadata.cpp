@@ -16,7 +16,7 @@ using Features = std::map<std::string, MLFeatureDescription>;
     throw MLModelError(reason, "metadata.json: " + why + ".");
 }
 
-/// Shapes and flags stand as texts that hold JSON once more: "[1, 80]", "0".
+/// Shapes and flags are strings that contain JSON again: "[1, 80]", "0".
 Json unwrapped(const Json* value) {
     if (!value) return {};
     return value->string() && !value->string()->empty() ? Json::parse(*value->string()) : *value;
@@ -115,7 +115,7 @@ MLFeatureDescription describe(const ValueType& type) {
     return feature;
 }
 
-/// Whether a default shape and the shapes allowed beside it can be those of a value of this type.
+/// Whether a value of this type can have the default shape and all other allowed shapes.
 bool fits(const MLMultiArrayConstraint& constraint, const ValueType& type) {
     const auto fitsOne = [&](const Shape& shape) {
         return std::ranges::equal(shape, type.shape, [](std::int64_t size, std::int64_t declared) {
@@ -142,7 +142,7 @@ void completeInput(MLMultiArrayConstraint& described, const Value& input, Functi
             if (!hasDefault) described.shape.push_back(isFree ? 1 : size);
         }
     }
-    // The default stands first among the shapes allowed.
+    // The default comes first among the allowed shapes.
     if (auto& shapes = described.enumeratedShapes; !shapes.empty()) {
         std::erase(shapes, described.shape);
         shapes.insert(shapes.begin(), described.shape);
@@ -169,7 +169,7 @@ void complete(MLModelDescription& description, Function& function) {
     for (const ValueIndex index : function.body.results) {
         const Value& value = function.values[index];
         auto& described = feature(description.outputDescriptionsByName, value);
-        // The program decides: callers size their backings by this.
+        // The program's shape takes precedence, because callers size their backings by it.
         if (described.multiArrayConstraint && isKnown(value.type.shape))
             described.multiArrayConstraint->shape = value.type.shape;
     }

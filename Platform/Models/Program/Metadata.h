@@ -6,9 +6,9 @@
 
 namespace platform::network {
 
-/// Gives a program the descriptions of its functions, from the text of metadata.json, completed and checked
-/// by the program itself; the text may be empty. Flexible shapes that only one of the two knows are given to
-/// the other. Throws `MLModelError`.
+/// Sets the descriptions of a program's functions from the text of metadata.json, which may be empty. They
+/// are completed from the program and checked against it. Flexible shapes that only one of the two declares
+/// are copied to the other. Throws `MLModelError`.
 void describe(Program& program, std::string_view text);
 
 } // namespace platform::network

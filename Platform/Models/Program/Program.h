@@ -45,38 +45,37 @@ enum class ElementType {
 
 /// Bits of one element in memory and in the weight file; 8 for a boolean, 0 for a string.
 int bitsOf(ElementType type);
-/// As programs write it: "fp16".
+/// The type's name in the text of a program, such as "fp16".
 std::string_view nameOf(ElementType type);
 std::optional<ElementType> elementNamed(std::string_view name);
-bool isSigned(ElementType type); ///< of integers
+bool isSigned(ElementType type); ///< whether it is a signed integer
 bool isReal(ElementType type);
 
 struct ValueType {
     static constexpr std::int64_t unknown = -1; ///< a dimension known only at run time
 
     ElementType element = ElementType::fp32;
-    Shape shape; ///< empty for a single number
+    Shape shape; ///< empty for a scalar
     bool isState = false;
-    bool isReadInPlace = false; ///< of an input: in half precision, where the caller holds it
+    bool isReadInPlace = false; ///< for inputs: kernels read it in half precision from the caller's memory
 };
 
 class EightBitMatrix;
 
-/// The bytes of a constant: in memory, or in a weight file until somebody needs them. Safe to use from any
-/// thread.
+/// The bytes of a constant: in memory, or read from a weight file when needed. Thread-safe.
 class ConstantData {
 public:
     using Read = std::function<std::shared_ptr<const std::byte>()>;
     explicit ConstantData(std::shared_ptr<const std::byte> memory) : kept_(std::move(memory)) {}
     explicit ConstantData(Read read) : read_(std::move(read)) {}
 
-    /// Its own for ever, while another object may come to lie where this one did.
+    /// Identifies the object for good, whereas its address may later be another object's.
     const std::uint64_t number = nextNumber();
 
-    /// Valid as long as somebody holds the result. Throws `MLModelError` when the file doesn't have them any
-    /// more.
+    /// Valid as long as somebody holds the result. Throws `MLModelError` if the file no longer contains the
+    /// bytes.
     std::shared_ptr<const std::byte> get() const;
-    /// Reads them now, if they aren't in memory, and holds them from now on: nobody needs the file again.
+    /// Keeps the bytes in memory from now on, after reading them if necessary. The file is no longer needed.
     void keep() const;
 
 private:
@@ -89,22 +88,23 @@ private:
     mutable std::weak_ptr<const std::byte> lent_;
 };
 
-/// A constant as it is stored: little-endian, row-major, elements under a byte packed from the lowest bit up.
-/// Nothing is converted before somebody needs it.
+/// A constant as it is stored: little-endian and row-major, with elements smaller than a byte packed from the
+/// lowest bit up. It is converted only when needed.
 struct Constant {
     ElementType element = ElementType::fp32;
     Shape shape;
-    std::shared_ptr<const ConstantData> data;        ///< the same object for the same place of a weight file
-    std::size_t byteCount = 0;                       ///< checked to hold every element of `shape`
-    std::shared_ptr<const EightBitMatrix> eightBits; ///< instead of data: weights as products read them
-    std::vector<std::string> texts;                  ///< instead of data for strings
+    std::shared_ptr<const ConstantData> data; ///< shared by all constants at the same place of a weight file
+    std::size_t byteCount = 0;                ///< checked to hold every element of `shape`
+    std::shared_ptr<const EightBitMatrix> eightBits; ///< instead of `data`: weights for 8-bit products
+    std::vector<std::string> texts;                  ///< instead of `data`, for strings
 };
 
-/// Anything that has a name in a function. Operations refer to values by their place in `Function::values`.
+/// A parameter, constant or result in a function. Operations refer to values by their index in
+/// `Function::values`.
 struct Value {
     std::string name;
     ValueType type;
-    std::shared_ptr<const Constant> constant; ///< set for a `const` and for a literal among arguments
+    std::shared_ptr<const Constant> constant; ///< set for a `const` and for a literal argument
 };
 using ValueIndex = std::size_t;
 
@@ -119,10 +119,11 @@ struct Block {
 struct Function {
     std::string name;
     std::vector<Value> values;
-    Block body; ///< its parameters are the inputs and states in order, its results the outputs
+    Block body; ///< its parameters are the inputs and states in order, its results are the outputs
     /// For inputs whose shape may vary: the default shape with the ranges or the enumerated shapes.
     std::map<std::string, MLMultiArrayConstraint> flexibleInputs;
-    /// Of the block of an operation: the values around the operation that the last parameters stand for.
+    /// For the block of an operation: the values of the surrounding function that its last parameters stand
+    /// for.
     std::vector<ValueIndex> outside;
 };
 
@@ -134,7 +135,7 @@ struct Operation {
 
     std::string type; ///< "conv", "matmul", ...
     std::string name;
-    int edition = 0; ///< of the operations' rules: 17 in a function "main<ios17>"
+    int edition = 0; ///< version of the operation set: 17 in a function "main<ios17>"
     std::vector<Argument> arguments;
     std::vector<ValueIndex> results;
     std::map<std::string, Function> blocks; ///< those of `cond` and `while_loop`, by argument name
@@ -142,14 +143,14 @@ struct Operation {
 
 struct Program {
     std::vector<Function> functions; ///< in the order of the text, at least one
-    /// What metadata.json says of each function, by its name.
+    /// The description of each function, by its name: from metadata.json, completed from the program.
     std::map<std::string, MLModelDescription> descriptions;
     std::string defaultFunction;
 };
 
-/// Reads and checks the texts of model.mil and metadata.json, with the folder that holds the weight files:
-/// every name is defined before its use, every constant lies inside its file. An empty metadata.json leaves
-/// it to the program to describe itself. Throws `MLModelError`. The texts and files are untrusted.
+/// Reads the texts of model.mil and metadata.json, and checks that every name is defined before its use and
+/// every constant is inside its file. `folder` holds the weight files. If `metadata` is empty, the program
+/// describes itself. Throws `MLModelError`. The texts and files are untrusted.
 Program readProgram(std::string_view text, std::string_view metadata, const std::filesystem::path& folder);
 
 } // namespace platform::network

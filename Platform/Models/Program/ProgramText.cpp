@@ -20,7 +20,7 @@ using Reason = MLModelError::Reason;
 
 constexpr int deepestBlock = 32;
 
-/// Collects the elements of a constant as they would lie in a weight file.
+/// Collects the elements of a constant in the layout of a weight file.
 class Elements {
 public:
     explicit Elements(ElementType type) : type_(type), bits_(bitsOf(type)) {}
@@ -128,7 +128,7 @@ private:
                c == '.';
     }
 
-    /// The next character that is no white space, unread; NUL at the end.
+    /// Skips white space and returns the next character without consuming it; NUL at the end.
     char next() {
         while (at_ < text_.size() && (text_[at_] == ' ' || (text_[at_] >= '\t' && text_[at_] <= '\r'))) ++at_;
         return at_ < text_.size() ? text_[at_] : '\0';
@@ -156,7 +156,7 @@ private:
         if (word() != expected) fail("expected \"" + std::string(expected) + '"');
     }
 
-    /// Reads on behind the bracket that closes the one just read, past everything inside.
+    /// Skips everything up to and including the bracket that closes the one just read.
     void skipTo(char closing) {
         std::string open(1, closing);
         while (!open.empty()) {
@@ -306,7 +306,7 @@ private:
         }
     }
 
-    /// The place of a stored constant isn't stored itself.
+    /// The path and offset of a stored constant can't be stored themselves: `mayBeStored` is false for them.
     Constant constant(bool mayBeStored = true) {
         const ValueType declared = type();
         if (declared.isState) fail("a state can't be a constant");
@@ -358,7 +358,7 @@ private:
 
     // Values by name.
 
-    /// A function being read, or a block of an operation in one: that is a function, too.
+    /// The function being parsed, or a block of an operation in it, which is a `Function`, too.
     struct Scope {
         Function* function = nullptr;
         Scope* around = nullptr;
@@ -369,7 +369,7 @@ private:
             if (found != names.end()) return &found->second;
             const ValueIndex* const outside = around ? around->find(name) : nullptr;
             if (!outside) return nullptr;
-            // Constants are shared, every other value is handed in as one more parameter.
+            // Constants are shared; any other value becomes an additional parameter.
             function->values.push_back(around->function->values[*outside]);
             const ValueIndex index = function->values.size() - 1;
             if (!function->values[index].constant) {
@@ -405,7 +405,7 @@ private:
 
     // Operations.
 
-    /// A name, or a constant: typed as everywhere, or bare.
+    /// A name, a constant with its type, or a bare literal.
     ValueIndex argumentValue() {
         const char first = next();
         if (first == '"') {
@@ -459,7 +459,7 @@ private:
         }
     }
 
-    /// `[name = string("y"), val = ...]` behind an operation.
+    /// `[name = string("y"), val = ...]` after an operation.
     void attributes(Operation& operation, std::optional<Constant>& value) {
         if (!accept('[')) return;
         while (!accept(']')) {
@@ -472,7 +472,7 @@ private:
             } else if (attribute == "val") {
                 value = constant();
             } else if (operation.type.starts_with("constexpr_")) {
-                // Compressed constants of the first models that had them name their parts here.
+                // The first models with compressed constants pass the parts of these as attributes.
                 operation.arguments.push_back({std::string(attribute), {define(constant())}});
             } else {
                 skipAttribute();
@@ -495,7 +495,7 @@ private:
         }
     }
 
-    /// `write_state(...)` has nothing to give.
+    /// Such as `write_state(...)`.
     bool isCallWithoutResults() {
         const auto start = at_;
         word();
@@ -565,7 +565,7 @@ private:
         }
     }
 
-    /// The block of an operation, with parameters in front if it takes any. Its names end with it.
+    /// The block of an operation, preceded by its parameters if it has any. Its names are local to it.
     Function innerBlock(int depth) {
         Function block;
         Scope scope{&block, scope_, {}};
@@ -578,7 +578,7 @@ private:
 
     // Functions.
 
-    /// "ios17" is 17; 0 for a name of another kind.
+    /// Returns 17 for "ios17"; 0 for a name without a number.
     static int editionFrom(std::string_view name) {
         int edition = 0;
         const std::size_t digits = std::min(name.find_first_of("0123456789"), name.size());
@@ -604,8 +604,8 @@ private:
         return result;
     }
 
-    /// The attributes behind a parameter list. Each kind of shape is a dictionary from an input to its
-    /// numbers, bracketed in several ways; the order of names and numbers alone tells what they mean.
+    /// Parses the attributes after a parameter list. For each kind of shape, they map inputs to numbers. The
+    /// brackets around them vary, so only the order of names and numbers counts.
     void flexibleShapes(Function& function) {
         std::map<std::string, std::map<std::string, std::vector<std::int64_t>>> numbers;
         std::string kind, input;

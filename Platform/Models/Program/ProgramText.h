@@ -9,8 +9,9 @@ namespace platform::network {
 
 class WeightFiles;
 
-/// Reads the functions of a program's text, version 1.0 or later. Every name is defined before its use, every
-/// constant holds what its type says. Throws `MLModelError` with the line. The text is untrusted.
+/// Parses the functions in the text of a program, version 1.x. Checks that every name is defined before its
+/// use and that every constant matches its type. Throws `MLModelError` with the line number. The text is
+/// untrusted.
 std::vector<Function> parseProgram(std::string_view text, WeightFiles& files);
 
 } // namespace platform::network

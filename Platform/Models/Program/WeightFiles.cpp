@@ -49,8 +49,8 @@ void throwUnreadable(const FileError& error) {
     }
 }
 
-/// Read and not mapped: a file that somebody cuts while a mapping is in use ends the whole program. Safe to
-/// use from any thread.
+/// Reads the file instead of mapping it, because the whole program crashes if a mapped file is truncated.
+/// `read` is thread-safe.
 class WeightFiles::OpenFile : public std::enable_shared_from_this<OpenFile> {
 public:
     explicit OpenFile(const Path& path) : path_(path), file_(path, File::Mode::read), size_(file_.size()) {
@@ -75,7 +75,7 @@ public:
         throw MLModelError(Reason::damaged, "\"" + path_.string() + "\" has become shorter.");
     }
 
-    /// What lies at a place, the same object for everybody who asks while one of them holds it.
+    /// Returns the data at an offset: the same object for every caller, as long as one of them holds it.
     std::shared_ptr<const ConstantData> data(std::uint64_t offset, std::size_t bytes) {
         std::weak_ptr<const ConstantData>& known = known_[{offset, bytes}];
         auto data = known.lock();
@@ -90,7 +90,7 @@ public:
 
 private:
     const Path path_;
-    std::mutex mutex_; ///< of the file
+    std::mutex mutex_; ///< guards `file_`
     File file_;
     const std::uint64_t size_;
     std::map<std::pair<std::uint64_t, std::size_t>, std::weak_ptr<const ConstantData>> known_;

@@ -14,27 +14,28 @@ class FileError;
 
 namespace platform::network {
 
-/// Number of elements; nothing sensible (a negative dimension, more than memory can hold) throws
-/// `MLModelError`.
+/// Returns the number of elements. Throws `MLModelError` for an impossible shape: a negative dimension, or
+/// more elements than memory can hold.
 std::int64_t checkedCount(const Shape& shape);
-/// Bytes that so many elements take when packed.
+/// Returns the size in bytes of `count` packed elements.
 std::size_t packedBytes(ElementType element, std::int64_t count);
 
-/// Only a file that isn't there is missing: for lack of memory, handles or rights its model is not to blame.
+/// Throws the `MLModelError` for a file that can't be read. Only a file that doesn't exist counts as missing.
+/// A lack of memory, handles or permissions isn't the model's fault.
 [[noreturn]] void throwUnreadable(const FileError& error);
 
-/// Where the weight file lies that a program calls "@model_path/weights/weight.bin". Throws `MLModelError`
-/// for a place outside the folder.
+/// Returns the path of the weight file that a program calls "@model_path/weights/weight.bin". Throws
+/// `MLModelError` if it is outside the folder.
 Path weightPath(const Path& folder, const std::string& name);
 
-/// The files of large constants beside a program, opened when first asked for. They are untrusted: whatever
-/// contradicts itself throws `MLModelError`. One thread at a time; the constants found are free of that, and
-/// read what they hold when it is needed.
+/// The files beside a program that hold its large constants, opened on first use. They are untrusted:
+/// inconsistent contents throw `MLModelError`. Not thread-safe, but the constants found are; they read their
+/// bytes when needed.
 class WeightFiles {
 public:
     explicit WeightFiles(Path folder) : folder_(std::move(folder)) {}
 
-    /// `name` as the program writes it: "@model_path/weights/weight.bin".
+    /// `name` is written as in the program: "@model_path/weights/weight.bin".
     Constant find(const std::string& name, std::uint64_t offset, ElementType element, const Shape& shape);
 
 private:

@@ -20,7 +20,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// A tone of 440 Hz with a click-free level of its own in each channel.
+/// Returns a tone of 440 Hz with its own level in each channel.
 std::vector<float> tone(double seconds, int rate, const std::vector<float>& levels = {0.5f}) {
     std::vector<float> samples;
     for (int frame = 0; frame < std::lround(seconds * rate); ++frame)
@@ -30,7 +30,7 @@ std::vector<float> tone(double seconds, int rate, const std::vector<float>& leve
     return samples;
 }
 
-/// The greatest difference but at the very ends, where a conversion hears the silence around the sound.
+/// Returns the greatest difference, except at the ends, where a conversion includes surrounding silence.
 float distance(const std::vector<float>& samples, const std::vector<float>& expected) {
     EXPECT_EQ(samples.size(), expected.size());
     float greatest = 0;
@@ -52,7 +52,7 @@ std::string failure(Work&& work) {
 
 class AudioFileLoadingTest : public testing::Test {
 protected:
-    /// 1 s of loud sound and 0.5 s of silence in turn; each sample's size tells its place.
+    /// Writes 1 s of loud sound and 0.5 s of silence in turn. Each loud sample tells its position.
     std::vector<float> writeSpeech(double seconds) const {
         std::vector<float> samples(static_cast<std::size_t>(seconds * 16'000));
         for (std::size_t i = 0; i < samples.size(); ++i)
@@ -92,7 +92,7 @@ TEST_F(AudioFileLoadingTest, TakesSamplesOfTheRightRateAsTheyAre) {
 }
 
 TEST_F(AudioFileLoadingTest, ConvertsRateAndChannelsWithoutSeams) {
-    // Longer than what is read at once.
+    // Longer than the part that is read at once.
     writeWave(folder / "stereo.wav", tone(62, 44'100, {0.5f, 0.25f}), 44'100, 2);
     const auto load = [&](const AudioProcessor::ChannelMode& mode) {
         return AudioProcessor::loadAudioAsFloatArray(folder / "stereo.wav", mode);
@@ -132,7 +132,7 @@ TEST_F(AudioFileLoadingTest, BuffersTakeWhatFits) {
 
 TEST_F(AudioFileLoadingTest, StreamsAFileInChunksThatTouch) {
     const auto samples = writeSpeech(100);
-    // Read at once, in pieces that end anywhere, and in pieces that end with the file.
+    // One piece, pieces that end anywhere, and pieces that end with the file.
     for (const double chunkSeconds : {120.0, 7.3, 50.0}) {
         auto reader = stream(chunkSeconds);
         std::vector<float> joined;
@@ -164,11 +164,11 @@ TEST_F(AudioFileLoadingTest, ReadsNoFurtherThanItsChunksAreConsumed) {
         chunks.push_back(*reader.next());
         EXPECT_FALSE(arrives());
         chunks.back().completionSignal();
-        chunks.back().completionSignal(); // which frees nothing more
+        chunks.back().completionSignal(); // has no further effect
         chunks.push_back(*reader.next());
         EXPECT_FALSE(arrives());
     }
-    platform::waitForAllTasks(); // The reading ends, though it waits for a chunk to be consumed.
+    platform::waitForAllTasks(); // Reading ends even while it waits for a chunk to be consumed.
     EXPECT_GT(chunks.back().audioChunk.audioSamples.size(), 16'000u) << "a chunk outlives its stream";
 }
 

@@ -74,7 +74,7 @@ struct ScriptedEncoder : AudioEncoder {
     }
 };
 
-/// Collects the changes, and waits for a state.
+/// Collects the changes of state, and can wait for a state.
 class Changes {
 public:
     AudioStreamTranscriber::StateChangeCallback callback() {
@@ -124,7 +124,7 @@ struct AudioStreamTranscriberTest : testing::Test {
     Changes changes;
 };
 
-/// In every window three words of half a second each, marked so.
+/// Recognises three words in every window, each half a second long.
 std::shared_ptr<TextDecoding> threeWords() {
     const auto tokenizer = SpeechMini::shared().tokenizer;
     return scriptedDecoder(tokenizer, [=](int position, int) {
@@ -143,7 +143,7 @@ TEST_F(AudioStreamTranscriberTest, ConfirmsAllButTheNewestSegments) {
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
     ASSERT_TRUE(
         changes.waitFor([](const State& state) { return state.currentText == "Waiting for speech..."; }));
-    recording->speak(1); // not more than a second
+    recording->speak(1); // it takes more than a second
     platform::sleepSeconds(0.2);
     EXPECT_EQ(changes.states().back().lastBufferSize, 0u);
     recording->speak(0.5);
@@ -166,7 +166,7 @@ TEST_F(AudioStreamTranscriberTest, ConfirmsAllButTheNewestSegments) {
     EXPECT_FALSE(changes.states().back().isRecording);
     EXPECT_FALSE(recording->isRecording);
 
-    // A second recording is heard from its start.
+    // A second recording is transcribed from its start.
     const platform::Task<> again([&] { transcriber.startStreamTranscription(); });
     recording->speak(1.5);
     EXPECT_TRUE(changes.waitFor([](const State& now) { return now.lastBufferSize == 24'000; }));

@@ -15,7 +15,7 @@ using testing::Each;
 
 namespace {
 
-/// False when it has not become true within half a minute.
+/// Waits until the condition is met. Returns false after half a minute.
 template<class Condition>
 bool becomes(Condition&& condition) {
     for (int i = 0; i < 3000; ++i) {
@@ -31,7 +31,7 @@ std::size_t countAt(float level, const std::vector<float>& samples) {
 
 class LiveRecordingTest : public testing::Test {
 protected:
-    /// Waits for so many samples of exactly this level.
+    /// Waits for this many samples of exactly this level.
     bool hears(float level, std::size_t count = 1'600) const {
         return becomes([&] { return countAt(level, processor.audioSamples(0)) >= count; });
     }
@@ -79,7 +79,7 @@ TEST_F(LiveRecordingTest, ConvertsAnyMicrophoneInOneStream) {
     processor.startRecordingLive({}, {});
     ASSERT_TRUE(becomes([&] { return processor.audioSampleCount() > 0; }));
     studio->hear(std::vector<float>(44'100, 0.25f));
-    // Steady but for its ends: a converter that heard a buffer twice, or anew, would ring at its seams.
+    // Steady except at the ends. A converter that got a buffer twice, or restarted, would ring at the seams.
     const auto steady = [&] {
         const auto samples = processor.audioSamples(0);
         return std::ranges::count_if(samples, [](float sample) { return std::abs(sample - 0.25f) < 0.001f; });
@@ -105,7 +105,7 @@ TEST_F(LiveRecordingTest, PausesResumesAndChangesTheMicrophone) {
     ASSERT_TRUE(hears(0.25f));
     EXPECT_TRUE(hears(0.125f)) << "what was heard before stays";
 
-    // Back to the first one: not the one that records now.
+    // Switches back to the first microphone, not to the current one.
     processor.pauseRecording();
     called = false;
     processor.resumeRecordingLive(devices[0].id, {});
@@ -143,7 +143,7 @@ TEST_F(LiveRecordingTest, StreamsUntilEitherSideStops) {
     }
     auto stream = std::optional(processor.startStreamingRecordingLive({}));
     auto next = processor.startStreamingRecordingLive({});
-    stream.reset(); // no longer the one that records
+    stream.reset(); // it no longer records
     EXPECT_TRUE(next.next() && next.next() && next.next());
 
     stream = processor.startStreamingRecordingLive({});

@@ -51,7 +51,7 @@ TEST(StagesTest, DoNotBeginWhenCancelled) {
     const platform::Cancellation cancellation;
     cancellation.cancel();
     const platform::CancellationScope scope(cancellation);
-    // A prediction with an array of this shape would fail in another way.
+    // A prediction with an array of this shape would fail with another error.
     const MLFeatureValue array(MLMultiArray::ofFloats({1}, {0}));
     const auto& model = SpeechMini::shared();
     EXPECT_THROW(model.featureExtractor->logMelSpectrogram(array), platform::CancellationError);

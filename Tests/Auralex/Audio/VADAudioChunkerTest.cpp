@@ -14,7 +14,7 @@ namespace {
 
 std::vector<float> loud(std::size_t count) { return std::vector<float>(count, 0.5f); }
 
-/// First sample and end of each chunk.
+/// Returns the first sample and the end of each chunk.
 std::vector<std::pair<std::int64_t, std::int64_t>> chunks(const std::vector<float>& samples,
                                                           std::vector<float> clips = {},
                                                           std::int64_t windowPadding = 16'000) {

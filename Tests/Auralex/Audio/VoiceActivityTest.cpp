@@ -11,7 +11,7 @@ using Flags = std::vector<bool>;
 
 namespace {
 
-/// Frames of 1600 samples at these levels.
+/// Returns frames of 1600 samples at these levels.
 std::vector<float> frames(std::initializer_list<float> levels) {
     std::vector<float> samples;
     for (const float level : levels) samples.insert(samples.end(), 1600, level);
@@ -27,11 +27,11 @@ TEST(VoiceActivityTest, FindsTheLoudStretches) {
     EXPECT_THAT(EnergyVAD(16'000, 1600, 0, 0.5f).voiceActivity(frames({0.5f})), ElementsAre(false));
     EXPECT_THAT(vad.calculateActiveChunks(frames({0, 0, 1, 1, 0, 1, 0})),
                 ElementsAre(Range{3200, 6400}, Range{8000, 9600}));
-    // A last sample makes a frame of its own.
+    // A single remaining sample forms a frame.
     auto samples = frames({0});
     samples.push_back(1);
     EXPECT_THAT(AudioProcessor::calculateNonSilentChunks(samples), ElementsAre(Range{1600, 1601}));
-    // An overlap lets a frame hear the next one's beginning.
+    // With an overlap, a frame includes the beginning of the next one.
     EXPECT_THAT(EnergyVAD::withSeconds(16'000, 0.1f, 0.05f).voiceActivity(frames({0, 1, 0})),
                 ElementsAre(true, true, false));
     EXPECT_EQ(vad.voiceActivityIndexToSeconds(10), 1.0f);

@@ -17,7 +17,7 @@ std::vector<float> seconds(double count) {
     return std::vector<float>(static_cast<std::size_t>(count * second));
 }
 
-/// Start and seek of every segment that is reported.
+/// Collects the start and seek of every segment that is reported.
 struct Reports {
     std::mutex mutex;
     std::set<std::pair<float, std::int64_t>> all;

@@ -14,17 +14,17 @@
 namespace auralex {
 
 constexpr std::int64_t second = 16'000;
-/// Stands in the samples where a run is to fail.
+/// A sample with this value makes the run fail.
 constexpr float fault = 99;
 
-/// Says of each array how many seconds it has, in a segment from 1 s to 2 s.
+/// "Transcribes" each array as its length in seconds, in a segment from 1 s to 2 s.
 class CountingEngine : public Auralex {
 public:
     std::atomic<int> running = 0, mostAtOnce = 0;
     std::atomic<bool> waits = false; ///< until cancelled
-    std::atomic<int> together = 0;   ///< each waits until so many ran at once
+    std::atomic<int> together = 0;   ///< each run waits until this many run at once
     std::atomic<bool> fails = false;
-    std::atomic<int> faults = 1'000'000; ///< behind so many a fault in the samples does nothing
+    std::atomic<int> faults = 1'000'000; ///< after this many, faults in the samples are ignored
 
     TranscriptionResults runTranscribeTask(std::span<const float> audioArray,
                                            const std::optional<DecodingOptions>& options,
@@ -40,7 +40,7 @@ public:
         if (waits) platform::sleepSeconds(600);
         for (int left = 30'000; mostAtOnce < together && left > 0; --left) platform::sleepSeconds(0.001);
         if (fails) throw WhisperError(WhisperError::Case::decodingFailed, "told to fail");
-        if (!audioArray.empty() && audioArray.front() >= 1) // some later than others
+        if (!audioArray.empty() && audioArray.front() >= 1) // some take longer than others
             platform::sleepSeconds(audioArray.front() / 100);
         const auto at = std::find(audioArray.begin(), audioArray.end(), fault);
         if (at != audioArray.end() && faults-- > 0)

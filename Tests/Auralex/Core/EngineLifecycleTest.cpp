@@ -21,7 +21,7 @@ namespace {
 
 const platform::Path speechMini = test::resources() / "speech-mini";
 
-/// Every state that the engine enters, behind the one it is in.
+/// Records the engine's current state, and every state that it enters.
 std::shared_ptr<std::vector<ModelState>> record(Auralex& engine) {
     auto states = std::make_shared<std::vector<ModelState>>(1, engine.modelState());
     engine.modelStateCallback.set([states](ModelState previous, ModelState now) {

@@ -19,7 +19,7 @@ const Path shortOne = speech / "en-three.wav", longOne = speech / "en-long.wav";
 const AudioInputOptions piecewise{.audioLoadingMode =
                                       AudioInputOptions::Incremental{.chunkDurationSeconds = 20}};
 
-/// The states that were reported since the last time it was asked.
+/// Records the reported states. `take` returns those since its last call.
 class States {
 public:
     explicit States(Auralex& engine) {

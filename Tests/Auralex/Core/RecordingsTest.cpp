@@ -23,7 +23,7 @@ namespace {
 
 const Path speechMini = test::resources() / "speech-mini";
 
-/// What the small model makes of its recordings.
+/// A recording, and what the small model makes of it.
 struct Recording {
     Path file;
     std::string text, language;
@@ -88,8 +88,8 @@ void expectAsDecoded(const TranscriptionResults& results, const Recording& recor
     }
 }
 
-/// For windows that lie elsewhere than in the reference: of the sentences spoken, how many were heard as
-/// spoken and when.
+/// For windows that are placed differently from the reference: returns how many of the spoken sentences were
+/// recognised correctly and at the right time.
 std::size_t heard(const TranscriptionResults& results, const Recording& recording) {
     std::size_t count = 0;
     for (const TranscriptionSegment& spoken : recording.spoken)
@@ -113,8 +113,8 @@ TEST(RecordingsTest, OneByOneAndAllAtOnce) {
     for (std::size_t i = 0; i < outcomes.size(); ++i) expectAsDecoded(outcomes[i].get(), recordings()[i]);
 }
 
-// The model is so small that it runs in single precision otherwise: sums of so few products are coarser than
-// those of any model that runs in 8 bits, which may cost a word.
+// Normally this model is too small to run in 8 bits. With so few products, its sums are less accurate than
+// those of any model that does, which may cost a word.
 TEST(RecordingsTest, HardlyAWordIsLostInEightBits) {
     Auralex quick({.modelFolder = speechMini, .load = false});
     for (auto* stage : {dynamic_cast<WhisperMLModel*>(quick.audioEncoder.get()),

@@ -13,7 +13,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Token i is pieces[i], which may be a part of a character. Texts in angle brackets have the ids given.
+/// Token i is pieces[i], which may be part of a character. Special texts have the ids in `special`.
 class PiecewiseTokenizer : public tensyl::Tokenizer {
 public:
     std::vector<std::string> pieces;

@@ -12,7 +12,7 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
-/// The small model with places for a few sentences a window.
+/// The small model, with room for only a few sentences per window.
 struct DecoderWithFewPlaces : TextDecoder {
     static constexpr std::int64_t places = 50;
 
@@ -50,7 +50,7 @@ TEST(FullWindowTest, WhatFindsNoPlaceIsWrittenInTheNextOne) {
                                                               .withoutTimestamps = withoutTimestamps,
                                                               .wordTimestamps = true});
         EXPECT_GE(task.timings.totalEncodingRuns, 4);
-        // Each sentence once, in its time. Of the words the small model gets a few wrong.
+        // Each sentence appears once, at its time. The small model gets a few words wrong.
         const std::string text = result->text.get();
         const std::vector<WordTiming> words = result->allWords();
         EXPECT_TRUE(std::is_sorted(words.begin(), words.end(),

@@ -34,7 +34,7 @@ TEST(GreedyTokenSamplerTest, TakesTheLikeliestToken) {
 }
 
 TEST(GreedyTokenSamplerTest, DrawsFromTheLikeliestByTheirProbabilities) {
-    // At temperature 0.5 a score of 1 more makes a token e^2 times as likely.
+    // At temperature 0.5, a score that is higher by 1 makes a token e^2 times as likely.
     GreedyTokenSampler sampler(static_cast<platform::Float16>(0.5f), endToken, {.topK = 2});
     const auto logits = logitsWith({{30, 10}, {20, 11}, {50'000, 9}}, -20);
     std::map<int, int> drawn;
@@ -46,7 +46,7 @@ TEST(GreedyTokenSamplerTest, DrawsFromTheLikeliestByTheirProbabilities) {
         EXPECT_NEAR(sampled.logProb, (sampled.token == 20 ? 0 : -2) - std::log(all), 1e-3);
     }
     EXPECT_EQ(drawn.size(), 2) << "only two are to choose from";
-    // Expected 88 %; five standard deviations away.
+    // 88 % is expected. The tolerance is five standard deviations.
     EXPECT_NEAR(drawn[20] / double(draws), 1 / (1 + std::exp(-2)), 0.073);
 }
 

@@ -19,7 +19,7 @@ const SpecialTokens special{.endToken = 4,
                             .translateToken = 5,
                             .whitespaceToken = 2};
 
-/// The tokens that are left; all scores are 0 but for those given.
+/// Returns the tokens that are left. All scores are 0 except those given.
 Tokens survivors(const LogitsFiltering& filter, const Tokens& tokens,
                  const std::map<int, float>& scores = {}) {
     const platform::MLMultiArray logits({1, 1, 10}, platform::MLMultiArrayDataType::float16);

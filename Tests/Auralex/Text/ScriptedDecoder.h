@@ -9,18 +9,17 @@
 
 namespace auralex {
 
-/// What a scripted network answers when it is fed a token at a position.
+/// A scripted network's answer to a token at a position.
 struct Step {
     int next = 0;
     float score = 20; ///< of that token; all others have 0
-    int frame = 0;    ///< where it listens
+    int frame = 0;    ///< that it listens to
 };
 using Script = std::function<Step(int position, int token)>;
 
 constexpr std::int64_t scriptedFrames = 50;
 
-/// The decoder with a network whose answers the test writes. What it adds to the caches at position p is p
-/// + 1.
+/// Returns a decoder whose network follows the script. At position p it adds p + 1 to the caches.
 template<class Decoder = TextDecoder>
 std::shared_ptr<Decoder> scriptedDecoder(std::shared_ptr<const WhisperTokenizer> tokenizer, Script script,
                                          std::int64_t columns = 224) {
@@ -66,7 +65,7 @@ std::shared_ptr<Decoder> scriptedDecoder(std::shared_ptr<const WhisperTokenizer>
     return decoder;
 }
 
-/// A window for it.
+/// Returns an encoded window for the scripted decoder.
 inline AudioEncoderOutputType scriptedWindow() {
     return platform::MLMultiArray({1, 2, 1, scriptedFrames}, platform::MLMultiArrayDataType::float16);
 }

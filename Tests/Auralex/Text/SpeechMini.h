@@ -22,7 +22,7 @@ inline std::vector<float> samplesOf(const std::string& recording) {
     return AudioProcessor::loadAudioAsFloatArray(speechMini / "speech" / recording);
 }
 
-/// Everything a transcription needs, loaded once a program.
+/// Everything a transcription needs, loaded once per program.
 struct SpeechMini {
     std::shared_ptr<AudioProcessor> audioProcessor = std::make_shared<AudioProcessor>();
     std::shared_ptr<FeatureExtractor> featureExtractor = std::make_shared<FeatureExtractor>();

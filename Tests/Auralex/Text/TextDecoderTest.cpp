@@ -24,7 +24,7 @@ const SpecialTokens& special() { return tokenizer()->specialTokens(); }
 int idOf(const char* token) { return tokenizer()->convertTokenToId(token).value(); }
 int timeToken(int place) { return special().timeTokenBegin + place; }
 
-/// Answers each token with the one behind it in a chain, and the last one with the end.
+/// Answers each token with the next one of the chain, and the last one with the end token.
 Script chain(Tokens tokens, float score = 20) {
     return [=](int, int token) {
         const auto found = std::find(tokens.begin(), tokens.end(), token);
@@ -96,7 +96,7 @@ TEST(TextDecoderTest, DecodesUntilTheEndToken) {
     EXPECT_EQ(result.fallback, std::nullopt);
     EXPECT_EQ(result.timings->totalDecodingLoops, 7);
     EXPECT_EQ(result.timings->totalKVUpdateRuns, 6);
-    // Six steps have filled their columns; the seventh ended it.
+    // Six steps have filled their columns; the seventh returned the end token.
     EXPECT_THAT((std::vector{inputs.keyCache[{0, 2, 0, 0}], inputs.keyCache[{0, 2, 0, 5}],
                              inputs.valueCache[{0, 1, 0, 5}], inputs.valueCache[{0, 1, 0, 6}]}),
                 ElementsAre(1, 6, 6, 0));
@@ -143,7 +143,7 @@ TEST(TextDecoderTest, JudgesItsResult) {
     const Tokens spoken = {special().timeTokenBegin, 40, 41, 42, timeToken(100)};
     EXPECT_EQ(decode(*scriptedDecoder(tokenizer(), chain(spoken))).fallback, std::nullopt);
 
-    // Some 2200 tokens share what is left: the log probability of a score of 5 is about -2.8.
+    // Some 2200 other tokens share the rest, so a score of 5 has a log probability of about -2.8.
     const auto unsure = scriptedDecoder(tokenizer(), chain(spoken, 5));
     DecodingOptions options{.withoutTimestamps = true};
     EXPECT_EQ(decode(*unsure, options).fallback->fallbackReason, "firstTokenLogProbThreshold");
@@ -172,7 +172,7 @@ TEST(TextDecoderTest, AlignmentRowsBelongToTheResultsTokensWhateverWentBefore) {
     EXPECT_EQ(expected[5 * scriptedFrames + 40], 1)
         << "the step that is fed token 40 gives 41, the sixth token";
 
-    // A vocabulary in front, in arrays that a longer decoding has left full.
+    // With a vocabulary as the prompt, and arrays that a longer decoding has left full.
     DecodingInputs inputs = decoder->prepareDecoderInputs({special().startOfTranscriptToken});
     inputs.alignmentWeights.fill(1);
     const DecodingResult behindVocabulary = decode(*decoder, inputs, {.promptTokens = Tokens(50, 33)});
@@ -183,7 +183,7 @@ TEST(TextDecoderTest, AlignmentRowsBelongToTheResultsTokensWhateverWentBefore) {
 TEST(TextDecoderTest, ReportsItsProgressInOrderAndStopsWhenTold) {
     std::atomic<bool> isTold = false;
     const auto decoder = scriptedDecoder(tokenizer(), [&](int position, int) {
-        // Time for the answer to arrive.
+        // Leaves time for the callback's answer to arrive.
         if (position > 10) platform::sleepSeconds(isTold ? 0.01 : 0.001);
         return Step{40};
     });

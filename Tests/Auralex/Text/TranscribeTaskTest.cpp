@@ -42,7 +42,7 @@ struct NoEncoder : AudioEncoding {
     }
 };
 
-/// Notes how each attempt begins.
+/// Records how each attempt begins.
 struct ObservedDecoder : TextDecoder {
     DecodingResult decodeText(const AudioEncoderOutputType& window, DecodingInputs& inputs,
                               TokenSampling& sampler, const DecodingOptions& options,
@@ -56,7 +56,7 @@ struct ObservedDecoder : TextDecoder {
     bool isFresh = true;
 };
 
-/// Notes the windows: first sample and length.
+/// Records the first sample and the length of each window.
 struct ObservedTask : TranscribeTask {
     using TranscribeTask::TranscribeTask;
     void windowPreprocess(const AudioProcessorOutputType&, std::int64_t seek, std::int64_t size) override {
@@ -81,7 +81,7 @@ ObservedTask scriptedTask(std::shared_ptr<TextDecoding> decoder) {
             tokenizer()};
 }
 
-/// Says these tokens in every window, behind the forced prompt of four.
+/// Returns these tokens in every window, after the forced prompt of four tokens.
 Script saying(Tokens tokens, float score = 20) {
     return [=](int position, int) {
         const auto next = static_cast<std::size_t>(std::max(position - 3, 0));
@@ -125,7 +125,7 @@ TEST(TranscribeTaskTest, SilenceDoesNotChangeTheLanguage) {
 }
 
 TEST(TranscribeTaskTest, TimesTheWordsOfARecording) {
-    // With a vocabulary in front, the words keep their times.
+    // The words keep their times after a prompt with a vocabulary.
     for (const auto& vocabulary :
          {std::optional<Tokens>(), std::optional(Tokens{354, 540, 482, 380, 610, 13})}) {
         const auto result = SpeechMini::shared().task().run(
@@ -153,7 +153,7 @@ TEST(TranscribeTaskTest, NothingIsHeardBehindTheEnd) {
         EXPECT_FLOAT_EQ(segments[1].end, static_cast<float>(seconds));
     }
 
-    // A sentence that is cut off in the middle is completed in the silence behind it.
+    // The model completes a sentence that is cut off in the silence after it.
     std::vector<float> cut = samplesOf("en-three.wav");
     for (const std::size_t tenths : {12, 46, 52, 91}) {
         const auto result = SpeechMini::shared().task().run(std::span(cut).first(tenths * 1600),
@@ -226,7 +226,7 @@ TEST(TranscribeTaskTest, TranscribesTheClipsWithinTheAudio) {
 }
 
 TEST(TranscribeTaskTest, TriesAgainAtHigherTemperatures) {
-    // All tokens are nearly as likely.
+    // All tokens are almost equally likely.
     const auto decoder = scriptedDecoder<ObservedDecoder>(tokenizer(), saying({40}, 0.1f));
     auto task = scriptedTask(decoder);
     const auto result = task.run(silence(5), DecodingOptions{});
@@ -245,7 +245,7 @@ TEST(TranscribeTaskTest, ASilentWindowLeavesNothingBehind) {
     const auto decoder = scriptedDecoder<ObservedDecoder>(tokenizer(), saying({40}));
     auto task = scriptedTask(decoder);
     task.segmentDiscoveryCallback = [](const auto&) { FAIL() << "there is nothing to discover"; };
-    // Below every probability of silence, so that all windows count as silent.
+    // The threshold is below every probability of silence, so all windows count as silent.
     const auto result =
         task.run(silence(40), DecodingOptions{.logProbThreshold = std::nullopt, .noSpeechThreshold = -1});
     EXPECT_TRUE(result->segments.get().empty());

@@ -1,6 +1,6 @@
 #include "Lavena/Controls/DarkMode.h"
 
-#include "Tests/Platform/Desktop/BusService.h" // before Qt, for which "signals" is a keyword
+#include "Tests/Platform/Desktop/BusService.h" // before Qt, which defines "signals" as a macro
 #include "Tests/Support/PrivateSessionBus.h"
 
 #include "Tests/Lavena/OffscreenApplication.h"
@@ -34,20 +34,20 @@ TEST(DarkModeTests, AsksTheDesktop) {
     EXPECT_EQ(DarkMode::wanted(), std::nullopt);
 
     std::vector<bool> told;
-    scheme = 1; // a service that started too late for the first question
+    scheme = 1; // the service started too late for the first query
     DarkMode::watch(std::nullopt, [&](bool isDark) { told.push_back(isDark); });
     while (told.empty()) application.processEvents(QEventLoop::WaitForMoreEvents);
     for (const guint32 now : {1, 0, 0}) {
         scheme = now;
         starts = 0;
         application.applicationStateChanged(Qt::ApplicationActive);
-        DarkMode::wanted(); // answered after the watcher's question
+        DarkMode::wanted(); // answered after the watcher's query
         application.processEvents();
         EXPECT_EQ(starts, 1) << "wanted() alone may: at logout the service would come up anew";
     }
     EXPECT_THAT(told, testing::ElementsAre(true, false)) << "no wish any more: light again";
 
-    scheme = 1; // chosen beside a window that stays where it is
+    scheme = 1; // changed while the window stays in front
     portal.tell("SettingChanged",
                 g_variant_new("(ssv)", "org.freedesktop.appearance", "color-scheme", g_variant_new_uint32(1)),
                 "org.freedesktop.portal.Settings");

@@ -11,7 +11,7 @@ using namespace lavena;
 
 namespace {
 
-/// Shown as "e(...)", "s(...)", "x(...)", "c(...)" and "l<address>(...)", from the outside in.
+/// Shows styles as "l<address>(...)", "s(...)", "e(...)", "x(...)" and "c(...)", from the outside in.
 std::string drawn(std::string_view markdown) {
     std::string all;
     for (const StyledText& piece : parseInlineMarkdown(markdown)) {
@@ -58,9 +58,9 @@ TEST(InlineMarkdownTests, ReadsMarkupAsCommonMarkDoes) {
     for (const auto& [markdown, expected] : cases) EXPECT_EQ(drawn(markdown), expected) << markdown;
 }
 
-/// What a program answers is read anew twelve times a second.
+/// An answer is parsed again twelve times a second while it arrives.
 TEST(InlineMarkdownTests, NoTextTakesLongerThanItsLength) {
-    // Memory is kept between readings: on some machines new pages cost more than the text in them.
+    // Keeps memory between the runs: on some machines new pages take longer than parsing.
     ::mallopt(M_MMAP_MAX, 0);
     ::mallopt(M_TRIM_THRESHOLD, 1 << 30);
     const auto seconds = [](const std::string& unit, std::size_t bytes) {
@@ -68,7 +68,7 @@ TEST(InlineMarkdownTests, NoTextTakesLongerThanItsLength) {
         while (text.size() < bytes) text += unit;
         double best = 1e9;
         for (int i = 0; i < 3; ++i) {
-            const std::clock_t start = std::clock(); // of this process: others may be at work
+            const std::clock_t start = std::clock(); // CPU time, as other processes may be busy
             parseInlineMarkdown(text);
             best = std::min(best, double(std::clock() - start) / CLOCKS_PER_SEC);
         }

@@ -105,7 +105,7 @@ TEST_F(MarkdownRowTests, ATableBreaksWordsOnlyWhereTheyDontFit) {
     const QFontMetricsF metrics(table.text->defaultFont());
     table.text->setTextWidth(1);
     EXPECT_GT(table.text->size().width(), metrics.horizontalAdvance("Featherstonehaughnumbers"));
-    // With less room nothing is lost beyond the edge.
+    // With less room, nothing is cut off at the edge.
     EXPECT_GT(Table(100).boxOf(0).height(), Table(1000).boxOf(0).height() + 2 * metrics.height());
 }
 

@@ -17,7 +17,7 @@ using namespace lavena;
 
 namespace {
 
-/// Rows of any length; guesses that all are alike.
+/// Rows of different lengths, which are all estimated to be equally high.
 class Lines : public TextColumn {
 public:
     explicit Lines(std::size_t rows) {
@@ -42,7 +42,7 @@ public:
     }
     using TextColumn::restyled;
 
-    /// The row at the upper edge, and where it stands.
+    /// Returns the row at the upper edge, and its position.
     std::pair<std::string, int> read() const { return {texts[firstInSight()], boxOf(firstInSight()).top()}; }
 
     std::size_t count() const override { return texts.size(); }
@@ -90,7 +90,7 @@ TEST_F(TextColumnTests, WhatIsReadMovesOnlyWhenTheUserMovesIt) {
     QScrollBar& bar = *lines.verticalScrollBar();
     std::mt19937 random(1);
     for (int i = 0; i < 300; ++i) {
-        // By a short way, over rows whose height was a guess: by just as much.
+        // A short scroll over rows with an estimated height moves the text by exactly that distance.
         if (i % 10 == 0) bar.setValue(int(random() % unsigned(bar.maximum())));
         const std::size_t row = (lines.firstInSight() + lines.endOfSight()) / 2;
         const int before = lines.boxOf(row).top(), way = int(random() % 60) - 30;
@@ -135,13 +135,13 @@ TEST_F(TextColumnTests, TextIsMarkedAcrossRowsAndStaysMarked) {
     EXPECT_EQ(lines.selectedText(), "First one");
     mouse(lines, QEvent::MouseButtonRelease, inRow(1, 5));
 
-    // While the button is down nothing slips away from under the pointer.
+    // While the button is down, the text under the pointer doesn't move.
     mouse(lines, QEvent::MouseButtonPress, inRow(1, 0));
     const auto read = lines.read();
     for (int i = 0; i < 40; ++i) lines.insert(lines.count(), Lines::text(20));
     EXPECT_EQ(lines.read(), read);
     mouse(lines, QEvent::MouseButtonRelease, inRow(1, 0));
-    EXPECT_TRUE(lines.isAtEnd()); // he only clicked
+    EXPECT_TRUE(lines.isAtEnd()); // it was only a click
 }
 
 TEST_F(TextColumnTests, LinksAreFollowedByMouseAndKeyboard) {

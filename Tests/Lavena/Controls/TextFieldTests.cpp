@@ -10,7 +10,7 @@ using namespace lavena;
 
 namespace {
 
-/// Each size rounds the height of a line in its own way.
+/// Each font size rounds the height of a line differently.
 TEST(TextFieldTests, GrowsWithItsLinesSoThatNoneScrollsOutOfSight) {
     test::offscreenApplication();
     constexpr int lines = 5;

@@ -15,7 +15,7 @@ using namespace lavena::MenuBarIcon;
 
 namespace {
 
-constexpr int side = 22; // of most panels
+constexpr int side = 22; // on most panels
 
 QImage onPanel(const QIcon& icon, const QColor& panel) {
     QImage image(side, side, QImage::Format_RGB32);
@@ -24,7 +24,7 @@ QImage onPanel(const QIcon& icon, const QColor& panel) {
     return image;
 }
 
-/// Pixels that stand out against the panel.
+/// Counts the pixels that stand out against the panel.
 int seen(const QImage& image, const QColor& panel) {
     int count = 0;
     for (int y = 0; y < side; ++y)
@@ -55,7 +55,7 @@ TEST(TrayIconTests, EveryStateShowsOnEveryPanel) {
     }
 }
 
-/// As a new Debian 13 has it.
+/// The default on a new Debian 13.
 TEST(TrayIconTests, IsWhiteOnADarkPanelOfKdeBesideLightWindows) {
     test::offscreenApplication();
     const platform::TemporaryFolder folder("panel");

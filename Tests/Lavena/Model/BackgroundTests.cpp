@@ -6,7 +6,7 @@ using namespace lavena;
 
 namespace {
 
-/// A recording whose start nobody waits for any more would go on, and the program with it.
+/// Otherwise a recording whose start nobody waits for any more would go on, and keep the program running.
 TEST(BackgroundTests, WhatWorkOwnsIsGoneWhenItsEndIsTold) {
     platform::ManualMainLoop loop;
     Background background(loop);

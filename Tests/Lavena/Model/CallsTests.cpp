@@ -15,11 +15,11 @@ protected:
         loop.start = platform::calendar::fromLocal(midnight);
         change([](LavenaSettings& settings) { settings.autoRecord = true; });
     }
-    const test::ScopedTimeZone zone{"UTC"}; // no day has a missing hour
+    const test::ScopedTimeZone zone{"UTC"}; // without daylight saving time
 
-    /// To that time of the day.
+    /// Lets time pass until this time of day.
     void goOnUntil(int hour, int minute) { pass(hour * 3600 + minute * 60 - loop.steadySeconds()); }
-    /// While something takes its time.
+    /// Lets time pass until the condition is met, for work that takes real time.
     void goOnUntil(const std::function<bool()>& condition) {
         while (!loop.runUntil(condition, 0.05)) loop.advance(2);
     }
@@ -43,7 +43,7 @@ TEST_F(CallsTests, ADay) {
         others->say();
     };
 
-    goOnUntil(7, 58); // too early: it is recorded from when it may be
+    goOnUntil(7, 58); // too early: recorded once the allowed hours begin
     call({"us.zoom.xos"});
     goOnUntil(8, 0);
     goOnUntil(8, 1);
@@ -53,7 +53,7 @@ TEST_F(CallsTests, ADay) {
     goOnUntil(8, 11);
     EXPECT_TRUE(state().recording.isIdle());
 
-    goOnUntil(9, 0); // another application, and one that nobody knows
+    goOnUntil(9, 0); // another application, and an unknown one
     call({"com.microsoft.teams2", "org.example.talk"});
     goOnUntil(9, 30);
     talk();
@@ -63,7 +63,7 @@ TEST_F(CallsTests, ADay) {
         << "not installed, but used";
     call({"org.example.talk"});
 
-    goOnUntil(10, 0); // a call during a recording by hand is part of that, and stays so
+    goOnUntil(10, 0); // a call during a manual recording belongs to that, even afterwards
     record();
     goOnUntil(10, 5);
     call({"us.zoom.xos"});
@@ -73,7 +73,7 @@ TEST_F(CallsTests, ADay) {
     goOnUntil(10, 40);
     call({});
 
-    goOnUntil(12, 0); // stopped by hand: the rest of the call is nobody's business
+    goOnUntil(12, 0); // stopped by hand: the rest of the call isn't recorded
     call({"com.tinyspeck.slackmacgap"});
     goOnUntil(12, 10);
     stop();
@@ -81,7 +81,7 @@ TEST_F(CallsTests, ADay) {
     EXPECT_EQ(state().activeCallApp, "slack");
     call({});
 
-    goOnUntil(16, 55); // runs on past the hours; the next one is too late
+    goOnUntil(16, 55); // goes on past the allowed hours; the next call is too late
     call({"us.zoom.xos"});
     goOnUntil(17, 5);
     talk();
@@ -165,7 +165,7 @@ TEST_F(CallsTests, MeetingsMayFollowEachOtherFasterThanTheyAreWrittenDown) {
     model->deleteMeeting(zoom);
     loop.advance(1800);
 
-    rest.finish(); // who came later may be done first
+    rest.finish(); // the later meeting may be finished first
     waitFor([&] { return !state().recording.concerns(teams); });
     EXPECT_THAT(state().recording.finishing, ElementsAre(zoom));
     EXPECT_EQ(state().recording.meeting, byHand);
@@ -245,7 +245,7 @@ TEST_F(CallsTests, WhoIsMutedAfterALongTalkIsStillInTheCall) {
     pass(6);
     others->hand(std::vector<float>(16'000 * 400));
     pass(400);
-    call({"us.zoom.xos"}, false); // for the others' questions
+    call({"us.zoom.xos"}, false); // muted for the others' questions
     pass(20);
     ASSERT_TRUE(state().recording.isRecording());
     others->say();
@@ -274,7 +274,7 @@ TEST_F(CallsTests, WhoIsMutedRightAfterTheStartIsStillInTheCall) {
     EXPECT_TRUE(state().recording.isRecording());
 }
 
-/// Set back, it would keep the recording going after the call; ahead, it goes while the computer sleeps.
+/// Set back, it must not prolong the recording after a call. While the computer sleeps, it moves ahead.
 TEST_F(CallsTests, AClockThatIsSetChangesNoCall) {
     start();
     for (const double change : {-3600, 9 * 3600}) {

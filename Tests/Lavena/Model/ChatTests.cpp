@@ -53,10 +53,10 @@ TEST_F(ChatTests, AsksTheAPI) {
     EXPECT_THAT(lines(), ElementsAre(Line(Role::user, "Kiedy?"), Line(Role::assistant, "W piątek.")));
     EXPECT_EQ(model->currentChat()->usage, L::usage(5, 7, 3));
     EXPECT_EQ(server.requests().back().header("x-api-key"), "sk-ant-secret");
-    EXPECT_THAT(lastRequest(), HasSubstr("Rozmówcy: Zaczynamy w piątek.")); // as the rules explain it
+    EXPECT_THAT(lastRequest(), HasSubstr("Rozmówcy: Zaczynamy w piątek.")); // as the prompt explains
     EXPECT_THAT(lastRequest(), HasSubstr("Czas spotkania: 00:10:00"));
 
-    // Each utterance goes out once.
+    // Each utterance is sent once.
     EXPECT_TRUE(model->ask("I co?"));
     settle();
     const std::string request = lastRequest();
@@ -106,7 +106,7 @@ TEST_F(ChatTests, WithoutAnEngineNothingIsAsked) {
     EXPECT_THAT(lines(), ElementsAre(Line(Role::notice, L::missingKey()),
                                      Line(Role::notice, L::engineMissing("codex"))));
 
-    // A key that vanished since is found missing on the way.
+    // A key that was removed in the meantime is only missed when the question is sent.
     model->setLocalProgramsAllowed(false);
     model->setAPIKey("key");
     settle();
@@ -132,7 +132,7 @@ echo '{"type":"item.completed","item":{"type":"agent_message","text":"W piątek.
     EXPECT_EQ(state().engineCheck, EngineCheck());
     model->setLocalProgramsAllowed(true);
     model->setEngine(ChatEngine::codex);
-    EXPECT_TRUE(model->ask("Kiedy?")); // before anybody knows where the program is
+    EXPECT_TRUE(model->ask("Kiedy?")); // before the program has been located
     settle();
     EXPECT_EQ(lines().back(), Line(Role::assistant, "W piątek."));
     EXPECT_THAT(platform::files::read(folder / "input"), HasSubstr("Zaczynamy w piątek."));
@@ -142,7 +142,7 @@ echo '{"type":"item.completed","item":{"type":"agent_message","text":"W piątek.
     settle();
     EXPECT_EQ(state().engineCheck, (EngineCheck{EngineCheck::Case::ok, "W piątek."}));
     model->checkEngine();
-    model->setEngine(ChatEngine::gemini); // nobody waits for that one any more
+    model->setEngine(ChatEngine::gemini); // makes the running check obsolete
     settle();
     EXPECT_EQ(state().engineCheck, EngineCheck());
     model->checkEngine();
@@ -172,7 +172,7 @@ TEST_F(ChatTests, AHangingKeyringHoldsNobodyUp) {
     services.keyring = hanging;
     model = std::make_unique<Model>(services);
     model->setSelection(SidebarItem{meeting});
-    EXPECT_TRUE(model->ask("Kiedy?")); // perhaps there is a key
+    EXPECT_TRUE(model->ask("Kiedy?")); // there may be a key
     std::optional<bool> isStored;
     model->setAPIKey("key", [&](bool isDone) { isStored = isDone; });
     loop.runDue();

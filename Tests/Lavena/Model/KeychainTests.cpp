@@ -33,7 +33,7 @@ TEST(Keychain, TheEnvironmentWins) {
     EXPECT_TRUE(keychain.hasStoredAPIKey());
 }
 
-/// A change that fails is told, the old key stays, and no log learns the new one.
+/// A failed change is reported, the old key stays, and the new one appears in no log.
 TEST(Keychain, TellsWhenTheKeyringHoldsSomethingElse) {
     const test::ScopedEnvironment none("ANTHROPIC_API_KEY", std::nullopt);
     std::string log;

@@ -19,7 +19,7 @@ protected:
 };
 
 TEST_F(LoginItemTest, IsSwitchedOnOnce) {
-    desktop_->installed = false; // from a build folder: the next start asks again
+    desktop_->installed = false; // run from a build folder: the next start tries again
     item_.configureOnFirstLaunch();
     EXPECT_EQ(item_.state(), LoginItemState::disabled);
     desktop_->installed = true;

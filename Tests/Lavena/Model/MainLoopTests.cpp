@@ -10,7 +10,7 @@ using testing::IsEmpty;
 
 namespace {
 
-/// Whoever looks for something there waits, as for a disk on a network that has gone.
+/// Every access to this folder hangs, as on a network disk that has gone.
 struct HangingFolder {
     std::string path;
     std::function<void()> hang;
@@ -19,7 +19,7 @@ std::atomic<const HangingFolder*> hangingFolder = nullptr;
 
 } // namespace
 
-/// Takes the place of the system's: every road into a folder begins here.
+/// Replaces the system's function, which every access to a folder calls first.
 extern "C" int stat(const char* path, struct stat* data) noexcept {
     static const auto look = reinterpret_cast<int (*)(const char*, struct stat*)>(dlsym(RTLD_NEXT, "stat"));
     const HangingFolder* hanging = hangingFolder;
@@ -29,10 +29,10 @@ extern "C" int stat(const char* path, struct stat* data) noexcept {
 
 namespace {
 
-/// Nothing that takes its time may take it from the windows.
+/// Slow operations must never block the windows.
 class MainLoopTests : public ScriptedApplication {
 protected:
-    /// Hangs until the end of the test.
+    /// Returns a function that hangs until the end of the test.
     template<class Result>
     std::function<Result()> hanging(Result result) {
         return [this, result] {
@@ -89,7 +89,7 @@ TEST_F(MainLoopTests, GoesOnWhileEverythingHangs) {
 
 TEST_F(MainLoopTests, GoesOnWhileTheTranscriptFolderHangs) {
     {
-        TranscriptStore store(services.databasePath); // a crash left it
+        TranscriptStore store(services.databasePath); // left by a crash
         store.append({store.createMeeting("Plan", loop.start - 60).id, 1, 2, Speaker::me, "Hello.", {}});
     }
     platform::Path start;
@@ -133,7 +133,7 @@ TEST_F(MainLoopTests, WaitsForNoOtherWriter) {
     Database other(services.databasePath, false);
     other.execute("BEGIN IMMEDIATE");
     model->deleteMeeting(id);
-    EXPECT_FALSE(state().banner); // it would stand there already if the loop had waited
+    EXPECT_FALSE(state().banner); // it would already be there if the loop had waited
     settle();
     EXPECT_TRUE(state().banner);
     EXPECT_THAT(titles(), ElementsAre("Plan"));

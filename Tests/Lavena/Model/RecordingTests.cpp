@@ -29,7 +29,7 @@ protected:
 };
 
 TEST_F(RecordingTests, WhatIsMissingIsSaid) {
-    platform::Stream<bool> loading; // never ends by itself
+    platform::Stream<bool> loading; // never ends on its own
     const struct {
         PermissionState microphone;
         std::function<void(const WhisperTranscriber::PhaseCallback&)> load;
@@ -82,14 +82,14 @@ TEST_F(RecordingTests, AFailedStartLeavesNothing) {
     EXPECT_EQ(state().banner->message, "Audio error: no server");
     EXPECT_THAT(TranscriptStore(services.databasePath).meetings(-1), IsEmpty());
 
-    // Nor does it stay in view, if somebody chose it meanwhile.
+    // Nor does it stay selected if the user chose it in the meantime.
     platform::Stream<bool> mayFail;
     startOthers = [&, fail = startOthers] {
         mayFail.next();
         fail();
     };
     model->startMeeting();
-    model->deleteMeeting(-1); // has the list read again
+    model->deleteMeeting(-1); // makes the model read the list again
     waitFor([&] { return !state().meetings.empty(); });
     model->setSelection(SidebarItem{state().meetings.front().id});
     EXPECT_TRUE(state().meeting);
@@ -98,7 +98,7 @@ TEST_F(RecordingTests, AFailedStartLeavesNothing) {
     EXPECT_FALSE(state().meeting);
     EXPECT_EQ(state().selection, SidebarItem::setup());
 
-    // Nor do its first words wait for a full disk.
+    // Nor are its first words kept until a full disk has room for them.
     Database(services.databasePath, false)
         .execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
     startOthers = [this] {
@@ -110,7 +110,7 @@ TEST_F(RecordingTests, AFailedStartLeavesNothing) {
     settle();
     EXPECT_EQ(state().unsavedReason, "");
 
-    // Only a refusal tells here that the microphone isn't allowed.
+    // Here only this error shows that the microphone isn't allowed.
     startMicrophone = [] { throw AudioCaptureError(AudioCaptureError::Case::microphoneDenied); };
     model->startMeeting();
     settle();
@@ -143,7 +143,7 @@ TEST_F(RecordingTests, ALostMicrophoneIsNoLongerReportedOnceTheUserIsHeardAgain)
         AudioCaptureError(AudioCaptureError::Case::deviceChangeFailed, "no input device")));
     waitFor([&] { return bool(state().banner); });
     mayRecognise.finish();
-    waitFor([&] { return state().segments.size() == 1; }); // what he said before
+    waitFor([&] { return state().segments.size() == 1; }); // what the user said before
     EXPECT_TRUE(state().banner);
     microphone->hand(std::vector<float>(16'000 * 10, 0));
     microphone->say();
@@ -161,7 +161,7 @@ TEST_F(RecordingTests, UtterancesComeOnceAndInOrder) {
     record();
     const auto id = state().recording.meeting;
     model->addObserver(watcher);
-    others->hand(std::vector<float>(16'000 * 10, 0)); // so that these utterances are later ones
+    others->hand(std::vector<float>(16'000 * 10, 0)); // so that these utterances come later
     others->say();
     waitFor([&] { return state().segments.size() == 1; });
     microphone->say();
@@ -169,8 +169,8 @@ TEST_F(RecordingTests, UtterancesComeOnceAndInOrder) {
     EXPECT_TRUE(std::ranges::is_sorted(starts()));
     EXPECT_THAT(watcher.places, ElementsAre(0, 0));
 
-    // Stored, not yet reported, and read with the whole meeting.
-    model->deleteMeeting(-1); // has the list read again, in between
+    // An utterance that is stored but not yet reported must not appear twice when the whole meeting is read.
+    model->deleteMeeting(-1); // makes the model read the list again, in between
     microphone->say();
     while (storedUtterances() < 3) std::this_thread::yield();
     const auto before = TranscriptStore(services.databasePath).createMeeting("Other", loop.start - 60).id;
@@ -213,10 +213,10 @@ TEST_F(RecordingTests, TheComputerDoesNotFallAsleepMeanwhile) {
     waitFor([this] { return awake.expired(); });
 }
 
-/// Whoever closes his laptop at the end of a call has had no meeting of a whole night, nor one that ended
-/// before it began when the clock is set back.
+/// Closing the laptop after a call must not make the meeting last all night, nor may a clock that is set back
+/// make it end before it began.
 TEST_F(RecordingTests, TheTimeIsThatOfTheRecordingNotOfTheDay) {
-    loop.start = loop.start - 3600; // set ahead as soon as the meeting has its start
+    loop.start = loop.start - 3600; // as if set ahead right after the meeting's start
     start();
     for (const double change : {9 * 3600, -3600}) {
         record();
@@ -303,11 +303,11 @@ TEST_F(RecordingTests, TheLatestCrashIsMended) {
     meeting(2000, {754.5, 12});
     meeting(1000, {});
 
-    services.isOnlyCopy = false; // it may be recording
+    services.isOnlyCopy = false; // another instance may be recording
     start();
     EXPECT_THAT(lengthsInSeconds(), ElementsAre(-1, -1, -1, -1, -1, -1));
     services.isOnlyCopy = true;
-    { // one that can't be written doesn't hold up the rest
+    { // a meeting that can't be updated doesn't hold up the rest
         Database database(services.databasePath, false);
         database.execute("CREATE TRIGGER broken BEFORE UPDATE ON meetings WHEN old.id = (SELECT max(id) FROM "
                          "meetings) BEGIN SELECT RAISE(FAIL, 'broken'); END");
@@ -359,7 +359,7 @@ TEST_F(RecordingTests, WhatFindsRoomAsTheApplicationGoesIsInTheFileAtTheNextStar
     stop();
     database.execute("DROP TRIGGER full");
     model.reset();
-    loop.advance(10); // gives up what waits there
+    loop.advance(10); // drops what is still queued
     platform::waitForAllTasks();
     start();
     EXPECT_THAT(platform::files::read(platform::files::list(folder / "transcripts").front()),

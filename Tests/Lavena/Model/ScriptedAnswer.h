@@ -5,7 +5,7 @@
 
 namespace test {
 
-/// An answer of the Messages API in these pieces.
+/// Returns an answer of the Messages API, streamed in these pieces.
 inline std::string answerEvents(const std::vector<std::string>& pieces,
                                 const std::string& stopReason = "end_turn") {
     std::string events =

@@ -25,9 +25,9 @@
 #include <thread>
 #include <vector>
 
-/// An application on a day that passes as fast as it can: real database, settings, files and chats; the
-/// sound, those who recognise it and the desktop do what the test says. Each of these may block, so none may
-/// be called on the loop's thread: that is a failure of any test.
+/// An application whose time passes as fast as possible. Its database, settings, files and chats are real;
+/// sound, speech recognition and desktop do what the test says. Each of these may block, so any test fails
+/// that calls one on the loop's thread.
 class ScriptedApplication : public testing::Test {
 protected:
     using Model = lavena::AppModel;
@@ -72,7 +72,7 @@ protected:
         };
         change([&](LavenaSettings& settings) {
             settings.onboardingDone = true;
-            settings.echoSuppression = false; // it holds utterances back for seconds
+            settings.echoSuppression = false; // it delays utterances by seconds
             settings.transcriptFolder = (folder / "transcripts").string();
         });
     }
@@ -81,7 +81,7 @@ protected:
         platform::waitForAllTasks();
     }
 
-    /// The settings with which the application will start.
+    /// Changes the settings with which the application will start.
     void change(const std::function<void(lavena::LavenaSettings&)>& change) const {
         lavena::SettingsStore store(folder / "data/settings.json");
         auto settings = store.load();
@@ -94,13 +94,13 @@ protected:
         model->prepareModel();
         settle();
     }
-    /// Until nothing runs beside the loop but a recording.
+    /// Runs the loop until nothing is left in the background but a recording.
     void settle() {
         ASSERT_TRUE(loop.runUntil([this] { return !model->isBusy(); }));
         loop.runDue();
     }
-    /// Lets the time go by: at first in the steps in which the application looks for calls, then in minutes,
-    /// as on a computer with much to do.
+    /// Lets time pass: at first in the steps in which the application looks for calls, then in minutes, as on
+    /// a busy computer.
     void pass(double seconds) {
         for (double passed = 0; passed < seconds;) {
             const double step = std::min(seconds - passed, passed < 30 ? 2.0 : 60.0);
@@ -122,7 +122,7 @@ protected:
         ASSERT_TRUE(state().recording.isIdle());
     }
 
-    /// From now on these applications play, and hold the microphone.
+    /// From now on these applications play sound and, by default, use the microphone.
     void call(const std::vector<std::string>& identifiers, bool holdMicrophone = true) {
         const std::lock_guard lock(mutex_);
         activity_.clear();
@@ -149,7 +149,7 @@ private:
     std::vector<lavena::AudioClientActivity> activity_;
 
 protected:
-    /// Says "utterance 1", "utterance 2" and so on unless told otherwise.
+    /// Recognises "Utterance 1.", "Utterance 2." and so on.
     struct Recogniser : lavena::WhisperTranscriber {
         Recogniser() : WhisperTranscriber(Settings()) {}
         void prepare(const PhaseCallback& onPhase) override { load(onPhase); }
@@ -166,19 +166,19 @@ protected:
         }
 
         std::function<void(const PhaseCallback&)> load = [](const PhaseCallback&) {};
-        std::function<void()> before = [] {}; ///< each utterance
+        std::function<void()> before = [] {}; ///< called before each utterance
         std::atomic<int> count = 0;
     };
 
     platform::ManualMainLoop loop;
     const std::shared_ptr<Recogniser> recogniser = std::make_shared<Recogniser>();
     std::vector<lavena::SpeakerTurn> turns;     ///< what every speaker pass finds
-    std::function<void()> findSpeakers = [] {}; ///< before it finds them
+    std::function<void()> findSpeakers = [] {}; ///< called before it finds them
     const std::shared_ptr<test::Keyring> keyring = std::make_shared<test::Keyring>();
     const std::shared_ptr<test::Autostart> autostart = std::make_shared<test::Autostart>();
     const std::shared_ptr<test::Notifications> notifications = std::make_shared<test::Notifications>();
     const std::shared_ptr<test::Opener> opener = std::make_shared<test::Opener>();
-    std::weak_ptr<void> awake; ///< the computer
+    std::weak_ptr<void> awake; ///< held while the computer must stay awake
     std::function<void()> startMicrophone = [] {}, startOthers = [] {};
     std::shared_ptr<HandedSource> microphone, others; ///< of the last recording
 

@@ -47,7 +47,7 @@ TEST_F(SettingsTests, OfTheFirstRun) {
     EXPECT_FALSE(state().showOnboarding);
     EXPECT_EQ(state().loginItem, LoginItemState::disabled);
     EXPECT_TRUE(state().settings.autoRecord);
-    EXPECT_THAT(state().settings.autoApps, testing::Contains("browser")); // nothing else calls here
+    EXPECT_THAT(state().settings.autoApps, testing::Contains("browser")); // the only one here for calls
     EXPECT_EQ(state().settings.language, "de");
 }
 
@@ -76,18 +76,18 @@ TEST_F(SettingsTests, AnotherSpeechModelWaitsToBePrepared) {
     model->update([](LavenaSettings& settings) { settings.speechModel = "small"; });
     EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::downloaded);
     mayGoOn.push(true);
-    settle(); // what comes of the model before is nobody's business
+    settle(); // the result of the previous model is ignored
     EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::downloaded);
     EXPECT_EQ(recogniser->settings().model, "small");
 
     mayGoOn.finish();
-    model = std::make_unique<Model>(services); // loads it by itself
+    model = std::make_unique<Model>(services); // loads it automatically
     settle();
     EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::ready);
 }
 
 TEST_F(SettingsTests, ADeletedMeetingsNeighbourIsShown) {
-    std::vector<std::int64_t> ids; // C, B, A: the newest stands first in the list
+    std::vector<std::int64_t> ids; // of C, B and A; the list begins with the newest, A
     for (const char* title : {"C", "B", "A"})
         ids.push_back(
             TranscriptStore(services.databasePath).createMeeting(title, loop.start - 100 + ids.size()).id);
@@ -100,12 +100,12 @@ TEST_F(SettingsTests, ADeletedMeetingsNeighbourIsShown) {
     };
     EXPECT_EQ(deleteShown(ids[1]), "C");
     EXPECT_EQ(deleteShown(ids[0]), "A");
-    // Chosen when it has just gone.
+    // Selected just after it was deleted.
     const auto last = TranscriptStore(services.databasePath).createMeeting("Z", loop.start - 200).id;
     model->deleteMeeting(-1);
     settle();
     model->deleteMeeting(last);
-    TranscriptStore reader(services.databasePath, true); // one that writes could keep it from being deleted
+    TranscriptStore reader(services.databasePath, true); // a writer could prevent the deletion
     while (reader.meeting(last)) std::this_thread::yield();
     model->setSelection(SidebarItem{last});
     settle();
@@ -121,7 +121,7 @@ TEST_F(SettingsTests, ADamagedDatabaseShowsWhatIsLeftAndSaysSo) {
     }
     std::string file = platform::files::read(services.databasePath);
     for (std::size_t page = 0; page < file.size(); page += 4096)
-        if (file[page] == 10) file[page] = 99; // the indices
+        if (file[page] == 10) file[page] = 99; // index pages
     platform::files::write(services.databasePath, file);
     start();
     EXPECT_THAT(titles(), ElementsAre("Kept"));

@@ -16,7 +16,7 @@ namespace {
 
 class TranscriptFilesTests : public ScriptedApplication {
 protected:
-    /// A finished meeting of the user and two others.
+    /// Stores a finished meeting of the user and two others.
     std::int64_t storeMeeting() const {
         TranscriptStore store(services.databasePath);
         const auto id = store.createMeeting("Plan", loop.start - 3600).id;
@@ -28,7 +28,7 @@ protected:
         store.endMeeting(id, loop.start - 3000);
         return id;
     }
-    /// The only file.
+    /// Returns the transcript file if there is exactly one.
     platform::Path file() const {
         const auto files = platform::files::list(folder / "transcripts");
         return files.size() == 1 ? files.front() : platform::Path();
@@ -43,7 +43,7 @@ protected:
         model->revealTranscriptFile(id);
         settle();
     }
-    /// As when the application is killed between the end of a call and its file.
+    /// Leaves the state of a crash between the end of a call and the writing of its file.
     void expectFile(std::int64_t id) const {
         TranscriptRecords(folder / "data").expect(*TranscriptStore(services.databasePath).meeting(id));
     }
@@ -52,7 +52,7 @@ protected:
 
 TEST_F(TranscriptFilesTests, ADiskThatCantBeWrittenIsRead) {
     const auto id = storeMeeting();
-    expectFile(id); // the error must not hide why nothing can be written
+    expectFile(id); // its failure must not hide why nothing can be written
     test::apart(CLONE_NEWNS, [&] {
         test::makeReadOnly(folder.path());
         start();
@@ -134,14 +134,14 @@ TEST_F(TranscriptFilesTests, NamesTypedIntoTheFileReachTheTranscript) {
     EXPECT_THAT(text(), HasSubstr("Anna: Good morning."));
     EXPECT_EQ(state().speakers.names, (std::map<int, std::string>{{1, "Anna"}}));
 
-    // In a file with notes of his own the user's names count all the same.
+    // Names also count in a file to which the user has added notes.
     edit("first: \"Hi.\"", "first: \"Hi.\"\nAsk Anna!");
     edit("Speaker 2 =", "Speaker 2 = Ewa");
     pass(4);
     EXPECT_THAT(text(), HasSubstr("Ask Anna!"));
     EXPECT_EQ(state().speakers.names.at(2), "Ewa");
 
-    // A name that was typed while Lavena didn't run.
+    // A name that was typed while Lavena wasn't running.
     platform::files::remove(file());
     reveal(id);
     model.reset();
@@ -151,7 +151,7 @@ TEST_F(TranscriptFilesTests, NamesTypedIntoTheFileReachTheTranscript) {
     EXPECT_THAT(text(), HasSubstr("Olga: Good morning."));
 }
 
-/// The name has the meeting's start, by the clocks of the place where the file was made.
+/// The file's name contains the meeting's start, in the local time of the place where it was written.
 TEST_F(TranscriptFilesTests, IsFoundAfterAJourney) {
     std::optional<test::ScopedTimeZone> place("Europe/Warsaw");
     const auto id = storeMeeting();
@@ -178,7 +178,7 @@ TEST_F(TranscriptFilesTests, IsFoundAfterAJourney) {
     EXPECT_EQ(file(), replacing(made.native(), "Plan", "Budget"));
     model->deleteMeeting(id);
     platform::waitForAllTasks();
-    model.reset(); // before the loop has heard of it
+    model.reset(); // before the loop is notified
     EXPECT_EQ(platform::files::read(records()), "[]") << "nothing tells of it";
 }
 
@@ -192,13 +192,13 @@ TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
     say(1);
     pass(9);
     EXPECT_FALSE(platform::files::exists(folder / "transcripts"));
-    say(2); // doesn't put it off
+    say(2); // doesn't delay the file
     pass(1);
     EXPECT_THAT(text(), HasSubstr("Utterance 2."));
 
-    const test::ScopedTimeZone elsewhere("Asia/Tokyo"); // the train crosses a border
+    const test::ScopedTimeZone elsewhere("Asia/Tokyo"); // the user travels to another time zone
 
-    // An editor knows no more than when it was opened, and saves that.
+    // An editor saves the text as it was when the file was opened.
     const std::string opened = text();
     say(3);
     pass(10);
@@ -212,7 +212,7 @@ TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
     pass(10);
     EXPECT_THAT(text(), HasSubstr("Utterance 5."));
 
-    edit("Utterance 1.", "Utterance one."); // it's the user's now
+    edit("Utterance 1.", "Utterance one."); // now it belongs to the user
     const auto his = file();
     const std::string edited = text();
     say(6);
@@ -225,7 +225,7 @@ TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
                 testing::AllOf(HasSubstr("Utterance 1."), HasSubstr("Utterance 6."), HasSubstr("- End: ")));
 }
 
-/// It was opened during the call and saved after it: what it doesn't know is gone from the file.
+/// The file was opened during the call and saved after it, so that it lacks everything written in between.
 TEST_F(TranscriptFilesTests, AnEditorThatWasOpenSinceTheCallCutsNothingOff) {
     for (const bool hasNote : {false, true}) {
         SCOPED_TRACE(hasNote);
@@ -255,13 +255,13 @@ TEST_F(TranscriptFilesTests, AnEditorThatWasOpenSinceTheCallCutsNothingOff) {
     }
 }
 
-/// Two people have one folder for their files, and their Lavenas notice the same call in the same second.
+/// Two people share a folder for their files, and both instances notice the same call in the same second.
 TEST_F(TranscriptFilesTests, AFileOfTheSameNameIsSomebodyElses) {
     start();
     record();
     others->say();
     waitFor([&] { return state().segments.size() == 1; });
-    platform::files::write(folder / "transcripts", ""); // the folder's disk comes late
+    platform::files::write(folder / "transcripts", ""); // the folder's disk isn't there yet
     pass(10);
     platform::files::remove(folder / "transcripts");
     others->say();
@@ -342,7 +342,7 @@ TEST_F(TranscriptFilesTests, ANewTitleIsTheFilesToo) {
     EXPECT_THAT(text(), testing::StartsWith("# Plan 10:30/Q3\n"));
 
     const auto kept = file();
-    // There is no file of it in the folder that the user has chosen since.
+    // The folder that the user has chosen since then doesn't contain its file.
     model->update([&](LavenaSettings& settings) { settings.transcriptFolder = (folder / "other").string(); });
     model->renameMeeting(id, "Costs");
     settle();
@@ -383,7 +383,7 @@ TEST_F(TranscriptFilesTests, CopiesGoWhereTheUserWants) {
     services.copyText = [&](const std::string& text) { copied = text; };
     const auto id = storeMeeting();
     start();
-    model->exportMarkdown(); // of nothing
+    model->exportMarkdown(); // nothing is selected
     model->renameMeeting(id, "Plan 10:30/Q3");
     model->setSelection(SidebarItem{id});
     settle();
@@ -391,14 +391,14 @@ TEST_F(TranscriptFilesTests, CopiesGoWhereTheUserWants) {
     model->exportMarkdown();
     model->copyTranscript();
     settle();
-    EXPECT_EQ(proposed, folder / "Plan 10-30-Q3.md"); // there are no "Documents"
+    EXPECT_EQ(proposed, folder / "Plan 10-30-Q3.md"); // there is no "Documents" folder
     EXPECT_THAT(platform::files::read(folder / "copy.md"), HasSubstr("## Speakers"));
     EXPECT_EQ(copied, "[00:00:01] Me: Hello there.\n[00:00:03] Speaker 1: Good morning.\n"
                       "[00:00:05] Speaker 2: Hi.\n[00:00:07] Me: Let us begin.");
 
     model->chooseTranscriptFolder();
     settle();
-    EXPECT_EQ(beginning, folder.path()); // the transcripts' own isn't there yet
+    EXPECT_EQ(beginning, folder.path()); // the transcript folder doesn't exist yet
     reveal(id);
     std::optional<platform::Path> found;
     model->findTranscriptFile(id, [&](const auto& file) { found = file; });
@@ -418,11 +418,11 @@ TEST_F(TranscriptFilesTests, WhatCantBeWrittenIsTold) {
     ASSERT_TRUE(state().banner);
     EXPECT_EQ(opener->requests().back(), "open " + (folder / "transcripts").string());
     EXPECT_THAT(state().banner->message, HasSubstr((folder / "transcripts").string()));
-    // It goes into the report for support, where no title belongs.
+    // The message becomes part of the report for support, which must not contain titles.
     EXPECT_THAT(model->diagnostics().report(), Not(HasSubstr("Plan")));
 }
 
-/// The folder is on a disk that isn't there when the call ends.
+/// The folder is on a disk that is missing when the call ends.
 TEST_F(TranscriptFilesTests, WhatCouldNotBeWrittenIsWrittenLater) {
     using Step = std::function<void(std::int64_t)>;
     const auto transcripts = folder / "transcripts", away = folder / "away";
@@ -432,7 +432,7 @@ TEST_F(TranscriptFilesTests, WhatCouldNotBeWrittenIsWrittenLater) {
         start();
     };
     const Step removeFile = [&](auto) { platform::files::remove(platform::files::list(away).front()); };
-    const Step breakDisk = [&](auto) { // its folder is known, and what is in there can't be asked for
+    const Step breakDisk = [&](auto) { // the folder is there, but its content can't be read
         platform::files::remove(transcripts);
         platform::files::createFolder(transcripts);
         const auto file = transcripts / platform::files::list(away).front().filename();
@@ -440,7 +440,7 @@ TEST_F(TranscriptFilesTests, WhatCouldNotBeWrittenIsWrittenLater) {
     };
     const struct {
         const char* what;
-        bool isBegun; ///< there is a file from before the disk went
+        bool isBegun; ///< there is a file from before the disk went missing
         std::vector<Step> meanwhile, then;
         platform::Path folder;
         bool isWritten;
@@ -480,7 +480,7 @@ TEST_F(TranscriptFilesTests, WhatCouldNotBeWrittenIsWrittenLater) {
         start();
         record();
         const auto id = state().recording.meeting;
-        model->renameMeeting(id, "Plan"); // of which there is no file yet
+        model->renameMeeting(id, "Plan"); // it has no file yet
         microphone->say();
         waitFor([&] { return state().segments.size() == 1; });
         settle();
@@ -528,7 +528,7 @@ TEST_F(TranscriptFilesTests, WordsThatWaitedForRoomReachAFileAlsoIfTheFirstIsThe
     EXPECT_THAT(text(), HasSubstr("Utterance 2."));
 }
 
-/// The database still has room in its own files, and nothing else is taken.
+/// The database still has room in its own files, but nothing else can be written.
 TEST_F(TranscriptFilesTests, ACallOnAFullDiskHasItsFileAfterTheNextStart) {
     start();
     record();
@@ -554,7 +554,7 @@ TEST_F(TranscriptFilesTests, WhatWasCutOffIsWrittenAtTheNextStart) {
     EXPECT_THAT(text(), HasSubstr("Let us begin."));
 }
 
-/// The application ends before the loop has heard of what was stored last.
+/// The application ends before the loop is notified of the last change.
 TEST_F(TranscriptFilesTests, WhatChangedInTheLastMomentIsWrittenAtTheNextStart) {
     const auto endInThisMoment = [&] {
         platform::waitForAllTasks();
@@ -616,7 +616,7 @@ TEST_F(TranscriptFilesTests, IsFinishedAfterACrash) {
     startAgain(edited);
     EXPECT_EQ(platform::files::read(made), edited);
     platform::files::remove(made);
-    EXPECT_THAT(text(), isWhole); // beside it
+    EXPECT_THAT(text(), isWhole); // in a new file beside the edited one
 }
 
 } // namespace

@@ -16,8 +16,8 @@ namespace {
 
 using Phase = WhisperTranscriber::Phase;
 
-/// Every state that a row of the setup can be in, without this computer being in it. Pictures of them go to
-/// the folder in LAVENA_PICTURES, if set.
+/// Shows the rows of the setup in every possible state, whatever the state of this computer. Saves
+/// screenshots to the folder in LAVENA_PICTURES, if set.
 class SetupStatesTests : public ScriptedWindow {
 protected:
     ~SetupStatesTests() override {
@@ -25,7 +25,7 @@ protected:
         platform::languages::setPreferredForTesting({});
     }
 
-    /// Opens the window anew, and gives the pane in view.
+    /// Opens a new window and returns the visible pane.
     QScrollArea* open(SetupPane pane) {
         window.reset();
         model = std::make_unique<Model>(services);
@@ -44,7 +44,7 @@ protected:
                    find<QLabel>([&](QLabel& label) { return label.text().toStdString() == text; });
         });
     }
-    /// As it is in the smallest window, then whole, in light and in dark.
+    /// Takes pictures of the pane in the smallest window, then in full, in light and in dark colours.
     void save(const QScrollArea& area, const std::string& name) const {
         const auto folder = platform::environment::get("LAVENA_PICTURES");
         if (!folder) return;
@@ -60,10 +60,10 @@ protected:
         Style::useOwnColours(false);
     }
 
-    platform::Stream<bool> hold; ///< what is under way stays so
+    platform::Stream<bool> hold; ///< keeps pending operations from finishing
 };
 
-/// Has all the width that it wants, and its text still isn't wholly seen.
+/// Whether the text is cut off even though the choice has all the width it asks for.
 bool isCut(const QComboBox& choice) {
     QStyleOptionComboBox option;
     option.initFrom(&choice);
@@ -74,7 +74,7 @@ bool isCut(const QComboBox& choice) {
            room - 2 < choice.fontMetrics().horizontalAdvance(choice.currentText());
 }
 
-/// Labels, buttons and choices that don't have the room they need.
+/// Returns the labels, buttons and choices that don't have the room they need.
 std::vector<std::string> cut(const QScrollArea& area) {
     std::vector<std::string> result;
     for (const QWidget* each : area.widget()->findChildren<QWidget*>()) {
@@ -168,7 +168,7 @@ TEST_F(SetupStatesTests, HaveRoomInASmallWindow) {
                 button(state.pressed())->click();
             }
             waitForText(state.expected());
-            // What has just appeared still moves the rest.
+            // Widgets that have just appeared may still move the rest.
             loop.runUntil([&] {
                 QApplication::processEvents();
                 return cut(*area).empty();

@@ -51,7 +51,7 @@ TEST_F(SetupViewTests, TheVocabularyIsKeptAsItWasTypedWhereverTheUserGoes) {
         const std::string text = " Acme;; Łódź " + std::to_string(++way) + "\n";
         auto* field = named<TextField>(L::vocabulary());
         field->setPlainText(QString::fromStdString(text));
-        EXPECT_NE(state().settings.vocabulary, text); // not with every letter
+        EXPECT_NE(state().settings.vocabulary, text); // not saved with every letter
         leave();
         window.reset();
         model.reset();
@@ -147,7 +147,7 @@ TEST_F(SetupViewTests, FieldsShowWhatIsStoredAndStoreWhatIsChosen) {
     from->setSelectedSection(QTimeEdit::HourSection);
     press(from, Qt::Key_2, {}, "2");
     model->update([](LavenaSettings& settings) { settings.showUsage = true; });
-    pump(); // shows the stored time again, and must not end the typing
+    pump(); // shows the stored time again, but must not interrupt the typing
     press(from, Qt::Key_2, {}, "2");
     EXPECT_EQ(from->text().toStdString(), "22:00");
     to->setTime({6, 0});
@@ -215,7 +215,7 @@ TEST_F(SetupViewTests, LocalProgramsAreAllowedOnlyByTheAnswer) {
 
     auto* provider = named<Choice>(L::provider());
     provider->choose("codex");
-    EXPECT_EQ(state().settings.chatEngine, "api"); // that was no user
+    EXPECT_EQ(state().settings.chatEngine, "api"); // not the user's choice
     emit provider->activated(provider->currentIndex());
     pump();
     EXPECT_TRUE(shows(L::engineMissing("codex")));
@@ -230,7 +230,7 @@ TEST_F(SetupViewTests, LocalProgramsAreAllowedOnlyByTheAnswer) {
     EXPECT_TRUE(button(L::save()));
     EXPECT_FALSE(button(L::checkAgain()));
 
-    // A call begins while the question stands there, and its transcript takes the pane's place.
+    // A call begins while the question is open, and its transcript replaces the pane.
     EXPECT_TRUE(answering(
         [&](QDialog& dialog) {
             record();
@@ -251,7 +251,7 @@ TEST_F(SetupViewTests, AKeyStaysInItsFieldUntilItIsStored) {
     EXPECT_FALSE(button(L::save())->isEnabled());
     press(field, Qt::Key_Return);
     type(field, "key ");
-    window->hide(); // to come forward on Wayland
+    window->hide(); // how a window is raised on Wayland
     window->show();
     pump();
     ASSERT_EQ(named<QLineEdit>(L::apiKey()), field) << "a new pane";
@@ -301,8 +301,7 @@ TEST_F(SetupViewTests, ANewVersionIsOfferedAndAFailedCheckSaysSo) {
     EXPECT_FALSE(button(L::download()));
 }
 
-/// As a user does it: copies each command, pastes it into a shell, and lets the AI program start what it was
-/// told to.
+/// Like a user, copies each command, pastes it into a shell, and starts what the AI program was told to.
 TEST_F(SetupViewTests, CopiedCommandsRegisterAServerThatAnswers) {
     const auto programs = folder / "My $HOME \"Apps\"", tools = folder / "tools";
     platform::files::createFolder(programs);
@@ -335,7 +334,7 @@ TEST_F(SetupViewTests, CopiedCommandsRegisterAServerThatAnswers) {
         pump();
         EXPECT_EQ(said->text(QAccessible::Name).toStdString(), L::copied());
         EXPECT_EQ(copy->width(), width); // it must not shrink under the pointer
-        EXPECT_TRUE(!last || last->text().toStdString() == L::copyCommandShort()); // the mark moves
+        EXPECT_TRUE(!last || last->text().toStdString() == L::copyCommandShort()); // the mark has moved
         last = copy;
 
         const std::string command = QApplication::clipboard()->text().toStdString();

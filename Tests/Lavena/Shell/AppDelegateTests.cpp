@@ -15,7 +15,7 @@ namespace {
 
 class AppDelegateTests : public ScriptedWindow {
 protected:
-    /// What the open menu shows: "-" is a line, "x" stands before what can't be chosen.
+    /// Returns the entries of the open menu: "-" is a separator, "x" marks a disabled entry.
     static std::vector<std::string> entries(QMenu& menu) {
         emit menu.aboutToShow();
         std::vector<std::string> entries;
@@ -60,7 +60,7 @@ TEST_F(AppDelegateTests, OnlyTheUserIsAskedBeforeARecordingEnds) {
                               loop.runDue();
                           }));
     EXPECT_FALSE(delegate.isQuitting());
-    QEvent end(QEvent::Quit); // of the session's manager, who waits for no answer
+    QEvent end(QEvent::Quit); // from a session manager that waits for no answer
     EXPECT_FALSE(answering([](QDialog& dialog) { dialog.reject(); },
                            [&] {
                                QApplication::sendEvent(qApp, &end);

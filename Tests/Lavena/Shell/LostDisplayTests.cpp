@@ -8,7 +8,7 @@
 
 using namespace lavena;
 
-/// After these words it ends the program, and with it what was just said.
+/// After these messages GTK ends the program, and what was just said would be lost.
 TEST(LostDisplayTests, GtkOnWaylandOnlyWritesALine) {
     test::offscreenApplication();
     const auto isLostAfter = [](const char* line) {

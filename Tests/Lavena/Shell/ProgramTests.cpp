@@ -10,12 +10,12 @@ using testing::ElementsAre;
 
 namespace {
 
-/// The real program, on a screen that nobody sees and without a tray.
+/// The real program, on an invisible screen and without a tray.
 class ProgramTests : public testing::Test {
 protected:
     ProgramTests() {
         program.environment = {{"QT_QPA_PLATFORM", "offscreen"},
-                               {"QT_QPA_PLATFORMTHEME", ""}, // that of GNOME wants a display
+                               {"QT_QPA_PLATFORMTHEME", ""}, // GNOME's needs a display
                                {"XDG_RUNTIME_DIR", program.home.path().string()},
                                {"XDG_CONFIG_HOME", (program.home / "config").string()},
                                {"LANG", "en_US.UTF-8"},

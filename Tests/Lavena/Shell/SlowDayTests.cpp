@@ -18,8 +18,7 @@ using testing::HasSubstr;
 
 namespace {
 
-/// A user's desktop, on which the real program does its work. What the user does and sees goes by names and
-/// texts alone.
+/// A user's desktop on which the real program runs. The test operates and reads it by names and texts alone.
 class SlowDayTests : public testing::Test {
 protected:
     SlowDayTests() {
@@ -44,7 +43,7 @@ echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"typ
                 [&] { return reader.text().find(text) != std::string::npos; });
     }
 
-    /// Ready to write down what is said.
+    /// Starts the program and waits until it can transcribe.
     std::unique_ptr<ChildProcess> start() {
         auto program = std::make_unique<ChildProcess>(lavena.options({}));
         waitFor("the icon", [&] { return panel.hasIcon(); });
@@ -102,9 +101,9 @@ TEST_F(SlowDayTests, ACallIsNoticedWrittenDownAskedAboutAndKept) {
                 AllOf(HasSubstr("We have five days."), HasSubstr("Please finish the report next week.")));
 }
 
-/// As some desktops take it away at the end of a session. KDE's may only have crashed, and come back.
+/// Some desktops remove the display at the end of a session. KDE's may only have crashed, and come back.
 TEST_F(SlowDayTests, WhatWasSaidIsKeptWhenTheDisplayGoesAway) {
-    lavena.environment["XDG_CURRENT_DESKTOP"] = "GNOME"; // GTK loses the display there, too
+    lavena.environment["XDG_CURRENT_DESKTOP"] = "GNOME"; // GTK loses the display there as well
     lavena.environment["QT_WAYLAND_RECONNECT"] = "1";
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
     const auto program = start();
@@ -124,10 +123,10 @@ TEST_F(SlowDayTests, WhatWasSaidIsKeptWhenTheDisplayGoesAway) {
     EXPECT_TRUE(meeting.endedAt);
     std::string said;
     for (const auto& segment : store.segments(meeting.id)) said += segment.text + " ";
-    EXPECT_THAT(said, HasSubstr("Please call Peter")); // the last of it
+    EXPECT_THAT(said, HasSubstr("Please call Peter")); // the last words
 }
 
-/// Who logs out on KDE and in again has another display before that program has ended.
+/// After logging out of KDE and in again, the user has another display before the program has ended.
 TEST_F(SlowDayTests, ToldToEndItLooksForNoOtherDisplay) {
     lavena.environment["QT_WAYLAND_RECONNECT"] = "1";
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
@@ -135,7 +134,7 @@ TEST_F(SlowDayTests, ToldToEndItLooksForNoOtherDisplay) {
     const auto call = sound.record("zoom");
     waitForText("Stop transcription");
     lavena::Database disk(lavena.data / "lavena.sqlite", false);
-    disk.execute("PRAGMA busy_timeout=60000; BEGIN IMMEDIATE"); // the end takes seconds
+    disk.execute("PRAGMA busy_timeout=60000; BEGIN IMMEDIATE"); // delays the end by seconds
     panel.choose("Quit Lavena");
     waitFor("the question", [&] { return reader.press("Stop and quit"); });
     waitForText("Finishing transcription");

@@ -9,12 +9,12 @@ using testing::ElementsAre;
 
 namespace {
 
-/// The real application, and a session's manager who asks it.
+/// The real application with a session manager that asks it to end.
 class WaylandSessionTests : public ScriptedWindow {
 protected:
     WaylandSessionTests() { turn(); }
 
-    /// Until there are so many notes more.
+    /// Waits for this many new notes, and returns all new ones.
     std::vector<std::string> notes(std::size_t count) {
         waitFor([&] { return manager.notes().size() >= read_ + count; });
         auto all = manager.notes();
@@ -45,7 +45,7 @@ protected:
     std::unique_ptr<AppDelegate> delegate;
 
 private:
-    /// The loop goes on while the application asks or waits.
+    /// Keeps the loop running while the application asks or waits.
     void turn() {
         QTimer::singleShot(1, &context_, [this] {
             turn();
@@ -101,7 +101,7 @@ TEST_F(WaylandSessionTests, TheManagerMayNotWaitForTheAnswer) {
     bool isOver = false;
     EXPECT_TRUE(answering(
         [&](QDialog& dialog) {
-            manager.tell("cancel"); // as the user has told the desktop
+            manager.tell("cancel"); // the user has cancelled the logout
             waitFor([&] { return !dialog.isVisible(); });
             isOver = true;
         },
@@ -132,7 +132,7 @@ TEST_F(WaylandSessionTests, TheSystemEndsARecordingUnasked) {
     EXPECT_TRUE(delegate->model().state().isAllSaved());
 }
 
-/// SESSION_MANAGER may be of another day, or name a manager who hangs or trusts nobody.
+/// SESSION_MANAGER may be outdated, or name a manager that hangs or refuses every program.
 TEST_F(WaylandSessionTests, StartsWithoutAManager) {
     const auto starts = [this] {
         AppDelegate application(services);

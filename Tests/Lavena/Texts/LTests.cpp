@@ -38,7 +38,7 @@ TEST(L, TheFirstOfTheUsersLanguagesDecides) {
     platform::languages::setPreferredForTesting({});
 }
 
-/// The same on a desktop that writes commas and spaces in numbers.
+/// The texts are the same on a desktop that uses commas and spaces in numbers.
 TEST(L, FillsSentencesIn) {
     const test::PolishLocale commas;
     const test::ScopedTimeZone zone("Europe/Warsaw");

@@ -49,7 +49,7 @@ TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
     type(" \n");
     EXPECT_FALSE(canSend());
 
-    // Without a key the question stays, to be sent once there is one.
+    // Without a key the question stays in the field, to be sent once there is one.
     type("When <b>?");
     press(&field(), Qt::Key_Return);
     pump();
@@ -77,7 +77,7 @@ TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
     });
     loop.runDue();
     QApplication::processEvents();
-    EXPECT_EQ(rows().back(), "Claude: On **Fri"); // half an answer is no mistake
+    EXPECT_EQ(rows().back(), "Claude: On **Fri"); // a partial answer isn't an error
     EXPECT_FALSE(canAct());
     EXPECT_FALSE(button(L::send()));
     type("And then?");
@@ -85,7 +85,7 @@ TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
     EXPECT_EQ(field().text(), "And then?");
     button(L::stopAnswer())->setFocus();
     button(L::stopAnswer())->click();
-    QWidget other; // a window in which the user goes on meanwhile
+    QWidget other; // the user goes on in another window
     other.show();
     other.activateWindow();
     QApplication::processEvents();
@@ -95,7 +95,7 @@ TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
     QApplication::processEvents();
     EXPECT_EQ(QApplication::focusWidget(), &field());
 
-    // What the buttons ask has nothing to do with what is being typed.
+    // The buttons' questions don't replace what is being typed.
     server.on("/v1/messages", {.body = answer});
     button(L::quickAction("openQuestions"))->setFocus();
     button(L::quickAction("openQuestions"))->click();
@@ -112,7 +112,7 @@ TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
     EXPECT_TRUE(button(L::copied()));
 }
 
-/// A call that begins is shown at once.
+/// A new call is shown at once.
 TEST_F(ChatViewTests, WhatIsHalfTypedWaitsWithItsMeeting) {
     open();
     model->setSelection(SidebarItem{meeting});
@@ -122,7 +122,7 @@ TEST_F(ChatViewTests, WhatIsHalfTypedWaitsWithItsMeeting) {
     record();
     pump();
     EXPECT_EQ(field().text(), "");
-    EXPECT_NE(window->focusWidget(), &field()); // the rest of it would be asked about the call
+    EXPECT_NE(window->focusWidget(), &field()); // the rest of it would become a question about the call
     EXPECT_FALSE(canSend());
     model->setSelection(SidebarItem{meeting});
     pump();
@@ -135,19 +135,19 @@ TEST_F(ChatViewTests, WithoutAMeetingThereIsNothingToAsk) {
     model->setSelection(SidebarItem{meeting});
     model->deleteMeeting(meeting);
     pump();
-    model->setSelection(SidebarItem{12345}); // not there
+    model->setSelection(SidebarItem{12345}); // doesn't exist
     pump();
     EXPECT_THAT(rows(), IsEmpty());
     EXPECT_FALSE(field().isEnabled() || canAct() || canSend());
     EXPECT_TRUE(find<QLabel>([](QLabel& label) { return label.text().toStdString() == L::noMeeting(); }));
 }
 
-/// Letters may be so large that they leave them no room.
+/// A large font may leave no room for them.
 TEST_F(ChatViewTests, QuickActionsAreThereWhereverTheyFit) {
     open();
     model->setSelection(SidebarItem{meeting});
     pump();
-    QWidget beside; // a window of its own couldn't be made too small
+    QWidget beside; // a top-level window couldn't be made too small
     ChatView chat(*model);
     chat.setParent(&beside);
     beside.show();
@@ -161,7 +161,7 @@ TEST_F(ChatViewTests, QuickActionsAreThereWhereverTheyFit) {
     const int least = chat.minimumSizeHint().width(), narrow = least * 2 / 3, wide = 2 * least;
     int height = 100;
     while (!areThere(wide, height)) height += 4;
-    EXPECT_FALSE(areThere(narrow, height)); // one below the other
+    EXPECT_FALSE(areThere(narrow, height)); // stacked, they need more height
     EXPECT_TRUE(areThere(wide, height));
     while (!areThere(narrow, height)) height += 4;
     EXPECT_GE(action->height(), action->sizeHint().height());

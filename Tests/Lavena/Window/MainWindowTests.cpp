@@ -64,7 +64,7 @@ TEST_F(MainWindowTests, WhatIsRecordedIsNeverOutOfSight) {
         EXPECT_FALSE(find<RecordingBanner>());
     }
 
-    // While it is written down it can be shown, and no longer stopped.
+    // While the recording is still being transcribed, it can be shown but no longer stopped.
     platform::Stream<bool> slow;
     recogniser->before = [&] { slow.next(); };
     microphone->say();
@@ -110,7 +110,7 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
             SCOPED_TRACE(said->text(QAccessible::Name).toStdString() + " " + typeid(*each).name());
             EXPECT_NE(said->text(QAccessible::Name), "");
             EXPECT_FALSE(said->text(QAccessible::Description).contains('<'));
-            if (dynamic_cast<QComboBox*>(each)) { // its name is what is chosen
+            if (dynamic_cast<QComboBox*>(each)) { // its name is the current choice
                 EXPECT_FALSE(said->relations(QAccessible::Label).isEmpty());
             }
             EXPECT_TRUE(reached.contains(each));
@@ -133,7 +133,7 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
     check();
 }
 
-/// For up to a minute, and whatever he looks at.
+/// Quitting may take up to a minute, and the message appears on every page.
 TEST_F(MainWindowTests, WhoHasQuitSeesWhatTheEndWaitsFor) {
     open();
     model->setEnding(true);
@@ -180,7 +180,7 @@ TEST_F(MainWindowTests, AControlThatGoesNeverHandsTheKeyboardToTheButtonThatReco
     model->setSetupPane(SetupPane::recording);
     pump();
     find<TextField>()->setFocus();
-    window->hide(); // the setup goes with it
+    window->hide(); // also hides the setup
     QWidget other;
     other.show();
     pump();
@@ -202,7 +202,7 @@ TEST_F(MainWindowTests, EachMenuHasAKeyOfItsOwn) {
     platform::languages::setPreferredForTesting({});
 }
 
-/// The letters of some fonts are a quarter wider than others of the same height.
+/// Some fonts are a quarter wider than others of the same height.
 TEST_F(MainWindowTests, WideLettersHaveRoomInASmallWindow) {
     const auto meeting = store("Plan", {"Something."});
     const QFont before = QApplication::font();
@@ -350,7 +350,7 @@ TEST_F(MainWindowTests, AStartByHandAsksForTheOthersConsent) {
         },
         [this] { button(L::startMeeting())->click(); }));
     EXPECT_TRUE(state().recording.isIdle()) << "Return on Cancel started it";
-    EXPECT_TRUE(state().settings.consentReminder); // the check box belongs to the other answer
+    EXPECT_TRUE(state().settings.consentReminder); // the check box only counts with consent
     EXPECT_TRUE(start(true));
     EXPECT_FALSE(state().settings.consentReminder);
     EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
@@ -398,7 +398,7 @@ TEST_F(MainWindowTests, TheFirstRunAsksUntilItIsAnswered) {
         window->showMinimized();
         pump();
         window->showNormal();
-        window->hide(); // to come forward on Wayland
+        window->hide(); // how a window is raised on Wayland
         window->show();
         press(questions, Qt::Key_Return);
         pump();

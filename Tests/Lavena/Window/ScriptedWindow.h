@@ -15,7 +15,7 @@
 #include <memory>
 #include <string>
 
-/// The window of a ScriptedApplication, on a screen that nobody sees.
+/// The window of a ScriptedApplication, on an invisible screen.
 class ScriptedWindow : public ScriptedApplication {
 protected:
     ScriptedWindow() {
@@ -23,7 +23,7 @@ protected:
         (void)isPrepared;
     }
 
-    /// A meeting that is over, with an utterance of the others for each of these texts.
+    /// Stores a finished meeting with one utterance of the others for each text.
     std::int64_t store(const std::string& title, const std::vector<std::string>& texts) {
         lavena::TranscriptStore store(services.databasePath);
         const auto id = store.createMeeting(title, loop.start - 3600 + double(++stored_)).id;
@@ -35,19 +35,19 @@ protected:
         return id;
     }
     void open() {
-        window.reset(); // which looks at the model until then
+        window.reset(); // it uses the model until then
         start();
         window = std::make_unique<lavena::MainWindow>(*model);
         window->show();
         pump();
     }
-    /// Until the window shows what the model holds.
+    /// Waits until the window shows the model's state.
     void pump() {
         settle();
         for (int i = 0; i < 3; ++i) QApplication::processEvents();
     }
 
-    /// The visible widget of this type, or the first for which the condition holds.
+    /// Returns the first visible widget of this type that meets the condition, or null.
     template<class Widget = QWidget>
     Widget* find(const std::function<bool(Widget&)>& fits = [](Widget&) { return true; }) const {
         for (QWidget* each : window->findChildren<QWidget*>())
@@ -61,7 +61,7 @@ protected:
         });
     }
 
-    /// What a title beside it names, or what has this name itself.
+    /// Returns the widget with this accessible name, or beside a label with this text.
     template<class Widget>
     Widget* named(const std::string& name) const {
         return find<Widget>([&](Widget& widget) {
@@ -81,7 +81,7 @@ protected:
         }
     }
 
-    /// Runs what asks the user something, and answers. Gives whether it asked.
+    /// Runs a function that may ask the user something, and answers. Returns whether it asked.
     static bool answering(const std::function<void(QDialog&)>& answer, const std::function<void()>& run) {
         bool hasAsked = false;
         QTimer timer;

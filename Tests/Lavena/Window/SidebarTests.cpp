@@ -28,7 +28,7 @@ protected:
         const auto meeting = std::ranges::find(state().meetings, id, &Meeting::id);
         return meeting->title + ", " + L::shortDate(meeting->startedAt) + " · " + count;
     }
-    /// Presses a key in the list; gives whether a question came up, and answers it.
+    /// Presses a key in the list, and answers the question that may come up. Returns whether it came up.
     bool ask(int key, bool isAccepted) {
         return answering([=](QDialog& dialog) { isAccepted ? dialog.accept() : dialog.reject(); },
                          [=, this] {
@@ -91,7 +91,7 @@ TEST_F(SidebarTests, MouseKeysAndScreenReadersOpenAMeeting) {
     expectOpen(3, SidebarItem{older});
     press(&sidebar(), Qt::Key_Up);
     expectOpen(2, SidebarItem{newer});
-    press(&sidebar(), Qt::Key_Up); // past the heading
+    press(&sidebar(), Qt::Key_Up); // skips the heading
     expectOpen(0, SidebarItem::setup());
 
     auto* row = QAccessible::queryAccessibleInterface(&sidebar())->child(3)->actionInterface();
@@ -112,7 +112,7 @@ TEST_F(SidebarTests, OnlyATitleThatIsCutHasATooltip) {
         QApplication::sendEvent(sidebar().viewport(), &event);
         return QToolTip::text().toStdString();
     };
-    EXPECT_EQ(toolTip({}), ""); // below the last
+    EXPECT_EQ(toolTip({}), ""); // below the last row
     EXPECT_EQ(toolTip(3), "");
     EXPECT_THAT(toolTip(2), testing::HasSubstr("m &amp; &lt;b&gt;others"));
 }
@@ -137,7 +137,7 @@ TEST_F(SidebarTests, TheDeleteKeyAsksAboutTheMeetingChosen) {
 
     record();
     pump();
-    EXPECT_FALSE(ask(Qt::Key_Delete, true)); // nothing could be deleted
+    EXPECT_FALSE(ask(Qt::Key_Delete, true)); // the meeting being recorded can't be deleted
 }
 
 } // namespace

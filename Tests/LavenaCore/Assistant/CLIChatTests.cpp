@@ -19,7 +19,7 @@ namespace {
 
 const auto question = JSONValue::object({{"role", "user"}, {"content", "Co $(ustalono) z a@b.pl?"}});
 
-/// A script's line that tells a piece of the answer as Claude Code does. The text is JSON.
+/// Returns a script line that prints a piece of an answer as Claude Code does. The text is JSON.
 std::string piece(const std::string& text) {
     return R"(echo '{"type":"stream_event","event":{"type":"content_block_delta",)"
            R"("delta":{"type":"text_delta","text":")" +
@@ -104,7 +104,7 @@ TEST_F(CLIChatTests, GeminiKeepsNothingOfTheConversation) {
         std::string folder;
         int hours; ///< ago
     } conversations[] = {{"crashed", gone + "1", 48},
-                         {"on-another-computer", gone + "2", 1}, // that has the same home
+                         {"on-another-computer", gone + "2", 1}, // which has the same home folder
                          {"users", "/gone/work", 48},
                          {"users-too", "/gone/lavena-chat-notes", 48}};
     for (const auto& [name, project, hours] : conversations) {
@@ -114,7 +114,7 @@ TEST_F(CLIChatTests, GeminiKeepsNothingOfTheConversation) {
         std::filesystem::last_write_time(mark, std::filesystem::file_time_type::clock::now() -
                                                    std::chrono::hours(hours));
     }
-    ask(ChatEngine::claudeCode, piece("a")); // after the crash, its user has chosen another program
+    ask(ChatEngine::claudeCode, piece("a")); // after the crash, the user has chosen another program
     EXPECT_FALSE(platform::files::exists(kept / "crashed"));
     ask(ChatEngine::gemini, "chats=~/.gemini/tmp/$(basename \"$PWD\" | tr A-Z a-z)/chats; mkdir -p $chats; "
                             "cat >$chats/1; echo a");
@@ -162,7 +162,7 @@ TEST_F(CLIChatTests, CodexDoesNotSeekItsServerForMinutes) {
                      platform::HttpError);
         EXPECT_EQ(ask(ChatEngine::codex, reports("2/5 (unexpected status 503)") + answers), "a");
     });
-    // With a network, too, but a proxy may know the name.
+    // It also fails with a network, unless a proxy may know the name.
     const std::string lastTry = reports("5/5 (failed to lookup address)") + answers;
     EXPECT_THROW(ask(ChatEngine::codex, lastTry), platform::HttpError);
     const test::ScopedEnvironment proxy("HTTPS_PROXY", "http://proxy:1");

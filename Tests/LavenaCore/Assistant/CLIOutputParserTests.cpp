@@ -6,7 +6,7 @@ using namespace lavena;
 
 namespace {
 
-/// What the parser made of some lines: its events in short, then the text and the error.
+/// Returns what the parser makes of the lines: its events in short form, then the text and the error.
 std::string read(ChatEngine engine, std::initializer_list<const char*> lines) {
     CLIOutputParser parser(engine);
     std::string events;

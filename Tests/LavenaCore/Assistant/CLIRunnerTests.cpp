@@ -52,7 +52,7 @@ TEST_F(CLIRunnerTests, TheProgramSeesAnEmptyFolderAndItsPath) {
 }
 
 TEST_F(CLIRunnerTests, ReportsHowTheProgramFailed) {
-    // Far more than the pipes hold, in both directions, and nothing of it is read.
+    // Far more than the pipes hold, in both directions, and none of it is read.
     const std::string input(1'000'000, 'x');
     EXPECT_THAT(run("exit 0", input), ElementsAre());
     EXPECT_THAT(run("echo warning >&2"), ElementsAre());

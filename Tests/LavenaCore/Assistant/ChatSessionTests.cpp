@@ -9,7 +9,7 @@ namespace {
 
 JSONValue textBlock(const char* text) { return JSONValue::object({{"type", "text"}, {"text", text}}); }
 
-/// The texts of a message's blocks.
+/// Returns the texts of a message's blocks.
 std::vector<std::string> textsOf(const JSONValue& message) {
     std::vector<std::string> texts;
     for (const JSONValue& block : *message.find("content")->arrayValue())
@@ -39,7 +39,7 @@ TEST(ChatSessionTests, SendsEachUtteranceWithOneAnsweredQuestion) {
     EXPECT_EQ(session.lastSentSegmentId(), 0);
     EXPECT_EQ(textsOf(session.beginTurn("Jeszcze raz", segments, 70)[0])[0], chunk);
     EXPECT_EQ(session.lastSentSegmentId(), 6);
-    // The service refuses a conversation with a text without any.
+    // The service refuses a conversation that contains an empty text.
     EXPECT_TRUE(session.commit({textBlock("\n"), textBlock("Dobrze."), textBlock("")}));
 
     const auto next = session.beginTurn("A teraz?", segments, 3725.9);

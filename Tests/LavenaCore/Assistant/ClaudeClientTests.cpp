@@ -33,7 +33,7 @@ const std::string text = "data: "
                          "\"text\":\"gęślą\"}}\n\n";
 const std::string cutOff =
     "data: {\"type\":\"message_delta\",\"delta\":{\"stop_reason\":\"max_tokens\"}}\n\n";
-const std::string end = "data: {\"type\":\"message_stop\"}"; // the last line needs no break
+const std::string end = "data: {\"type\":\"message_stop\"}"; // the last line needs no line break
 
 std::string errorEvent(const std::string& type, const std::string& message = "busy") {
     return R"(data: {"type":"error","error":{"type":")" + type + R"(","message":")" + message + "\"}}\n\n";
@@ -81,7 +81,7 @@ TEST_F(ClaudeClientTests, HandsOnAnAnswerWhereverItIsCut) {
 
 TEST_F(ClaudeClientTests, TextArrivesWhileTheAnswerIsStillUnderWay) {
     std::string heardBefore;
-    // The rest is sent only after the text has been heard.
+    // The rest is only sent once the text has been heard.
     platform::Stream<bool> wasHeard;
     server.on("/v1/messages", {.body = begin + text + end,
                                .chunked = true,
@@ -206,7 +206,7 @@ TEST_F(ClaudeClientTests, TheKeyStaysBetweenTheUserAndTheService) {
           {.body = errorEvent("authentication_error", "wrong key " + key)},
           {.body = begin + errorEvent("authentication_error", "wrong key " + key)}}) {
         server.on("/v1/messages", answer);
-        const auto error = failure(key + "\n"); // as it is pasted
+        const auto error = failure(key + "\n"); // as pasted by the user
         EXPECT_THAT(error->what(), HasSubstr("key"));
         EXPECT_THAT(error->what() + error->message, Not(HasSubstr(key)));
     }

@@ -9,7 +9,7 @@ using namespace lavena;
 
 namespace {
 
-/// The blocks in short: "h1(text) li0•(text) table(a;b/c) code(…) quote(…) p(…) rule".
+/// Returns the blocks in short form: "h1(text) li0•(text) table(a;b/c) code(…) quote(…) p(…) rule".
 std::string parsed(std::string_view text) {
     std::vector<std::string> blocks;
     for (const MarkdownBlock& block : MarkdownBlock::parse(text)) {

@@ -9,7 +9,7 @@ using namespace lavena;
 
 namespace {
 
-/// Applies the events and returns the pieces of text that they added, with "|" behind each.
+/// Applies the events and returns the pieces of text that they added, with "|" after each.
 std::string apply(StreamAccumulator& answer, std::initializer_list<const char*> events) {
     std::string pieces;
     for (const char* event : events)

@@ -11,7 +11,7 @@ AudioClientActivity process(int pid, bool input, bool output, std::string bundle
     return {std::move(bundleID), {}, {}, pid, input, output};
 }
 
-/// Looks every two seconds, as the application does, and notes the events.
+/// Updates the detector every two seconds, as the application does, and records its events.
 class CallDetectorTests : public testing::Test {
 protected:
     void look(double until, const std::vector<AudioClientActivity>& activities) {
@@ -84,7 +84,7 @@ TEST_F(CallDetectorTests, OnlyChosenApplicationsCount) {
     EXPECT_EQ(events, "");
     talk.appBundleID = "org.example.Talk";
     look(16, {talk});
-    // Without a process id, a process goes by its name.
+    // Without a process id, a process is identified by its name.
     talk.pid = std::nullopt;
     look(22, {talk});
     talk.input = false, talk.output = true;

@@ -52,7 +52,7 @@ TEST(EchoSuppressorTests, DropsAnEchoWhicheverSideIsRecognisedFirst) {
 }
 
 TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
-    // Not all of it reaches the microphone.
+    // Only part of this reaches the microphone.
     const char* const quiet =
         "We look at the budget first. Then Anna, who sits far away, says yes, but not before "
         "Tuesday. Marek has the list.";
@@ -155,7 +155,7 @@ TEST(EchoSuppressorTests, HoldsTheUsersWordsForFourSeconds) {
     const auto unrelated = others(14, 15, "let me see");
     EXPECT_THAT(suppressor.submit(unrelated, 16), ElementsAre(unrelated, first));
     EXPECT_THAT(suppressor.flush(), ElementsAre(second));
-    // Recognised late: there is nothing left to wait for.
+    // Recognised late, so there is nothing left to wait for.
     EXPECT_THAT(suppressor.submit(first, 16), ElementsAre(first));
 }
 
@@ -167,7 +167,7 @@ TEST(EchoSuppressorTests, OnlyTheSameTimeProvesAnEcho) {
         suppressor.submit(others(start, start + 3, mine.text), 15.5);
         EXPECT_EQ(suppressor.suppressedCount(), suppressed) << start;
     }
-    // Of a long utterance only the words of that time count, where they have times.
+    // Of a long utterance only the words spoken at that time count, if their times are known.
     for (const auto& [wordsAt, suppressed] : {std::pair(11.0, 1), {7.4, 0}, {20.0, 0}, {0.0, 1}}) {
         EchoSuppressor suppressor;
         auto speech = others(5, 30, "now let me check the numbers of May");
@@ -178,7 +178,7 @@ TEST(EchoSuppressorTests, OnlyTheSameTimeProvesAnEcho) {
         suppressor.submit(mine, 32);
         EXPECT_EQ(suppressor.suppressedCount(), suppressed) << wordsAt;
     }
-    // Those who talk without a pause are cut somewhere, maybe here.
+    // Speech without pauses has to be cut somewhere, perhaps in the middle of the echo.
     EchoSuppressor suppressor;
     auto before = others(0, 11, "now let me"), after = others(11, 30, "check the numbers");
     before.words = {{" now", 9.5, 10}, {" let", 10, 10.5}, {" me", 10.5, 11}};

@@ -11,7 +11,7 @@ using namespace lavena;
 
 namespace {
 
-using Sound = std::function<float(int)>; ///< the sample at a place; its level is about 1
+using Sound = std::function<float(int)>; ///< returns the sample at an index; the level is about 1
 
 float hum(int at) {
     float sample = 0;
@@ -30,7 +30,7 @@ float breath(int) {
     return std::normal_distribution<float>()(random);
 }
 
-/// A plate that is put down, over and over.
+/// A plate that is put down again and again.
 float dishes(int at) {
     return std::sin(float(at % 160) * 5'300 * 2 * std::numbers::pi_v<float> / 16'000) *
            (2.4f - float(at % 6'400) / 2'700);
@@ -38,7 +38,7 @@ float dishes(int at) {
 
 float rumble(int at) { return std::sin(float(at) * 30 * 2 * std::numbers::pi_v<float> / 16'000) * 1.4f; }
 
-/// A second of it and one of silence, as a device delivers them.
+/// Feeds the microphone with one second of the sound and one of silence, in pieces as from a device.
 void hear(MicrophoneLevel& microphone, const Sound& sound, float level, bool othersSpeak = false) {
     for (int at = 0; at < 32'000; at += 1600) {
         std::vector<float> samples(1600);

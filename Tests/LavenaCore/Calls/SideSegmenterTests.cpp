@@ -11,7 +11,7 @@ using testing::SizeIs;
 
 namespace {
 
-/// One word of half a second, over and over: it has a pitch, and it fades.
+/// A word of half a second, again and again. It has a pitch, and it fades.
 float speech(std::int64_t at) { return std::exp(-float(at % 120) / 10) * (1 - float(at % 8'000) / 8'000); }
 
 TEST(SideSegmenterTests, NoWordsOfAQuietMicrophoneAreLostOrMoved) {

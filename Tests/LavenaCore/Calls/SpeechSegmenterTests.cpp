@@ -39,8 +39,8 @@ TEST(SpeechSegmenterTests, CutsEndlessSpeechInAPauseWithoutLosingASample) {
     SpeechSegmenter segmenter;
     std::vector<Utterance> utterances;
     auto speech = frames(1700, 0.1f);
-    std::fill_n(speech.begin() + 650 * 480, 8 * 480, 0.03f); // 5 s before it is full, with the fan on
-    // In pieces that fit no frame, as devices deliver them.
+    std::fill_n(speech.begin() + 650 * 480, 8 * 480, 0.03f); // a pause with fan noise, 5 s before the limit
+    // In pieces that don't match the frames, as devices deliver them.
     for (std::size_t at = 0; at < speech.size(); at += 1000)
         for (auto& utterance : segmenter.feed(std::span(speech).subspan(at, 1000)))
             utterances.push_back(utterance);
@@ -84,7 +84,7 @@ TEST(SpeechSegmenterTests, MissingSoundCountsAsSilence) {
     EXPECT_THAT(utterances[0].samples, SizeIs(21120));
     EXPECT_EQ(segmenter.position(), 109'600);
 
-    // The timeline goes on to the sample, whatever was waiting for its frame.
+    // The timeline advances by exactly this many samples, even if a frame was incomplete.
     segmenter.feed(std::vector<float>(479, 0));
     EXPECT_THAT(segmenter.advanceSilence(1'000'000'000'000), IsEmpty());
     EXPECT_EQ(segmenter.position(), 1'000'000'110'079);

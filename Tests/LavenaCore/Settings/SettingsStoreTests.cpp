@@ -50,7 +50,7 @@ TEST(SettingsStoreTests, KeepsAFileItCannotUse) {
     EXPECT_THAT(names(folder.path()), testing::ElementsAre("settings-unreadable.json", "settings.json"));
     EXPECT_EQ(files::read(folder / "settings-unreadable.json"), broken);
 
-    // A second one takes no earlier one's place.
+    // A second unreadable file doesn't replace the first.
     files::write(store.url(), "");
     store.load();
     store.save({});
@@ -61,7 +61,7 @@ TEST(SettingsStoreTests, KeepsAFileItCannotUse) {
 TEST(SettingsStoreTests, KeepsAFileThatCouldNotBeReadForAMoment) {
     const platform::TemporaryFolder folder;
     SettingsStore store(folder / "settings.json");
-    // A link to itself can't be opened by anybody, root included.
+    // Nobody can open a link to itself, not even root.
     std::filesystem::create_symlink(store.url(), store.url());
     EXPECT_EQ(store.load(), LavenaSettings());
     files::remove(store.url());

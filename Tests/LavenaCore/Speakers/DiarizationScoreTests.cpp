@@ -25,7 +25,7 @@ TEST(DiarizationScoreTests, AssignsOneToOne) {
         {{{2}, {2}}, 2, {{1, 0}}},
         {{{5, 4}, {4, 0}}, 8, {{0, 1}, {1, 0}}},
         {withRows({{5, 4}, {4, 0}}, 6), 8, {{0, 1}, {1, 0}}},
-        {withRows({{5, 4}, {4, 0}}, 7), 5, {{0, 0}}}, // nine rows: the largest cell goes first
+        {withRows({{5, 4}, {4, 0}}, 7), 5, {{0, 0}}}, // nine rows: assigns the largest cell first
     };
     for (const auto& row : cases)
         EXPECT_EQ(DiarizationScore::bestAssignment(row.matrix),

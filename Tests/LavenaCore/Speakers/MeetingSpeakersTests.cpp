@@ -29,7 +29,7 @@ TEST(MeetingSpeakersTests, TakesAnUtteranceWholeWithoutItsWords) {
         Segment segment = heard;
         segment.id = id;
         EXPECT_THAT(speakers.pieces(segment), ElementsAre(Piece{0, 5, 2, heard.text}));
-        segment.end = 1.5; // within the covered time: 1 s against 0.5 s
+        segment.end = 1.5; // 1 s of speaker 1, 0.5 s of speaker 2
         EXPECT_THAT(speakers.pieces(segment), ElementsAre(Piece{0, 1.5, 1, heard.text}));
         segment.start = 2.5;
         segment.end = 4;

@@ -28,7 +28,7 @@ protected:
     const platform::TemporaryFolder folder;
     const platform::Path path = folder / "lavena.sqlite";
 
-    /// The rows of a statement, columns joined with blanks.
+    /// Returns the rows of a statement, with their columns joined by blanks.
     std::vector<std::string> rows(const std::string& sql, int columns = 1) {
         Database database(path, true);
         Statement statement(database, sql);
@@ -116,7 +116,7 @@ TEST_F(TranscriptStoreTests, ReadOnlyChangesNothing) {
     EXPECT_EQ(failure([&] { TranscriptStore(folder / "text"); }), "SQLite error: file is not a database");
 }
 
-// As Linux makes a disk after errors, and as a sandbox shows a folder in which others write.
+// Linux makes a disk read-only after errors; a sandbox may show a folder like that while others write to it.
 TEST_F(TranscriptStoreTests, IsReadWhereNothingCanBeWritten) {
     TranscriptStore(path).createMeeting("A", {1});
     platform::Stream<bool> requests, answers;
@@ -226,7 +226,7 @@ TEST_F(TranscriptStoreTests, DeletesAllOfAMeeting) {
     store.setSpeakerNames(1, {{1, "Anna"}});
     {
         Database other(path, true);
-        other.execute("BEGIN; SELECT * FROM segments"); // as an AI program searches
+        other.execute("BEGIN; SELECT * FROM segments"); // like a search by an AI program
         store.deleteMeeting(1);
         EXPECT_FALSE(store.emptyJournal());
     }
@@ -240,7 +240,7 @@ TEST_F(TranscriptStoreTests, DeletesAllOfAMeeting) {
     EXPECT_EQ(store.append(said(2, 0, 1, "y")).id, 2) << "ids are never given out twice";
 }
 
-/// The neighbours' rows move when the pages between them become empty.
+/// When the pages between them become empty, the neighbours' rows move.
 TEST_F(TranscriptStoreTests, DeletedWordsStayNowhereInTheFile) {
     TranscriptStore store(path);
     for (int meeting = 1; meeting <= 3; ++meeting) {
@@ -331,7 +331,7 @@ TEST_F(TranscriptStoreTests, FindsTextWhateverItsCaseAndAccents) {
 }
 
 TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
-    // In memory: they wait for two seconds, and a slow disk takes those for less.
+    // In memory, as writers wait for only two seconds, which a slow disk may need for less.
     const test::ScopedEnvironment memory("TMPDIR", "/dev/shm");
     const platform::TemporaryFolder quick;
     const platform::Path path = quick / "lavena.sqlite";

@@ -34,7 +34,7 @@ TEST(TranscriptFilesTests, NamesFilesAfterStartAndTitle) {
         {" Plan: A/B\t2025-03-14 09:05 -- ", " Plan- A-B"},
         {"a   b\\c\r\nd", " a b-c--d"},
         {repeated("ab ", 50), " " + repeated("ab ", 39) + "ab"},
-        // The disk takes 255 bytes: 232 are left for the title.
+        // A file name may have 255 bytes, which leaves 232 for the title.
         {repeated("ż", 130), " " + repeated("ż", 116)},
         {repeated("ż", 115) + "a -" + repeated("ż", 9), " " + repeated("ż", 115) + "a"},
         {repeated("👩‍👩‍👧", 20), " " + repeated("👩‍👩‍👧", 12)},
@@ -64,7 +64,7 @@ TEST(TranscriptFilesTests, WhatSomebodyHasSavedMeanwhileStays) {
 }
 
 TEST(TranscriptFilesTests, FindsAFileThatADiskOfAnotherSystemHolds) {
-    // Such a disk refuses the question mark.
+    // Such a disk doesn't allow the question mark.
     const platform::TemporaryFolder folder;
     const platform::Path held = folder / "2025-03-14 09-05-07 Co dalej-.md";
     platform::files::write(held, "text");

@@ -58,7 +58,7 @@ std::vector<float> readAll(AVAudioFile& file, std::size_t piece = 10000, std::si
     }
 }
 
-/// How alike two signals are, sample by sample: 1 when one is the other at any level.
+/// Returns the correlation of two signals: 1 if they differ only in level.
 double likeness(const std::vector<float>& a, const std::vector<float>& b) {
     double ab = 0, aa = 0, bb = 0;
     for (std::size_t i = 0; i < std::min(a.size(), b.size()); ++i) {
@@ -77,13 +77,13 @@ TEST_F(AVAudioFileTest, readsEveryKindWholeAndInTime) {
     struct Case {
         std::string name;
         std::vector<std::string> arguments;
-        bool tellsItsLength = true; ///< otherwise the encoder's last block comes whole
+        bool tellsItsLength = true; ///< otherwise the encoder's last block isn't trimmed
     };
     for (const auto& [name, arguments, tellsItsLength] : std::vector<Case>{
              {"a.flac", {}},
              {"a.mp3", {}},
              {"a.m4a", {}},
-             {"telephone.m4a", {"-bsf:a", "setts=ts=TS+floor(200*sin(N))"}, false}, // its clock trembles
+             {"telephone.m4a", {"-bsf:a", "setts=ts=TS+floor(200*sin(N))"}, false}, // its timestamps jitter
              {"a.ogg", {}},
              {"a.opus", {"-c:a", "libopus", "-b:a", "128k"}},
              {"a.webm", {"-c:a", "libopus", "-b:a", "128k"}, false},
@@ -102,7 +102,7 @@ TEST_F(AVAudioFileTest, readsEveryKindWholeAndInTime) {
     }
 }
 
-/// As a browser's recording of somebody who turned his microphone off.
+/// As in a browser's recording of somebody who muted their microphone for a while.
 TEST_F(AVAudioFileTest, silenceThatWasLeftOutKeepsItsPlace) {
     for (const char* name : {"a.mka", "a.webm", "a.m4a"}) {
         SCOPED_TRACE(name);
@@ -149,7 +149,7 @@ TEST_F(AVAudioFileTest, believesTheSoundAndNotTheHeader) {
     platform::files::write(file("cut.wav"), bytes.substr(0, 44 + 4 * 1000));
     AVAudioFile cut(file("cut.wav"));
     EXPECT_EQ(readAll(cut).size(), 1000u);
-    bytes.replace(40, 4, 4, '\0'); // as a recorder leaves it that never came to write the size
+    bytes.replace(40, 4, 4, '\0'); // as left by a recorder that never got to write the size
     platform::files::write(file("unfinished.wav"), bytes);
     AVAudioFile unfinished(file("unfinished.wav"));
     EXPECT_EQ(readAll(unfinished).size(), 91200u);
@@ -159,7 +159,7 @@ TEST_F(AVAudioFileTest, believesTheSoundAndNotTheHeader) {
     EXPECT_EQ(empty.processingFormat().sampleRate, 8000);
     EXPECT_TRUE(readAll(empty).empty());
 
-    // A small file that claims hours of sound, or a thousand channels' worth a second.
+    // Two extreme headers: a very low sample rate, and a very high one with many channels.
     const std::vector<float> samples(63 * 1000, 0.25f);
     test::writeWave(file("slow.wav"), samples, 1000);
     EXPECT_EQ(SampleReader(file("slow.wav"), 16000).readAll().size(), 63u * 16000);
@@ -178,7 +178,7 @@ TEST_F(AVAudioFileTest, tellsOfAFileThatWasCopiedInPart) {
                  {"a.mp3", true},        {"a.wav", false}, {"b.wav", false}};
     auto bytes = platform::files::read(file("original.wav"));
     for (const auto& [name, size] : {std::pair{"a.wav", "\xFF\xFF\xFF\xFF"}, {"b.wav", "\x24\xF0\xFF\x7F"}}) {
-        bytes.replace(4, 4, size).replace(40, 4, size); // as programs write them into a pipe
+        bytes.replace(4, 4, size).replace(40, 4, size); // placeholders, as programs write them to a pipe
         platform::files::write(file(name), bytes);
     }
     for (const auto& [name, tellsItsLength] : cases) {
@@ -196,7 +196,7 @@ TEST_F(AVAudioFileTest, tellsOfAFileThatWasCopiedInPart) {
     pause.readAll();
     EXPECT_FALSE(pause.isCutShort());
 
-    for (const char* name : {"film.mkv", "film.wmv"}) { // the picture goes on after the sound
+    for (const char* name : {"film.mkv", "film.wmv"}) { // the picture is longer than the sound
         encode({"-f", "lavfi", "-i", "testsrc=d=5:s=64x64"}, name);
         SampleReader film(file(name), 16000);
         film.readAll();

@@ -45,7 +45,7 @@ TEST_P(MicrophoneTest, deliversWhatItHearsSampleBySample) {
     });
     ASSERT_TRUE(probe.waitFor([](const auto& samples) { return !samples.empty(); }));
     const auto spoken = tone(440, 48000, 1);
-    for (int times = 0; times < 5; ++times) device->hear(spoken); // beside load the server may miss a moment
+    for (int times = 0; times < 5; ++times) device->hear(spoken); // a busy server may drop a moment
     EXPECT_TRUE(
         probe.waitFor([&](const auto& samples) { return !std::ranges::search(samples, spoken).empty(); }));
     microphone.stop();
@@ -76,7 +76,7 @@ TEST_P(MicrophoneTest, pausesAndGoesOn) {
 
 TEST_P(MicrophoneTest, knowsMicrophonesFromWhatTheMachinePlays) {
     Microphone microphone;
-    // The server offers the output's sound as its default source.
+    // Without a microphone, the server's default source is the sound of its output.
     EXPECT_NE(server.control({"info"}).find("Default Source: output.monitor"), std::string::npos);
     EXPECT_FALSE(microphone.format().isValid());
     EXPECT_EQ(failureOfStart(microphone), AudioError::Case::noInputDevice);
@@ -103,7 +103,7 @@ TEST_P(MicrophoneTest, hasNoneWithoutASoundServer) {
     EXPECT_THROW(Microphone::devices(), AudioError);
 }
 
-/// The rate tells which one a recording that starts now would hear.
+/// Returns the sample rate that a new recording would have, which tells the microphones apart.
 double rateOf(const MicrophoneObserver& observer) {
     return Microphone(observer.device()).format().sampleRate;
 }
@@ -133,7 +133,7 @@ TEST_P(MicrophoneTest, tellsWhenARecordingHasToStartAnew) {
 
     std::mutex mutex;
     std::condition_variable told;
-    std::vector<double> rates; // as seen by each notice
+    std::vector<double> rates; // at each notification
     MicrophoneObserver observer([&] {
         const double rate = rateOf(observer);
         std::lock_guard lock(mutex);
@@ -167,7 +167,7 @@ TEST_P(MicrophoneTest, tellsWhenARecordingHasToStartAnew) {
     }
     EXPECT_TRUE(waitForRate(16000));
 
-    server.control({"set-source-volume", "head", "50%"}); // no reason to start anew
+    server.control({"set-source-volume", "head", "50%"}); // no reason to restart the recording
     server.control({"set-sink-mute", "output", "1"});
     server.crash();
     EXPECT_TRUE(waitForRate(0));

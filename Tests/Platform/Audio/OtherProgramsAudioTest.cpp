@@ -36,7 +36,7 @@ protected:
         ASSERT_TRUE(probe_.waitFor([](const auto& samples) { return !samples.empty(); }));
     }
 
-    /// Waits until the newest half second holds tones of 300 and 1000 Hz at these levels.
+    /// Waits until the latest half second contains tones of 300 and 1000 Hz at these levels.
     bool latestLevelsAre(double low, double high) const {
         return probe_.waitFor([&](const auto& samples) {
             if (samples.size() < 8000) return false;
@@ -51,7 +51,7 @@ protected:
         });
     }
 
-    /// The number of the newest playback stream.
+    /// Returns the index of the newest playback stream.
     std::string newestPlayback() {
         const auto list = "\n" + server_.control({"list", "short", "sink-inputs"});
         const auto start = list.rfind('\n', list.size() - 2) + 1;
@@ -75,10 +75,10 @@ TEST_P(OtherProgramsAudioTest, deliversWhatTheyPlayWholeAndInPace) {
                countAbove(0.0f, {samples.end() - 1600, samples.end()}) == 0;
     }));
     const auto samples = probe_.samples();
-    // Silence counts like sound.
+    // Silence is delivered too.
     EXPECT_NEAR(static_cast<double>(samples.size() - before), (steadySeconds() - begun) * 16000, 4000);
 
-    // The capture joins a program's first moment late, and a busy machine may drop a moment anywhere.
+    // The capture misses the start of a program's sound, and a busy machine may drop a moment anywhere.
     const auto isSound = [](float sample) { return std::abs(sample) > 0.001f; };
     EXPECT_NEAR(static_cast<double>(std::count_if(samples.begin(), samples.end(), isSound)), 32000, 8000);
     double level = 0;
@@ -88,7 +88,7 @@ TEST_P(OtherProgramsAudioTest, deliversWhatTheyPlayWholeAndInPace) {
     EXPECT_NEAR(level, 0.5, 0.01);
 }
 
-/// An output may take two seconds of sound ahead, also before the capture knows of the program.
+/// An output may buffer two seconds of sound, some of it before the capture notices the program.
 TEST_P(OtherProgramsAudioTest, hearsTheFirstWordOnAPatientOutput) {
     server_.control({"load-module", "module-null-sink", "sink_name=patient"});
     server_.control({"set-default-sink", "patient"});
@@ -98,18 +98,18 @@ TEST_P(OtherProgramsAudioTest, hearsTheFirstWordOnAPatientOutput) {
     EXPECT_GT(countAbove(0.1f, probe_.samples()), 16000u);
 }
 
-/// A short sound every half a second tells whether time stands right.
+/// A beep every half second shows whether the sound keeps its place in time.
 TEST_P(OtherProgramsAudioTest, whatAHiccupHoldsUpComesLateButInItsPlace) {
     start();
     std::vector<float> beats(16000 * 60);
     for (std::size_t i = 0; i < beats.size(); ++i)
-        if (i % 8000 >= 7200) beats[i] = 0.5f; // the capture joins a program's first moment late
+        if (i % 8000 >= 7200) beats[i] = 0.5f; // silence first: the capture misses a program's first moment
     const auto program = server_.play(beats);
     ASSERT_TRUE(hears(1));
     test::pauseThisProcess(2.5);
     ASSERT_TRUE(hears(3));
     if (GetParam() == test::PrivateSoundServer::Kind::pulseAudio) {
-        server_.hang(1.2); // it has two seconds of the program's sound, and makes up for it
+        server_.hang(1.2); // it has buffered two seconds of the program's sound, and catches up
         ASSERT_TRUE(hears(2));
     }
     audio_.stop();
@@ -159,7 +159,7 @@ TEST_P(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
     EXPECT_TRUE(latestLevelsAre(0.2, 0.4));
 
     high.reset();
-    // From the headset to the television and back, again and again.
+    // Back and forth between the outputs.
     server_.control({"load-module", "module-null-sink", "sink_name=headset", "norewinds=1", "channels=1",
                      "channel_map=mono"});
     server_.control({"load-module", "module-null-sink", "sink_name=television", "rate=44100", "norewinds=1",
@@ -171,8 +171,8 @@ TEST_P(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
         ASSERT_TRUE(hears(1));
         ASSERT_TRUE(latestLevelsAre(0.2, 0)) << output;
     }
-    // There and back, before anybody looks. PipeWire 1.4 may leave the program without any output then, and
-    // nobody hears it until it is moved again.
+    // There and back, too fast for the capture to notice. PipeWire 1.4 may then leave the program without an
+    // output, so that nobody hears it until it is moved again.
     const auto playsNowhere = [&] {
         return server_.control({"list", "sink-inputs"}).find("Sink: 4294967295") != std::string::npos;
     };
@@ -239,7 +239,7 @@ TEST_P(OtherProgramsAudioTest, changesOfOtherStreamsDontHoldItUp) {
         platform::SoundServer server;
         server.connect();
         for (pa_volume_t volume = 10'000; !stop.stop_requested(); volume = 50'000 - volume) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(2)); // the capture always finds another one
+            std::this_thread::sleep_for(std::chrono::milliseconds(2)); // the capture always sees a new change
             pa_cvolume volumes;
             pa_cvolume_set(&volumes, 1, volume);
             const std::lock_guard guard(server);

@@ -14,7 +14,7 @@ using platform::AVAudioPCMBuffer;
 using platform::SampleConverter;
 using testing::ElementsAre;
 
-/// In pieces of so many samples.
+/// Converts the samples in pieces of this size.
 std::vector<float> converted(SampleConverter& converter, std::span<const float> samples, double rate,
                              std::size_t piece) {
     std::vector<float> result;
@@ -46,7 +46,7 @@ TEST(SampleConverterTest, keepsLevelAndTimeWhateverThePieces) {
         const auto expected = tone(300, to, static_cast<double>(count) / from);
         ASSERT_NEAR(static_cast<double>(result.size()), static_cast<double>(count) * to / from, 0.5);
         double worst = 0;
-        // The first and last moments lack one side of the filter.
+        // The filter is incomplete at both ends.
         const auto edge = from == to ? 0 : std::min<std::size_t>(expected.size() / 4, 128 * to / from + 128);
         for (std::size_t i = edge; i + edge < result.size(); ++i)
             worst = std::max<double>(worst, std::abs(result[i] - expected[i]));
@@ -57,7 +57,7 @@ TEST(SampleConverterTest, keepsLevelAndTimeWhateverThePieces) {
 
 TEST(SampleConverterTest, anHourNeitherDriftsNorHasSeams) {
     SampleConverter converter(16000);
-    const auto minute = tone(300, 44100, 60), expected = tone(300, 16000, 60); // whole waves
+    const auto minute = tone(300, 44100, 60), expected = tone(300, 16000, 60); // a whole number of periods
     std::vector<float> result;
     std::size_t count = 0;
     for (int i = 0; i < 60; ++i) {
@@ -88,7 +88,7 @@ TEST(SampleConverterTest, changesOverWithTheRate) {
         for (; !samples.empty(); samples = samples.subspan(std::min<std::size_t>(1024, samples.size())))
             converter.convert(samples.first(std::min<std::size_t>(1024, samples.size())), rate, result);
     };
-    convert(first, 44100.4); // the clock of a device
+    convert(first, 44100.4); // a device's clock is never exact
     EXPECT_THROW(converter.convert(second, 0, result), platform::AudioError);
     converter.convert({}, 8000, result);
     convert(second, 48000);
@@ -147,7 +147,7 @@ TEST(AVAudioPCMBufferTest, aVoiceInOneOfManyChannelsKeepsItsLevel) {
         {{0.2, -0.18}, 0.2},
         {{0, 0, 0.2, 0, 0, 0}, 0.2},
         {{0.2, 0.2, 0.2, 0.2}, 0.2},
-        {{0.2, -0.2, 0, 0.002}, 0.008}, // no more than 16 times
+        {{0.2, -0.2, 0, 0.002}, 0.008}, // amplified at most 16 times
         {{0, 0, 0}, 0},
     };
     for (const auto& [levels, mixed] : cases) {

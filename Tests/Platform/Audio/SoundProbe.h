@@ -12,7 +12,7 @@
 #include <span>
 #include <vector>
 
-/// Collects what a capture hands over, and waits for it.
+/// Collects what a capture delivers, and can wait for it.
 class SoundProbe {
 public:
     void add(const platform::AVAudioPCMBuffer& buffer) {
@@ -29,7 +29,7 @@ public:
         return samples_;
     }
 
-    /// False when it has not become true within half a minute.
+    /// Waits until the condition is met. Returns false after half a minute.
     bool waitFor(const std::function<bool(const std::vector<float>&)>& condition) const {
         std::unique_lock lock(mutex_);
         return arrived_.wait_for(lock, std::chrono::seconds(30), [&] { return condition(samples_); });
@@ -50,7 +50,7 @@ inline std::vector<float> tone(double hertz, double sampleRate, double seconds, 
     return samples;
 }
 
-/// How loud a pitch is in a stretch: the amplitude of its sine.
+/// Returns the amplitude of the sine of this frequency in the samples.
 inline double levelOf(double hertz, const float* samples, std::size_t count, double sampleRate) {
     double real = 0, imaginary = 0;
     for (std::size_t i = 0; i < count; ++i) {

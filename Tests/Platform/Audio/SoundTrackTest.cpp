@@ -10,11 +10,11 @@ namespace {
 
 using platform::SoundTrack;
 
-/// A program that says a short "beep" every second, recorded by a sound card whose clock is a little off and
-/// told in pieces whose times are up to 30 ms off.
+/// A program that beeps every second, recorded by a sound card whose clock is slightly off, in pieces whose
+/// timestamps are up to 30 ms off.
 class SoundTrackTest : public testing::Test {
 protected:
-    /// Lets so many seconds pass. `offset` is added to the times that are told.
+    /// Plays this many seconds. `offset` is added to the timestamps.
     void play(double seconds, double offset = 0) {
         for (const double end = now_ + seconds; now_ < end;) {
             std::vector<float> piece(static_cast<std::size_t>(pieceSeconds_ * 16000));
@@ -35,7 +35,7 @@ protected:
     }
     double mixed() const { return static_cast<double>(mix_.size()) / 16000; }
 
-    /// How far from their full seconds the last beeps stand, and that they are whole.
+    /// Returns how far the last beeps are from their full seconds. Checks that they are complete.
     double displacement(int beeps) const {
         double farthest = 0;
         for (std::size_t i = mix_.size() - static_cast<std::size_t>(beeps) * 16000; i + 1600 < mix_.size();
@@ -71,7 +71,7 @@ TEST_F(SoundTrackTest, followsAClockThatIsOff) {
 
 TEST_F(SoundTrackTest, whatWasNeverRecordedIsSilence) {
     play(5);
-    now_ += 8; // and the sound with it
+    now_ += 8; // the sound of this time is lost
     track_.add({}, now_);
     mix();
     EXPECT_GT(mixed(), now_ - 0.2) << "the mix needn't wait";

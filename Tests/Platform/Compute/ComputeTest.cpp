@@ -62,7 +62,7 @@ TEST(VectorMath, TheFirstOfTheGreatest) {
     const float nan = std::numeric_limits<float>::quiet_NaN();
     std::vector<float> values(70, -5);
     EXPECT_EQ(indexOfGreatest(values), 0u);
-    for (const std::size_t place : {69u, 40u, 3u}) { // the rest, and the same lane twice
+    for (const std::size_t place : {69u, 40u, 3u}) { // in the rest, the second block and the first
         values[place] = -1;
         values[place - 1] = nan;
         EXPECT_EQ(indexOfGreatest(values), place);

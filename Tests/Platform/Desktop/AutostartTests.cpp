@@ -16,7 +16,7 @@ namespace {
 
 class AutostartTest : public testing::Test {
 protected:
-    /// A program with its menu entry, as the install rules leave them.
+    /// Installs a program and its menu entry, as the install rules do.
     platform::Path install(const std::string& prefix) {
         const auto program = test::program(folder_ / prefix / "bin/lavena", "");
         files::createFolder(folder_ / prefix / "share/applications");

@@ -10,10 +10,10 @@
 
 namespace test {
 
-/// A service on the session bus that says what it is told to.
+/// A service on the session bus with scripted answers.
 class BusService {
 public:
-    /// The values of a reply, null for none at all: then the caller waits.
+    /// Returns the values of a reply. Null sends no reply, so that the caller keeps waiting.
     using Answer = std::function<GVariant*(std::string_view method, GVariant* arguments)>;
 
     BusService(const std::string& name, std::string path, Answer answer)
@@ -46,7 +46,7 @@ public:
     /// Whether the call that is being answered would have started the service.
     bool starts = false;
 
-    /// The interface has the service's name, unless it is given.
+    /// Emits a signal. The interface is named like the service, unless given.
     void tell(const char* signal, GVariant* values, const char* interface = nullptr) {
         g_dbus_connection_emit_signal(connection_.get(), nullptr, path_.c_str(),
                                       interface ? interface : name_.c_str(), signal, values, nullptr);

@@ -6,7 +6,7 @@
 
 namespace {
 
-/// Qt, which is then told to use it, waits much longer for one that hangs.
+/// Qt, which is then told to use the service, would wait much longer for one that hangs.
 TEST(Gnome, HasAFileDialogOnlyWhereItsServiceAnswers) {
     const test::PrivateSessionBus bus;
     const test::ScopedEnvironment desktop("XDG_CURRENT_DESKTOP", "ubuntu:GNOME");

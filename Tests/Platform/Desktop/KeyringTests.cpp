@@ -40,12 +40,12 @@ TEST(Keyring, HoldsOneSecretForEachName) {
     EXPECT_TRUE(keyring.has(name));
     EXPECT_EQ(keyring.read(name), secret);
 
-    keyring.remove(name); // an older copy would show now
+    keyring.remove(name); // an older secret would show now
     EXPECT_FALSE(keyring.has(name));
     EXPECT_EQ(keyring.read(neighbour), "kept");
 }
 
-/// A keyring that can't ask the user for its password refuses, and keeps what it had.
+/// A keyring that can't ask the user for its password refuses all changes.
 TEST(Keyring, ALockedOneChangesNothing) {
     test::PrivateSessionBus bus;
     bus.startKeyring();
@@ -97,7 +97,7 @@ TEST(Keyring, IsMissedWhereTheSessionHasNone) {
     EXPECT_EQ(keyring.read(name), "x");
 }
 
-/// A keyring that hangs holds nobody for long, and a cancelled task not at all.
+/// A keyring that hangs delays its callers only for a while, and a cancelled task not at all.
 TEST(Keyring, SilenceHasALimit) {
     test::PrivateSessionBus bus;
     test::BusService silent("org.freedesktop.secrets", "/org/freedesktop/secrets",
@@ -112,7 +112,7 @@ TEST(Keyring, SilenceHasALimit) {
 
     const platform::Task<> interrupted([] { SessionKeyring().read(name); });
     EXPECT_FALSE(interrupted.waitFor(0.2));
-    bus.crash(); // which must not end this process, too
+    bus.crash(); // must not end this process as well
     EXPECT_EQ(failureOf([&] { interrupted.value(); }).kind, DesktopError::Case::unavailable);
 }
 

@@ -19,7 +19,7 @@ namespace {
 constexpr const char* service = "org.freedesktop.Notifications";
 constexpr const char* path = "/org/freedesktop/Notifications";
 
-/// Remembers what it is told, one thread at a time.
+/// A thread-safe list of notes.
 class Notes {
 public:
     void add(std::string note) {
@@ -77,8 +77,7 @@ TEST(Notifications, ShowPlainTextAndHandTheirClicksBack) {
     EXPECT_THAT(clicked.all(), ElementsAre("second|forward", "second|"));
 }
 
-/// A desktop without notifications, or with a service that hangs, holds neither the caller nor the program's
-/// end.
+/// A desktop without notifications, or whose service hangs, delays neither the caller nor the program's exit.
 TEST(Notifications, NeverHoldTheProgram) {
     const auto secondsOf = [](int count) {
         const double start = platform::clocks::steadySeconds();
@@ -91,15 +90,15 @@ TEST(Notifications, NeverHoldTheProgram) {
     test::PrivateSessionBus bus;
     secondsOf(100);
     test::BusService silent(service, path, [](auto...) { return nullptr; });
-    EXPECT_LT(secondsOf(100), 4); // the first alone would wait for five
+    EXPECT_LT(secondsOf(100), 4); // to wait for the first alone would take five
 }
 
-/// As at login, where the desktop may start later than the program.
+/// At login, the desktop may start later than the program.
 TEST(Notifications, WaitForTheirService) {
     test::PrivateSessionBus bus;
     SessionNotifications notifications("Lavena", "local.lavena.Lavena");
     notifications.post({"title", "body", ""});
-    platform::sleepSeconds(0.2); // by then it has found none
+    platform::sleepSeconds(0.2); // by now it has found no service
     std::atomic<bool> isShown = false;
     test::BusService desktop(service, path, [&](std::string_view method, GVariant*) {
         isShown = method == "Notify";
@@ -108,7 +107,7 @@ TEST(Notifications, WaitForTheirService) {
     test::waitUntil("the notification", [&] { return isShown.load(); });
 }
 
-/// What is posted last, as the program ends, still appears.
+/// A notification that is posted as the program ends still appears.
 TEST(Notifications, TheLastOneAppears) {
     test::PrivateSessionBus bus;
     Notes shown;

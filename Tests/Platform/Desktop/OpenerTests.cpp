@@ -16,14 +16,14 @@ using platform::DesktopError;
 
 namespace {
 
-/// A desktop on which one program opens everything: it writes down what it was given. GLib looks for programs
-/// once in a process, so all cases share one.
+/// On this desktop one program opens everything, and notes what it was given. GLib looks for programs once
+/// per process, so all cases share this one.
 TEST(Opener, HandsThingsToTheUsersPrograms) {
     platform::TemporaryFolder folder;
     const test::ScopedEnvironment home("HOME", folder.path().string());
     const test::ScopedEnvironment data("XDG_DATA_HOME", (folder / "data").string());
     const test::ScopedEnvironment configuration("XDG_CONFIG_HOME", (folder / "config").string());
-    // What kinds of files there are, but none of this computer's programs.
+    // Offers this computer's file types, but none of its programs.
     const test::ScopedEnvironment system("XDG_DATA_DIRS", (folder / "system").string());
     files::createFolder(folder / "system");
     std::filesystem::create_symlink("/usr/share/mime", folder / "system/mime");
@@ -53,7 +53,7 @@ TEST(Opener, HandsThingsToTheUsersPrograms) {
     expectGiven(file);
     opener.openLink("https://lavena.example/support?a=b&c=d");
     expectGiven("https://lavena.example/support?a=b&c=d");
-    opener.show(file); // no file manager that could select
+    opener.show(file); // no file manager could select it
     expectGiven(folder.path());
 
     EXPECT_THROW(opener.openLink("file:///etc/passwd"), DesktopError);

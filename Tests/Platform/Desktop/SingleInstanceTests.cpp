@@ -20,7 +20,7 @@ namespace {
 
 constexpr const char* name = "lavena-test";
 
-/// Another process that runs the function and ends with its answer.
+/// Runs the function in another process, which exits with its result.
 class Copy {
 public:
     explicit Copy(const std::function<int()>& run) : id_(fork()) {
@@ -30,7 +30,7 @@ public:
     ~Copy() { end(SIGKILL); }
 
     int id() const { return id_; }
-    /// The exit code, or minus the signal.
+    /// Waits for the process and returns its exit code, or minus the signal that ended it.
     int end(int signal = 0) {
         if (id_ <= 0) return ended_;
         if (signal) kill(id_, signal);
@@ -47,7 +47,7 @@ private:
 
 class SingleInstanceTest : public testing::Test {
 protected:
-    /// Lines that the copies write, one whole line at a time.
+    /// Adds a line. Lines of different processes don't mix.
     void note(const std::string& line) {
         platform::File(folder_ / "notes", platform::File::Mode::append).write(line + "\n");
     }
@@ -58,16 +58,16 @@ protected:
         return lines;
     }
 
-    platform::TemporaryFolder folder_{std::string(90, 'x')}; // no socket's address would hold it
+    platform::TemporaryFolder folder_{std::string(90, 'x')}; // too long for a socket address
     test::ScopedEnvironment runtime_{"XDG_RUNTIME_DIR", folder_.path().string()};
 };
 
-/// Hundreds of starts at once, while the living copy is killed or leaves again and again: there is never more
-/// than one, and every other's request is heard by one that lives.
+/// Hundreds of instances start at once, while the running one keeps being killed or quitting. There is never
+/// more than one, and the request of every other reaches one that runs.
 TEST_F(SingleInstanceTest, OneLivesAndHearsAllOthers) {
     constexpr int starts = 300, requestsInALife = 20;
     std::vector<std::unique_ptr<Copy>> copies;
-    int gate[2]; // opens for all at once when nobody can write to it any more
+    int gate[2]; // releases all at once, when its writing end is closed
     ASSERT_EQ(pipe(gate), 0);
     for (int start = 0; start < starts; ++start)
         copies.push_back(std::make_unique<Copy>([&] {
@@ -81,7 +81,7 @@ TEST_F(SingleInstanceTest, OneLivesAndHearsAllOthers) {
             int heard = 0;
             place.setShowHandler([&](const std::shared_ptr<SingleInstance::ShowRequest>& request) {
                 if (++heard == requestsInALife) enough.set_value();
-                if (heard >= requestsInALife) return; // no window is left that could show itself
+                if (heard >= requestsInALife) return; // no window is left to show
                 note("shown " + request->activationToken);
                 request->shown();
             });
@@ -114,7 +114,7 @@ TEST_F(SingleInstanceTest, OneLivesAndHearsAllOthers) {
     EXPECT_GE(lives, starts / requestsInALife);
 }
 
-/// A copy that hangs holds nobody for long, and shows itself once it goes on.
+/// An instance that hangs delays others only for a while, and shows itself once it continues.
 TEST_F(SingleInstanceTest, ASleepingCopyHearsLater) {
     Copy first([&] {
         SingleInstance place(name, "");
@@ -126,7 +126,7 @@ TEST_F(SingleInstanceTest, ASleepingCopyHearsLater) {
     });
     while (notes().empty()) usleep(1000);
     kill(first.id(), SIGSTOP);
-    waitpid(first.id(), nullptr, WUNTRACED); // its threads stop one by one, and might still answer
+    waitpid(first.id(), nullptr, WUNTRACED); // its threads stop one by one, and could still answer
 
     const SingleInstance second(name, "come-forward");
     ASSERT_TRUE(second.other());
@@ -137,10 +137,10 @@ TEST_F(SingleInstanceTest, ASleepingCopyHearsLater) {
     EXPECT_THAT(notes(), testing::ElementsAre("lives", "shown come-forward"));
 }
 
-/// The new program takes over the old one's process, and finds the place free.
+/// The restarted program takes over the old one's process, and finds the lock free.
 TEST_F(SingleInstanceTest, AProgramCanStartAnew) {
     constexpr const char* folder = "LAVENA_TEST_RUNTIME_FOLDER";
-    if (const auto old = platform::environment::get(folder)) { // this is the new program
+    if (const auto old = platform::environment::get(folder)) { // this is the restarted program
         platform::environment::set("XDG_RUNTIME_DIR", *old);
         EXPECT_FALSE(SingleInstance(name, "").other());
         return;

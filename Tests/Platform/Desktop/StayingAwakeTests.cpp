@@ -9,7 +9,7 @@
 
 namespace {
 
-/// The desktop keeps to the request until the connection ends by which it came.
+/// The desktop honours the request until the connection that made it is closed.
 TEST(StayingAwake, LastsAsLongAsTheResult) {
     const test::PrivateSessionBus bus;
     const auto connections = [] {
@@ -38,7 +38,7 @@ TEST(StayingAwake, LastsAsLongAsTheResult) {
     awake.reset();
     test::waitUntil("the end of the request", [&] { return connections() == before + 1; });
 
-    // The portal knows no name of a program from a terminal, and GNOME wants one.
+    // The portal doesn't know the name of a program that was started in a terminal, and GNOME requires one.
     const test::BusService gnome("org.gnome.SessionManager", "/org/gnome/SessionManager", agree);
     EXPECT_TRUE(platform::stayAwake("lavena", "Transcribing"));
     EXPECT_EQ(asked, "Inhibit('lavena', 0, 'Transcribing', 4)");

@@ -58,7 +58,7 @@ TEST(JsonTests, KeepsKindsApart) {
 TEST(JsonTests, ReadsTexts) {
     EXPECT_EQ(*Json::parse(R"("\"\\\/\b\f\n\r\t\u0105\ud83d\ude00 ą\u0000")").string(),
               "\"\\/\b\f\n\r\tą😀 ą\0"s);
-    EXPECT_EQ(*Json::parse("\uFEFF\"\uFEFFa\"").string(), "\uFEFFa"); // only the first mark is no text
+    EXPECT_EQ(*Json::parse("\uFEFF\"\uFEFFa\"").string(), "\uFEFFa"); // the first byte order mark is no text
 }
 
 TEST(JsonTests, RefusesWhatIsNoJson) {

@@ -14,9 +14,9 @@ namespace {
 
 struct Case {
     const char* name;
-    /// Of "x", three fractions, and "n", a whole number; gives "r".
+    /// Takes three floats "x" and an integer "n", and returns "r".
     const char* program;
-    std::vector<float> expected; ///< for 1, 2, 3 and 4
+    std::vector<float> expected; ///< for x = 1, 2, 3 and n = 4
 };
 
 std::ostream& operator<<(std::ostream& stream, const Case& network) { return stream << network.name; }
@@ -114,11 +114,11 @@ TEST(ControlFlow, ALoopWithoutEndIsAnError) {
     EXPECT_THAT(model.prediction(input(8))->multiArray("r")->toInts(), testing::ElementsAre(8));
 }
 
-// Recurrent layers arrive as loops that write each step into an array of all.
+// Recurrent layers are converted to loops that write each step into one array.
 TEST(ControlFlow, ALoopTakesTimeByItsRoundsNotByTheirSquare) {
     const auto seconds = [](int rounds) {
         const std::string count = std::to_string(rounds),
-                          all = "tensor<fp32, [" + count + ", 64]>"; // what every round changes a row of
+                          all = "tensor<fp32, [" + count + ", 64]>"; // every round changes one row
         const ModelFolder folder(
             "func main<ios17>(" + all + R"( x) {
             int32 i, )" +
@@ -141,11 +141,11 @@ TEST(ControlFlow, ALoopTakesTimeByItsRoundsNotByTheirSquare) {
             {{"x", MLMultiArray({rounds, 64}, MLMultiArrayDataType::float32)}});
         double best = 1e9;
         for (int i = 0; i < 5; ++i) {
-            const std::clock_t start = std::clock(); // of this process: others may be at work
+            const std::clock_t start = std::clock(); // CPU time, as other processes may be busy
             model.prediction(input);
             best = std::min(best, double(std::clock() - start) / CLOCKS_PER_SEC);
         }
         return best;
     };
-    EXPECT_LT(seconds(8000), 100 * seconds(400)); // 20 times as long, or 400
+    EXPECT_LT(seconds(8000), 100 * seconds(400)); // 20 times as long if linear, 400 times if quadratic
 }

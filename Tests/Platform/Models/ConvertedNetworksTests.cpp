@@ -33,14 +33,14 @@ void expectNear(const MLMultiArray& found, const MLMultiArray& expected, double 
     double worst = 0;
     for (std::int64_t i = 0; i < expected.count(); ++i) {
         const double difference = std::fabs(found[i] - expected[i]);
-        worst = difference >= 0 ? std::max(worst, difference) : INFINITY; // a NaN is no result
+        worst = difference >= 0 ? std::max(worst, difference) : INFINITY; // a NaN is never near
     }
     EXPECT_LE(worst, tolerance);
 }
 
 class ConvertedNetworks : public testing::TestWithParam<std::string> {
 protected:
-    /// Every run against what the original network gives; those of one function keep its state.
+    /// Compares every run with the original network's results. Runs of the same function share its state.
     void expectToAgree(const Path& model) const {
         const Path folder = networks() / GetParam();
         const Json description = Json::parse(files::read(folder / "case.json"));

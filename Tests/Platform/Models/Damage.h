@@ -10,7 +10,7 @@
 #include <random>
 #include <string>
 
-/// Damages files the way networks and attackers do; the same seed does the same.
+/// Damages files as bad connections and attackers do. The same seed causes the same damage.
 class Damage {
 public:
     explicit Damage(std::uint32_t seed) : random_(seed) {}
@@ -54,8 +54,8 @@ private:
     std::mt19937 random_;
 };
 
-/// Whatever is done to a model's files, loading and running it may only fail with an `MLModelError`; the
-/// sanitizers see to the rest. True if it ran.
+/// Returns whether the body ran without an error. Whatever is done to a model's files, loading and running it
+/// may only fail with an `MLModelError`; the sanitizers check the rest.
 template<typename Body>
 bool runsOrIsRefused(const Body& body) {
     try {

@@ -18,13 +18,12 @@
 
 using namespace platform;
 
-// Models come from the network. However their files are damaged, loading and running them gives an error or a
-// result. Each run goes on where chance and the clock take it, but the first seeds are always the same.
+// Models are downloaded. However their files are damaged, loading and running them must end in an error or a
+// result. Each run tries as many seeds as its time allows, always beginning with the same ones.
 
 namespace {
 
-/// Damages the files of a model one at a time, and uses what is left: half of the time with weights in 8
-/// bits.
+/// Damages the files of a model one at a time and uses the rest, every other time with 8-bit weights.
 template<typename Use>
 void damageAndUse(const Path& model, double seconds, const Use& use) {
     const ModelFolder folder("");
@@ -42,7 +41,7 @@ void damageAndUse(const Path& model, double seconds, const Use& use) {
     for (std::uint32_t seed = 0; std::chrono::steady_clock::now() < end; ++seed)
         for (const auto& [file, content] : sound) {
             SCOPED_TRACE("seed " + std::to_string(seed) + " for " + file);
-            // Damage in the weights themselves only changes numbers: it begins where they are described.
+            // Only the start of the weights is damaged, which describes them: the rest is just numbers.
             const std::size_t part = file.ends_with("weight.bin") ? 128 : content.size();
             folder.write(file, Damage(seed)(content.substr(0, part)) + content.substr(part));
             const MLModelConfiguration configuration{.eightBitWidth = seed % 2};
@@ -62,7 +61,7 @@ TEST(DamagedModels, AreRefusedOrRun) {
                  [&](const MLModel& model) { model.prediction(input); });
 }
 
-// Every name and number of a short program in the place of every other.
+// Puts every name and number of a short program in the place of every other.
 TEST(DamagedModels, ProductsOfAnythingAreRefusedOrRun) {
     const std::string program = R"(func main<ios17>(tensor<fp32, [2, 4]> x) {
         fp32 single = const()[val = fp32(0.5)];
@@ -155,8 +154,7 @@ TEST(DamagedModels, OutliveTheirFiles) {
         return output->multiArray(*output->featureNames().begin())->toFloats();
     };
     const auto before = outputs(2);
-    // Cut where it lies, as an interrupted download does, and asked for another shape, which needs a new
-    // plan.
+    // The weights are truncated in place, as by an interrupted download, and the new shape needs a new plan.
     std::filesystem::resize_file(folder.path() / "weights/weight.bin", 0);
     const auto after = outputs(3);
     ASSERT_GT(after.size(), before.size());

@@ -16,8 +16,8 @@ using platform::MLDictionaryFeatureProvider;
 using platform::MLModel;
 using platform::MLMultiArray;
 
-// Models that may run in 8 bits give nearly what they give in single precision: with the processor's own
-// products of integers, if it has them, and without.
+// Models that may run in 8 bits return nearly the same as in single precision, with and without the
+// processor's instructions for integer products.
 
 namespace {
 
@@ -46,10 +46,10 @@ constexpr double usualTolerance = 0.012;
 struct Network {
     std::string name;
     std::vector<int> input, result;
-    std::function<std::string(FolderWriter&)> write; ///< gives the result's name
-    double tolerance = usualTolerance; ///< as a share of what the result is without the uneven channels
+    std::function<std::string(FolderWriter&)> write; ///< returns the result's name
+    double tolerance = usualTolerance;               ///< relative to the result without the uneven channels
     std::vector<int> unevenChannels = {};
-    float factor = 1; ///< of their input
+    float factor = 1; ///< scales the input of those channels
 };
 
 std::vector<float> randomly(std::size_t count, float scale) {
@@ -77,7 +77,7 @@ std::vector<float> unevenWeights(float factor) {
     return weights;
 }
 
-/// 16 different ones, but for one row that has more.
+/// Returns 16 different values. With `isOneRowOther`, one row has more.
 std::vector<float> fewDifferentWeights(bool isOneRowOther) {
     std::vector<float> weights = randomly(200 * channels, 16);
     for (std::size_t i = 0; i < weights.size(); ++i)
@@ -85,7 +85,7 @@ std::vector<float> fewDifferentWeights(bool isOneRowOther) {
     return weights;
 }
 
-/// About one in a hundred isn't 0, but for some rows that are full.
+/// Returns weights of which about one in a hundred isn't 0. With `areSomeRowsFull`, some rows have no zeros.
 std::vector<float> fewWeights(bool areSomeRowsFull) {
     std::vector<float> weights = randomly(200 * channels, 1);
     for (std::size_t i = 0; i < weights.size(); ++i)
@@ -93,7 +93,7 @@ std::vector<float> fewWeights(bool areSomeRowsFull) {
     return weights;
 }
 
-/// 16 different ones without an average, of which rounding to 8 bits leaves one.
+/// Returns 16 different values with an average of 0, which rounding to 8 bits changes.
 std::vector<float> weightsWithRest() {
     constexpr int values[16] = {-5055, -3107, -1895, -1124, -686, -396, -183, -72,
                                 45,    197,   421,   690,   1149, 1909, 3080, 5028};
@@ -180,8 +180,8 @@ const Network networks[] = {
          return writer.add({3, 200},
                            fmt::format("linear(weight = {}, x = x)", writer.weight({200, channels}, 1)));
      }},
-    // Of some channels the input is a hundred times as large as of the rest, or the weights, or the former
-    // with weights so small that they count for no more than the rest.
+    // A few channels have an input a hundred times as large as the rest, or such weights, or such an input
+    // with weights so small that these channels count no more than the rest.
     {"LargeChannels",
      {1, channels, columns},
      {1, 200, columns},
@@ -256,7 +256,7 @@ void PrintTo(const Network& network, std::ostream* stream) { *stream << network.
 
 class EightBits : public testing::TestWithParam<Network> {};
 
-/// Calls `compare` with the processor's products of integers and without them.
+/// Calls `compare` with and without the processor's instructions for integer products.
 void withAndWithoutIntegers(const std::function<void()>& compare) {
     for (const bool areUsed : {true, false}) {
         SCOPED_TRACE(areUsed ? "with integers" : "without integers");
@@ -332,7 +332,7 @@ TEST(EightBitModels, SparseWeightsLieWhereTheyBelong) {
     EXPECT_EQ(output(MLModel(folder.path()), ones).toFloats(), weights);
 }
 
-// Half of the attention goes to one place, which says nothing: what counts is the little that all others get.
+// Half of the attention goes to one position whose value is 0: what counts is the little left for the others.
 TEST(EightBitModels, AttentionKeepsSmallShares) {
     constexpr int heads = 2, depth = 64, places = 333;
     const platform::TemporaryFolder folder;
@@ -377,7 +377,7 @@ TEST(EightBitModels, StayNearOverManyLayers) {
     EXPECT_LT(size(difference(output(quick, window), expected)) / size(expected), 0.02);
 }
 
-// Keys and values of the sound are worked out once, and kept in half precision.
+// The keys and values of the sound are computed once and kept in half precision.
 TEST(EightBitModels, DecodersStayNearOverManyTokens) {
     const platform::TemporaryFolder folder;
     const whisper::Size network{

@@ -9,8 +9,8 @@
 
 using namespace platform;
 
-// Operations that are joined must give what they give one by one. A program that also returns what lies
-// between them keeps them apart.
+// Fused operations must return the same as separate ones. A program that also returns the values between them
+// prevents their fusion.
 
 namespace {
 
@@ -64,11 +64,11 @@ TEST_P(Fusion, ChangesNothing) {
     ASSERT_EQ(joined.size(), apart.size());
     for (std::size_t i = 0; i < joined.size(); ++i) EXPECT_NEAR(joined[i], apart[i], 2e-6) << i;
 
-    // What lacks an argument, or has it under another name, is left to its own error or default.
+    // An operation with a missing or misnamed argument isn't fused: it fails, or uses its default.
     const std::string sound = operations;
     for (std::size_t at = sound.find(" = "); at != std::string::npos; at = sound.find(" = ", at + 1)) {
         const std::size_t start = sound.find_last_of("(, ", at - 1) + 1;
-        if (sound[start - 1] == ' ' && sound[start - 2] != ',') continue; // the result
+        if (sound[start - 1] == ' ' && sound[start - 2] != ',') continue; // a result, not an argument
         operations = sound;
         operations.replace(start, at - start, "other");
         SCOPED_TRACE(operations);
@@ -130,7 +130,7 @@ INSTANTIATE_TEST_SUITE_P(
              tensor<fp32, [1, 6, 1, 9]> placed = mul(x = column, y = here);
              tensor<fp32, [1, 6, 1, 9]> r = add(x = kept, y = placed);)",
                          "r", "kept, placed"},
-                    // The first part is no longer needed, the second is.
+                    // The first part is no longer needed, but the second is.
                     Case{"NewColumnInPartsOfACache",
                          "cache [1, 6, 1, 9]; mask [1, 1, 1, 9]; column [1, 3, 1, 1]",
                          R"(

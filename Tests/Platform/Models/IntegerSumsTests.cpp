@@ -7,12 +7,12 @@
 #include <random>
 #include <vector>
 
-// Whatever the width of the registers, sums are those that plain loops give.
+// The sums equal those of plain loops, whatever the width of the registers.
 
 namespace platform::network {
 namespace {
 
-// Half of what this processor has: as on those that have no more, but for the instructions' encoding.
+// Half as wide as this processor's vectors: what older processors do, apart from the instructions' encoding.
 #define VECTOR_BYTES 32
 #define VECTORS_AT_ONCE 2
 #define ENCODING ""

@@ -51,7 +51,7 @@ TEST(LoadedFolder, SharesAndKeepsOnlyTheLastOfWhatIsUnpackedInSteps) {
     EXPECT_FALSE(constant("one", "some"));
 }
 
-// Constants come and go while functions are simplified, and one may lie where another did.
+// Simplifying functions creates and deletes constants, so a new one may get the address of an old one.
 TEST(DerivedConstants, BelongToOneConstantAlone) {
     DerivedConstants constants;
     std::vector<Tensor> kept;

@@ -53,7 +53,7 @@ TEST(MLModel, TellsApartWhatIsMissingDamagedAndUnsupported) {
     });
     EXPECT_EQ(unsupported->reason, Reason::unsupported);
     EXPECT_THAT(unsupported->what(), HasSubstr("teleport"));
-    // Its parts seem to lie one behind the other.
+    // The declared shapes make the parts look contiguous.
     const auto twisted = failure([] {
         MLModel(ModelFolder(R"(func main<ios17>(tensor<fp16, [2, 1, 4]> x, tensor<fp32, [1, 1, 2]> v) {
             tensor<fp16, [1, 1, 4]> a, tensor<fp16, [1, 1, 4]> b = split(axis = int32(2), num_splits = int32(2), x = x);
@@ -106,7 +106,7 @@ TEST(MLModel, ReadsLargeInputsWhole) {
         EXPECT_TRUE(result(model, MLDictionaryFeatureProvider({{"x", x}})) == doubled);
 }
 
-// A decoder's caches are read where they lie, if they lie as the model wants them.
+// A decoder's caches are read in place if they have the layout that the model wants.
 TEST(MLModel, ReadsCachesOfAnyTypeAndStridesAndLeavesThemAlone) {
     const TemporaryFolder folder;
     const whisper::Size size{
@@ -140,7 +140,7 @@ TEST(MLModel, ReadsCachesOfAnyTypeAndStridesAndLeavesThemAlone) {
     }
 }
 
-// The program knows one length, and its description allows others.
+// The program states a single length, but its description allows others.
 TEST(MLModel, ReadsCachesOfEveryLengthThatItsDescriptionAllows) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp16, [1, 4, 64]> x, tensor<fp32, [1, 1, 2]> v) {
         tensor<fp16, [1, 2, ?]> a, tensor<fp16, [1, 2, ?]> b = split(axis = int32(1), num_splits = int32(2), x = x);
@@ -180,7 +180,7 @@ TEST(MLModel, WritesIntoOutputBackingsThatMayBeItsInputs) {
                      {.outputBackings = {{"sum", MLMultiArray(apart.memory(), {2}, Type::float32, {2})}}});
     EXPECT_THAT(apart.toFloats(), ElementsAre(10, 0, 14, 0));
 
-    // A caller tries again without backings; what they hold may be its input.
+    // After an error the caller tries again without backings, and these may hold its input.
     for (const MLMultiArray& wrong : {MLMultiArray({3}, Type::float32), MLMultiArray({2}, Type::float16)}) {
         const auto refused = failure([&] {
             model.prediction(MLDictionaryFeatureProvider({{"a", a}, {"b", b}}),
@@ -259,7 +259,7 @@ TEST(MLModel, TakesFlexibleInputsWithinTheirBounds) {
             Reason::invalidInput);
 }
 
-// Bounds begin at 1 where nobody chose them, and that is the default, too.
+// If nobody chose bounds, the lower one is 1, and so is the default.
 TEST(MLModel, LoadsWhereTheDefaultIsTooShortToCompute) {
     const auto windows = [](const char* size) {
         return ModelFolder(
@@ -278,7 +278,7 @@ TEST(MLModel, LoadsWhereTheDefaultIsTooShortToCompute) {
     EXPECT_EQ(failure([&] { result(model, tooShort); })->reason, Reason::invalidInput);
     EXPECT_TRUE(failure([&] { MLModel(windows("91").path()); })) << "no allowed length is enough";
 
-    // A number for every fourth frame.
+    // One number for every fourth frame.
     const ModelFolder related(
         R"(func main<ios17>(tensor<fp32, [1, 1, ?]> x, tensor<fp32, [1, 1, ?]> z) [FlexibleShapeInformation = tuple<tuple<string, dict<string, tensor<int32, [?]>>>, tuple<string, dict<string, list<tensor<int32, [2]>, ?>>>>((("DefaultShapes", {{"x", [1, 1, 1]}, {"z", [1, 1, 1]}}), ("RangeDims", {{"x", [[1, 1], [1, 1], [1, 90]]}, {"z", [[1, 1], [1, 1], [1, 90]]}})))] {
             tensor<fp32, [1, 1, ?]> fourth = max_pool(kernel_sizes = tensor<int32, [1]>([4]), pad_type = string("valid"), strides = tensor<int32, [1]>([4]), x = x);
@@ -290,7 +290,8 @@ TEST(MLModel, LoadsWhereTheDefaultIsTooShortToCompute) {
               std::vector<float>(4, 0));
 }
 
-// The next plan is made beside a prediction: for others, too, up to the end, and until the model is gone.
+// The next plan is prepared in parallel with a prediction. Several threads may need it, it may fail to start,
+// and the model may be destroyed meanwhile.
 TEST(MLModel, TakesInputsThatGrowWithEachPrediction) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [?]> x) {
         tensor<int32, [1]> count = shape(x = x);
@@ -321,7 +322,7 @@ TEST(MLModel, TakesInputsThatGrowWithEachPrediction) {
     EXPECT_EQ(wrong, 0);
 }
 
-// A projection of one input that is worth keeping, used beside another.
+// A projection of one input, worth keeping, that is combined with another input.
 const char* const projecting =
     R"(func main<ios17>(tensor<fp32, [1, 64, 1, 100]> sound, tensor<fp32, [1]> token) {
     tensor<fp32, [64, 64, 1, 1]> w = fill(shape = tensor<int32, [4]>([64, 64, 1, 1]), value = fp32(0.5));
@@ -383,7 +384,7 @@ TEST(MLModel, PredictsOnManyThreadsAtOnce) {
     EXPECT_EQ(wrong, 0);
 }
 
-// What depends on one input alone is kept for the next predictions, and is an output as well.
+// Values that depend on one input alone are kept for later predictions, even if they are outputs.
 TEST(MLModel, OutputsStayWholeWhileOtherThreadsBringNewInputs) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [1, 4]> sound, tensor<fp32, [1]> token) {
         tensor<fp32, [200000, 4]> many = tile(x = sound, reps = tensor<int32, [2]>([200000, 1]));
@@ -412,7 +413,7 @@ TEST(MLModel, OutputsStayWholeWhileOtherThreadsBringNewInputs) {
 TEST(MLModel, PredictsManyInputsInTheirOrder) {
     const ModelFolder folder(projecting);
     const MLModel model(folder.path());
-    for (const int count : {0, 1, 50}) { // 50 tokens of 17 sounds
+    for (const int count : {0, 1, 50}) { // 50 tokens for 17 sounds
         std::vector<MLModel::Features> inputs;
         std::vector<float> expected, found;
         MLMultiArray sound({1, 64, 1, 100}, Type::float32);

@@ -15,7 +15,7 @@ using testing::ElementsAre;
 
 namespace {
 
-// Rows of 3 elements that lie 16 apart, as callers pad them.
+// Rows of 3 elements with a stride of 16, like a caller's padded ones.
 MLMultiArray padded(MLMultiArrayDataType type) {
     const MLMultiArray whole({2, 16}, type);
     return MLMultiArray(whole.memory(), {2, 3}, type, {16, 1});
@@ -39,7 +39,7 @@ TEST(MLMultiArray, CopiesBetweenAnyTypesAndStrides) {
     bytes.copyFrom(source);
     EXPECT_THAT(bytes.toInts(), ElementsAre(-1, 0, 1, 2, 127, 127)) << "too large for a byte";
 
-    // Another shape with as many elements takes them in row-major order, also from a padded source.
+    // An array of another shape but the same size is filled in row-major order, even from a padded source.
     const MLMultiArray turned({3, 2}, MLMultiArrayDataType::float32);
     const MLMultiArray gaps = padded(MLMultiArrayDataType::float32);
     gaps.copyFrom(source);

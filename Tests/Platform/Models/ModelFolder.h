@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-/// A compiled model folder that lives as long as the object. `functions` is what stands between the braces of
+/// A compiled model folder that lives as long as the object. `functions` is the text between the braces of
 /// its program.
 class ModelFolder {
 public:
@@ -16,7 +16,7 @@ public:
 
     void write(std::string_view file, std::string_view content) const {
         std::ofstream(path() / file, std::ios::binary)
-            << content; // not flushed to the disk, hundreds are made
+            << content; // not flushed to disk, as there are hundreds
     }
     const platform::Path& path() const { return folder_.path(); }
 

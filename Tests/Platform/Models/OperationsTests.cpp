@@ -16,11 +16,11 @@ using platform::MLFeatureValue;
 using platform::MLModel;
 using platform::MLMultiArray;
 
-// Each operation against values that were worked out with NumPy or by hand.
+// Compares each operation with values that were computed with NumPy or by hand.
 
 namespace {
 
-/// "x fp32 [2, 3] 1 2 3 4 5 6", of a result without the name.
+/// Written as "x fp32 [2, 3] 1 2 3 4 5 6", or without the name for a result.
 struct Tensor {
     std::string name, element, dimensions;
     MLMultiArray::Shape shape;
@@ -63,7 +63,7 @@ std::vector<Tensor> tensors(const std::string& text, bool areNamed) {
 
 enum class Inputs { given, constant, givenForUnknownResults };
 
-/// A program of one operation, and what it is given.
+/// A program with a single operation, and its inputs.
 struct Sample {
     std::string program;
     MLDictionaryFeatureProvider inputs;
@@ -110,13 +110,13 @@ void expect(const Sample& sample, const std::vector<Tensor>& results) {
         ASSERT_EQ(elements.size(), results[i].elements.size());
         for (std::size_t j = 0; j < elements.size(); ++j) {
             const float expected = results[i].elements[j];
-            if (elements[j] == expected) continue; // infinities are
+            if (elements[j] == expected) continue; // infinities are equal, but never near
             EXPECT_NEAR(elements[j], expected, 1e-6 + 4e-6 * std::fabs(expected)) << "element " << j;
         }
     }
 }
 
-/// An operation in a damaged program is refused, or gives whatever it gives.
+/// Runs the operation in a damaged program. It may be refused or return anything.
 void damage(const Sample& sample) {
     static std::uint32_t seed = 0;
     const std::string program = Damage(seed++)(sample.program);
@@ -128,8 +128,8 @@ struct Row {
     const char *operation, *inputs, *results;
 };
 
-/// Inputs known only to a prediction, constants worked out at load, and results of unknown shape take
-/// different ways.
+/// Inputs known only at prediction, constants computed at load, and results of unknown shape take different
+/// code paths.
 void expectAll(const std::vector<Row>& rows) {
     for (const Row& row : rows)
         for (const Inputs kind : {Inputs::given, Inputs::constant, Inputs::givenForUnknownResults}) {
@@ -712,7 +712,7 @@ TEST(Operations, ControlFlow) {
     });
 }
 
-// Tensors that several threads share, and that fill whole vectors and tiles but for a rest.
+// Tensors that are large enough to be shared among threads, and that don't fill their last vectors and tiles.
 TEST(Operations, LargeTensors) {
     constexpr int depth = 37, height = 70, width = 130;
     std::vector<float> elements(depth * height * width), row(height);
@@ -847,7 +847,7 @@ TEST(Operations, FollowTheRulesOfTheirEdition) {
     }
 }
 
-// With constant weights a convolution over 3 × 3 elements takes another way than with given ones.
+// A 3 × 3 convolution with constant weights uses another algorithm than one whose weights are an input.
 TEST(Operations, ConvolutionsOfManyChannels) {
     constexpr int batch = 2, inputs = 17, outputs = 20, height = 13, width = 70;
     const auto waves = [](int count, float speed) {
@@ -879,7 +879,7 @@ TEST(Operations, ConvolutionsOfManyChannels) {
     };
     const std::vector<float> found = run(true), expected = run(false);
     ASSERT_EQ(found.size(), expected.size());
-    EXPECT_NE(found, expected); // it did take the other way
+    EXPECT_NE(found, expected); // it did use the other algorithm
     float worst = 0;
     for (std::size_t i = 0; i < found.size(); ++i) worst = std::max(worst, std::fabs(found[i] - expected[i]));
     EXPECT_LT(worst, 2e-4); // of values up to 100

@@ -63,13 +63,13 @@ std::string named(const std::string& name, const std::string& type) {
     return field(1, name) + field(2, type);
 }
 
-/// One function of one operation.
+/// Returns a program with one function that has one operation.
 std::string programOf(const std::string& operation) {
     const std::string block = field(3, entry("CoreML7", field(3, operation)));
     return field(502, field(1, 1) + field(2, entry("main", field(2, std::string("CoreML7")) + block)));
 }
 
-/// y = x + bias, where the bias is optional and 2.5 by itself; one function with a name of its own.
+/// y = x + bias, where the bias is optional and defaults to 2.5. The only function isn't called "main".
 std::string sumWithDefault() {
     const std::string half(reinterpret_cast<const char*>("\0\0\x20\x40"), 4); // 2.5
     const auto array = [](const std::string& more) { return field(5, field(1, 2) + field(2, 65568) + more); };
@@ -119,7 +119,7 @@ TEST(Packages, AreCompiledWholeOrNotAtAll) {
     EXPECT_THAT(files::list(folder.path()), ElementsAre(compiled));
     EXPECT_THAT(files::list(compiled), ElementsAre(compiled / "coremldata.bin", compiled / "metadata.json",
                                                    compiled / "model.mil", compiled / "weights"));
-    // Weights of gigabytes take their room once.
+    // The weights are linked, not copied: they may take gigabytes.
     EXPECT_EQ(files::info(compiled / "weights/weight.bin")->inode, files::info(weights)->inode);
 
     files::write(weights, "no weights");
@@ -130,7 +130,7 @@ TEST(Packages, AreCompiledWholeOrNotAtAll) {
     EXPECT_THROW(MLModel::compileModel(package, "/nowhere/at/all.mlmodelc"), FileError);
 }
 
-// Caches of downloads keep one copy of equal files and link to it.
+// Download caches store equal files once and link to them.
 TEST(Packages, AreToldApartWhereTheyShareTheProgram) {
     const Path package = test::testData() / "Platform/Models/Converted/embeddings/embeddings.mlpackage";
     const Path program = "Data/com.apple.CoreML/model.mlmodel",
@@ -145,7 +145,7 @@ TEST(Packages, AreToldApartWhereTheyShareTheProgram) {
         std::filesystem::create_symlink(folder / "blob", copy / program);
         if (!models.empty()) {
             std::string numbers = files::read(copy / weights);
-            std::fill_n(numbers.begin() + 128, 32, '\x3c'); // behind the header and the first record
+            std::fill_n(numbers.begin() + 128, 32, '\x3c'); // after the header and the first record
             files::write(copy / weights, numbers);
         }
         models.emplace_back(copy / program);

@@ -22,7 +22,7 @@ void append(std::string& bytes, T value) {
     bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
-/// One constant of three half-precision numbers, 1, -2 and 0.5: its record at 64, its data at 128.
+/// One constant of three half-precision numbers, 1, -2 and 0.5. Its record is at offset 64, its data at 128.
 std::string weightFile() {
     std::string file;
     append<std::uint32_t>(file, 1);
@@ -42,7 +42,7 @@ const std::string withWeights = R"(func main<ios17>(tensor<fp16, [3]> x) {
     tensor<fp16, [3]> y = add(x = x, y = w)[name = string("y")];
 } -> (y);)";
 
-/// Why the folder can't be read; nothing when it can.
+/// Returns why the folder can't be read, or nothing if it can.
 std::optional<Reason> problem(const platform::Path& folder, std::string* text = nullptr) {
     try {
         readProgram(folder);

@@ -22,7 +22,7 @@ namespace {
 const std::filesystem::path speech = test::resources() / "speech-mini";
 const std::filesystem::path voices = test::resources() / "voices-mini";
 
-// What a network gave where it was trained, as raw numbers with their shape in shapes.json.
+// Returns a network's output from where it was trained: raw numbers, with their shape in shapes.json.
 MLMultiArray reference(const std::filesystem::path& set, const std::string& name) {
     const auto shapes = platform::Json::parse(platform::files::read(set / "reference" / "shapes.json"));
     MLMultiArray::Shape shape;
@@ -36,7 +36,7 @@ MLMultiArray reference(const std::filesystem::path& set, const std::string& name
     return array;
 }
 
-// The first samples of a recording, zeros behind its end.
+// Returns the first samples of a recording, padded with zeros.
 MLMultiArray recording(const std::filesystem::path& path, std::int64_t samples) {
     platform::AVAudioFile file(path);
     platform::AVAudioPCMBuffer buffer(file.processingFormat(), static_cast<std::size_t>(samples));
@@ -46,7 +46,7 @@ MLMultiArray recording(const std::filesystem::path& path, std::int64_t samples) 
     return array;
 }
 
-// The root mean square of the differences, as a share of that of the reference.
+// Returns the root mean square of the differences, relative to that of the reference.
 double distance(const MLMultiArray& found, const MLMultiArray& expected) {
     EXPECT_EQ(found.shape(), expected.shape());
     const auto a = found.toFloats(), b = expected.toFloats();

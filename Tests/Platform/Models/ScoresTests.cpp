@@ -9,7 +9,7 @@ using platform::Float16;
 using platform::summarizeScores;
 
 TEST(Scores, SumUpToProbabilitiesWhereverTheGreatestStands) {
-    constexpr std::size_t count = 5001; // several blocks and a rest
+    constexpr std::size_t count = 5001; // several blocks and a remainder
     for (const std::size_t place : {std::size_t{0}, std::size_t{2047}, std::size_t{2048}, count - 1}) {
         std::vector<Float16> scores(count);
         for (std::size_t i = 0; i < count; ++i) scores[i] = static_cast<Float16>(i % 7 * 0.5f - 40);

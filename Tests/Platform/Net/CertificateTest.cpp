@@ -18,7 +18,7 @@ namespace {
 template<class T>
 using Owned = std::unique_ptr<T, void (*)(T*)>;
 
-/// Shows one client a certificate for 127.0.0.1 that only it itself vouches for.
+/// Shows one client a self-signed certificate for 127.0.0.1.
 class SelfSignedServer {
 public:
     SelfSignedServer() {

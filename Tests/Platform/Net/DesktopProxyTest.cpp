@@ -13,8 +13,8 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-/// Of a user who has GNOME. GIO chooses once whose settings count: no other test of this program may need
-/// any.
+/// The proxy settings of a GNOME user. GIO picks its source of settings once per process, so no other test of
+/// this program may need any.
 class DesktopProxy : public testing::Test {
 protected:
     DesktopProxy() {

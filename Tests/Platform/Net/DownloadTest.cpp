@@ -30,7 +30,7 @@ protected:
     const std::pair<std::string, std::string> tag{"ETag", "\"v1\""};
     Download download{.request = {.url = server.url("/file")}, .partialFile = partial, .expectedSize = 1000};
 
-    /// What the partial file holds at the end, or the reason of the failure.
+    /// Returns the final content of the partial file, or the error message.
     std::string run() {
         try {
             download.run();
@@ -84,13 +84,13 @@ TEST_F(DownloadTest, AnAnswerThatCannotBeTheFileLeavesThePartAlone) {
         EXPECT_THAT(run(), HasSubstr(reason));
         EXPECT_EQ(files::read(partial), bytes.substr(0, 400)) << reason;
     }
-    // A page without a length is none of the files that may be markup, either.
+    // A page without a length is refused even if the file may be markup.
     download.refusesMarkup = false;
     server.on("/file", {.headers = {{"Content-Type", "text/html"}}, .body = bytes, .chunked = true});
     files::write(partial, bytes.substr(0, 400));
     EXPECT_THAT(run(), HasSubstr("Content-Type: text/html"));
     EXPECT_EQ(files::read(partial), bytes.substr(0, 400));
-    // Without a length in front it shows only on the way.
+    // Without a length, a wrong size shows only during the transfer.
     download.refusesMarkup = true;
     server.on("/file", {.body = bytes + bytes, .ranges = false, .chunked = true, .pieceBytes = 400});
     EXPECT_THAT(run(), HasSubstr("size mismatch"));

@@ -20,7 +20,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// What the request fails with; nothing when it succeeds.
+/// Returns the request's error, or nothing if it succeeds.
 std::optional<Case> failureOf(const HttpRequest& request) {
     try {
         HttpClient().send(request);
@@ -88,7 +88,7 @@ TEST(Http, AFailureAtTheProxyIsToldWithoutItsPassword) {
     const Case unknown = networkIsReachable() ? Case::proxyMissing : Case::offline;
     const std::tuple<std::string, Case> cases[] = {
         {"http://anna:taj#ne@127.0.0.1:" + port, unknown},
-        {"http://anna:17#ne@127.0.0.1:" + port, unknown}, // as if "anna" were a host with port 17
+        {"http://anna:17#ne@127.0.0.1:" + port, unknown}, // looks like a host "anna" with port 17
         {"ftp://anna:tajne@127.0.0.1:" + port, Case::proxyMissing},
         {"http://anna:tajne@127.0.0.1:" + port, Case::proxy},
     };
@@ -199,7 +199,7 @@ TEST(Http, SilenceIsNoLimitOnTheWhole) {
     HttpRequest request{.url = server.url("/slow"), .silenceSeconds = 1.5};
     EXPECT_EQ(HttpClient().send(request).body.size(), 8u);
 
-    // Nor does the receiver's own time count.
+    // Nor does the time count that the receiver takes.
     server.on("/two", {.body = "ab", .chunked = true, .pieceBytes = 1});
     request = {.url = server.url("/two"), .silenceSeconds = 1};
     const auto slowly = [](std::string_view piece) {
@@ -212,7 +212,7 @@ TEST(Http, SilenceIsNoLimitOnTheWhole) {
 TEST(Http, HandsOnEachPieceAsItArrives) {
     HttpServer server;
     std::atomic<std::size_t> seen = 0;
-    // The server waits for the client's receipt, so a client that gathers pieces never gets to the end.
+    // The server waits until the client has seen each piece, so a client that gathers them never finishes.
     server.on("/a",
               {.body = "abcdefgh", .chunked = true, .pieceBytes = 3, .beforePiece = [&](std::size_t sent) {
                    while (seen < sent) std::this_thread::yield();
@@ -312,7 +312,7 @@ TEST(Http, KeepsConnectionsAndServesManyThreads) {
 
 void ip(const std::string& command) { ASSERT_EQ(std::system(("ip " + command).c_str()), 0) << command; }
 
-// As in a laptop that came home from the company.
+// Like a laptop that was taken home from the office.
 TEST(Http, AProxyOfAnotherNetworkIsToldAsMissing) {
     test::apart(CLONE_NEWNET, [] {
         ip("route add default dev lo");
@@ -330,7 +330,7 @@ TEST(Http, AProxyOfAnotherNetworkIsToldAsMissing) {
     });
 }
 
-// As after a change from one network to another.
+// Happens after a change from one network to another.
 TEST(Http, AKeptConnectionWhoseAddressHasGoneIsReplaced) {
     test::apart(CLONE_NEWNET, [&] {
         ip("address add 10.0.0.2/32 dev lo");

@@ -23,7 +23,7 @@ TEST(ChildProcess, PassesAllDataBothWaysAtOnce) {
     EXPECT_EQ(result.exit, (ChildProcess::Exit{3, 0}));
     EXPECT_EQ(result.output, input);
     EXPECT_EQ(result.errors, input);
-    EXPECT_EQ(run(shell("exit 0"), input).exit.code, 0); // reads nothing of it
+    EXPECT_EQ(run(shell("exit 0"), input).exit.code, 0); // reads none of it
 }
 
 TEST(ChildProcess, StartsWithTheGivenPartsAndNothingElse) {
@@ -39,7 +39,7 @@ TEST(ChildProcess, StartsWithTheGivenPartsAndNothingElse) {
     // ls itself opens the fourth descriptor
     EXPECT_EQ(result.output, folder.path().string() + "\na=b|\n4\n");
     EXPECT_EQ(result.exit.signal, SIGUSR1);
-    EXPECT_EQ(run(shell("kill -PIPE $$"), "").exit.signal, SIGPIPE); // which this process ignores by now
+    EXPECT_EQ(run(shell("kill -PIPE $$"), "").exit.signal, SIGPIPE); // which this process now ignores
 }
 
 TEST(ChildProcess, ReportsWhatCannotBeStarted) {
@@ -54,8 +54,8 @@ TEST(ChildProcess, ReportsWhatCannotBeStarted) {
 
 TEST(ChildProcess, TheTimeLimitHoldsAlsoForAGrandchildThatKeepsThePipes) {
     ChildResult result;
-    // The input is more than the pipe takes, so that all three transfers hang. On a busy machine the time may
-    // be over before the program has said anything.
+    // The input exceeds the pipe's buffer, so that all three transfers hang. On a busy machine the time may
+    // be up before the program has written anything.
     for (double limit = 0.3; limit < 60 && !result.output.ends_with(".\n"); limit *= 3) {
         result = run(shell("sleep 1000 & echo $!.; exit 0"), std::string(200'000, 'x'), limit);
         EXPECT_TRUE(result.timedOut);
@@ -101,7 +101,7 @@ TEST(ChildProcess, ACancelledRunLeavesNothingRunning) {
 }
 
 TEST(ChildProcess, ASlowReaderHearsAllAndAnIgnoredChildTellsHowItEnded) {
-    const auto previous = std::signal(SIGCHLD, SIG_IGN); // as some parents leave it
+    const auto previous = std::signal(SIGCHLD, SIG_IGN); // as inherited from some parents
     std::size_t heard = 0;
     const auto result = run(shell("head -c 50000 /dev/zero; exit 3"), "",
                             {.drainSeconds = 0.05, .onOutput = [&](std::string_view bytes) {

@@ -11,7 +11,7 @@ using test::ScopedTimeZone;
 
 namespace {
 
-/// The C library's reading of "2025-03-14T10:15:07Z".
+/// Parses "2025-03-14T10:15:07Z" with the C library.
 Date moment(const char* text) {
     std::tm fields{};
     strptime(text, "%Y-%m-%dT%H:%M:%SZ", &fields);
@@ -28,7 +28,7 @@ TEST(Calendar, KnowsTheOffsetOfEachPlaceAndSeason) {
         {"Europe/Warsaw", "2025-03-30T00:59:59Z", "2025-03-30T01:59:59+01:00"},
         {"Europe/Warsaw", "2025-03-30T01:00:00Z", "2025-03-30T03:00:00+02:00"},
         {"Europe/Warsaw", "2025-10-26T01:00:00Z", "2025-10-26T02:00:00+01:00"},
-        {"Europe/Warsaw", "2055-07-01T12:00:00Z", "2055-07-01T14:00:00+02:00"}, // past the file's list
+        {"Europe/Warsaw", "2055-07-01T12:00:00Z", "2055-07-01T14:00:00+02:00"}, // past the last listed change
         {"Europe/Warsaw", "1943-01-01T00:00:00Z", "1943-01-01T01:00:00+01:00"},
         {"Australia/Sydney", "2060-01-01T00:00:00Z", "2060-01-01T11:00:00+11:00"},
         {"Australia/Sydney", "2060-07-01T00:00:00Z", "2060-07-01T10:00:00+10:00"},
@@ -75,7 +75,7 @@ TEST(Calendar, WritesPatternsWithoutRoundingUp) {
 }
 
 TEST(Calendar, KeepsToTheYearsItKnows) {
-    ScopedTimeZone zone("Pacific/Kiritimati"); // UTC+14: the last evening is already the next year
+    ScopedTimeZone zone("Pacific/Kiritimati"); // UTC+14: the last evening in UTC is already next year here
     for (double seconds : {1e300, std::numeric_limits<double>::infinity(), 253402300799.0})
         EXPECT_EQ(calendar::format({seconds}, "yyyy-MM-dd HH:mm:ss"), "9999-12-31 23:59:59");
     EXPECT_EQ(calendar::iso8601Utc({-1e300}), "0001-01-01T00:00:00Z");

@@ -48,7 +48,7 @@ TEST(Folders, FollowTheDesktopsRules) {
     EXPECT_EQ(folders::applicationSupport(), home / ".local/share");
     EXPECT_EQ(folders::caches(), "/elsewhere");
     EXPECT_EQ(folders::runtime(), home);
-    // After "su" it is another user's, though this one may write there.
+    // After "su" the folder belongs to another user, even if this one may write to it.
     Path others = "/tmp";
     if (getuid() == 0) {
         files::createFolder(others = home / "others");

@@ -37,7 +37,7 @@ std::vector<std::string> namesIn(const Path& folder) {
     return names;
 }
 
-/// From now on the system answers this process as shared folders and disks of other systems do.
+/// From now on the system refuses this process every chmod, as shared folders and foreign file systems do.
 void refuseNewRights() {
 #ifdef SYS_chmod
     constexpr unsigned changeRights = SYS_chmod;
@@ -65,7 +65,7 @@ TEST(Files, WritingReplacesInOneStepAndKeepsModeAndLink) {
     std::filesystem::create_symlink("a.txt", link);
     MemoryMap old(file);
     files::write(link, "two");
-    EXPECT_EQ(old.text(), "one"); // who had it open sees no mixture
+    EXPECT_EQ(old.text(), "one"); // a reader that has it open sees no mixture
     EXPECT_EQ(files::read(file), "two");
     EXPECT_EQ(modeOf(file), 0640);
     EXPECT_TRUE(files::linkInfo(link)->isLink);
@@ -108,7 +108,7 @@ TEST(Files, ClearsFoldersThatKilledProgramsLeft) {
 TEST(Files, AFailedWriteLeavesTheOldFile) {
     TemporaryFolder folder;
     files::write(folder / "a", "old");
-    // A limit on the size of files stands for a full disk.
+    // A limit on the size of files simulates a full disk.
     rlimit before, small{1000, RLIM_INFINITY};
     getrlimit(RLIMIT_FSIZE, &before);
     small.rlim_max = before.rlim_max;
@@ -134,7 +134,7 @@ TEST(FilesDeathTest, WritesAgainOnADiskWithoutRights) {
 
 TEST(Files, MovingNeverOverwritesAndReplacingDoes) {
     TemporaryFolder folder;
-    // The second place is on another device where the machine has one.
+    // The second place is on another device, if the machine has one.
     Path memory = "/dev/shm";
     std::optional<ScopedEnvironment> elsewhere;
     if (files::isFolder(memory) && access(memory.c_str(), W_OK) == 0) elsewhere.emplace("TMPDIR", memory);
@@ -249,7 +249,7 @@ TEST(File, KeepsPositionSizeAndEnd) {
     File reader(path, File::Mode::read);
     EXPECT_EQ(std::string(buffer, reader.read(buffer, sizeof buffer)), "S1ab45end");
     EXPECT_EQ(reader.read(buffer, sizeof buffer), 0u);
-    EXPECT_EQ(files::read("/proc/self/comm").back(), '\n'); // says that it holds 0 bytes
+    EXPECT_EQ(files::read("/proc/self/comm").back(), '\n'); // reports a size of 0 bytes
     file.close();
     EXPECT_TRUE(failureOf([&] { file.write("x"); }));
 }

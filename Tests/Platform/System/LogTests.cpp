@@ -14,7 +14,7 @@ using testing::HasSubstr;
 using testing::StartsWith;
 
 namespace {
-/// Stands for the journal or syslog.
+/// Stands in for the journal or syslog.
 class Listener {
 public:
     Listener() : socket_(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
@@ -46,7 +46,7 @@ TEST(Log, SpeaksToTheJournalAndToSyslog) {
     Listener listener;
     LogCapture::Entry entry{LogLevel::warning, "com.example", "audio", "one\nMESSAGE=two"};
     ASSERT_TRUE(logTransport::sendToJournal(listener.path.c_str(), entry));
-    // A value of several lines comes with its length, so that no line of it passes for a field.
+    // A value of several lines is sent with its length, so that none of them can pass for a field.
     EXPECT_THAT(listener.next(),
                 AllOf(HasSubstr("PRIORITY=4\n"), HasSubstr("SUBSYSTEM=com.example\n"),
                       HasSubstr(std::string("MESSAGE\n\x0f\0\0\0\0\0\0\0one\nMESSAGE=two\n", 32))));
@@ -61,7 +61,7 @@ TEST(Log, GoesToTheInnermostCapture) {
     {
         LogCapture second([&](const LogCapture::Entry& entry) {
             inner.push_back(entry.category + entry.message);
-            throw 1; // must not reach whoever logs
+            throw 1; // must not reach the code that logs
         });
         log(LogLevel::debug, "s", "c", "1");
     }

@@ -10,7 +10,7 @@ TEST(Cancellation, GoesDownButNeverUp) {
     Cancellation root;
     std::optional<Cancellation> middle = root.child();
     Cancellation leaf = middle->child(), sibling = root.child();
-    middle.reset(); // the way from root to leaf stays
+    middle.reset(); // the leaf stays connected to the root
     leaf.child().cancel();
     EXPECT_FALSE(leaf.isCancelled());
     root.cancel();

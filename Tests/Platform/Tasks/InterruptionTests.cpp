@@ -26,7 +26,7 @@ TEST(InterruptionDeathTest, LetsTheProgramCleanUpOnce) {
         testing::KilledBySignal(SIGTERM), "");
     EXPECT_EXIT(
         {
-            std::signal(SIGINT, SIG_DFL); // scripts ignore it for what they start in the background
+            std::signal(SIGINT, SIG_DFL); // scripts ignore it for background processes
             const Cancellation flag = interruption::flag();
             while (true) tell(SIGINT, flag);
         },

@@ -21,7 +21,7 @@ TEST(OperationGate, WhoIsCancelledHoldsNobodyUp) {
     EXPECT_FALSE(necessary.isFinished());
     first.reset();
     EXPECT_NO_THROW(necessary.value());
-    // Nobody is in the way, and yet it isn't begun.
+    // The gate is free, but the operation is already cancelled.
     const Cancellation cancelled;
     cancelled.cancel();
     const CancellationScope scope(cancelled);
@@ -45,6 +45,6 @@ TEST(RunningOperations, EndTogetherAndLeaveLaterOnesAlone) {
     const Task<> later(wait);
     begun.next();
     EXPECT_FALSE(later.isFinished());
-    later.cancel(); // a task's own cancellation counts, too
+    later.cancel(); // a task's own cancellation counts as well
     EXPECT_THROW(later.value(), CancellationError);
 }

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::size_t count = 7;
 
-/// Piece 4 fails; of the others each gives its number.
+/// Piece 4 fails; each of the others returns its number.
 void expectOneOutcomeEach(std::size_t atOnce, const std::function<void(std::size_t)>& onPiece) {
     const auto done = outcomes(count, atOnce, [&](std::size_t i) {
         onPiece(i);
@@ -36,7 +36,7 @@ TEST(Outcomes, ComeInOrderAndABatchBeginsWhenTheLastHasEnded) {
     expectOneOutcomeEach(3, [&](std::size_t i) {
         EXPECT_GE(ended, i / 3 * 3);
         ++begun;
-        // All of a batch run at the same time: each waits here for the others.
+        // The pieces of a batch run at the same time: each waits here for the others.
         while (begun < std::min(i / 3 * 3 + 3, count)) std::this_thread::yield();
         ++ended;
     });

@@ -14,7 +14,7 @@ using testing::ElementsAre;
 namespace {
 
 TEST(CharactersTests, BreaksWhereUnicodeBreaks) {
-    // Texts of code points that stick together in every way there is, held against ICU's own iterator.
+    // Compares texts of code points that combine in every possible way with ICU's own iterator.
     const std::u32string alphabet =
         U"a \r\n\u0001ąé\u00AD©\u0301\u0308\u200D\uFE0F\u0600\u0903\u0E33각가각"
         U"\U0001F1F5\U0001F1F1\U0001F468\U0001F469❤\U0001F3FD中\U000E0020";

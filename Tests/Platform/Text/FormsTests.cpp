@@ -28,7 +28,7 @@ TEST(FormsTests, FoldingTwiceChangesNothing) {
     }
 }
 
-// Left to itself, the library behind it takes the square of their number.
+// Without precautions, the underlying library takes time quadratic in the number of marks.
 TEST(FormsTests, MarksWithoutEndTakeNoTimeWithoutEnd) {
     std::string text = "a", above, below;
     for (int i = 0; i < 500'000; ++i) text += "\u0301\u0316", above += "\u0301", below += "\u0316";

@@ -14,7 +14,7 @@ std::vector<std::string> found(const Regex& regex, std::string_view text) {
 }
 
 TEST(RegexTests, RangesAreBytesOfTheSearchedText) {
-    // One, two, three and four bytes, and a byte that is no UTF-8.
+    // One, two, three and four bytes, and a byte that isn't UTF-8.
     const std::string text = "zażółć 中文 😀x \xFFx";
     EXPECT_THAT(found(Regex("\\w+"), text), ElementsAre("zażółć", "中文", "x", "x"));
     EXPECT_THAT(found(Regex("😀|\uFFFD"), text), ElementsAre("😀", "\xFF"));
@@ -54,7 +54,7 @@ TEST(RegexTests, ExpandsTemplates) {
 TEST(RegexTests, GivingUpIsNotTheSameAsNoMatch) {
     EXPECT_THROW(Regex("(a|b)*c").all(std::string(5'000'000, 'a')), platform::RegexError);
     EXPECT_THROW(Regex("(").all("a"), platform::RegexError);
-    // A text isn't given up for its length alone.
+    // The length of a text alone is no reason to give up.
     EXPECT_EQ(Regex("(?:a|b|c|d|e|f|g|h|i|j){100}").all(std::string(4'000'000, 'j')).size(), 40'000u);
 }
 

@@ -11,10 +11,10 @@ TEST(Utf8Tests, RepairsEachBadStretch) {
         const char* text;
         const char* expected;
     };
-    for (const Row& row : {Row{"ok ąę中😀", "ok ąę中😀"}, Row{"\xE2\x82", "\uFFFD"}, // broken off at the end
-                           Row{"\xE2\x82x\xF0\x9F\x98", "\uFFFDx\uFFFD"}, // broken off by another letter
-                           Row{"\xC0\xAF", "\uFFFD\uFFFD"},               // longer than needed
-                           Row{"\xED\xA0\x80", "\uFFFD\uFFFD\uFFFD"},     // a surrogate
+    for (const Row& row : {Row{"ok ąę中😀", "ok ąę中😀"}, Row{"\xE2\x82", "\uFFFD"}, // cut off at the end
+                           Row{"\xE2\x82x\xF0\x9F\x98", "\uFFFDx\uFFFD"},       // cut off by another letter
+                           Row{"\xC0\xAF", "\uFFFD\uFFFD"},                     // overlong
+                           Row{"\xED\xA0\x80", "\uFFFD\uFFFD\uFFFD"},           // a surrogate
                            Row{"\xF4\x90\x80\x80", "\uFFFD\uFFFD\uFFFD\uFFFD"}, // above U+10FFFF
                            Row{"a\xFF\xFE"
                                "b",

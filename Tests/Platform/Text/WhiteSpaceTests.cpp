@@ -30,7 +30,7 @@ TEST(WhiteSpaceTests, TrimsAndSplits) {
     EXPECT_EQ(trimmed("\u3000\u00A0 ą b ę\u2028\n", Space::property), "ą b ę");
     EXPECT_EQ(trimmed(" \n x \n ", Space::blanks), "\n x \n");
     EXPECT_EQ(trimmed(" \u00A0\t", Space::blanks), "");
-    EXPECT_EQ(trimmedEnd("a\xA0 ", Space::blanks), "a\xA0"); // a stray byte, no U+00A0
+    EXPECT_EQ(trimmedEnd("a\xA0 ", Space::blanks), "a\xA0"); // a stray byte, not U+00A0
     EXPECT_THAT(splitAtSpace("  a\u3000ą \n b", Space::property), ElementsAre("a", "ą", "b"));
     EXPECT_THAT(lines("a\r\nb\n\nc\u2028d\u0085e\r"), ElementsAre("a", "b", "", "c", "d", "e", ""));
     EXPECT_THAT(split("a\r\nb\n", "\n"), ElementsAre("a\r", "b", ""));

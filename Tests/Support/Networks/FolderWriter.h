@@ -11,10 +11,10 @@
 #include <string>
 #include <vector>
 
-/// Writes a compiled folder: the program text line by line, random weights beside it.
+/// Writes a compiled model folder: the program text, line by line, and random weights.
 class FolderWriter {
 public:
-    /// With tables, large weights are stored as numbers of their entries, by turns of 4 and of 8 bits.
+    /// With tables, large weights are stored as indices into a table, of 4 and 8 bits in turn.
     explicit FolderWriter(const std::filesystem::path& folder, bool hasTables = false)
         : folder_(folder), hasTables_(hasTables) {
         std::filesystem::create_directories(folder / "weights");
@@ -26,7 +26,7 @@ public:
         return fmt::format("tensor<fp32, [{}]>", fmt::join(shape, ", "));
     }
 
-    /// Random numbers as large as that.
+    /// Adds random numbers of roughly this magnitude.
     std::string weight(const std::vector<int>& shape, float scale) {
         if (next_ < again_.size()) return again_[next_++];
         std::size_t count = 1;
@@ -38,7 +38,7 @@ public:
             element = (static_cast<float>(random() >> 40) / (1 << 23) - 1) * scale;
         return constant(shape, elements);
     }
-    /// Mostly zeros, which aren't stored; in half precision.
+    /// Adds a half-precision constant that is mostly zeros, which aren't stored.
     std::string sparseConstant(const std::vector<int>& shape, const std::vector<float>& elements) {
         std::vector<std::uint8_t> mask((elements.size() + 7) / 8);
         std::vector<_Float16> others;
@@ -57,8 +57,7 @@ public:
         return name;
     }
 
-    /// Makes the next calls of `weight` give the names of the latest ones once more, from the one after
-    /// `first` on.
+    /// Makes the next calls of `weight` reuse the weights that were added after `first`, in the same order.
     void repeatWeights(const std::string& first) {
         const auto start = std::find(names_.begin(), names_.end(), first);
         again_.assign(start == names_.end() ? start : start + 1, names_.end());
@@ -86,7 +85,7 @@ public:
             << "program(1.3)\n[buildInfo = dict<string, string>({})]\n{\nfunc main<ios17>(" << parameters
             << ") {\n"
             << text_ << "} -> (" << results << ");\n}\n";
-        // The header: how many constants, and version 2.
+        // The header: number of constants, version 2.
         const std::uint32_t header[] = {constants_, 2};
         weights_.seekp(0);
         weights_.write(reinterpret_cast<const char*>(header), sizeof(header));
@@ -99,7 +98,7 @@ private:
     std::string packedWeight(const std::vector<int>& shape, std::size_t count, float scale) {
         const std::string name = newName();
         const std::size_t bits = ++packed_ % 2 == 0 ? 8 : 4, entries = std::size_t{1} << bits;
-        // About as trained weights are spread, and as strong as the others.
+        // Distributed roughly like trained weights, with the same variance as the other weights.
         std::vector<_Float16> table;
         for (std::size_t i = 0; i < entries; ++i) {
             const double part = (static_cast<double>(i) + 0.5) / static_cast<double>(entries);
@@ -117,7 +116,7 @@ private:
         return name;
     }
 
-    /// Writes a constant and returns where the program finds it. `element` is the type's number in the file.
+    /// Writes a constant and returns the program's reference to it. `element` is the type's number.
     template<typename T>
     std::string store(const std::vector<T>& elements, std::uint32_t element) {
         const auto place = static_cast<std::uint64_t>(weights_.tellp());
@@ -141,7 +140,7 @@ private:
     bool hasTables_;
     std::ofstream weights_;
     std::string text_;
-    std::vector<std::string> names_, again_; ///< of weights, and those to give once more
+    std::vector<std::string> names_, again_; ///< all weights so far; those to reuse
     std::size_t next_ = 0;
     std::uint64_t random_ = 1;
     int count_ = 0, packed_ = 0;

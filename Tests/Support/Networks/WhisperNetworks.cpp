@@ -18,14 +18,14 @@ std::string half(const std::vector<int>& shape) {
     return fmt::format("tensor<fp16, [{}]>", fmt::join(shape, ", "));
 }
 
-/// A parameter in half precision, whose value the network uses as `name`32.
+/// Declares a parameter in half precision. The network uses its single-precision copy, `name`32.
 std::string parameter(FolderWriter& writer, const std::string& name, const std::vector<int>& shape) {
     writer.line(fmt::format("{0} {1}32 = cast(dtype = string(\"fp32\"), x = {1})[name = string(\"{1}32\")];",
                             writer.type(shape), name));
     return half(shape) + " " + name;
 }
 
-/// A result in half precision.
+/// Adds a result in half precision.
 std::string result(FolderWriter& writer, const std::string& name, const std::vector<int>& shape,
                    const std::string& value) {
     writer.line(fmt::format("{0} {1} = cast(dtype = string(\"fp16\"), x = {2})[name = string(\"{1}\")];",
@@ -33,7 +33,7 @@ std::string result(FolderWriter& writer, const std::string& name, const std::vec
     return name;
 }
 
-/// One in a hundred is three times as large as weights for so many channels, the others are 0.
+/// About one in a hundred is three times a usual weight for this number of channels; the others are 0.
 std::vector<float> fewNumbers(int count, int channels) {
     std::vector<float> numbers(static_cast<std::size_t>(count), 0);
     std::uint32_t random = 1;
@@ -83,7 +83,7 @@ public:
         return binary("add", scaled, writer_.weight({1, width, 1, 1}, 0.1f), width, columns);
     }
 
-    /// Queries of `columns` places over keys and values of `length` places.
+    /// Adds the attention of `columns` queries to `length` keys and values.
     std::string attend(const std::string& query, const std::string& key, const std::string& value,
                        int columns, int length, const std::string& mask = "") {
         const int heads = size_.heads, depth = size_.width / heads;
@@ -128,7 +128,7 @@ public:
         return writer_.add({1, channels, 1, columns}, fmt::format("{}(x = {}, y = {})", operation, x, y));
     }
 
-    std::string attention; ///< where the latest attend() looked
+    std::string attention; ///< the attention weights of the latest attend()
 
 private:
     FolderWriter& writer_;
@@ -147,7 +147,7 @@ MLMultiArray noise(const MLMultiArray::Shape& shape) {
     return array;
 }
 
-/// Sound through 80 filters of 25 ms each, 10 ms apart.
+/// Writes a network that applies `bands` filters of 25 ms each to the sound, every 10 ms.
 void writeMelSpectrogram(const std::filesystem::path& folder, int bands) {
     FolderWriter writer(folder);
     const auto audio = parameter(writer, "audio", {samples});
@@ -285,7 +285,7 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size) {
                   fmt::format("{}", fmt::join(outputs, ", ")));
 }
 
-/// In half precision, as the recogniser hands it over.
+/// Returns noise in half precision, as the recogniser passes it.
 static MLMultiArray halfNoise(const MLMultiArray::Shape& shape) {
     const MLMultiArray array(shape, MLMultiArrayDataType::float16);
     array.copyFrom(noise(shape));

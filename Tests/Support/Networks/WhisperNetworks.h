@@ -4,33 +4,32 @@
 
 #include <filesystem>
 
-/// Networks of the true sizes of the public Whisper models, with random weights and the names and types that
-/// the recogniser expects.
+/// Networks as large as the public Whisper models, with random weights and the names and types that the
+/// recogniser expects.
 namespace whisper {
 
 struct Size {
     const char* name;
     int width, heads, encoderLayers, decoderLayers;
     int bands = 80, vocabulary = 51865;
-    /// Large weights as numbers of entries in tables, by turns of 4 and of 8 bits; otherwise in single
-    /// precision.
+    /// Stores large weights as table indices, of 4 and 8 bits in turn, rather than in single precision.
     bool hasTables = false;
-    bool hasOutliers = false;    ///< of large weights the few largest stand apart, in products of their own
-    int frames = 1500;           ///< places in a window
-    bool repeatsWeights = false; ///< the encoder's layers are all the same: a small file makes many
+    bool hasOutliers = false;    ///< splits off the few largest weights into products of their own
+    int frames = 1500;           ///< encoder positions per window
+    bool repeatsWeights = false; ///< gives all encoder layers the same weights, to keep the file small
 };
 inline constexpr Size sizes[] = {{"tiny", 384, 6, 4, 4}, {"base", 512, 8, 6, 6}, {"small", 768, 12, 12, 12}};
 inline constexpr Size turbo{"turbo", 1280, 20, 32, 4, 128, 51866, true};
 inline constexpr int samples = 480000, melFrames = 3000, positions = 224;
 
-/// Single-precision numbers between -0.5 and 0.5, always the same.
+/// Returns single-precision numbers between -0.5 and 0.5, always the same.
 platform::MLMultiArray noise(const platform::MLMultiArray::Shape& shape);
 
 void writeMelSpectrogram(const std::filesystem::path& folder, int bands = 80);
 void writeEncoder(const std::filesystem::path& folder, const Size& size);
 void writeDecoder(const std::filesystem::path& folder, const Size& size);
 
-/// One token after the other for the same window, with a network that `writeDecoder` wrote.
+/// Decodes one token after another for the same window, with a network that `writeDecoder` wrote.
 class Decoding {
 public:
     Decoding(platform::MLModel model, const Size& size);

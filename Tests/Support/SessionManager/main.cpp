@@ -10,7 +10,7 @@
 #include <unistd.h>
 #include <vector>
 
-extern "C" int _IceTransNoListen(const char* protocol); // in no header, but every manager calls it
+extern "C" int _IceTransNoListen(const char* protocol); // in no header, but all managers call it
 
 namespace {
 
@@ -64,9 +64,9 @@ void obey(const std::string& order) {
 
 } // namespace
 
-/// A session's manager with one program. It does what it reads, line by line, and writes that and what the
-/// program answers into the file that is named first, below its own address. With a second name it refuses
-/// everybody.
+/// A session manager for a single program. Follows the orders on its standard input, line by line. To the
+/// file named by the first argument it writes its address, then each order and the program's replies. With a
+/// second argument it refuses every connection.
 int main(int count, char** arguments) {
     const IceHostBasedAuthProc anybody = [](char*) -> Bool { return True; };
     const IceHostBasedAuthProc nobody = [](char*) -> Bool { return False; };
@@ -92,7 +92,7 @@ int main(int count, char** arguments) {
     std::free(address);
 
     std::vector<IceConn> connections;
-    std::setvbuf(stdin, nullptr, _IONBF, 0); // a line that is read ahead would not wake it
+    std::setvbuf(stdin, nullptr, _IONBF, 0); // poll() wouldn't see a line that is already buffered
     for (std::string order;;) {
         poll(places.data(), places.size(), -1);
         for (int i = 0; i < sockets; ++i) {
@@ -107,11 +107,11 @@ int main(int count, char** arguments) {
                 IceProcessMessages(connections[i], nullptr, nullptr) != IceProcessMessagesSuccess)
                 place.fd = -1;
         }
-        // Last: what the program has said before comes before.
+        // Last, so that what the program has said before the order is also noted before it.
         if (places[0].revents) {
             if (!std::getline(std::cin, order)) break;
             obey(order);
         }
     }
-    IceFreeListenObjs(sockets, listeners); // their files, too
+    IceFreeListenObjs(sockets, listeners); // also deletes their socket files
 }

@@ -21,7 +21,7 @@ namespace {
 
 constexpr std::size_t mebi = 1024 * 1024;
 
-/// No two stretches of it are alike, so that a piece in the wrong place shows.
+/// Returns bytes without repetitions, so that a misplaced piece is noticed.
 std::string content(std::size_t size) {
     std::string bytes(size, '\0');
     std::uint32_t state = 1;
@@ -74,7 +74,7 @@ TEST_F(DownloaderTest, ReportsEachChunkAndMovesTheWhole) {
     EXPECT_FALSE(files::exists(partial));
     EXPECT_EQ(server.requests().at(0).header("authorization"), "Bearer secret");
 
-    // Without a known size there is nothing to measure by; an existing file gives way.
+    // Without a known size no progress can be measured. An existing file is replaced.
     server.on("/file", {.body = "other"});
     run(downloader(std::nullopt));
     EXPECT_EQ(result(), "other");
@@ -113,7 +113,7 @@ TEST_F(DownloaderTest, APartialFileNeverEndsUpWithForeignBytes) {
         EXPECT_EQ(server.requests().size() - asked, requests);
     }
 
-    // A part from elsewhere is refused, and the next attempt starts afresh.
+    // An answer with another range is refused, and the next attempt starts from the beginning.
     files::write(partial, bytes.substr(0, 400));
     server.inTurn(
         "/file",
@@ -157,7 +157,7 @@ TEST_F(DownloaderTest, GivesUpWhenRetriesAreSpent) {
     }
     EXPECT_EQ(server.requests().size(), 2u);
 
-    // Without any answer there is no transfer to repeat.
+    // Without any answer, there is no transfer to retry.
     server.on("/file", {.withoutHead = true});
     EXPECT_THROW(run(downloader(6)), HttpError);
     EXPECT_EQ(server.requests().size(), 3u);

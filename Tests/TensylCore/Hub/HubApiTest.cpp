@@ -124,7 +124,7 @@ TEST_F(HubApiTest, ABrokenTransferGoesOnAtTheNextSnapshot) {
 
 TEST_F(HubApiTest, ANetworkThatIsLostBetweenFilesIsWaitedFor) {
     server.add("owner/name", {{"a", "1"}, {"b", "2"}});
-    std::atomic<int> lost = 2; // one is hidden by a new connection
+    std::atomic<int> lost = 2; // the first only causes a reconnection
     server.hub.meddle([&](const auto& asked, auto& answer) {
         if (asked.path.ends_with("/b") && lost-- > 0) answer.withoutHead = true;
     });
@@ -169,7 +169,7 @@ TEST_F(HubApiTest, AFolderChangesWhenAllItsNewFilesAreThere) {
     server.content.on(large, {.body = "abcdef", .stallAfter = 3});
     platform::Task<Path> update([&] { return client().snapshot(repo, "main", {"model/*"}); });
     ASSERT_TRUE(server.content.waitForRequests(4));
-    client().snapshot(repo, "main", {"tokenizer.json"}); // doesn't wait for somebody's model
+    client().snapshot(repo, "main", {"tokenizer.json"}); // doesn't wait for the model's download
     update.cancel();
     update.wait();
     EXPECT_EQ(contents(), "a1 b1");
@@ -185,7 +185,7 @@ TEST_F(HubApiTest, AFolderChangesWhenAllItsNewFilesAreThere) {
 TEST_F(HubApiTest, WhatAKilledProgramLeftIsFinishedWithoutTheHub) {
     server.add("owner/name", {{"model/a", "a1"}, {"model/b", "b1"}}, commit);
     client().snapshot(repo);
-    // It was killed when "a" had taken its place and "b" had not.
+    // It was killed after "a" was put in its place, and before "b" was.
     const std::string part = ".cache/huggingface/download/model/b.x.incomplete";
     const auto tag = [](const char* content) {
         return platform::Digest::hex(platform::Digest::Kind::sha256, content);
@@ -217,7 +217,7 @@ TEST_F(HubApiTest, FilesAreReadWhereTheirRecordsAreNotTrusted) {
     client().snapshot(repo);
     const auto time = std::filesystem::last_write_time(inMirror("a"));
     files::write(inMirror("a"), "CONTENT");
-    std::filesystem::last_write_time(inMirror("a"), time); // else the record would tell
+    std::filesystem::last_write_time(inMirror("a"), time); // otherwise the record would reveal it
     client().snapshot(repo);
     EXPECT_EQ(files::read(inMirror("a")), "CONTENT");
     HubApi({.downloadBase = folder.path(), .endpoint = server.endpoint(), .provesFiles = true})
@@ -276,7 +276,7 @@ TEST_F(HubApiTest, AMirrorThatNobodyCanWriteIsUsedAsItIs) {
     client().snapshot(repo);
     const Path lock = mirror::metadataFolder(inMirror("")) / "a.lock";
     files::remove(lock);
-    std::filesystem::create_symlink("/sys/none", lock); // closed to administrators, too
+    std::filesystem::create_symlink("/sys/none", lock); // not even root can open it
     client().snapshot(repo);
     EXPECT_EQ(server.content.requests().size(), 1u);
 }
@@ -382,7 +382,7 @@ TEST_F(HubApiTest, ListsEachMatchOnceAndWordsItsFailures) {
             EXPECT_STREQ(error.what(), text);
         }
     }
-    // A sign-in, and a company's filter: the user's token has nothing to do with it.
+    // A sign-in page and a company's filter have nothing to do with the user's token.
     for (const int status : {200, 403}) {
         server.hub.otherwise([&](auto&) {
             return HttpServer::Answer{

@@ -8,7 +8,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Silence before and after, and what arrives in between, by both roads.
+/// Collects what is logged during a test. Logging is off before and after.
 class LoggingTest : public testing::Test {
 protected:
     void TearDown() override {

@@ -45,7 +45,7 @@ protected:
                            {"other", "x"}});
     }
 
-    /// The path, or what went wrong.
+    /// Returns the path, or the error message.
     std::string resolve(const std::string& name, bool download,
                         const ModelDownloader::Base& modelFolder = {}) {
         states.clear();

@@ -108,11 +108,11 @@ TEST_F(ModelManagerTest, ManyCallersShareOneLoad) {
         loader->fails = fails;
         loader->loads = 0;
         std::atomic<int> callers = 0, failures = 0;
-        // On a busy machine one may come after the others' failure, and gets a run of his own.
+        // On a busy machine a caller may arrive after the others have failed, and start another load.
         for (double pause = 0.05; pause < 10 && loader->loads != 1; pause *= 4) {
             loader->loads = callers = failures = 0;
             loader->whileLoading = [&] {
-                // Whoever has called by now has found the state unloaded.
+                // Callers that have arrived by now have found the models unloaded.
                 while (callers < 3) std::this_thread::yield();
                 platform::sleepSeconds(pause);
             };

@@ -71,7 +71,7 @@ TEST(MultiArrays, AreFilledWithTheirOwnTypeOnly) {
 }
 
 TEST(MultiArrays, WritesStayInside) {
-    // Every second number belongs to the array, the last two lie behind it.
+    // Every second number belongs to the array; the last two are past its end.
     const auto memory = std::make_shared<std::vector<float>>(10, 0.0f);
     const MLMultiArray array(std::shared_ptr<void>(memory, memory->data()), {1, 1, 4},
                              MLMultiArrayDataType::float32, {8, 8, 2});

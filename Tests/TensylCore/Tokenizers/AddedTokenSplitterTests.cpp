@@ -19,7 +19,7 @@ TEST(AddedTokenSplitter, PrefersTheLongerToken) {
     EXPECT_THAT(splitter.split(""), ElementsAre());
 }
 
-/// The slow way that defines the result: one expression with a group a token.
+/// The slow reference implementation: a single expression with one group per token.
 static std::vector<std::string_view> splitByExpression(std::vector<AddedTokenSplitter::Token> tokens,
                                                        std::string_view text) {
     std::stable_sort(tokens.begin(), tokens.end(), [](const auto& a, const auto& b) {

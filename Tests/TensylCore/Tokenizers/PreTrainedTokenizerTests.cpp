@@ -44,7 +44,7 @@ TEST(PreTrainedTokenizer, EncodesAndDecodes) {
     EXPECT_EQ(tokenizer.decode(ids, true), "ab ab ba.");
     EXPECT_EQ(tokenizer.decode({2, 99, 4}), "ab ab");
     EXPECT_EQ(tokenizer.encode("ab", false), Ids{2});
-    // "@" has no id: it only cuts the text, and what the model makes of it has no id either.
+    // "@" has no id: it only splits the text, and the token that the model makes of it has no id either.
     EXPECT_THAT(tokenizer.tokenize("a@b"), ElementsAre("a", "<0x40>", "b"));
     EXPECT_EQ(tokenizer.encode("a@b", false), (Ids{0, 1}));
 }

@@ -26,8 +26,8 @@ constexpr int hidden = 3, headDim = 4, cacheLength = 80, fifo = 7, window = 5;
 constexpr int mostAnswers = 97;
 constexpr double fullTheta = 1e4, slidingTheta = 2500;
 
-/// Remembers its rows with their positions, and answers with a number made of its own position, all rows that
-/// it sees and how far away they are. So a wrong slot, mask or position gives another answer.
+/// Stores its rows with their positions, and returns a number computed from its own position, all visible
+/// rows and their distances. So any wrong slot, mask or position changes the answer.
 MLModel stage(int q, int span, bool slides) {
     const int columns = slides ? fifo + q : span;
     const char *const cosName = slides ? "cos_s" : "cos_g", *const sinName = slides ? "sin_s" : "sin_g",
@@ -48,7 +48,7 @@ MLModel stage(int q, int span, bool slides) {
                 float* const cache = state->multiArray("cache").data<float>();
                 for (int i = 0; i < cacheLength; ++i) EXPECT_EQ(onehot[std::size_t(i)], i == first);
                 for (int i = 0; i < q; ++i) {
-                    const auto angle = std::size_t(i * headDim + 1); // the slow one of two pairs
+                    const auto angle = std::size_t(i * headDim + 1); // the slower of two pairs
                     EXPECT_EQ(cosines[angle], cosines[angle + 2]);
                     const double step = 1 / std::sqrt(slides ? slidingTheta : fullTheta);
                     cache[(first + i) * 2] = x[std::size_t(i * hidden)];
@@ -71,7 +71,7 @@ MLModel stage(int q, int span, bool slides) {
             }};
 }
 
-/// The same from the plain list.
+/// Computes the same answers from a plain list of rows.
 std::vector<int> answers(const std::vector<int>& rows, int reach) {
     std::vector<int> result;
     for (int i = 0; i < int(rows.size()); ++i) {
@@ -82,7 +82,8 @@ std::vector<int> answers(const std::vector<int>& rows, int reach) {
     return result;
 }
 
-/// Two stretches of 100 tokens: the row's number and 100 are equally likely, the number after it less.
+/// Returns candidates from two blocks of 100 tokens: the row's number and token 100 are equally likely, the
+/// number after the row's is less so.
 MLModel head() {
     return {
         scripted::description({{"h", {{1, 1, hidden}, float16}}, {"rp", {{1, 1, 200}, float16}}},
@@ -133,7 +134,7 @@ protected:
                 else
                     models.emplace(key, stage(plan.q, plan.span, index == 1));
             }
-        // Token 7 is the row 7, 0, 0.
+        // The row of token 7 is 7, 0, 0.
         const auto rows = std::make_shared<std::vector<Float16>>(50 * hidden);
         for (int id = 0; id < 50; ++id) (*rows)[std::size_t(id * hidden)] = Float16(float(id));
         return {config, {50, hidden, {rows, rows->data()}}, models, head()};
@@ -190,7 +191,7 @@ TEST_F(LFM3AudioBackboneTest, SoundTakesThePlacesOfItsTokens) {
 
 TEST_F(LFM3AudioBackboneTest, TakesTheFirstOfTheBestTokensThatAreAllowed) {
     auto model = backbone();
-    const Ids one{0}; // the first stage makes 1 of it, the second one 2
+    const Ids one{0}; // the first stage turns it into 1, the second into 2
     const auto without = [&](const Ids& suppressed) {
         model.reset();
         return model.feed(LFM3AudioRows::tokens(one), lfm3AudioWant::Token{suppressed}).token;

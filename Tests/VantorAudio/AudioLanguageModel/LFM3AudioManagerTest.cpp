@@ -25,7 +25,7 @@ using Case = LFM3AudioError::Case;
 namespace {
 
 constexpr int hidden = LFM3AudioConfig::hiddenSize, cacheLength = 1200;
-constexpr int rowSamples = 1280; ///< of sound that the encoder makes one row of
+constexpr int rowSamples = 1280; ///< of sound for one row of the encoder
 constexpr std::int32_t firstWord = 1000, turnEnd = 125014;
 
 int loudestBand(std::span<const float> mel, std::int64_t frames, std::int64_t frame) {
@@ -36,8 +36,8 @@ int loudestBand(std::span<const float> mel, std::int64_t frames, std::int64_t fr
     return mel[std::size_t(loudest * frames + frame)] > 1 ? loudest : 0;
 }
 
-/// Hears where a tone begins. The tone before is its state: with a wrong one a word is missing, or there
-/// twice. `beforeCall` may wait or throw.
+/// Reports where a tone begins. Its state is the previous tone: with a wrong state, a word is missing or
+/// doubled. `beforeCall` may block or throw.
 MLModel encoder(int rows, const std::function<void()>& beforeCall) {
     const int frames = 8 * (rows + 1);
     scripted::Ports inputs{{"mel", {{1, 128, frames}, float16}},
@@ -65,8 +65,8 @@ MLModel encoder(int rows, const std::function<void()>& beforeCall) {
             }};
 }
 
-/// Says, after sound, each tone of it that it hasn't said yet, then ends its turn. All that it knows is in
-/// the slots that it may see. `isEndless` makes it talk on and on.
+/// After sound, returns a word for each tone that it hasn't named yet, then ends its turn. It only knows the
+/// slots that the mask shows. With `isEndless` it never stops.
 MLModel decoder(int q, const bool& isEndless) {
     return {
         scripted::description({{"x", {{1, q, hidden}, float16}},
@@ -95,7 +95,7 @@ MLModel decoder(int q, const bool& isEndless) {
                 }
                 wasSound = isSound;
                 if (isSound && row[1] > 0) heard.push_back(int(row[1]));
-                if (row[0] == 1) ++said; // the thousands of a word
+                if (row[0] == 1) ++said; // the thousands digit of a word
             }
             const int next = isEndless ? firstWord : said < heard.size() ? firstWord + heard[said] : turnEnd;
             const MLMultiArray h({1, q, hidden}, float16);
@@ -160,7 +160,7 @@ protected:
         return LFM3AudioTokenizer(folder / "tokenizer.json");
     }
 
-    /// Token 1042 is the row 1, 42, 0, ... The file is nearly all holes.
+    /// The row of token 1042 is 1, 42, 0, ... The file consists almost entirely of holes.
     LFM3AudioEmbeddingTable embedding() const {
         const platform::Path path = folder / "rows.bin";
         constexpr int vocab = turnEnd + 1;
@@ -179,7 +179,7 @@ protected:
     }
 };
 
-/// Tones of 300, 600, ... Hz that begin with certain rows of the encoder, and last some.
+/// A tone of 300 Hz times `pitch`, with its first row of the encoder and its length in rows.
 struct Tone {
     int row, rows, pitch;
 };
@@ -211,7 +211,7 @@ std::optional<Case> failure(const std::function<void()>& operation) {
     return std::nullopt;
 }
 
-/// Lets a call of the encoder wait until the test goes on.
+/// Blocks one call of the encoder until the test releases it.
 struct Pause {
     std::promise<void> reached, released;
     std::atomic<bool> isUsed = false;
@@ -234,7 +234,7 @@ TEST_F(LFM3AudioManagerTest, WritesDownRecordingsOfAnyLength) {
     EXPECT_DOUBLE_EQ(brief.audioDuration, 3.2);
     EXPECT_GT(brief.rtfx(), 0);
     EXPECT_EQ(LFM3AudioTranscription{}.rtfx(), 0);
-    // 72 s are three pieces, the second one silent. What one ends with is new in the next.
+    // 72 s are three pieces, the second one silent. The next recording begins with this one's last tone.
     EXPECT_EQ(recognizer.transcribe(soundOf(900, {{100, 9, 2}, {890, 10, 3}}), "French").text,
               textOf({2, 3}));
     EXPECT_EQ(recognizer.transcribe(soundOf(4, {{0, 4, 3}})).text, textOf({3}));
@@ -242,8 +242,8 @@ TEST_F(LFM3AudioManagerTest, WritesDownRecordingsOfAnyLength) {
 }
 
 TEST_F(LFM3AudioManagerTest, ALiveSessionHearsWhatARecordingHears) {
-    // 100 s: more than the decoder can remember, which begins anew after 31 chunks of 12 rows. Some tones
-    // last from chunk to chunk.
+    // 100 s are more than the decoder can hold, so it starts over after 31 chunks of 12 rows. Some tones
+    // continue from one chunk into the next.
     std::vector<Tone> tones;
     std::vector<int> pitches;
     for (int row = 10; row < 1240; row += 20) {
@@ -269,7 +269,7 @@ TEST_F(LFM3AudioManagerTest, ALiveSessionHearsWhatARecordingHears) {
         EXPECT_EQ(failure([&] { recognizer.appendLiveAudio(sound); }), Case::noLiveSession);
         EXPECT_EQ(failure([&] { recognizer.finishLiveTranscription(); }), Case::noLiveSession);
     }
-    // Two chunks, and a tone in the last row alone.
+    // Two chunks, then a single row with a tone.
     recognizer.startLiveTranscription();
     EXPECT_EQ(recognizer.appendLiveAudio(soundOf(25, {{24, 1, 5}})), "");
     EXPECT_EQ(recognizer.finishLiveTranscription(), textOf({5}));
@@ -283,7 +283,7 @@ TEST_F(LFM3AudioManagerTest, ASessionThatBeginsDuringARecordingIsNotDisturbed) {
     pause.reached.get_future().wait();
     const platform::Task<std::optional<Case>> waiting(
         [&] { return failure([&] { recognizer.transcribe(sound); }); });
-    waiting.waitFor(0.1); // time to come as far as it can
+    waiting.waitFor(0.1); // time to get as far as it can
     recognizer.startLiveTranscription();
     pause.released.set_value();
     EXPECT_EQ(running.value(), textOf({5}));
@@ -327,7 +327,7 @@ TEST_F(LFM3AudioManagerTest, AFailedPushKeepsTheSessionAndAFailedEndDoesNot) {
     EXPECT_EQ(failure([&] { recognizer.finishLiveTranscription(); }), Case::processingFailed);
     beforeEncoding = [] {};
     EXPECT_EQ(recognizer.transcribe(soundOf(5, {{1, 2, 6}})).text, textOf({6}));
-    // Nor does one that is cancelled before its turn.
+    // An end that is cancelled before its turn doesn't keep the session either.
     recognizer.startLiveTranscription();
     const platform::Cancellation cancelled;
     cancelled.cancel();

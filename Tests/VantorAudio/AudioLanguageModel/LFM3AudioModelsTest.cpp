@@ -23,7 +23,7 @@ std::string function(const std::string& name, const std::string& inputs, const s
     return "func " + name + "<ios18>(" + inputs + ") {\n" + body + "\n} -> (" + outputs + ");\n";
 }
 
-/// Passes its rows on, and adds what it remembers, which is nothing.
+/// Passes its rows on, and adds its state, which is always 0.
 std::string stage() {
     std::string functions;
     for (const auto& [name, q] : {std::pair("decode", 1), {"prefill", 16}}) {
@@ -36,7 +36,7 @@ std::string stage() {
     return functions;
 }
 
-/// Reads the scores and numbers of three candidates from the row.
+/// Reads the scores and token numbers of three candidates from the row.
 std::string head() {
     const auto part = [](const std::string& name, int first) {
         return fmt::format(
@@ -77,7 +77,7 @@ std::string encoder() {
     return functions;
 }
 
-/// After a line's end it says "hello world".
+/// These rows make the model continue a line break with "hello world".
 std::string embedding() {
     std::string bytes(std::size_t(vocab) * 2048 * sizeof(Float16), '\0');
     const auto write = [&](int id, int column, float value) {
@@ -87,7 +87,7 @@ std::string embedding() {
         write(id, 0, 1);
         write(id, 3, float(id + 1));
     }
-    write(3, 2, 1); // the first token of the third stretch ends the text
+    write(3, 2, 1); // the first token of the third block ends the text
     return bytes;
 }
 
@@ -179,7 +179,7 @@ TEST_F(LFM3AudioModelsTest, FunctionsThatLoadLateShareThePackageThatIsInMemory) 
     EXPECT_EQ(models.encoder.at(12).configuration().computeUnits,
               platform::MLComputeUnits::cpuAndNeuralEngine);
 
-    // Whatever weights both functions use are there once.
+    // Weights that both functions use are in memory only once.
     const auto weightsOf = [&](const char* name) {
         std::set<const void*> weights;
         for (const auto& value : inMemory->function(name).values)

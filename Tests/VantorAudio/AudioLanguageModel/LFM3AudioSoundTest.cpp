@@ -21,7 +21,7 @@ std::vector<float> tone(std::size_t samples) {
     return sound;
 }
 
-/// Where a mask lets something through: the first and the last place, if they are all between.
+/// Returns the first and last position of the mask that have this value. Checks that all between them do too.
 std::pair<int, int> open(std::span<const float> mask, float value) {
     const auto first = std::find(mask.begin(), mask.end(), value);
     const auto last = std::find(mask.rbegin(), mask.rend(), value).base();
@@ -100,7 +100,7 @@ TEST(LFM3AudioSoundTest, TheEncoderIsToldWhatIsSoundAndWhatItMayLookAt) {
     EXPECT_THAT(std::vector(first[0].mel.begin(), first[0].mel.begin() + 24),
                 ElementsAre(0, 0, 0, 0, 0, 0, 0, 0, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 6, 6, 6));
 
-    // The four frames that are left begin the next call, behind the last eight of this one.
+    // The four frames left over begin the next call, after the last eight frames of this one.
     const auto second = planner.push(frames(12, 7), false);
     ASSERT_EQ(second.size(), 1u);
     EXPECT_EQ(open(second[0].m1, 1), std::pair(0, 11));

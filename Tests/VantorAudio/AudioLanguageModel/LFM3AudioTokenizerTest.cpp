@@ -40,7 +40,7 @@ TEST_F(LFM3AudioTokenizerTest, MergesPairsByTheirRank) {
         EXPECT_TRUE(plain.encode("").empty());
         EXPECT_EQ(plain.decode(Ids{3, 99, 7, 8, 7}, false), " aé\uFFFD");
     }
-    // Words that are tokens need no merges; a merge of three counts, but merges nothing.
+    // Words that are tokens need no merges. A merge of three parts has a rank, but merges nothing.
     auto whole = tokenizer(R"({"model": {"ignore_merges": true, )" + std::string(vocabulary) +
                            R"(, "merges": [["a", "b", "a"], ["a", "b"], ["Ġ", "a"]]}})");
     EXPECT_EQ(whole.encode(" ab a"), (Ids{10, 3}));

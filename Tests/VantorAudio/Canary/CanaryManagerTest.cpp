@@ -28,10 +28,10 @@ Tokenizer tokenizer(const std::string& vocabulary) {
     return Tokenizer(folder / "vocab.json");
 }
 
-constexpr float loudness = 1.0f / (1 << 14); ///< of a sample for each one before it
+constexpr float loudness = 1.0f / (1 << 14); ///< the step from one sample to the next
 
-/// Canary's networks. Each sample holds its own number, so a window is known by its first one; what the
-/// decoder says of it stands in `answers`, with -1 where it gives no numbers.
+/// Simulates Canary's networks. Each sample holds its own number, so a window is identified by its first one.
+/// `answers` has the decoder's tokens for each window; -1 stands for scores that are NaN.
 class ScriptedCanary {
 public:
     std::map<std::int64_t, std::vector<int>> answers;
@@ -79,7 +79,7 @@ public:
     }
 
 private:
-    /// The row of the last position holds the next token, all others are wrong.
+    /// Only the row of the last position holds the next token; all others are wrong.
     Array hiddenStates(const scripted::Given& input) const {
         const Array ids = input.at("input_ids"), mask = input.at("decoder_mask");
         const std::vector<float> filled = mask.toFloats(), heard = input.at("encoder_mask").toFloats();
@@ -207,7 +207,7 @@ TEST_F(CanaryModelsTest, EachPrecisionHasItsOwnFiles) {
     EXPECT_EQ(server.hub.requests().size(), asked);
 
     EXPECT_THROW(CanaryModels::load(folder, CanaryPrecision::int8),
-                 platform::MLModelError); // no network at all
+                 platform::MLModelError); // not a network at all
     platform::files::remove(folder / "Preprocessor.mlmodelc");
     EXPECT_THAT(failure([&] { CanaryModels::load(folder, CanaryPrecision::int8); }),
                 testing::EndsWith("Canary model not found: Preprocessor"));

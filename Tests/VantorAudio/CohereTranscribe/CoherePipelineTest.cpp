@@ -28,8 +28,8 @@ std::vector<float> noise(std::size_t count) {
     return samples;
 }
 
-/// Cohere's networks. The decoder writes the tokens of `answers`, one list a window, or else the same two for
-/// ever; -1 stands for no numbers.
+/// Simulates Cohere's networks. The decoder returns the tokens of `answers`, one list per window. After the
+/// last list it repeats the same two tokens forever. -1 stands for scores that are NaN.
 class ScriptedCohere {
 public:
     std::vector<std::vector<int>> answers;
@@ -82,7 +82,7 @@ private:
         scripted::Answer answer{{"logits", logits}};
         for (const auto& [name, array] : input)
             if (name.find("_cache_") != name.npos) {
-                EXPECT_EQ(array[0], step) << name; // each is what the step before gave
+                EXPECT_EQ(array[0], step) << name; // as returned by the previous step
                 array.set(0, step + 1);
                 answer.emplace(name + "_out", array);
             }

@@ -25,10 +25,10 @@ const std::string config = R"({"chunk_size": 10, "frame_duration_seconds": 0.1, 
     "context_size": 7, "subsampling": 10, "conv_delay": 5, "n_units": 8, "n_heads": 2, "enc_n_layers": 2,
     "dec_n_layers": 1, "conv_kernel_size": 3})";
 
-/// Hears a low voice in slot 0 and a high one in slot 1, and says so five frames later: what it owes the next
-/// chunk stands in its state.
+/// Reports a low voice in slot 0 and a high one in slot 1, five frames after hearing them. Its state holds
+/// what the next chunk has yet to report.
 struct ScriptedNetwork {
-    std::shared_ptr<int> failsAfter = std::make_shared<int>(INT_MAX); ///< predictions
+    std::shared_ptr<int> failsAfter = std::make_shared<int>(INT_MAX); ///< this many predictions
 
     std::shared_ptr<const LSEENDModel> model() const {
         const Ports states{{"enc_kv", {{2, 1, 2, 4, 4}}},      {"enc_scale", {{2, 1}}},
@@ -54,7 +54,7 @@ struct ScriptedNetwork {
     }
 
 private:
-    /// 0 for silence, else the slot and 1.
+    /// Returns 0 for silence, otherwise the slot + 1.
     static int heardAt(const platform::MLFeatureProvider& input, std::int64_t frame) {
         const std::vector<float> features = input.multiArray("features")->toFloats();
         const auto row = features.begin() + (7 + frame * 10) * bands;
@@ -75,7 +75,7 @@ private:
     }
 };
 
-/// Silence but for tones.
+/// Tones in an otherwise silent recording.
 struct Tone {
     double start, end, hertz;
 };
@@ -130,8 +130,7 @@ TEST(LSEENDFeatureProvider, TakesAFile) {
     EXPECT_EQ(provider.readyChunks(), 2u);
 }
 
-/// Small pieces of another rate, as a microphone gives them, are one signal: an hour later it is still in
-/// time.
+/// Small pieces at another sample rate, as from a microphone, are one signal that doesn't drift.
 TEST(LSEENDDiarizer, StaysInTimeWithAMicrophone) {
     LSEENDDiarizer diarizer(ScriptedNetwork().model());
     auto recording = sound(60, {{55.05, 56.05, low}}, 44100);
@@ -150,7 +149,7 @@ TEST(LSEENDDiarizer, EndsAStreamWithAllThatWasSaid) {
     EXPECT_EQ(diarizer.numFramesProcessed(), 25);
     EXPECT_FALSE(diarizer.finalizeSession());
     EXPECT_EQ(diarizer.numFramesProcessed(), 25);
-    // Sound after the end is a stream again, whose end counts, too.
+    // Sound after the end starts another stream, whose end counts as well.
     diarizer.process(sound(1.1, {{0.5, 1.1, low}}));
     diarizer.finalizeSession();
     EXPECT_EQ(spans(*diarizer.timeline()).at(0).size(), 1u);
@@ -195,7 +194,7 @@ TEST(LSEENDDiarizer, LearnsNames) {
     EXPECT_EQ(diarizer.numFramesProcessed(), 0);
     diarizer.process(sound(3.05, {{0.55, 1.05, low}, {2.05, 3.05, high}}));
 
-    // Neither a clip in vain nor a failure leaves a trace.
+    // Neither an unusable clip nor a failure leaves a trace.
     const auto frameCount = diarizer.numFramesProcessed();
     EXPECT_FALSE(diarizer.enrollSpeaker(clip, {}, "Ben", false));
     EXPECT_FALSE(diarizer.enrollSpeaker(sound(2, {}), {}, "Ben", true));
@@ -240,7 +239,7 @@ TEST(LSEENDModel, RefusesWhatItCantUse) {
         EXPECT_THROW(LSEENDMetadata::fromJson(bad), LSEENDError) << key;
     }
 
-    // Found in the cache, without the hub; but it is a model of another kind.
+    // Found in the cache, without the hub, but it is a model of another kind.
     const platform::TemporaryFolder root;
     const platform::Path place = root.path() / "ls-eend/ami/optimized/ami/200ms";
     platform::files::createFolder(place);

@@ -17,7 +17,7 @@ std::vector<float> sweep(double seconds, double rate) {
     return samples;
 }
 
-/// The cores of all chunks, for sound that comes in pieces.
+/// Returns the cores of all chunks, for sound that arrives in pieces.
 std::vector<float> cores(std::span<const float> samples, double rate, std::size_t pieceLength) {
     MelChunkStream stream({.core = 48, .leftContext = 8, .rightContext = 56});
     std::vector<float> frames;
@@ -48,7 +48,7 @@ TEST(MelChunkStream, GivesTheFramesOfTheWholeRecording) {
 }
 
 TEST(MelChunkStream, KeepsTheTimeAtOtherRates) {
-    // Each piece has a fraction of a sample too much.
+    // At 16 kHz, each piece has a fraction of a sample too many.
     const auto pieces = cores(sweep(60, 44100), 44100, 100), whole = cores(sweep(60, 44100), 44100, 1 << 30);
     EXPECT_EQ(pieces.size(), 6001u * 128);
     EXPECT_EQ(pieces, whole);

@@ -19,7 +19,7 @@ namespace {
 constexpr std::int64_t dims = 512, bands = 128, slots = 8;
 constexpr double hertz[] = {300, 1000, 2500, 6000}; ///< of the four voices
 
-/// A voice has a quarter of the bands to itself, and a place in the embedding.
+/// Returns the voice or -1. Each one has a quarter of the bands, and its own element of the embedding.
 int voiceIn(std::span<const float> embedding) {
     const auto loudest = std::max_element(embedding.begin(), embedding.begin() + 4);
     const float quietest = *std::min_element(embedding.begin(), embedding.begin() + 4);
@@ -40,8 +40,8 @@ std::vector<float> rows(const platform::MLFeatureProvider& input, const std::str
     return values;
 }
 
-/// Knows nobody but from the embeddings that it is given back: slots go by the order in which the voices come
-/// up in cache, queue and chunk.
+/// Knows voices only from the embeddings that are passed back to it: slots follow the order in which the
+/// voices first appear in cache, queue and chunk.
 Nemotron3Models scriptedNetwork(const Nemotron3Config& config) {
     const std::int64_t packed = config.packedFrames(), chunkFrames = config.chunkEncFrames();
     Ports inputs{{"packed", {{1, packed, dims}}},
@@ -121,7 +121,7 @@ TEST(Nemotron3Diarizer, KnowsFourVoicesForAnHour) {
         Nemotron3Diarizer diarizer = makeDiarizer(preset);
         const Nemotron3Config& config = diarizer.config();
 
-        // The fourth comes after ten minutes, and the second says nothing for half an hour.
+        // The fourth voice starts after ten minutes, and the second is silent for half an hour.
         constexpr std::size_t minute = 750, hour = 60 * minute;
         std::vector<int> voices;
         for (unsigned random = 1; voices.size() < hour;) {
@@ -241,7 +241,7 @@ TEST_F(Nemotron3ModelsTest, OlderWeightsServeUntilTheNewOnesAreWhole) {
     namespace files = platform::files;
     const auto config = *Nemotron3Config::preset("low");
     const std::string model = "monolithic/v2/" + config.modelFileName;
-    // A network of another kind stands in: all goes well until it is asked for its inputs.
+    // A network of another kind takes its place: everything works until it is asked for its inputs.
     std::map<std::string, std::string> published{{"learnable_sil_emb.bin", std::string(4 * dims, '\0')}};
     const platform::Path standIn = test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc";
     published.merge(test::contentsOf(standIn, model + "/"));
@@ -268,7 +268,7 @@ TEST_F(Nemotron3ModelsTest, OlderWeightsServeUntilTheNewOnesAreWhole) {
     EXPECT_EQ(files::read(folder / ".vantoraudio-nemotron3-weights"), "ga-2026-09-23\n");
     EXPECT_EQ(files::read(folder / "learnable_sil_emb.bin"), published.at("learnable_sil_emb.bin"));
 
-    // The marker alone says nothing about a model: what is missing of it comes anew.
+    // The marker alone doesn't prove a model: missing files are fetched again.
     std::filesystem::remove(folder / "learnable_sil_emb.bin");
     const std::size_t transferred = transfers();
     EXPECT_THROW(Nemotron3Models::loadFromHuggingFace(config, root.path()), Nemotron3Error);

@@ -27,8 +27,8 @@ namespace {
 constexpr std::int64_t frames = 589;
 constexpr double frameStep = 0.016875;
 
-/// In the tests' sound a sample of c / 10 is class c of the segmentation: 0.1 and 0.2 are voices of their
-/// own, 0.4 is both.
+/// In the sound of these tests, a sample of c / 10 stands for class c of the segmentation: 0.1 and 0.2 are
+/// single voices, 0.4 is both.
 std::int64_t classAt(const float* sound, std::int64_t frame) {
     return std::lround(sound[frame * 160'000 / frames] * 10);
 }
@@ -43,7 +43,7 @@ DiarizerModels soundIsClass(const std::string& embeddingName = "embedding",
                           scores.set({0, i, classAt(sound.data<float>(), i)}, 1);
                       return Outputs{{"segments", scores}};
                   }),
-        // The embedding holds how often each class was listened to.
+        // The embedding counts how often each class was listened to.
         makeModel({{"waveform", {{3, 160'000}}}, {"mask", {{3, frames}}}}, {{embeddingName, {{3, 256}}}},
                   [=](const platform::MLFeatureProvider& input) {
                       const MLMultiArray sound = *input.multiArray("waveform"),
@@ -77,11 +77,11 @@ TEST(DiarizerManager, KnowsVoicesAgainInTheNextChunkAndCall) {
     diarizer.initialize(soundIsClass());
     std::vector<float> sound(25 * 16000);
     say(sound, 0, 5, 0.1f);
-    say(sound, 4, 5, 0.4f); // both at once: part of both turns, of neither embedding
+    say(sound, 4, 5, 0.4f); // both at once: part of both turns, but of no embedding
     say(sound, 5, 8, 0.2f);
     say(sound, 12, 14, 0.2f);
     say(sound, 21, 21.5, 0.1f);          // too short for a turn
-    sound[530 * 160'000 / frames] = NAN; // a driver's hiccup
+    sound[530 * 160'000 / frames] = NAN; // a driver's glitch
     std::vector<double> progress;
     const auto result = diarizer.performCompleteDiarization(
         sound, 16000, 100, [&](double fraction) { progress.push_back(fraction); });
@@ -111,7 +111,7 @@ TEST(DiarizerManager, EmbedsAClipOfAnyLength) {
             EXPECT_EQ(embedding[3], frames) << length;
         }
     }
-    // A network that doesn't answer must not look like silence.
+    // A network without an answer must not look like silence.
     diarizer.initialize(soundIsClass("something"));
     const std::vector<float> speech(160'000, 0.1f);
     EXPECT_THROW(diarizer.extractSpeakerEmbedding(speech), DiarizerError);
@@ -147,7 +147,7 @@ TEST(SegmentationProcessor, ReadsPowersetClasses) {
             const MLMultiArray scores = zeros(shape);
             if (shape == MLMultiArray::Shape{1, 4, 7}) {
                 scores.set({0, 1, 5}, 1);
-                scores.set({0, 2, 2}, 1); // the first of equals
+                scores.set({0, 2, 2}, 1); // the first of two equal scores wins
                 scores.set({0, 2, 4}, 1);
                 scores.set({0, 3, 6}, 1);
             }
@@ -214,7 +214,7 @@ std::vector<DERSpeakerSegment> readTurns(const platform::Path& file) {
     return turns;
 }
 
-/// The offline pipeline's networks in the form that the online diarizer takes.
+/// The offline pipeline's networks, in the form that the online diarizer expects.
 DiarizerModels realModels() {
     const platform::Path folder = voices / "speaker-diarization";
     const platform::MLModel fbank(folder / "FBank.mlmodelc"), embedding(folder / "Embedding.mlmodelc");
@@ -237,10 +237,9 @@ DiarizerModels realModels() {
 
 } // namespace
 
-/// Nobody knows the whole recording beforehand here, so more is confused than by the offline pipeline.
-/// In the fifth meeting the segmentation takes the end of one voice and a long turn of another for one
-/// speaker, who then sounds just like the first one to the usual threshold; at 0.65 in place of 0.7 he
-/// doesn't.
+/// This diarizer doesn't know the whole recording in advance, so it confuses more than the offline pipeline.
+/// In the fifth meeting, the segmentation takes the end of one voice and a long turn of another for a single
+/// speaker, who then sounds like the first one with the usual threshold of 0.7, but not with 0.65.
 TEST(SlowMeetings, AreHeardChunkByChunk) {
     const DiarizerModels models = realModels();
     const auto speakers = [](const std::vector<DERSpeakerSegment>& turns) {

@@ -20,7 +20,7 @@ namespace {
 
 const platform::Path folder = test::resources() / "sortformer-mini";
 
-/// With a trained network. It remembers nothing itself, so that all diarizers may share it.
+/// Returns a diarizer with a trained network. The network has no state, so all diarizers can share it.
 std::unique_ptr<SortformerDiarizer> makeDiarizer(const std::function<void()>& beforePrediction = {}) {
     auto diarizer = std::make_unique<SortformerDiarizer>();
     static const platform::MLModel network(folder / "sortformer" /
@@ -103,7 +103,7 @@ TEST(SlowSortformerDiarizer, TellsSpeakersApartLive) {
         diarizer->reset();
         stream(*diarizer, recording(name), pieceLength);
         expectAsTrained(*diarizer->timeline(), platform::JsonRecord(record));
-        pieceLength *= 5; // in the end all at once
+        pieceLength *= 5; // in the end, all at once
     }
 }
 
@@ -149,7 +149,7 @@ TEST(SortformerDiarizer, GoesOnAfterAFailure) {
 }
 
 TEST(SlowSortformerDiarizer, LearnsNames) {
-    const std::vector<float> samples = recording("two-short.flac"); // A, B, A, B
+    const std::vector<float> samples = recording("two-short.flac"); // speakers A, B, A, B
     const auto diarizer = makeDiarizer();
     stream(*diarizer, part(samples, 0, 5), 16000);
     diarizer->reset();
@@ -177,12 +177,12 @@ TEST(SlowSortformerDiarizer, LearnsNames) {
     diarizer->processComplete(samples, {}, {});
     EXPECT_THAT(order(), ElementsAre(1, 0, 1, 0));
     EXPECT_EQ(diarizer->timeline()->speakers().at(1), anna);
-    // Somebody has spoken: the next recording is of others.
+    // Now that somebody has spoken, the next recording is of other people.
     diarizer->processComplete(samples, {}, {});
     EXPECT_THAT(order(), ElementsAre(0, 1, 0, 1));
     EXPECT_EQ(diarizer->timeline()->speakers().at(0)->name(), std::nullopt);
 
-    // A session's end doesn't reach into the one after an enrolment.
+    // The end of a session doesn't affect the one that follows an enrolment.
     diarizer->finalizeSession();
     EXPECT_TRUE(diarizer->enrollSpeaker(part(samples, 22, 29.4), {}, "Ben", true));
     diarizer->process(part(samples, 0, 2));
@@ -234,14 +234,14 @@ TEST(SortformerStateUpdater, MovesFramesFromTheQueueToTheCache) {
     }
     EXPECT_THAT(spills, ElementsAre(7, 12, 18, 23, 28, 33, 38));
     EXPECT_EQ(state.spkcacheLength, 188);
-    // One speaker has the whole cache but for the places that belong to silence.
+    // One speaker fills the whole cache, except for the places reserved for silence.
     for (std::size_t frame = 0; frame < 188; ++frame)
         EXPECT_EQ(state.spkcachePreds->at(4 * frame), frame < 176 ? 0.9f : 0) << frame;
 }
 
 TEST(SortformerSpeakerStitcher, FindsWhoIsWho) {
     const std::vector<float> global{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0},
-        window{0, 1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0}; // they speak as 1, 2, 0
+        window{0, 1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0}; // their order here is 1, 2, 0
     EXPECT_THAT(SortformerSpeakerStitcher::alignment(global, window, 3, 4), ElementsAre(2, 0, 1, 3));
     EXPECT_THAT(SortformerSpeakerStitcher::alignment(global, window, 4, 4), ElementsAre(0, 1, 2, 3));
     EXPECT_THAT(SortformerSpeakerStitcher::alignment(std::vector<float>(12), window, 3, 4),
@@ -249,7 +249,7 @@ TEST(SortformerSpeakerStitcher, FindsWhoIsWho) {
 }
 
 TEST(OfflineSortformerDiarizer, JoinsWindows) {
-    // Tells in each window how far the mel frames go, and calls the speaker by another slot every time.
+    // Records the number of mel frames of each window, and puts the speaker into another slot every time.
     std::vector<std::int32_t> lengths;
     OfflineSortformerDiarizer diarizer;
     EXPECT_THROW(diarizer.processComplete(std::vector<float>(1)), SortformerError);

@@ -21,7 +21,7 @@ Spans spans(const std::vector<DiarizerSegment>& segments) {
     return result;
 }
 
-/// Frames with 0.9 within the runs (first and last frame), 0.1 elsewhere.
+/// Returns frames of 0.9 within the runs (first and last frame), and of 0.1 elsewhere.
 std::vector<float> speech(std::size_t frames, const Spans& runs) {
     std::vector<float> values(frames, 0.1f);
     for (const auto& [first, last] : runs) std::fill(values.begin() + first, values.begin() + last + 1, 0.9f);
@@ -52,7 +52,7 @@ TEST(DiarizerTimeline, MakesSegmentsOfRuns) {
         {hysteresis, {0.55f, 0.7f, 0.45f, 0.4f, 0.39f, 0.1f}, {{1, 4}}, {}},
         {config(0, 0, 0, 2), speech(14, {{1, 2}, {5, 6}}), {{1, 7}}, {}},
         {config(0, 0, 0, 2), speech(14, {{1, 2}, {6, 7}}), {{1, 3}, {6, 8}}, {}},
-        // A run that is too short neither joins its neighbours nor measures the pause between them.
+        // A run that is too short neither joins its neighbours nor shortens the pause between them.
         {config(0, 0, 3, 4), speech(30, {{1, 4}, {7, 8}, {11, 14}}), {{1, 5}, {11, 15}}, {}},
         {config(0, 0, 3, 6), speech(30, {{1, 4}, {7, 8}, {11, 14}}), {{1, 15}}, {}},
         {config(2, 3, 0, 0), speech(12, {{0, 1}}), {{-2, 5}}, {}},
@@ -62,7 +62,7 @@ TEST(DiarizerTimeline, MakesSegmentsOfRuns) {
     };
     for (std::size_t i = 0; i < std::size(cases); ++i) {
         SCOPED_TRACE(i);
-        // The same segments whether the frames come at once or one by one.
+        // The segments are the same whether the frames come all at once or one by one.
         DiarizerTimeline whole(cases[i].config), pieces(cases[i].config);
         const auto update = whole.addPredictions(cases[i].frames, {});
         EXPECT_EQ(spans(update.finalizedSegments), cases[i].finalized);

@@ -13,7 +13,7 @@ using testing::SizeIs;
 
 namespace {
 
-/// Takes the reference away from the microphone and lags behind by 256 samples, which it remembers.
+/// Subtracts the reference from the microphone's sound. Its output lags by 256 samples, which are its state.
 struct Echoless {
     std::atomic<int> calls = 0;
     std::atomic<int> failingCall = -1;
@@ -80,7 +80,7 @@ TEST(LocalVqeTest, AFailureEndsTheClipAndNothingElse) {
     EXPECT_THROW(stream.enhance(sound, silence), LocalVqeError);
     EXPECT_THAT(stream.enhance(sound, silence), SizeIs(256));
 
-    // One that is cancelled before its turn changes nothing.
+    // A call that is cancelled before its turn changes nothing.
     platform::Task<> task([&] {
         platform::Cancellation::current().cancel();
         stream.flush();

@@ -36,12 +36,12 @@ TEST(AssetDownloader, KeepsTheOldFileUntilTheNewOneIsThere) {
         EXPECT_EQ(content(), "two");
         files::remove(asset.destination);
     }
-    // A name alone is a file in the working folder.
+    // A bare name is a file in the working folder.
     const platform::Path here = "AssetDownloaderTest.txt";
     AssetDownloader::ensure({"a list", server.url("/a"), here, false}, client, logger);
     EXPECT_EQ(files::read(here), "two");
     files::remove(here);
-    // A move that fails leaves what was there.
+    // A failed move keeps the existing file.
     files::write(folder / "b", "x");
     EXPECT_THROW(AssetDownloader::defaultFileMover(folder / "missing", folder / "b"), platform::FileError);
     EXPECT_EQ(files::read(folder / "b"), "x");

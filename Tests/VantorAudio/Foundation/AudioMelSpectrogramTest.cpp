@@ -75,7 +75,7 @@ TEST(AudioMelSpectrogram, ChunksContinueTheStream) {
     const auto sound = tone(3200);
     const auto whole = mel.computeFlatTransposed(sound);
     const auto second = mel.computeFlatTransposed(std::span(sound).subspan(1600), sound[1599]);
-    // Away from the seam both see the same samples.
+    // Away from the seam, both cover the same samples.
     for (std::size_t i = 0; i < 128; ++i) EXPECT_NEAR(frameOf(whole, 15)[i], frameOf(second, 5)[i], 1e-4);
 }
 

@@ -17,7 +17,7 @@ using Startup = AudioStreamStartupStrategy;
 
 namespace {
 
-/// The samples first … last.
+/// Returns the samples first … last.
 std::vector<float> run(int first, int last) {
     std::vector<float> samples;
     for (int i = first; i <= last; ++i) samples.push_back(float(i));
@@ -29,7 +29,7 @@ std::vector<float> joined(std::vector<float> a, const std::vector<float>& b) {
     return a;
 }
 
-/// Ten samples a second, chunks of a second that advance by half a one.
+/// Returns settings for ten samples per second, and chunks of one second that advance by half a second.
 AudioStream::Settings slow(Startup startup, Chunking chunking = Chunking::useFixedSkip) {
     return {.chunkDuration = 1,
             .chunkSkip = 0.5,
@@ -75,7 +75,7 @@ TEST(AudioStream, TimesMakeGapsAndOverlaps) {
     early.write(run(9, 12), 1.0);
     EXPECT_THAT(chunksOf(early), ElementsAre(Chunk{joined(run(1, 6), run(9, 12)), 0}));
 
-    // However wrong the time: the newest samples stay, and nothing outside the buffer is touched.
+    // However wrong the time is, the newest samples are kept, and nothing outside the buffer is touched.
     for (const double time : {1e300, -1e300, 1e6, -3.0, 0.1, double(NAN)}) {
         AudioStream stream(slow(Startup::waitForFullChunk));
         stream.write(run(1, 7));
@@ -88,7 +88,7 @@ TEST(AudioStream, TimesMakeGapsAndOverlaps) {
 
 TEST(AudioStream, BuffersOfAnyFormatAreOneSignal) {
     AudioStream stream({.startupStrategy = Startup::waitForFullChunk});
-    constexpr std::size_t length = 1024; // no whole number of samples at 16 kHz
+    constexpr std::size_t length = 1024; // not a whole number of samples at 16 kHz
     std::vector<float> heard;
     std::size_t written = 0;
     for (const bool hasTimes : {false, true}) {

@@ -70,6 +70,6 @@ TEST(SystemInfo, IsLoggedOnce) {
     for (int i = 0; i < 4; ++i) threads.emplace_back([&] { SystemInfo::logOnce(logger); });
     for (std::thread& thread : threads) thread.join();
     SystemInfo::logOnce(logger);
-    EXPECT_LE(lines, 1); // none when something else in this process was first
+    EXPECT_LE(lines, 1); // none if another test of this process came first
     EXPECT_GE(SystemInfo::peakResidentMemoryBytes(), SystemInfo::currentResidentMemoryBytes());
 }

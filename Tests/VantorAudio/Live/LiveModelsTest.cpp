@@ -22,10 +22,10 @@ namespace {
 using Contents = std::map<std::string, std::string>;
 using Port = ConstantNetwork::Port;
 
-/// The models of a live recogniser, which hear the same word in every frame.
+/// The models of a live recogniser, which recognise the same word in every frame.
 class Release {
 public:
-    /// `misfit`: an input that is one longer than it should be.
+    /// `misfit` names an input that is longer by one than it should be.
     Release(const StreamingModelVariant& variant, const std::string& word, const std::string& misfit = "")
         : misfit_(misfit) {
         const UnifiedModelFamily family;
@@ -104,7 +104,7 @@ private:
 
 struct Case {
     const char* variant;
-    std::vector<std::string> inputs; ///< that are looked at
+    std::vector<std::string> inputs; ///< whose shapes are checked
 };
 const std::vector<Case> cases{
     {"parakeet-eou-320ms",
@@ -124,7 +124,7 @@ std::string hear(StreamingAsrManager& recognizer) {
 
 class LiveModels : public HubTest {
 protected:
-    /// The toolkit's own models root lies here.
+    /// Makes this folder the toolkit's models root.
     void useRoot(const std::string& name) { data_.emplace("XDG_DATA_HOME", (root / name).string()); }
 
     void publish(Repo repo, const Contents& models, char commit = 'a') {
@@ -134,7 +134,7 @@ protected:
             published[(info.subPath ? *info.subPath + "/" : "") + name] = content;
         server.add(info.remotePath, published, std::string(40, commit), info.revision);
     }
-    /// From now on the hub accepts and says nothing.
+    /// From now on the hub accepts connections, but never answers.
     void stallHub() {
         server.hub.meddle([](const auto&, auto& answer) { answer = {.stallAfter = 0, .withoutHead = true}; });
     }
@@ -160,7 +160,7 @@ TEST_F(LiveModels, OfOtherSizesAreRefusedByNameAndTheOldOnesServeOn) {
                         HasSubstr(".mlmodelc has no input " + input + " of shape ["));
             EXPECT_EQ(hear(*recognizer), "old") << input;
         }
-        // A release that fits is fetched in the place of the one that is here.
+        // A release that fits replaces the present one.
         publish(variant.repo, Release(variant, "new").files, commit);
         recognizer->loadModels();
         EXPECT_EQ(hear(*recognizer), "new");
@@ -182,7 +182,7 @@ TEST_F(LiveModels, AreMendedWhicheverFileIsDamaged) {
     const Path folder = MLModelConfigurationUtils::defaultModelsDirectory(variant.repo);
     files::remove(folder / "metadata.json");
     EXPECT_NO_THROW(variant.createManager()->loadModels());
-    // What a set may lack isn't asked for.
+    // Optional models aren't requested.
     files::remove(folder / "decoder_joint.mlmodelc");
     ModelHub::setOfflineMode(true);
     EXPECT_NO_THROW(recognizer->loadModels());
@@ -237,7 +237,7 @@ TEST_F(LiveModels, OfOneSourceDontHoldUpTheOther) {
     for (const auto& task : {engine, waiting}) EXPECT_THROW(task.value(), platform::CancellationError);
     EXPECT_EQ(session.getEngine(AudioSource::microphone), nullptr);
     EXPECT_TRUE(session.activeStreams().empty());
-    // It can be used again.
+    // The session can be used again.
     server.hub.meddle({});
     const StreamingModelVariant& variant = *StreamingModelVariant::of("parakeet-eou-320ms");
     publish(variant.repo, Release(variant, "word").files);
@@ -256,7 +256,7 @@ TEST_F(LiveModels, OfAnotherRecogniserHearTheClearestWords) {
         files::read(trainedSpeech::folder() / "parakeet-tdt-0.6b-v2" / "parakeet_vocab.json");
     models["metadata.json"] = "{}";
     publish(Repo::parakeetUnified, models);
-    // They were trained on other features and to skip frames.
+    // These networks were trained on other features, and to skip frames.
     UnifiedAsrManager recognizer;
     recognizer.loadModels(root.path());
     EXPECT_THAT(recognizer.transcribe(trainedSpeech::recording("en-four.wav")), HasSubstr("the plan"));

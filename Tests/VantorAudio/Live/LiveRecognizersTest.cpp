@@ -17,7 +17,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Clicks at both ends, on the borders of windows, and in neighbouring frames.
+/// Clicks at both ends, at the borders of windows, and in neighbouring frames.
 const std::vector<int> clickFrames{0, 1, 6, 7, 27, 28, 29, 55, 56, 60, 61, 90, 111, 112, 140, 153};
 const std::vector<float> sound = ScriptedLiveNetworks::clicks(clickFrames, 154 * 1280 - 500);
 
@@ -103,7 +103,7 @@ NemotronStreamingConfig nemotronConfig() {
     return config;
 }
 
-/// Feeds the sound in pieces of any length, decodes now and then, and tries again what fails.
+/// Feeds the sound in pieces of random length, decodes now and then, and retries after failures.
 std::string hear(StreamingAsrManager& recognizer, std::span<const float> samples, int longestPiece) {
     std::mt19937 random{5};
     while (!samples.empty()) {
@@ -121,7 +121,7 @@ std::string hear(StreamingAsrManager& recognizer, std::span<const float> samples
         }
 }
 
-/// One of each kind, with the times of its tokens in frames of 80 ms.
+/// A recogniser of each kind, with the times of its tokens in frames of 80 ms.
 struct Subject {
     std::string name;
     std::shared_ptr<StreamingAsrManager> recognizer;
@@ -164,7 +164,7 @@ TEST(LiveRecognizers, LoseNothingAndHearNothingTwice) {
     const std::string expected = ScriptedLiveNetworks::words(clickFrames.size());
     for (const Subject& subject : subjects(networks)) {
         SCOPED_TRACE(subject.name);
-        // All at once, without any processing before the end; then in pieces; then with failures.
+        // All at once, with no processing before the end; then in pieces; then with failures.
         for (const auto& [piece, failureRate] : {std::pair(10'000'000, 0.0), {30'000, 0.0}, {9000, 0.02}}) {
             networks.failureRate = failureRate;
             EXPECT_EQ(hear(*subject.recognizer, sound, piece), expected) << piece;
@@ -245,11 +245,11 @@ TEST(StreamingEouAsrManager, TellsWhenTokensBeganAndWhenTheSpeakerWasDone) {
         EXPECT_THAT(recognizer.getTokenTimestampsMs(), ElementsAre(160, 400));
         EXPECT_THAT(recognizer.getRawTokenStrings(), ElementsAre("▁w1", "▁w2"));
     }
-    // 5120 samples are three windows, and 1280 samples wait.
+    // 5120 samples fill three windows, and 1280 samples are left over.
     ScriptedLiveNetworks networks;
     StreamingEouAsrManager recognizer({});
     recognizer.appendAudio(bufferOf(std::vector<float>(2000)));
-    recognizer.processBufferedAudio(); // nothing to decode needs no models
+    recognizer.processBufferedAudio(); // works without models if there is nothing to decode
     recognizer.loadModels(eouModels(networks, StreamingChunkSize::ms160));
     recognizer.appendAudio(bufferOf(std::vector<float>(5120)));
     recognizer.processBufferedAudio();
@@ -286,7 +286,7 @@ TEST(StreamingNemotronAsrManager, TimesItsTokensAndShowsItsFrames) {
     ASSERT_EQ(timings.size(), 2u);
     EXPECT_NEAR(timings[1].startTime, 2.48, 1e-9);
     EXPECT_NEAR(timings[1].endTime, 2.56, 1e-9);
-    // Models that are loaded in the middle go on with the times.
+    // If models are loaded in between, the times continue.
     recognizer.loadModels(nemotronModels(networks, config));
     recognizer.appendAudio(bufferOf(std::vector<float>(35840)));
     recognizer.processBufferedAudio();
@@ -334,7 +334,7 @@ TEST(StreamingUnifiedAsrManager, LetsTheVocabularyReadFinishedSegments) {
     std::vector<std::string> segments;
     recognizer.configureVocabularyBoosting([&](const ASRResult& heard, std::span<const float> audio) {
         segments.push_back(heard.text);
-        // Each token stands where its click is in the sound that comes with it.
+        // Each token's time matches its click in the sound that comes with it.
         for (const TokenTiming& token : *heard.tokenTimings)
             EXPECT_NE(audio[std::size_t(token.startTime * 16000 + 300.5)], 0);
         std::string text = heard.text.substr(1);
@@ -357,7 +357,7 @@ TEST(UnifiedAsrManager, JoinsTheWindowsOfALongRecording) {
     ScriptedLiveNetworks networks;
     UnifiedAsrManager recognizer;
     recognizer.loadModels(unifiedModels(networks, 240'000));
-    // The second window begins at frame 162, the first ends at 187: both hear the third click.
+    // The second window begins at frame 162, and the first ends at 187: both contain the third click.
     for (const int shared : {164, 170, 180, 185}) {
         const std::vector<int> frames{0, 100, shared, 250, 299};
         const ASRResult result =
@@ -404,7 +404,7 @@ TEST(StreamingModelVariant, NamesElevenRecognizers) {
     EXPECT_EQ(StreamingModelVariant::allCases().size(), 11u);
     for (const StreamingModelVariant& variant : StreamingModelVariant::allCases()) {
         const auto recognizer = variant.createManager();
-        // These two tell the length of the window, and of the models that are loaded.
+        // These two name the length of the window, and that of the loaded models.
         if (variant.eouChunkSize != StreamingChunkSize::ms320 && !variant.nemotronChunkSize) {
             EXPECT_EQ(recognizer->displayName(), variant.displayName);
         }

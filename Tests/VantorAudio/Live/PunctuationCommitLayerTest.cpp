@@ -13,7 +13,7 @@ using Kind = CommitReason::Kind;
 
 TEST(PunctuationCommitLayer, CommitsWhatIsFinished) {
     struct Case {
-        std::vector<const char*> partials; ///< null: an end of utterance
+        std::vector<const char*> partials; ///< null is an end of utterance
         const char *committed, *ghost, *total;
     };
     for (const Case& c :
@@ -49,7 +49,7 @@ TEST(PunctuationCommitLayer, CommitsAfterAPause) {
     EXPECT_THAT(reasons, testing::ElementsAre(std::nullopt, CommitReason{Kind::debounceTimeout}));
     EXPECT_EQ(last.committedText, "one two");
 
-    // Empty ones report, too.
+    // Empty commits are reported as well.
     EXPECT_EQ(layer.manualCommit().lastCommitReason, CommitReason{Kind::manualCommit});
     EXPECT_EQ(updates.next()->totalText, "one two");
     layer.reset();

@@ -10,23 +10,23 @@
 #include <string>
 #include <vector>
 
-/// Networks that hear a word in every encoder frame with a click in it, and number the words. They only count
-/// right when they get back the state that they gave. Any of them may fail at any time.
+/// Networks that hear a numbered word in every encoder frame that contains a click. They only count correctly
+/// if the state that they returned is passed back. Any of them may fail at any time.
 class ScriptedLiveNetworks {
 public:
     using Array = scripted::Array;
 
     double failureRate = 0;
     int encoderRuns = 0, failures = 0;
-    bool endsUtterance = false; ///< in silence
+    bool endsUtterance = false; ///< during silence
 
     void mayFail() {
         if (std::uniform_real_distribution(0.0, 1.0)(random_) < failureRate && ++failures)
             throw std::runtime_error("broken");
     }
 
-    /// Frames of `columns` mel frames each, from the column `first` on: whether one is louder than
-    /// `threshold`, and a number of their own.
+    /// Returns frames of `columns` mel frames each, beginning with column `first`. Each holds whether it is
+    /// louder than `threshold`, and a unique number.
     Array frames(const Array& mel, int first, int columns, int count, float threshold) {
         Array frames({1, 2, count}, scripted::float32);
         for (int t = 0; t < count; ++t) {
@@ -40,7 +40,7 @@ public:
         return frames;
     }
 
-    /// A network that gives scores has `tokens` of them.
+    /// With `tokens`, the network returns that many scores rather than its choice.
     vantor::RnntDecoder::Networks decoder(const vantor::RnntDecoder::Names& names, int blankId,
                                           int tokens = 0) {
         const auto features = scripted::features;
@@ -85,13 +85,13 @@ public:
         for (int i = 1; i < 200; ++i) pieces[i] = "▁w" + std::to_string(i);
         return pieces;
     }
-    /// "w1 w2 …"
+    /// Returns "w1 w2 …".
     static std::string words(std::size_t count) {
         std::string text;
         for (std::size_t i = 1; i <= count; ++i) text += (i > 1 ? " w" : "w") + std::to_string(i);
         return text;
     }
-    /// Silence with a click in each of those stretches of 80 ms.
+    /// Returns silence with a click in each of these frames of 80 ms.
     static std::vector<float> clicks(const std::vector<int>& frames, std::size_t samples) {
         std::vector<float> sound(samples);
         for (const int frame : frames)

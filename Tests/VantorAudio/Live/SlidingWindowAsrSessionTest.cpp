@@ -20,7 +20,7 @@ platform::AVAudioPCMBuffer recording(const std::string& name) {
 TEST(SlidingWindowAsrSession, ServesSeveralSourcesWithOneModelSet) {
     SlidingWindowAsrSession session;
     session.loadModels(models());
-    // Those who ask at the same time get the same one.
+    // Concurrent callers get the same stream.
     const platform::Task<std::shared_ptr<SlidingWindowAsrManager>> other(
         [&] { return session.createStream(AudioSource::microphone, {}); });
     const auto microphone = session.createStream(AudioSource::microphone, {.chunkSeconds = 5});
@@ -38,7 +38,7 @@ TEST(SlidingWindowAsrSession, ServesSeveralSourcesWithOneModelSet) {
 }
 
 TEST(SlidingWindowAsrManager, HearsTheFirstWordOnce) {
-    // The first window ends behind "Please".
+    // The first window ends after "Please".
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(models());
     recognizer.startStreaming(AudioSource::system);
@@ -63,7 +63,7 @@ TEST(SlidingWindowAsrManager, PutsTheUsersTermsIntoTheLiveText) {
     ASSERT_TRUE(update && update->ctcAppliedTerms);
     EXPECT_THAT(*update->ctcAppliedTerms, testing::Contains("Tuesday"));
 
-    // Another stream has a text of its own, also without a reset.
+    // Each stream has its own text, even without a reset.
     for (const char* name : {"en-meeting.wav", "en-report.wav"}) {
         recognizer.startStreaming(AudioSource::system);
         recognizer.streamAudio(recording(name));

@@ -68,7 +68,7 @@ TEST_F(FileDownloader, StartsOverWhenTheFileIsAnotherOne) {
     EXPECT_EQ(download(), bytes);
     EXPECT_EQ(requests.size(), 1u);
 
-    // Without its validator nobody knows what the rest belongs to.
+    // Without a validator, nobody knows what the partial file belongs to.
     files::write(partial, std::string(500, 'x'));
     EXPECT_EQ(download(), bytes);
     EXPECT_EQ(requests.at(0).header("range"), "");
@@ -85,7 +85,7 @@ TEST_F(FileDownloader, ACompletePartNeedsNoRequest) {
 }
 
 TEST_F(FileDownloader, RefusesAnotherRangeThanAskedFor) {
-    options.expectedSize = 0; // no size would tell
+    options.expectedSize = 0; // no size to reveal the mistake
     const test::HttpServer::Answer wrongPart{
         .status = 206, .headers = {{"Content-Range", "bytes 400-999/1000"}}, .body = bytes.substr(400)};
     for (const auto& refused : {wrongPart, test::HttpServer::Answer{.status = 416}}) {

@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-/// A hub on this machine that the toolkit takes for the public one, a models root, and what is logged.
+/// A local hub that the toolkit takes for the public one, a models root, and everything that is logged.
 class HubTest : public testing::Test {
 protected:
     test::ModelHub server;
@@ -19,7 +19,7 @@ protected:
     test::ScopedEnvironment token{"HF_TOKEN", "secret"};
     platform::TemporaryFolder root;
 
-    /// The transfers of contents so far.
+    /// Returns the number of file transfers so far.
     std::size_t transfers() const { return server.content.requests().size(); }
 
     bool logged(const std::string& text) const {

@@ -27,7 +27,7 @@ bool everything(const std::string&, bool) { return true; }
 
 class Listing : public HubTest {
 protected:
-    /// Asks once: who asks again is tested apart.
+    /// Lists the files without retries, which have their own tests.
     std::vector<RemoteFile> list() {
         return HFTreeLister::listTree("owner/repo", "main", "", everything, [](const std::string& url) {
             return platform::HttpClient::shared().send(HFClient::request(url));
@@ -64,7 +64,7 @@ TEST_F(Listing, FollowsPagesAndGivesTheTokenToTheHubAlone) {
                         .body = fileEntry("a")});
     server.hub.on("/page2", {.headers = {{"Link", "<" + elsewhere.url("/page3") + ">; rel=\"next\""}},
                              .body = fileEntry("b")});
-    // The last page points back to the second: that ends it.
+    // The last page points back to the second, which ends the listing.
     EXPECT_THAT(paths(list()), ElementsAre("a", "b", "c"));
     EXPECT_TRUE(logged("Pagination cursor for repo root repeats"));
     EXPECT_EQ(server.hub.requests("/page2").at(0).header("authorization"), "Bearer secret");

@@ -9,8 +9,8 @@
 #include <iterator>
 #include <random>
 
-/// What can happen to a hub and to the files that came from it, by chance. Tells the story when a test fails.
-/// The environment variables MODEL_ROUNDS and MODEL_SEED ask for other rounds than the standard ones.
+/// Random mishaps of a hub and of the files that came from it. Prints the story when a test fails. The
+/// environment variables MODEL_ROUNDS and MODEL_SEED select other rounds than the default ones.
 class Mishaps {
 public:
     explicit Mishaps(unsigned rounds) : rounds(setting("MODEL_ROUNDS", rounds)) {}
@@ -27,7 +27,7 @@ public:
     auto anyOf(const Values& values) {
         return *std::next(values.begin(), below(unsigned(values.size())));
     }
-    /// Any thread.
+    /// Adds an event to the story. Thread-safe.
     void tell(const std::string& event) {
         std::lock_guard lock(mutex_);
         story_.push_back(event);
@@ -37,7 +37,7 @@ public:
         const std::string number = std::to_string(release);
         return std::string(40 - number.size(), 'a') + number;
     }
-    /// Some releases are gone, and some files are listed, but not handed out.
+    /// Some releases disappear, and some files are listed, but can't be downloaded.
     void befall(
         test::ModelHub& server, int releases, const std::vector<std::string>& names,
         const std::function<void(const test::HttpServer::Request&, test::HttpServer::Answer&)>& more = {}) {
@@ -68,7 +68,7 @@ public:
             files::remove(victim);
         else if (chance(50))
             files::write(victim, "damaged");
-        else // in place, and so wherever the file has another name
+        else // in place, so the damage shows under all names of the file
             platform::File(victim, platform::File::Mode::write).truncate(files::info(victim)->size / 2);
     }
 

@@ -77,7 +77,7 @@ TEST_F(ModelCacheTest, AdoptsWhatIsTheSameAsOnTheHub) {
     write("Unlisted.mlmodelc/a", "a");
     const std::vector<RemoteFile> listed{
         small("sub/same.txt", 6, "CE013625030BA8DBA906F756967F9E9CA394464A"),
-        // The digest of the bytes alone is no git id.
+        // The hash of the bytes alone isn't a git id.
         small("sub/raw.txt", 6, platform::Digest::hex(platform::Digest::Kind::sha1, "hello\n")),
         large("sub/Good.mlmodelc/coremldata.bin", "good"),
         large("sub/Changed.mlmodelc/a", "a"),
@@ -117,11 +117,11 @@ TEST_F(ModelCacheTest, AModelIsCompleteWhenItsLastFileArrived) {
     write("A.mlmodelc/weights/w.bin", "1");
     pending.arrived(places[1]);
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());
-    write("A.mlmodelc/x.partial", "1"); // of a file that the hub has no more
+    write("A.mlmodelc/x.partial", "1"); // of a file that is no longer on the hub
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), ElementsAre("A.mlmodelc"));
     ModelCache::PendingModels(folder, places, wanted);
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());
-    // A model may do without a file. It stays in use while a repair fetches that, and when it breaks off.
+    // A model may lack a file. It stays usable while a repair fetches it, even if the repair is interrupted.
     files::remove(places[1]);
     ModelCache::PendingModels(folder, {places[1]}, wanted);
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());

@@ -24,7 +24,7 @@ namespace {
 constexpr auto repository = "VantorInference/speaker-diarization-coreml";
 const std::vector<std::string> small{"PldaRho.mlmodelc", "FBank.mlmodelc"};
 
-/// The demonstration networks as the hub would have them.
+/// The demonstration networks, as files on the hub.
 std::map<std::string, std::string> diarizerFiles() {
     return test::contentsOf(test::resources() / "voices-mini/speaker-diarization");
 }
@@ -99,7 +99,7 @@ TEST_F(ModelHubTest, DamagedModelsAreFetchedAnew) {
     EXPECT_EQ(ModelHub::loadModels(request, small).size(), 2u);
     EXPECT_EQ(transfers(), 1u); // the damaged file
 
-    // A hub with the same damage: the files are as long as they should be.
+    // The hub has the same damage: the files have the right size.
     auto damaged = diarizerFiles();
     damaged["PldaRho.mlmodelc/model.mil"] = "damaged";
     server.add(repository, damaged);
@@ -118,7 +118,7 @@ TEST_F(ModelHubTest, AFamilysDamagedModelIsFetchedAnew) {
     const test::ScopedEnvironment home("XDG_DATA_HOME", root.path().string());
     FsmnVadModels::downloadAndLoad();
     const Path lost = FsmnVadModels::download() / "FsmnVad.mlmodelc/model.mil";
-    files::remove(lost); // as a download looks that an older version left unfinished
+    files::remove(lost); // looks like a download that an older version left unfinished
     FsmnVadModels::downloadAndLoad();
     EXPECT_TRUE(files::exists(lost));
 }
@@ -142,7 +142,7 @@ TEST_F(ModelHubTest, ProgramsWithOneDamagedModelRepairItOnce) {
         programs.add([&] {
             return ModelHub::loadWithRecovery(request, {}, [&](const Path&) {
                 const std::string text = files::read(damaged);
-                platform::sleepSeconds(0.05); // what comes meanwhile must not be purged
+                platform::sleepSeconds(0.05); // other programs mustn't purge what arrives in the meantime
                 if (text == "damaged") throw std::runtime_error(text);
                 EXPECT_EQ(files::read(damaged), text);
                 return text;

@@ -10,7 +10,7 @@ using ModelHub::Names;
 using platform::Path;
 namespace files = platform::files;
 
-/// Several sets of models from one repository, which share a part.
+/// Several sets of models from one repository, which have some files in common.
 class ReleasesTest : public HubTest {
 protected:
     static constexpr auto repository = "VantorInference/parakeet-eou-streaming-coreml";
@@ -21,7 +21,7 @@ protected:
         {"other.mlmodelc", "decoder.mlmodelc", "vocab.json"},
         {"third.mlmodelc"}};
     std::vector<Files> releases;
-    Files current; ///< what the next release has
+    Files current; ///< the files of the next release
 
     const ModelHub::Request request{.repo = Repo::parakeetEou160, .directory = root.path()};
 
@@ -35,7 +35,7 @@ protected:
         releases.push_back(current);
         server.add(repository, current, Mishaps::commit(int(releases.size())));
     }
-    /// Hubs that tell less than the public one.
+    /// Simulates hubs that reveal less than the public one.
     static auto telling(bool commits, bool digests) {
         return [=](const test::HttpServer::Request& asked, test::HttpServer::Answer& answer) {
             if (!commits && asked.path.find("/revision/") != asked.path.npos)
@@ -44,7 +44,7 @@ protected:
         };
     }
 
-    /// What a set holds; throws when something is damaged or comes from different releases.
+    /// Returns the content of a set. Throws if a file is damaged, or if they are from different releases.
     std::string read(const Path& folder, const Names& names) const {
         std::string content;
         Files present;
@@ -125,7 +125,7 @@ TEST_F(ReleasesTest, AnUpdateMixesNothingWhereTheHubTellsOnlyLengths) {
     EXPECT_TRUE(isThere(sets[0]));
 }
 
-/// What could be loaded before can be loaded afterwards, without the hub, and is of one release.
+/// A set that could be loaded before still can be, without the hub, and is of a single release.
 TEST_F(ReleasesTest, SetsSurviveAnything) {
     Mishaps mishaps(40);
     const auto poorer = telling(mishaps.seed % 4 != 0, mishaps.seed % 5 != 0);

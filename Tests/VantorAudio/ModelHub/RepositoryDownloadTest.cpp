@@ -57,7 +57,7 @@ protected:
         });
         return found;
     }
-    /// Since the models of that folder were loaded.
+    /// Pretends that the models in this folder were last loaded two days ago.
     static void letTwoDaysPass(const platform::Path& loaded) {
         std::filesystem::last_write_time(loaded / ".vantoraudio-loaded",
                                          std::filesystem::file_time_type::clock::now() -
@@ -152,7 +152,7 @@ TEST_F(RepositoryDownloadTest, AFolderIsCompletedFromTheCommitThatItBeganWith) {
     const auto breakOff = [&](char commit) {
         files::remove(folder);
         files::createFolder(folder);
-        files::write(folder / ".lavena-0123456789ab", ""); // what is left of a note that was being written
+        files::write(folder / ".lavena-0123456789ab", ""); // left by an interrupted write
         server.hub.on("/" + std::string(eouRepository) + "/resolve/" + std::string(40, commit) +
                           "/160ms/streaming_encoder.mlmodelc/weights/weight.bin",
                       {.status = 404});
@@ -166,7 +166,7 @@ TEST_F(RepositoryDownloadTest, AFolderIsCompletedFromTheCommitThatItBeganWith) {
     release("-first", 'a');
     breakOff('a');
     release("-second", 'b');
-    release("-first", 'a'); // whole again, and no more than a commit
+    release("-first", 'a'); // complete again, and then just an older commit
     release("-second", 'b');
     EXPECT_EQ(contents(), "333-first 22-first");
 
@@ -198,12 +198,12 @@ TEST_F(RepositoryDownloadTest, ALaterReleaseComesBesideWhatIsThere) {
     EXPECT_EQ(ModelHub::ensureFiles(request), later);
     EXPECT_EQ(ModelHub::ensureFiles(request, {"other.mlmodelc"}), folder) << "the new release has none";
 
-    // Whoever knows only the new folder finds the old one all the same.
+    // Even with only the new folder's path, the old one is found.
     request.directory = later.parent_path().parent_path();
     EXPECT_EQ(ModelHub::findFiles(request, {"other.mlmodelc"}), folder);
     EXPECT_TRUE(ModelHub::hasFiles(request.repo, folder, {"later.mlmodelc"}));
 
-    // What nobody has, or doesn't arrive, changes nothing.
+    // A model that doesn't exist, or whose download fails, changes nothing.
     published["160ms/last.mlmodelc/coremldata.bin"] = "last";
     server.add(eouRepository, published, std::string(40, 'c'));
     server.hub.on(std::string("/") + eouRepository + "/resolve/" + std::string(40, 'c') +
@@ -214,7 +214,7 @@ TEST_F(RepositoryDownloadTest, ALaterReleaseComesBesideWhatIsThere) {
     EXPECT_EQ(ModelHub::findFiles(request, {"other.mlmodelc"}), folder);
     EXPECT_EQ(ModelHub::findFiles(request, {"later.mlmodelc"}), later);
 
-    // An older release goes when a newer one has all that it has, and that works.
+    // An older release is removed once a newer one has all of its models, and these work.
     transferred = transfers();
     request.forceDownload = true;
     Names used{"decoder.mlmodelc", "joint_decision.mlmodelc", "streaming_encoder.mlmodelc", "later.mlmodelc",
@@ -232,14 +232,14 @@ TEST_F(RepositoryDownloadTest, ALaterReleaseComesBesideWhatIsThere) {
     EXPECT_TRUE(files::exists(last));
     EXPECT_EQ(test::contentsOf(folder), before) << "it has something of its own";
 
-    // Others know the usual folder alone: it isn't taken away, but follows, and serves in the end.
+    // Others only know the usual folder, so it is updated rather than removed, and finally used again.
     files::remove(folder / "other.mlmodelc");
     EXPECT_EQ(load(), last);
     EXPECT_EQ(files::read(folder / "later.mlmodelc/coremldata.bin"), "later");
     EXPECT_EQ(files::info(folder / "later.mlmodelc/coremldata.bin")->inode,
               files::info(last / "later.mlmodelc/coremldata.bin")->inode)
         << "it takes no room";
-    used = {"decoder.mlmodelc"}; // nobody loads the others again
+    used = {"decoder.mlmodelc"}; // the other models are no longer loaded
     EXPECT_EQ(load(), folder);
     EXPECT_TRUE(files::exists(last)) << "a program may still be using it";
     letTwoDaysPass(folder);
@@ -249,7 +249,7 @@ TEST_F(RepositoryDownloadTest, ALaterReleaseComesBesideWhatIsThere) {
     EXPECT_THAT(names(root.path()), ElementsAre("parakeet-eou-streaming/.160ms.lock"));
 }
 
-/// There each folder takes its own room, and files get other numbers whenever the disk is connected.
+/// On such a disk each folder takes up its own space, and inode numbers change with every connection.
 TEST_F(RepositoryDownloadTest, OneFolderIsLeftOnADiskWhereFilesHaveOneName) {
     auto published = eouFiles;
     constexpr std::size_t size = 400'000;
@@ -261,7 +261,7 @@ TEST_F(RepositoryDownloadTest, OneFolderIsLeftOnADiskWhereFilesHaveOneName) {
         test::mountDisk(root.path(), size * 5 / 2);
         const platform::Path releases = root / ".releases";
         files::createFolder(releases);
-        ASSERT_EQ(::mount(releases.c_str(), releases.c_str(), nullptr, MS_BIND, nullptr), 0); // no links out
+        ASSERT_EQ(::mount(releases.c_str(), releases.c_str(), nullptr, MS_BIND, nullptr), 0); // blocks links
         for (const char release : {'a', 'b'}) {
             published["160ms/decoder.mlmodelc/coremldata.bin"] = std::string(size, release);
             server.add(eouRepository, published, std::string(40, release));
@@ -359,7 +359,7 @@ TEST_F(RepositoryDownloadTest, AFolderArrivesSeveralFilesAtATime) {
     EXPECT_EQ(progress.back(), (DownloadProgress{1, downloadPhase::Downloading{10, 10}}));
     EXPECT_TRUE(logged("Downloaded 5/10 latin files"));
 
-    // The first failure ends it; what is complete stays.
+    // The first failure ends the download, but complete files stay.
     files::remove(local / "latin");
     server.hub.on("/VantorInference/nemotron-multilingual-coreml/resolve/" + std::string(40, 'a') +
                       "/latin/a.mlmodelc/w7",

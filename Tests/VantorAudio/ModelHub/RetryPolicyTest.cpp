@@ -90,7 +90,7 @@ TEST(ConcurrentProgress, NeverFalls) {
                                 2);
     const auto first = progress.liveBytesCallback(0);
     first(50);
-    first(0); // starts over
+    first(0); // the file starts over
     EXPECT_EQ(progress.fileCompleted(0, 60), 1);
     EXPECT_EQ(progress.fileCompleted(1, 40), 2);
     EXPECT_THAT(fractions, ElementsAre(0.25, 0.25, 0.3, 0.5));

@@ -38,19 +38,19 @@ constexpr int blank = 200, tag = 190;
 constexpr std::size_t chunkLength = 17920;
 constexpr Manager::Tuning withoutRescue{.blankRescueEnabled = false};
 
-/// Networks that agree with each other: whichever way they are asked, a frame holds the same tokens after the
-/// same past. They refuse memory that isn't what they gave before.
+/// Networks that are consistent with each other: however they are called, a frame holds the same tokens after
+/// the same past. They fail the test if they don't get back the memory that they returned.
 class Script {
 public:
-    /// Tokens below 10 by frame, as "run of the encoder, from 1" * 100 + "frame". Ten of them never end.
+    /// Tokens below 10, by "run of the encoder, from 1" * 100 + "frame". A list of ten repeats forever.
     std::map<int, std::vector<int>> words;
-    std::set<int> murmurs;   ///< frames in which token 3 is nearly heard
-    std::set<int> overflows; ///< frames without any score
+    std::set<int> murmurs;   ///< frames in which token 3 almost wins
+    std::set<int> overflows; ///< frames without valid scores
     std::atomic<int> encoderRuns = 0, steps = 0;
     std::function<void(int run)> beforeEncoding = [](int) {};
     std::function<void(int frame)> beforeStep = [](int) {};
     bool isStateful = false;
-    int promptId = 101; ///< that the encoder must get
+    int promptId = 101; ///< expected by the encoder
 
     SharedNemotronMultilingualModels models(const std::set<NemotronNetwork>& wanted) {
         SharedNemotronMultilingualModels models;
@@ -82,7 +82,7 @@ private:
     platform::MLModel encoderModel() {
         scripted::Ports states;
         if (isStateful) states["memory"] = {{1}};
-        // The frames have a backing of their own: who keeps them too long reads the next ones.
+        // The frames have their own backing, so a caller that keeps them too long reads the next ones.
         return {scripted::description({}, {{"encoded", {{1, 3, 14}}}}, states),
                 [this](const MLFeatureProvider& input, const platform::MLState* state, const auto&) {
                     const int run = ++encoderRuns;
@@ -90,7 +90,7 @@ private:
                     const MLMultiArray mel = at(input, "mel", {1, 4, 121});
                     EXPECT_EQ(at(input, "mel_length", {1})[0], 121);
                     EXPECT_EQ(at(input, "prompt_id", {1})[0], promptId);
-                    // The memory counts the chunks since the beginning, and so does whoever hears them.
+                    // The memory counts the chunks since the beginning, and so does the frame's key.
                     const MLMultiArray past =
                         state ? state->multiArray("memory") : at(input, "cache_channel", {1, 2});
                     const int heard = int(past[0]) + 1;
@@ -116,7 +116,7 @@ private:
                 }};
     }
 
-    /// What a frame holds after a token. How many came before shows in the tens.
+    /// Returns a frame's next token after `lastToken`. Its tens digit shows how many tokens came before.
     int choose(int place, int lastToken, int count) const {
         const auto frame = words.find(place);
         if (frame == words.end()) return blank;
@@ -127,7 +127,7 @@ private:
         if (list.size() == 10) next %= 10;
         return next < list.size() ? list[next] + 10 * (count % 3) : blank;
     }
-    /// Scores of every token for frames that follow the same past.
+    /// Returns the scores of all tokens, for frames that follow the same past.
     MLMultiArray scores(const std::vector<int>& places, int lastToken, int count) const {
         const MLMultiArray logits({1, std::ssize(places), 1, blank + 1},
                                   platform::MLMultiArrayDataType::float32);
@@ -184,7 +184,7 @@ private:
     }
 
 public:
-    bool byRun = false; ///< words are told by the encoder's runs, not by the chunks since its beginning
+    bool byRun = false; ///< `words` refers to the encoder's runs, not to the chunks since the beginning
 };
 
 std::vector<float> sound(std::size_t length = chunkLength, float level = 0.1f) {
@@ -199,7 +199,7 @@ std::vector<float> quietAround(std::size_t windows, std::size_t from, std::size_
     return samples;
 }
 
-/// Tokens with the frames in which they began.
+/// Returns the tokens with the frames in which they began.
 std::vector<std::pair<int, int>> frames(const std::vector<TokenTiming>& timings) {
     std::vector<std::pair<int, int>> result;
     for (const TokenTiming& timing : timings)
@@ -243,7 +243,7 @@ TEST(MultilingualRecognizer, HearsTheSameWhicheverWayItIsQuickest) {
                                     {313, {4}}};
                     script.overflows = {106};
                     script.beforeStep = [&](int place) {
-                        // Without the look-ahead the next run begins later; with it, it doesn't wait for us.
+                        // Without look-ahead the next run begins later; with it, it doesn't wait for this.
                         const int run = place / 100,
                                   expectedRuns = *withoutLookAhead ? run : std::min(run + 1, 3);
                         for (int i = 0; i < 5000 && script.encoderRuns < expectedRuns; ++i)
@@ -276,7 +276,7 @@ TEST(MultilingualRecognizer, TheUsersWordsWinCloseCalls) {
             script.words = {{107, {1}}};
             Manager manager({}, withoutRescue);
             manager.setCustomVocabulary({CustomVocabularyTerm("w3 word", boost)});
-            manager.loadFromShared(script.models(way)); // brings the tokens that the terms are made of
+            manager.loadFromShared(script.models(way)); // provides the tokens that the terms consist of
             manager.process(sound(2 * chunkLength));
             const auto heard = frames(manager.getTokenTimings());
             if (boost > 1 && hasScores)
@@ -297,7 +297,7 @@ TEST(MultilingualRecognizer, TheTextGoesOnWithAnotherSet) {
     manager.loadFromShared(models);
     EXPECT_EQ(manager.getPartialTranscript(), "w1");
     EXPECT_THROW(manager.loadFromShared({}), ASRError);
-    manager.process(sound(chunkLength - 100)); // what waited is still there
+    manager.process(sound(chunkLength - 100)); // the remaining samples are still there
     EXPECT_THAT(frames(manager.getTokenTimings()), ElementsAre(std::pair(1, 0), std::pair(1, 14)));
 
     const platform::TemporaryFolder folder;
@@ -310,7 +310,7 @@ TEST(MultilingualRecognizer, TheTextGoesOnWithAnotherSet) {
 
 TEST(MultilingualRecognizer, AFailedChunkLeavesNoTraceWhenItIsTriedAgain) {
     struct Fault {
-        int run, frame; ///< of the encoder; in the chunk where a step fails
+        int run, frame; ///< the encoder's run that fails; the key of the frame whose step fails
     };
     for (const bool isStateful : {false, true})
         for (const auto& way : {waysOfDecoding[0], waysOfDecoding[4]})
@@ -344,14 +344,14 @@ TEST(MultilingualRecognizer, SpeechWithoutWordsIsHeardAgain) {
         std::vector<std::pair<int, int>> heard;
     };
     const Case cases[]{
-        // The second and third run are the span alone, from frame 2 on; what comes behind its end is moved.
+        // The second and third run contain only the span, from frame 2 on. Tokens after its end are moved.
         {{{203, {1}}, {209, {2}}}, 1, 1, {{1, 5}, {12, 7}}},
         {{}, 1, 0, {}},
         {{{104, {3}}, {203, {1}}}, 0, 0, {{3, 4}}},
         {{{111, {3}}, {203, {1}}}, 0, 0, {{3, 11}}},
         {{{112, {3}}, {203, {1}}}, 1, 1, {{1, 5}, {3, 12}}},
         {{{103, {3}}, {203, {1}}}, 1, 1, {{3, 3}, {1, 5}}},
-        {{{106, {199}}, {203, {1}}}, 1, 1, {{1, 5}, {199, 6}}}, // a full stop is no word
+        {{{106, {199}}, {203, {1}}}, 1, 1, {{1, 5}, {199, 6}}}, // a full stop isn't a word
         {{{106, {199}}, {203, {tag}}}, 1, 0, {{199, 6}}},
     };
     for (const Case& expected : cases) {
@@ -504,7 +504,7 @@ TEST(MultilingualRecognizer, TidiesTheEndOfAText) {
 
 namespace {
 
-/// A folder of real networks that hear "hello" when it gets loud, and "world" when that is over.
+/// A folder of real networks that hear "hello" when it gets loud, and "world" when it gets quiet again.
 class NetworkFolder {
 public:
     explicit NetworkFolder(const std::set<NemotronNetwork>& networks) {
@@ -527,7 +527,7 @@ public:
                  tensor<int32, [1]> cache_len_out = add(x = cache_len, y = int32(1));)",
             "encoded, encoder_proj, cache_channel_out, cache_time_out, cache_len_out");
 
-        // `e` is the loudness of N frames, `d` the last token.
+        // `e` is the loudness of N frames, `d` is the last token.
         const std::string scores = R"(
             tensor<fp32, [1, 1, 1]> past = mul(x = d, y = fp32(100));
             tensor<fp32, [1, N, 1]> a = add(x = e, y = past);
@@ -581,7 +581,7 @@ public:
         }
     }
     const platform::Path& path() const { return folder_.path(); }
-    /// In the place of one that is there, or new.
+    /// Replaces a network, or adds it.
     void write(NemotronNetwork network, const ConstantNetwork& other) const {
         for (const auto& [name, content] : other.contents(NemotronNetworkFiles::compiledName(network))) {
             files::createFolder((folder_ / name).parent_path());
@@ -678,7 +678,7 @@ TEST(MultilingualRecognizer, LoadsWhatAFolderHolds) {
     EXPECT_THAT(test::failure<ASRError>(preload),
                 HasSubstr(": provide a fused decoder_joint (B1/B3) or both bare decoder"));
 
-    // Whatever is wrong with a folder, the set before serves on.
+    // Whatever is wrong with a folder, the previous set remains in use.
     const NetworkFolder good({decoderJoint});
     manager.loadModels(good.path());
     const auto expectStillHears = [&] {
@@ -703,7 +703,7 @@ TEST(MultilingualRecognizer, LoadsWhatAFolderHolds) {
     folder.write(jointNoEncProjBatched, {{{"decoder", {1, 1, 1}}}, {{"logits", {1}}}});
     EXPECT_THROW(preload(), ASRError);
 
-    // Networks for other sizes than the folder tells.
+    // Networks whose sizes differ from those in the folder's metadata.
     const std::vector<ConstantNetwork::Port> memory{{"token", {1, 1}, true}, {"h_in", {1, 1, 1}}},
         more{{"token", {1, 1}, true}, {"h_in", {2, 1, 1}}}, others{{"targets", {1, 1}, true}};
     const struct {
@@ -736,7 +736,7 @@ TEST(MultilingualRecognizer, AFolderIsHeardWithItsOwnNetworks) {
           {"encoder", {1, 1, 1}}},
          {{"logits", {1, 1, 1, 4}, false, {0, 0, 5, 0}}, {"h_out", {1, 1, 1}}, {"c_out", {1, 1, 1}}}});
     Manager manager({}, withoutRescue);
-    manager.setCustomVocabulary({CustomVocabularyTerm("hello")}); // wants a network with scores
+    manager.setCustomVocabulary({CustomVocabularyTerm("hello")}); // requires a network with scores
     manager.loadModels(first.path());
     manager.process(quietAround(28, 5, 18));
     EXPECT_THAT(manager.finish(), testing::StartsWith("no no"));
@@ -750,10 +750,10 @@ TEST(MultilingualRecognizer, AFolderIsHeardWithItsOwnNetworks) {
         manager.loadModels(first.path());
         expectHears(NetworkFolder(way));
     }
-    // One without any of those that find tokens leaves that to the networks before.
+    // If a folder has no network that finds tokens, the previous ones remain in use.
     expectHears(NetworkFolder({}));
 
-    // A vocabulary that can't be had doesn't cost the text.
+    // A vocabulary that can't be applied doesn't cost the text.
     const NetworkFolder third({decoderJointArgmax});
     third.write(decoderJoint, {{{"targets", {1, 1}, true}}, {{"logits", {1}}}});
     expectHears(third);
@@ -768,7 +768,7 @@ TEST(MultilingualRecognizer, HearsWhileOtherNetworksAreLoaded) {
     Manager manager({}, withoutRescue);
     manager.loadModels(old.path());
     const platform::Task<> loading([&] { manager.loadModels(next.path()); });
-    std::ofstream pipe(table); // waits until somebody reads
+    std::ofstream pipe(table); // blocks until somebody reads
     manager.process(quietAround(28, 5, 18));
     EXPECT_EQ(manager.finish(), "hello world");
     manager.cleanup();

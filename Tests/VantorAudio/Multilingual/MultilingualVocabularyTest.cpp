@@ -71,7 +71,7 @@ TEST(NemotronVocabularyBias, FavoursWhatBeginsOrContinuesATerm) {
     EXPECT_EQ(favoured(), (Ids{1, 2, 7}));
     bias.observe(2);
     EXPECT_EQ(favoured(), (Ids{1, 2, 3, 4, 7}));
-    bias.observe(10); // no text
+    bias.observe(10); // has no text
     bias.observe(4);
     EXPECT_EQ(favoured(), (Ids{1, 2, 5, 7}));
     bias.resetMatchState();
@@ -112,7 +112,7 @@ TEST_F(MultilingualDownload, ATableWithASecondBlankIsReplacedAndNeverLost) {
     Shared::downloadVariant(variant);
     EXPECT_EQ(files::read(table), bad) << "the hub's is another release's";
     publish(good, 'd');
-    files::move(table, aside); // as an older version did, when it was killed
+    files::move(table, aside); // left like this by an older version that was killed
     Shared::downloadVariant(variant);
     EXPECT_EQ(files::read(table), good);
 

@@ -24,7 +24,7 @@ const scripted::Ports inputs{{"context_ids", {{1, 224}, scripted::int32}},
                              {"option_mask", {{1, 32}, scripted::int32}}};
 const scripted::Ports outputs{{"logits", {{1, 32}}}, {"probabilities", {{1, 32}}}, {"more", {{1}}}};
 
-/// The option's score is its last letter.
+/// Scores each option by its last letter.
 platform::MLModel lastLetters() {
     return scripted::model(
         inputs,
@@ -101,7 +101,7 @@ TEST(QuorviManagerTest, TakesNoOtherNetwork) {
     EXPECT_THAT(refusal(inputs, flat), HasSubstr("Unexpected shape or type for logits"));
     EXPECT_THAT(failure([] { QuorviManager::loadLocal("model.zip"); }), HasSubstr("Expected a .mlpackage"));
 
-    // A package whose files are links is read like any other: only then can its inputs be wrong.
+    // A package whose files are links is read like any other: the error about its inputs proves it.
     const platform::TemporaryFolder folder;
     const platform::Path package = folder / "linked.mlpackage";
     const platform::Path original = test::testData() / "Platform/Models/Converted/slices/slices.mlpackage";

@@ -18,7 +18,7 @@ using testing::IsEmpty;
 
 namespace {
 
-/// Paraformer's networks: a frame for each 960 samples, each with the weight `alpha`, and these tokens.
+/// Simulates Paraformer's networks: one frame per 960 samples, each with the weight `alpha`, and `tokens`.
 struct ScriptedParaformer {
     float alpha = 0.25f;
     std::vector<int> tokens = {};
@@ -91,12 +91,12 @@ TEST(ParaformerTest, FramesThatAddUpAreOneToken) {
     } cases[] = {
         {{0.6f, 0.6f}, {1}, {0.6f + 0.4f * 2, 6 + 0.4f * 20}},
         {{0.3f, 0.3f}, {2}, {0.9f, 9}}, // the end completes it
-        {{2.5f, 0}, {0, 1}, {1, 10}},   // one a frame at most
+        {{2.5f, 0}, {0, 1}, {1, 10}},   // at most one per frame
         {{0.2f, 0.2f}, {}, {}},
     };
     for (const auto& [alphas, frames, first] : cases) {
         auto fired = ParaformerCif::integrateAndFireWithFireFrames(rows, alphas);
-        if (alphas[0] > 2) fired.fireFrames.resize(2); // and one more of the rest
+        if (alphas[0] > 2) fired.fireFrames.resize(2); // the remaining weight adds another
         EXPECT_EQ(fired.fireFrames, frames);
         for (std::size_t i = 0; i < first.size(); ++i) EXPECT_NEAR(fired.embeds(0, i), first[i], 1e-5);
     }

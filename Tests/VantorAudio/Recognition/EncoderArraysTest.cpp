@@ -108,7 +108,7 @@ TEST(LogitsArgmax, ReadsRowsWhateverTheirLayout) {
     const MLMultiArray padded = ANEMemoryUtils::createAlignedArray(dense.shape(), float32);
     padded.fill(0);
     padded.copyFrom(dense);
-    // Halves whose last row ends with the memory: nothing behind it may be read.
+    // Half-precision rows, of which the last ends with the memory: nothing past it may be read.
     const MLMultiArray block({2 * 16 + 4}, MLMultiArrayDataType::float16);
     const MLMultiArray halves(block.memory(), dense.shape(), MLMultiArrayDataType::float16, {48, 16, 1});
     halves.copyFrom(dense);
@@ -130,11 +130,11 @@ TEST(MLArrayCache, LendsArraysAgain) {
     EXPECT_EQ(cache.getArray({1, 5}, float32)[0], 0);
     EXPECT_EQ(cache.getArray(shape, MLMultiArrayDataType::int32)[0], 0);
     EXPECT_EQ(cache.getArray(shape, float32)[0], 7);
-    EXPECT_EQ(cache.getArray(shape, float32)[0], 0); // the only one is gone
+    EXPECT_EQ(cache.getArray(shape, float32)[0], 0); // the only one is in use
 }
 
 TEST(MLArrayCache, KeepsAHundredAtMost) {
-    // How many of the given-back arrays, marked with 1, come out again.
+    // Returns how many of the returned arrays, marked with 1, are handed out again.
     const auto kept = [](MLArrayCache& cache, const MLMultiArray::Shape& shape) {
         for (int i = 0; i < 120; ++i) {
             MLMultiArray array(shape, float32);

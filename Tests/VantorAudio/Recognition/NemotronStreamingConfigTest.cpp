@@ -45,7 +45,7 @@ TEST(NemotronMelExtractor, GivesAFrameEveryTenMilliseconds) {
     EXPECT_EQ(nothing.shape(), (Shape{1, 128, 1}));
     EXPECT_EQ(nothing.toFloats(), std::vector<float>(128));
 
-    // A low tone that begins halfway is in the low filters of the later frames.
+    // A low tone that begins halfway appears in the low filters of the later frames.
     std::vector<float> tone(17920);
     for (std::size_t i = tone.size() / 2; i < tone.size(); ++i) tone[i] = std::sin(float(i) * 0.1f);
     const platform::MLMultiArray mel = extractor.melSpectrogram(tone);

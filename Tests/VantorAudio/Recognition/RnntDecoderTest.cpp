@@ -13,7 +13,7 @@ namespace {
 constexpr RnntDecoder::Settings settings{
     .blankId = 1026, .maxSymbolsPerFrame = 2, .endOfUtteranceId = 1024, .layers = 1};
 
-/// The scripted networks, as two or as one.
+/// Returns a decoder with the scripted networks, either separate or fused into one.
 RnntDecoder decoderOf(ScriptedTransducer& networks, bool isFused) {
     networks.layers = 1;
     networks.width = 4;
@@ -45,7 +45,7 @@ TEST(RnntDecoder, CarriesItsStateFromTokenToToken) {
         const RnntDecoder decoder = decoderOf(networks, isFused);
         const auto frames = ScriptedTransducer::frames(5, 4);
 
-        // Two tokens a frame at most; the third is asked for again with the next one.
+        // At most two tokens per frame; the third is requested again with the next frame.
         networks.answers = {{7, 0}, {8, 0}, {9, 0}, {1026, 0}, {1026, 0}, {5, 0}, {1024, 0}, {6, 0}};
         const RnntDecoder::Result first = decoder.decode(frames, 0, 99, decoder.initialState());
         ASSERT_EQ(first.emissions.size(), 4u);
@@ -56,7 +56,7 @@ TEST(RnntDecoder, CarriesItsStateFromTokenToToken) {
         EXPECT_EQ(first.state.lastToken, 5);
         EXPECT_EQ(first.state.hidden[0], 4);
 
-        // It goes on behind the last token, and a blank changes nothing.
+        // Decoding continues after the last token, and a blank changes nothing.
         networks.answers.clear();
         networks.tokensFed.clear();
         networks.framesRead.clear();

@@ -11,7 +11,7 @@ using TokenMerge::SeamWindows;
 
 namespace {
 
-/// "A@100 b@102": each letter is a token. Capitals start a word.
+/// Parses "A@100 b@102": each letter is a token, and capitals start a word.
 HeardTokens tokens(const std::string& text) {
     HeardTokens all;
     std::istringstream words(text);
@@ -42,16 +42,16 @@ TEST(TokenMerge, JoinsTwoWindows) {
         {"A@1", "", "A@1", plain},
         {"A@100", "B@101", "A@100 B@101", plain},
         {"A@150 B@160 C@170 D@175", "B@161 C@171 D@176 E@185", "A@150 B@160 C@170 D@175 E@185", plain},
-        // A word that goes on behind the last common token comes from the right whole.
+        // A word that continues after the last common token is taken whole from the right.
         {"A@150 J@160 u@162", "K@159 u@163 b@165 E@180", "A@150 K@159 u@163 b@165 E@180", words},
         {"A@150 J@160 u@162", "K@159 u@163 b@165 E@180", "A@150 J@160 u@162 b@165 E@180", plain},
         {"A@150 B@160 C@170 D@180", "B@163 C@172 D@183 E@190", "A@150 B@160 C@172 D@183 E@190", plain, seam},
-        // A window that begins within a word stammers; one that hears more far from its edge doesn't.
+        // A window that begins within a word may repeat tokens. Extra ones far from its edge are real.
         {"A@161 B@164 X@167 C@170 S@173 D@176 Y@182", "A@161 B@164 Z@167 C@170 S@171 S@173 D@176 Q@183",
          "A@161 B@164 X@167 C@170 S@173 D@176 Q@183", plain, seam},
         {"A@167 B@170 X@173 C@176 S@179 D@182 Y@185", "A@167 B@170 Z@173 C@176 S@177 S@179 D@182 Q@185",
          "A@167 B@170 X@173 C@176 S@177 S@179 D@182 Q@185", plain, seam},
-        // Nothing in common: cut in the middle, but not within a word.
+        // Nothing in common: the cut is in the middle, but not within a word.
         {"A@100 B@110", "C@108", "A@100", plain},
         {"A@100 B@110 c@112 D@113", "E@109 f@112 G@118", "A@100 B@110 c@112 G@118", words},
         {"A@150 T@160", "t@161 B@170 C@171", "A@150 T@160 B@170 C@171", anyCase},

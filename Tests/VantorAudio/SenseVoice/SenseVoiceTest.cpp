@@ -22,11 +22,11 @@ const TokenPieces vocabulary{{7, "▁a"},       {9, "b"},          {10, "<|en|>"
                              {20, "<|zh|>"},  {30, "<|HAPPY|>"}, {31, "<|SAD|>"},
                              {32, "<|BGM|>"}, {33, "<|Speech|>"}};
 
-/// SenseVoice with the best token of each frame: four for the tags, then one for each 960 samples.
+/// Simulates SenseVoice by the best token of each frame: four for the tags, then one per 960 samples.
 struct ScriptedSenseVoice {
     std::vector<int> best;
     std::vector<std::int64_t> accepted = {300, 100, 300};
-    std::vector<std::int64_t> given = {}; ///< frames and their true number
+    std::vector<std::int64_t> given = {}; ///< number of frames, with and without padding
     bool isBroken = false;
 
     SenseVoiceManager manager() {
@@ -83,7 +83,7 @@ TEST(SenseVoiceTest, WritesDownTextAndTags) {
         {{0, 0, 0, 0, 7, 0, 0, 0, 0, 0, 9},
          "a",
          {},
-         std::nullopt}, // the last frame is silence behind the sound
+         std::nullopt}, // the last frame is silence past the end of the sound
     };
     for (const auto& [best, text, tags, language] : cases) {
         voice.best = best;

@@ -72,7 +72,7 @@ TEST(SlidingWindowAsrManager, HearsLongRecordingsLive) {
         const std::string text = recognizer.finish();
         EXPECT_EQ(text, trainedSpeech::spoken(name));
 
-        // What a display has shown at the end, and what a reader of the tokens has, is the same text.
+        // In the end, the text on a display and the text from the token updates are the same.
         EXPECT_EQ(recognizer.confirmedTranscript() + " " + recognizer.volatileTranscript(), text);
         updates.finish();
         const auto texts = all(updates);
@@ -136,7 +136,7 @@ TEST(SlidingWindowAsrManager, GoesOnAfterAFailure) {
     EXPECT_NE(tokens.next(), std::nullopt);
     EXPECT_THROW(tokens.next(), std::runtime_error);
 
-    // Nothing but failures is one.
+    // If every window fails, so does the stream.
     networks.onWindow = [] { throw std::runtime_error("broken"); };
     recognizer.reset();
     recognizer.startStreaming(AudioSource::microphone);
@@ -158,19 +158,19 @@ TEST(SlidingWindowAsrManager, HearsOneStreamAfterAnother) {
     EXPECT_THROW(recognizer.startStreaming(AudioSource::microphone), ASRError);
     recognizer.loadModels(networks.models());
     for (int i = 0; i < 3; ++i) {
-        stream(recognizer, sound); // before the start, too
+        stream(recognizer, sound); // even before the start
         recognizer.startStreaming(AudioSource::microphone);
         EXPECT_EQ(recognizer.finish(), "yes") << i;
         recognizer.reset();
         EXPECT_EQ(recognizer.volatileTranscript(), "");
     }
-    // A start while a stream runs takes its place; what was pushed is heard.
+    // A new start replaces the running stream. Sound that was pushed before is still heard.
     recognizer.startStreaming(AudioSource::microphone);
     stream(recognizer, sound);
     recognizer.startStreaming(AudioSource::system);
     EXPECT_EQ(recognizer.finish(), "yes");
 
-    // Cancelling ends a stream without a text, and whoever waits for it.
+    // Cancelling ends a stream without a text, and also ends the wait for it.
     recognizer.reset();
     recognizer.startStreaming(AudioSource::system);
     std::atomic<bool> isWorking = false;
@@ -184,7 +184,7 @@ TEST(SlidingWindowAsrManager, HearsOneStreamAfterAnother) {
     recognizer.cancel();
     EXPECT_THROW(finishing.value(), platform::CancellationError);
 
-    // What it hasn't decoded isn't the next one's.
+    // Sound that it hasn't decoded isn't left for the next stream.
     std::atomic<int> windows = 0;
     networks.onWindow = [&] { ++windows; };
     recognizer.startStreaming(AudioSource::system);
@@ -227,7 +227,7 @@ TEST(SlidingWindowAsrManager, ForgetsBetweenTwoWindows) {
 TEST(SlidingWindowAsrManager, TimesNeverGoBack) {
     SilentNetworks networks;
     int windows = 0;
-    // The second one hears "yes" six frames earlier, and "no" right behind it.
+    // The second window hears "yes" six frames earlier, and "no" right after it.
     networks.onWindow = [&] {
         auto& answers = networks.transducer.answers;
         const int frame = ++windows == 1 ? 147 : 141 - 9 * 16000 / 1280;

@@ -15,7 +15,7 @@ using testing::IsEmpty;
 
 namespace {
 
-/// 256 values that begin like this.
+/// Returns an embedding of 256 values with this beginning.
 std::vector<float> voice(std::vector<float> beginning) {
     beginning.resize(SpeakerManager::embeddingSize);
     return beginning;
@@ -42,7 +42,7 @@ TEST(Speaker, LearnsFromSpeechButNotFromSilence) {
     speaker.updateMainEmbedding(3, {0, 4}, "a", 0.9f);
     speaker.updateMainEmbedding(1, {4, 0}, "b", 0.9f);
     speaker.updateMainEmbedding(1, {INFINITY, 0}, "broken", 0.9f);
-    // The mean of both and of the voice as it was known before, then a tenth of the newest one.
+    // The mean of both and of the previously known voice, then moved by a tenth towards the newest one.
     const float x = 0.9f * 2 / std::sqrt(5.0f) + 0.1f, y = 0.9f / std::sqrt(5.0f), length = std::hypot(x, y);
     EXPECT_THAT(speaker.currentEmbedding,
                 ElementsAre(FloatNear(x / length, 1e-6f), FloatNear(y / length, 1e-6f)));
@@ -151,11 +151,11 @@ TEST(SpeakerUtilities, CleanEmbeddingsLeaveOutOverlapAndOutliers) {
         return ChunkEmbedding{speaker, 0, 0, start, start + 10, std::move(embedding), {}};
     };
     result.chunkEmbeddings = {chunk("A", 0, {2, 0}),  chunk("A", 10, {0, 1}), chunk("A", 20, {5, 0}),
-                              chunk("A", 30, {0, 9}), // B speaks, too
+                              chunk("A", 30, {0, 9}), // B speaks as well
                               chunk("B", 40, {0, 1}), chunk("C", 30, {0, 1}), chunk("B", 40, {NAN, 1})};
     EXPECT_THAT(cleanEmbeddingsBySpeaker(result, limits),
                 ElementsAre(testing::Pair("A", ElementsAre(1, 0)), testing::Pair("B", ElementsAre(0, 1))));
-    // Of two chunks that contradict each other neither counts.
+    // If two chunks contradict each other, neither counts.
     result.chunkEmbeddings = {chunk("A", 0, {2, 0}), chunk("A", 10, {0, 1})};
     EXPECT_THAT(cleanEmbeddingsBySpeaker(result, limits), IsEmpty());
 }
@@ -201,7 +201,7 @@ TEST(SpeakerManager, ANewSpeakerNeverReplacesAStoredOne) {
     speakers.upsertSpeaker(Speaker("9223372036854775807", {}, voice({0, 0, 0, 0, 0, 1})));
     EXPECT_EQ(speakers.assignSpeaker(voice({0, 0, 0, 0, 0, 0, 1}), 2)->id(), "5");
 
-    // Nor does it take the number of one who is gone.
+    // Nor does it reuse the number of a removed speaker.
     speakers.removeSpeaker("5");
     speakers.initializeKnownSpeakers({Speaker("2", "Ben", voice({0, 1})), Speaker("8", {}, voice({NAN}))},
                                      SpeakerInitializationMode::overwrite, true);

@@ -24,8 +24,8 @@ struct Lengths {
     std::vector<int> encoder, ctcHead;
 };
 
-/// The first channel of each frame's states holds a number that the mel features of its sound give, and the
-/// head makes a token of it. So a frame that lands in the wrong place is heard.
+/// The first channel of each frame's states depends on the sound, and the head turns it into a token. So a
+/// misplaced frame changes the text.
 NemotronTranscribeLiteModels scriptedModels(Lengths& lengths) {
     const auto encoder = [&lengths](const MLFeatureProvider& input, const auto*, const auto&) {
         const MLMultiArray mel = *input.multiArray("mel");
@@ -114,7 +114,7 @@ TEST(TranscribeLite, JoinsPiecesToWords) {
 }
 
 TEST(TranscribeLite, WordsFindTheirSpeakers) {
-    // Slot 3 speaks from 0 to 4 s, slot 5 from 4.8 to 8 s; slot 1 too briefly, if at its loudest.
+    // Slot 3 speaks from 0 to 4 s, and slot 5 from 4.8 to 8 s. Slot 1 is the loudest, but speaks too briefly.
     const auto heard = [](int briefFrames) {
         std::vector<float> probabilities(800 * 8);
         for (int frame = 0; frame < 800; ++frame) {

@@ -21,7 +21,7 @@ const AsrManager& recognizer() {
     return instance;
 }
 
-/// The same networks as the European set, whose windows begin in pauses. It has another blank token.
+/// Returns the same networks as the European set, whose windows begin in pauses. Its blank token differs.
 AsrModels european(bool hasLadder) {
     AsrModels models = *recognizer().asrModels();
     const int blank = versionInfo(models.version).blankId, otherBlank = 8192;

@@ -13,8 +13,8 @@ using namespace vantor;
 using testing::ElementsAre;
 using Array = platform::MLMultiArray;
 
-/// A recogniser whose networks only count: the preprocessor gives a feature frame for each 160 samples that
-/// are declared, the encoder a frame for each 8 of those.
+/// A recogniser whose networks only count: the preprocessor returns one feature frame per 160 declared
+/// samples, and the encoder one frame per 8 of those.
 class AsrManagerTest : public testing::Test {
 protected:
     ScriptedTransducer networks;
@@ -80,11 +80,11 @@ TEST_F(AsrManagerTest, TriesAgainWhenSpeechDecodesToNothing) {
     EXPECT_THAT(log,
                 testing::HasSubstr("Empty decode of 3.0 s of speech recovered with the trimmedTail length "
                                    "policy: 2 tokens"));
-    // The state is that of the last pass alone: the blank and both tokens.
+    // The state only reflects the last pass: the blank and both tokens.
     EXPECT_EQ(state.lastToken, 6);
     EXPECT_EQ(state.hiddenState[0], 3);
 
-    // One token is no speech, however sure.
+    // A single token isn't speech, however certain it is.
     passes.clear();
     onPass = [&] {
         if (passes.size() == 4) networks.answers = {{5, 4, 0.99f}};
@@ -96,7 +96,7 @@ TEST_F(AsrManagerTest, TriesAgainWhenSpeechDecodesToNothing) {
     EXPECT_EQ(passes.size(), 6u);
     EXPECT_EQ(state.lastToken, std::nullopt);
 
-    // A failing attempt is a failure.
+    // If an attempt fails, so does the call.
     onPass = [&] {
         if (passes.size() % 6 == 2) throw std::runtime_error("broken");
     };
@@ -131,7 +131,7 @@ TEST_F(AsrManagerTest, DeclaresWhatIsSound) {
     } catch (const ASRError& error) {
         EXPECT_EQ(error.kind, ASRError::Case::invalidAudioData);
     }
-    // A file that is read piece by piece is as short.
+    // The same limit applies to a file that is read piece by piece.
     const platform::TemporaryFolder folder;
     test::writeWave(folder / "short.wav", noise(4799), 16000);
     const AsrManager frugal({.streamingThreshold = 0}, models(AsrModelVersion::v2));

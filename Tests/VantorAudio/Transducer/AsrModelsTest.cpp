@@ -62,7 +62,7 @@ TEST_F(AsrModelsTest, FromTheHubToText) {
 TEST_F(AsrModelsTest, ForceFetchesItsOwnFolderAndLeavesOthersAlone) {
     server.add(repository, hubFiles());
     install();
-    // The caller's folder isn't named like the repository: what counts is its parent.
+    // The caller's folder isn't named like the repository, so only its parent counts.
     const Path documents = root / "documents";
     files::createFolder(documents);
     files::write(documents / "letter.txt", "mine");
@@ -174,7 +174,7 @@ TEST_F(AsrModelsTest, AFusedModelLooksForItsCtcHeadElsewhere) {
     EXPECT_TRUE(files::exists(root / "parakeet-ctc-110m-coreml/CtcHead.mlmodelc"));
     EXPECT_FALSE(files::exists(root / "parakeet-ctc-110m-coreml/AudioEncoder.mlmodelc"));
 
-    // Whoever cancels doesn't get models without it.
+    // A cancelled call doesn't return models without the head.
     files::remove(root / "parakeet-ctc-110m-coreml");
     const platform::Cancellation cancellation;
     const platform::CancellationScope scope(cancellation);

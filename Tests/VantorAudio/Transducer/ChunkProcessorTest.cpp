@@ -30,10 +30,9 @@ ASRResult process(const std::vector<float>& samples, const AsrManager& recognize
     return processor.process(recognizer, platform::clocks::steadySeconds(), progressHandler, {});
 }
 
-/// Reads its words off the sound: the samples of a word's frames hold its number. It hears a word as soon as
-/// one frame of it is in the window.
+/// Recognises words whose samples hold the word's number. One frame in the window is enough for a word.
 struct Reader {
-    /// Frames of long windows that it hears.
+    /// The range of frames that it hears in a long window.
     int awakeFrom = 0, tiredAfter = 188;
     std::atomic<int> windows = 0;
     std::function<void()> onWindow = [] {};
@@ -59,7 +58,7 @@ struct Reader {
                       [blankId](const platform::MLFeatureProvider& input, const auto*, const auto&) {
                           const int word = int((*input.multiArray("encoder_step"))[0]),
                                     said = int((*input.multiArray("decoder_step"))[0]);
-                          // Like a real network it doesn't go back to what it has said.
+                          // Like a real network, it doesn't return to earlier words.
                           const int ahead = (word - said + 2 * lastWord) % lastWord;
                           const bool isNew =
                               word != 0 && (said == blankId || (ahead > 0 && ahead < lastWord / 2));
@@ -157,7 +156,7 @@ TEST(ChunkProcessor, LosesAndDoublesNoWord) {
 
 TEST(ChunkProcessor, HearsAgainWhatTheSeamsLost) {
     Reader reader;
-    reader.tiredAfter = 147; // more is lost at a window's end than the next one hears too
+    reader.tiredAfter = 147; // loses more at a window's end than the next one covers
     const AsrModels models = reader.models(AsrModelVersion::v2);
     for (int seed = 0; seed < 10; ++seed) {
         Speech speech;
@@ -269,18 +268,18 @@ TEST(ChunkProcessor, PlansWindows) {
     EXPECT_EQ(plan(loud(1'000'000, 0, 0), v2),
               "0+0-238080 204800+1280-444160 410880+1280-650240 616960+1280-856320 823040+1280-1000000. ");
     EXPECT_EQ(plan(std::vector<float>(500'000), v3), "0+0-239360 143360+0-382720 261120+89600-500000. ");
-    // Quiet speech is no pause, and a consonant isn't either.
+    // Neither quiet speech nor a consonant counts as a pause.
     for (const float volume : {1.f, 0.01f}) {
         std::vector<float> samples = loud(500'000, 150 * frame, 157 * frame);
         std::fill_n(samples.begin() + 180 * frame, 4 * frame, 0.0f);
         for (float& sample : samples) sample *= volume;
         EXPECT_EQ(plan(samples, v3, true), "0+0-195840 195840+0-435200 261120+142080-500000. ") << volume;
     }
-    // Silence at the end is left out, and sound from before the last words takes its place.
+    // Silence at the end is left out, which makes room for sound from before the last words.
     EXPECT_EQ(plan(loud(200'000, 150'000, 200'000), v3), "0+0-150080. ");
     EXPECT_EQ(plan(loud(1'000'000, 840'000, 1'000'000), v3),
               "0+0-239360 207360+0-446720 414720+0-654080 622080+0-861440 ");
-    // A window that hears more before its start still reaches the next one.
+    // A window with context before its start still reaches the next one.
     std::vector<float> pauses = loud(500'000, 161 * frame, 163 * frame);
     std::fill_n(pauses.begin() + 342 * frame, 2 * frame, 0.0f);
     EXPECT_EQ(plan(pauses, v3, false, 7), "0+0-239360 199680+7680-439040 261120+177920-500000. ");

@@ -86,8 +86,8 @@ TEST(DecodedTokens, RepetitionsAreCounted) {
         List previousFrames = {}, currentFrames = {};
     } cases[] = {
         {{11, 12, 13}, {12, 13, 14}, 2},
-        {{11, 12, 13}, {13, 20, 21}, 0}, // one is no repetition
-        {{11, 99}, {99, 20}, 1},         // but for the end of a sentence
+        {{11, 12, 13}, {13, 20, 21}, 0}, // a single one is no repetition
+        {{11, 99}, {99, 20}, 1},         // unless it ends a sentence
         {{11, 12, 99}, {99, 11, 12, 20}, 3},
         {{11, 12, 13, 14}, {50, 12, 13, 20}, 3},
         {{11, 12, 13}, {12, 13, 14}, 2, {1, 20, 30}, {25, 35, 40}},

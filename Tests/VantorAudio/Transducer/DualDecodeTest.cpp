@@ -18,7 +18,7 @@ TEST(DualDecode, ChoosesThePlanThatHeardBest) {
         {{reading(40, 0.8f), reading(40, 0.8f), reading(50, 0.78f), 32}, 'C'},
         {{reading(40, 0.8f), reading(40, 0.8f), reading(50, 0.76f), 32}, 'A'},
         {{reading(40, 0.8f), reading(40, 0.8f), reading(50, 0.8f), 29}, 'A'},
-        // Exactly on a bound.
+        // Exactly at a limit.
         {{reading(20, 0.75f), reading(20, 0.75f), reading(23, 0.75f), 15}, 'C'},
         {{reading(10, 0.75f), reading(6, 0.8f), reading(10, 0.75f), 10}, 'B'},
         {{reading(10, 0.75f), reading(9, 0.8f), reading(10, 0.75f), 10}, 'B'},

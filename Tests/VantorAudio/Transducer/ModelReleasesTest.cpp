@@ -25,8 +25,8 @@ const std::string sentence = "The meeting starts at eleven.";
 
 using Files = std::map<std::string, std::string>;
 
-/// The trained recogniser in four releases. Each of them says the same, but two don't go together: they
-/// number the tokens from the other end, or mean the opposite by what was heard.
+/// Returns one of four releases of the trained recogniser. All of them produce the same text, but their files
+/// can't be mixed: `mirrored` ones number the tokens in reverse, `turned` ones negate the encoder's output.
 Files release(bool mirrored, bool turned) {
     Files published = test::contentsOf(trainedSpeech::folder() / "parakeet-tdt-0.6b-v2");
     const auto edit = [&](const char* network, const std::string& from, const std::string& to) {
@@ -86,7 +86,7 @@ protected:
     int releases = 0;
 
     void publish(const Files& files) { server.add(repository, files, Mishaps::commit(++releases)); }
-    /// What the models say that are here.
+    /// Returns the text from the models that are present, without the hub.
     std::string saidOffline() const {
         ModelHub::setOfflineMode(true);
         std::string said;
@@ -128,7 +128,7 @@ TEST_F(ModelReleasesTest, ARepairStaysWithTheReleaseThatIsHere) {
         EXPECT_EQ(transfers() - before, 1u) << name;
     }
 
-    // Copied by hand, without its hidden files, and one model was forgotten.
+    // The folder was copied by hand, without its hidden files and one of the models.
     files::remove(folder / ".vantoraudio-commit");
     files::remove(folder / "Decoder.mlmodelc");
     EXPECT_EQ(saidBy(AsrModels::load(v2, folder)), sentence);
@@ -144,7 +144,7 @@ TEST_F(ModelReleasesTest, WhatWorkedStaysWhateverTheHubDoes) {
     };
     const std::string damaged = "Encoder.mlmodelc/model.mil";
 
-    // The new release keeps its files elsewhere, or lists none, and the old one is gone.
+    // The new release has its files elsewhere, or none at all, and the old one is gone.
     Files elsewhere;
     for (const auto& [name, content] : first) elsewhere["v2/" + name] = content;
     files::write(folder / damaged, "damaged");
@@ -159,7 +159,7 @@ TEST_F(ModelReleasesTest, WhatWorkedStaysWhateverTheHubDoes) {
     files::write(folder / damaged, first.at(damaged));
     EXPECT_EQ(saidOffline(), sentence);
 
-    // An update breaks off, and is done at last.
+    // An update is interrupted, and completed later.
     const Files last = release(true, false);
     publish(last);
     const std::string lost = "/" + std::string(repository) + "/resolve/" + Mishaps::commit(4) + "/" + damaged;
@@ -173,7 +173,7 @@ TEST_F(ModelReleasesTest, WhatWorkedStaysWhateverTheHubDoes) {
     EXPECT_EQ(files::read(updated / "parakeet_vocab.json"), last.at("parakeet_vocab.json"));
     EXPECT_EQ(saidOffline(), sentence);
 
-    // One that doesn't load leaves the work to the one before.
+    // If a release can't be loaded, the previous one remains in use.
     for (const std::string& file : {damaged, std::string("parakeet_vocab.json")}) {
         Files broken = last;
         broken.at(file) = "broken";
@@ -186,7 +186,7 @@ TEST_F(ModelReleasesTest, WhatWorkedStaysWhateverTheHubDoes) {
     EXPECT_EQ(server.hub.requests().size(), asked) << "that is known by now";
 }
 
-/// The test below runs this one as other programs that have the same models.
+/// The test below runs this one in separate programs that share its models.
 TEST(ModelReleasesProgram, SaysWhatItHears) {
     const auto given = platform::environment::get("MODELS");
     const Path folder = given ? Path(*given) : trainedSpeech::folder() / "parakeet-tdt-0.6b-v2";
@@ -196,7 +196,7 @@ TEST(ModelReleasesProgram, SaysWhatItHears) {
     EXPECT_EQ(said, sentence);
 }
 
-/// What could speak before can do so afterwards, without the hub, and nobody ever mixes two releases.
+/// Models that worked before still work afterwards, without the hub, and no program ever mixes two releases.
 TEST_F(ModelReleasesTest, SpeechSurvivesAnything) {
     Mishaps mishaps(12);
     const std::vector<Files> contents{release(false, false), release(true, false), release(false, true),
@@ -247,7 +247,7 @@ TEST_F(ModelReleasesTest, SpeechSurvivesAnything) {
         }
     }
 
-    // In the end, everything is well again.
+    // In the end, the hub is back and everything works again.
     server.hub.meddle({});
     publish(contents[3]);
     EXPECT_EQ(saidBy(AsrModels::load(v2, AsrModels::download(v2, folder, true))), sentence);

@@ -12,7 +12,7 @@ namespace files = platform::files;
 
 namespace {
 
-/// A language of its own in the repository of the Japanese models, whose files the hub always wants too.
+/// A made-up language in the repository of the Japanese models, whose files are always required as well.
 const ParakeetLanguageModelConfig config{.blankId = 3,
                                          .repo = Repo::parakeetJa,
                                          .displayName = "Parakeet Test",
@@ -56,7 +56,7 @@ TEST_F(ParakeetLanguageModelsTest, FetchesTheEncodersThatAreAskedFor) {
     EXPECT_FALSE(files::exists(folder / "EncoderFp32.mlmodelc"));
     EXPECT_TRUE(ParakeetLanguageModels::modelsExist(config, folder));
 
-    // That one encoder is there says nothing of the other.
+    // The presence of one encoder says nothing about the other.
     ParakeetLanguageModels::download(config, {}, folder, true);
     EXPECT_TRUE(files::exists(folder / "EncoderFp32.mlmodelc"));
     const std::size_t asked = server.hub.requests().size();

@@ -6,7 +6,7 @@
 #include <deque>
 #include <vector>
 
-/// The two small networks of a transducer with answers from a list, as strict about what they are given as
+/// The two small networks of a transducer. They answer from a list, and are as strict about their inputs as
 /// the real ones. Encoder frames hold their own number.
 class ScriptedTransducer {
 public:
@@ -18,7 +18,7 @@ public:
         std::vector<float> topKLogits = {};
     };
 
-    /// Blanks of one frame when the list is at its end.
+    /// After the end of the list, the answers are blanks that last one frame.
     std::deque<Answer> answers;
     std::vector<int> framesRead; ///< by the joint network
     std::vector<int> tokensFed;  ///< to the prediction network
@@ -44,7 +44,7 @@ public:
                 const Array token = *input.multiArray("targets");
                 EXPECT_EQ((*input.multiArray("target_length"))[0], 1);
                 tokensFed.push_back(int(token[0]));
-                // The state counts the tokens; the projection tells the last one.
+                // The state counts the tokens; the projection holds the last one.
                 const auto next = [&](const char* name) {
                     const Array state = input.multiArray(name)->copy();
                     EXPECT_EQ(state.shape(), (Array::Shape{layers, 1, 640}));

@@ -40,7 +40,7 @@ TEST(SeamGap, TakesWholeNewWordsOnly) {
     for (const auto& c : cases)
         EXPECT_EQ(spliceCandidate(tokens(c.heard), c.gap, {wordStarts, vocabulary}), tokens(c.candidate))
             << c.name;
-    // Without marked words each token is one.
+    // If word beginnings aren't marked, each token is a word.
     EXPECT_EQ(spliceCandidate(tokens({{4, 110}, {6, 112}}), gap, {std::nullopt, vocabulary}),
               tokens({{4, 110}, {6, 112}}));
 }

@@ -41,7 +41,7 @@ TEST_F(TdtDecoderTest, JumpsByTheDurations) {
     const TdtHypothesis heard = decode(10);
     EXPECT_THAT(heard.ySequence, ElementsAre(5, 6, 7));
     EXPECT_THAT(heard.timestamps, ElementsAre(2, 2, 3));
-    EXPECT_THAT(heard.tokenDurations, ElementsAre(0, 1, 4)); // the second token at a frame moves on
+    EXPECT_THAT(heard.tokenDurations, ElementsAre(0, 1, 4)); // a frame has at most two tokens
     EXPECT_THAT(heard.tokenConfidences, ElementsAre(0.5f, 1, 0.25f));
     EXPECT_EQ(heard.score, 1.75f);
     EXPECT_THAT(networks.framesRead, ElementsAre(0, 2, 2, 3, 7, 8));
@@ -50,7 +50,7 @@ TEST_F(TdtDecoderTest, JumpsByTheDurations) {
     EXPECT_EQ(state.lastToken, 7);
     EXPECT_EQ(state.hiddenState[0], 4);
 
-    // A last window is listened to once more.
+    // The end of the last window is decoded again.
     networks.answers = answers;
     networks.framesRead.clear();
     state = TdtDecoderState(2);
@@ -98,7 +98,7 @@ TEST_F(TdtDecoderTest, BeginsWhereTheLastWindowEnded) {
 
 TEST_F(TdtDecoderTest, FeedsTheLastTokenAgain) {
     networks.answers = {{5, 4}};
-    decode(3); // the token's jump leaves the window: it isn't heard yet
+    decode(3); // the token's jump leaves the window, so it doesn't count yet
     EXPECT_EQ(state.lastToken, std::nullopt);
     networks.answers = {{5, 1}};
     decode(3);
@@ -111,7 +111,7 @@ TEST_F(TdtDecoderTest, FeedsTheLastTokenAgain) {
     networks.tokensFed.clear();
     state.predictorOutput = ScriptedTransducer::frames(640, 1);
     state.predictorOutput->set(0, 5);
-    networks.tokensFed = {5}; // what the cached result stands for
+    networks.tokensFed = {5}; // the token of the cached result
     networks.answers = {{blank, 1}, {blank, 1}, {99, 0}};
     decode(3);
     EXPECT_THAT(networks.tokensFed, ElementsAre(5, 99));
@@ -125,7 +125,7 @@ TEST_F(TdtDecoderTest, StopsWhenANetworkBabbles) {
     EXPECT_THAT(heard.timestamps, ElementsAre(0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5));
     EXPECT_EQ(state.timeJump, 6 - 100);
 
-    // With one token a frame at most, each moves on.
+    // With at most one token per frame, each token moves on to the next one.
     config.tdtConfig = {.maxSymbolsPerStep = 1, .blankId = blank, .maxTokensPerChunk = 3};
     state = TdtDecoderState(2);
     EXPECT_THAT(decode(100).timestamps, ElementsAre(0, 1, 2));
@@ -146,7 +146,7 @@ TEST_F(TdtDecoderTest, KeepsTheLanguage) {
     EXPECT_THAT(heard(cyrillic, Language::french), ElementsAre(5));
     EXPECT_THAT(heard(english, Language::polish), ElementsAre(506));
     EXPECT_THAT(heard(english, Language::french), ElementsAre(7));
-    EXPECT_THAT(heard({6, 1, 1, {6}, {3}}, Language::polish), ElementsAre(6)); // nothing better
+    EXPECT_THAT(heard({6, 1, 1, {6}, {3}}, Language::polish), ElementsAre(6)); // no better candidate
     EXPECT_THAT(heard({6, 1}, Language::polish), ElementsAre(6));              // a model without candidates
     EXPECT_EQ(failure([&] {
                   heard({6, 1, 1, {6}, {}}, Language::polish);
@@ -192,10 +192,10 @@ TEST_F(TdtDecoderTest, TakesProjectionsOfEitherLayout) {
     const auto take = [&](const MLMultiArray& projection) {
         return failure([&] { inference.normalizeDecoderProjection(projection); });
     };
-    // Every other element of a longer run.
+    // Every other element of a longer array.
     const MLMultiArray run({1280}, float32);
     run.set(0, 7);
-    networks.tokensFed = {7}; // the joint network checks what it hears
+    networks.tokensFed = {7}; // the joint network checks this
     for (const MLMultiArray::Shape& shape : {MLMultiArray::Shape{1, 640, 1}, {1, 1, 640}}) {
         EXPECT_EQ(take({run.memory(), shape, float32, {1280, 2, 2}}), "");
         inference.runJoint({ScriptedTransducer::frames(2), 2, 1024}, 1, false);

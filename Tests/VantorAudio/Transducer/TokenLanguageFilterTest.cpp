@@ -37,7 +37,7 @@ TEST(TokenLanguageFilter, ChoosesTheBestThatFits) {
     };
     const auto best = choose({5, 9, 12}, {2, 1, 3});
     EXPECT_EQ(best->tokenId, 5);
-    EXPECT_NEAR(best->probability, 0.2447, 1e-4); // the foreign one counts in the sum
+    EXPECT_NEAR(best->probability, 0.2447, 1e-4); // the sum includes the foreign one
     EXPECT_EQ(choose({9, 5}, {1, 1})->tokenId, 9);
     EXPECT_EQ(choose({12, 77}, {1, 1}), std::nullopt);
     EXPECT_EQ(choose({}, {}), std::nullopt);

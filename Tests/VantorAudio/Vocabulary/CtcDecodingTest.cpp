@@ -23,7 +23,7 @@ namespace {
 constexpr int a = 0, b = 1, blank = 2, any = -1;
 const TokenPieces pieces{{a, "▁a"}, {b, "b"}};
 
-/// One row a letter: that token is certain, the others nearly impossible.
+/// One row per letter: its token is certain, the others are almost impossible.
 CtcLogProbs spelled(const std::string& tokens) {
     CtcLogProbs rows;
     for (const char token : tokens) {
@@ -62,7 +62,7 @@ TEST(CtcDecoding, GreedyAndByBeams) {
     EXPECT_EQ(ctcGreedyDecode(Array::ofFloats({1, 3, 3}, {0, 1, 0, 0, 2, 0, 5, 0, 0}), pieces, blank), "b a");
     EXPECT_EQ(ctcBeamSearch(spelled("aa-abb"), pieces, blank), "a ab");
 
-    // Each frame is more likely silent, but both together are not.
+    // Each frame on its own is more likely silent, but not both together.
     const float yes = std::log(0.4f), no = std::log(0.6f), never = -std::numeric_limits<float>::infinity();
     const CtcLogProbs quiet{{yes, never, no}, {yes, never, no}};
     EXPECT_EQ(ctcGreedyDecode(quiet, pieces, blank), "");
@@ -70,7 +70,7 @@ TEST(CtcDecoding, GreedyAndByBeams) {
     EXPECT_EQ(ctcBeamSearch(quiet, pieces, blank, nullptr, {.tokenCandidates = 0}), "");
     EXPECT_EQ(ctcBeamSearch(CtcLogProbs(), pieces, blank), "");
 
-    // Words that follow each other outweigh what sounds a little better.
+    // Words that often follow each other win over a slightly better match of the sound.
     const TokenPieces words{{0, "▁ice"}, {1, "▁cream"}, {2, "▁scream"}};
     const CtcLogProbs sound{{-0.1f, -9, -9, -9}, {-9, -1.2f, -0.7f, -9}};
     ARPALanguageModel lm;
@@ -104,7 +104,7 @@ TEST(ARPALanguageModel, ReadsWhatItCan) {
     EXPECT_THROW(ARPALanguageModel::load(folder / "nowhere"), ARPAError);
 }
 
-/// Networks that hear nothing, but tell how they were asked.
+/// Networks that recognise nothing, but record the lengths that they were given.
 class CtcKeywordSpotterTest : public testing::Test {
 protected:
     std::vector<int> lengths;
@@ -128,7 +128,7 @@ protected:
     CtcKeywordSpotter::SpotKeywordsResult spot(std::size_t samples, CustomVocabularyContext vocabulary = {}) {
         lengths.clear();
         std::vector<float> sound(samples);
-        if (samples > 0) sound[0] = NAN; // which the networks must never hear
+        if (samples > 0) sound[0] = NAN; // must never reach the networks
         return CtcKeywordSpotter(models(), blank).spotKeywordsWithLogProbs(sound, vocabulary);
     }
 };
@@ -149,7 +149,7 @@ TEST_F(CtcKeywordSpotterTest, LongSoundIsHeardInWindows) {
     heads.fill(NAN);
     EXPECT_THROW(spot(16'000), ASRError);
     heads.fill(0);
-    // Ten minutes are as long in frames as in samples.
+    // The frames of ten minutes also last ten minutes.
     EXPECT_NEAR(double(spot(9'600'000).logProbs.size()), 600 / (15 / 188.), 1);
 }
 
@@ -168,7 +168,7 @@ TEST_F(CtcKeywordSpotterTest, TakesScoresAndProbabilities) {
     EXPECT_NEAR(result.detections[0].score, 0, 1e-3);
     EXPECT_NEAR(result.detections[0].startTime, 4 * 15 / 188., 1e-9);
 
-    // Terms of many tokens may score lower.
+    // Terms with many tokens may score lower.
     const CtcKeywordSpotter spotter(models(), blank);
     const CtcLogProbs poor(20, {-9, -9, -0.1f});
     const std::vector<int> six{a, b, a, b, a, b};

@@ -105,7 +105,7 @@ TEST(BKTree, FindsAllThatAreNear) {
     EXPECT_TRUE(BKTree({}).isEmpty());
     EXPECT_THAT(BKTree({}).search("x", 3), testing::IsEmpty());
 
-    // Many equal terms are one long chain.
+    // Many equal terms form one long chain.
     EXPECT_EQ(BKTree(std::vector<Term>(2000, Term("x"))).search("x", 1).size(), 2000u);
 }
 

@@ -83,7 +83,7 @@ TEST_F(VocabularyBoosting, FromTheHubToABoostedText) {
 TEST_F(VocabularyBoosting, MendsWhatWasMisheardAndLeavesTheRestAlone) {
     EXPECT_EQ(boosted("pl-boost.wav", {"dziesiątej", "poniedziałek", "Marek"}),
               "Proszę zamknąć plan o dziesiątej.");
-    // Whatever the terms are, spoken or not, nothing that is right may change.
+    // Whichever terms are given, spoken or not, correct words must not change.
     const std::vector<std::vector<std::string>> vocabularies{
         {"Anna", "Tuesday", "interview", "Wednesday", "fifteen minutes", "Marek", "dziesiątej"},
         {"Annah", "budgie", "reporter", "szkolnie", "Piotrek", "message board", "training plan", "czwarta",
@@ -120,7 +120,7 @@ TEST_F(VocabularyBoosting, SignsThatAreNotHeardCostAWordNothing) {
         std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;
         tokens.at(1).token += sign;
         EXPECT_EQ(session.rescore("", tokens, samples), std::nullopt) << sign;
-        // Also between the words of a phrase.
+        // The same between the words of a phrase.
         const VocabularyBoostingSession phrases(vocabularyOf({"the meetings"}), ctcModels());
         EXPECT_EQ(phrases.rescore("", tokens, samples), std::nullopt) << sign;
     }
@@ -136,7 +136,7 @@ TEST_F(VocabularyBoosting, MendsWhatLooksLikeNothingIfItIsHeard) {
             .rescore("as it was", tokens, samples);
     };
     EXPECT_EQ(rescore(VocabularyRescorer::Config::standard())->text, "Anna will help us on Tuesday.");
-    // Live recognisers ask for some likeness; they still hear of the term.
+    // Live recognisers require some similarity, but still report the term.
     const auto live = rescore(VocabularyBoostingSession::itnDefaultConfig());
     EXPECT_EQ(live, (RescoreOutput{"as it was", {}, false, {"Tuesday"}}));
 }
@@ -198,7 +198,7 @@ TEST_F(VocabularyBoosting, HearsTermsWhereTheyAreSpoken) {
                 spotter.ctcWordSpotConstrained(spotted.logProbs, ids, -5, int(spotted.logProbs.size()));
             EXPECT_NEAR(best.score, term.required<float>("score"), 0.02);
             EXPECT_EQ(best.startFrame, term.required<int>("firstFrame"));
-            EXPECT_NEAR(best.endFrame, term.required<int>("end"), 1); // the list counts some a frame longer
+            EXPECT_NEAR(best.endFrame, term.required<int>("end"), 1); // some are one frame longer in the list
         }
     }
 }
@@ -271,7 +271,7 @@ TEST_F(VocabularyBoosting, ModelsAreCompleteOrMissing) {
         EXPECT_TRUE(CtcModels::modelsExist(folder)) << file;
     }
 
-    // What the caller keeps beside the models stays, also when all is fetched anew.
+    // The caller's own files beside the models are kept, even when all models are downloaded again.
     const Path documents = root / "documents";
     files::createFolder(documents);
     files::write(documents / "letter.txt", "mine");

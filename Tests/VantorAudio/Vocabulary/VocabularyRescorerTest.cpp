@@ -24,7 +24,7 @@ std::vector<CustomVocabularyTerm> termsOf(const std::vector<std::string>& texts)
     return terms;
 }
 
-/// Half a second each.
+/// Returns words that begin half a second apart.
 std::vector<TimedWord> wordsOf(const std::vector<std::string>& texts) {
     std::vector<TimedWord> words;
     for (const std::string& text : texts) {
@@ -97,7 +97,7 @@ TEST(VocabularyRescorer, FindsItsWordsInTheText) {
     EXPECT_EQ(substringOfUTF8Range("naïve", {0, 2}), "na");
     for (const IndexRange range : {IndexRange{0, 3}, {-1, 2}, {0, 7}, {2, 1}})
         EXPECT_EQ(substringOfUTF8Range("naïve", range), std::nullopt);
-    // A long text that repeats itself takes no time, and has no one way.
+    // A long repetitive text takes no time, and has no unique alignment.
     std::string repeated;
     for (int i = 0; i < 300; ++i) repeated += "' ' ' a ";
     EXPECT_EQ(alignBaseWordsToUTF8Ranges(repeated, std::vector<std::string>(301, "a"))[0], none);
@@ -149,7 +149,7 @@ TEST(VocabularyRescorer, ATermDoesNotBorrowTheSoundBesideIt) {
     EXPECT_EQ(window({"Acne", "Acme"}), (SearchWindow{{10, 23}, true}));
     proposed.vocabTerm = "Acme Cloud"; // begins like the term before it
     EXPECT_EQ(window({"Acme"}), (SearchWindow{{10, 23}, true}));
-    proposed.vocabTerm = "Acne"; // is there already
+    proposed.vocabTerm = "Acne"; // already in the text
     EXPECT_TRUE(window({"Acne"}).frames.isEmpty());
 }
 
@@ -181,7 +181,7 @@ TEST(VocabularyRescorer, ProposalsThatMeet) {
                 ElementsAre(0, 1));
 }
 
-/// The tokenizer of the small speech model, and sound that is made up: one frame a token.
+/// The tokenizer of the small speech model, and made-up sound with one frame per token.
 class RescoringTest : public testing::Test {
 protected:
     const platform::Path folder = test::resources() / "tdt-mini/parakeet-ctc-110m-coreml";
@@ -194,7 +194,7 @@ protected:
         return VocabularyRescorer::create({{nothing, nothing}, 1024}, {std::move(terms)}, config, folder,
                                           search);
     }
-    /// Frames of 0.1 s that say each word at the beginning of its half second.
+    /// Returns frames of 0.1 s in which each word is said at the beginning of its half second.
     CtcLogProbs say(const std::vector<std::string>& words) {
         CtcLogProbs rows(words.size() * 5, std::vector<float>(1025, -20));
         for (std::size_t i = 0; i < rows.size(); ++i) rows[i][1024] = -0.01f;
@@ -232,14 +232,14 @@ TEST_F(RescoringTest, WhatWasMisheardGivesWayToWhatWasSaid) {
         EXPECT_EQ(terms.ctcTokenRescore("as  it is", {}, comparison(sound)).text, "as  it is");
         EXPECT_EQ(terms.ctcTokenRescore("as  it is", transcript, {}).text, "as  it is");
     }
-    // In other sound they stay.
+    // With other sound, the words stay.
     const auto output = rescorer(termsOf({"Anna", "Monday", "please"}))
                             .ctcTokenRescore("", transcript, comparison(say(written)));
     EXPECT_FALSE(output.wasModified);
-    // A term without letters takes nobody's place, even when it is heard.
+    // A term without letters replaces no word, even if it is heard.
     EXPECT_FALSE(
         rescorer(termsOf({"   "})).ctcTokenRescore("", transcript, comparison(say({"   "}))).wasModified);
-    // Nor does a term take the place of a sign: live text may begin with one, behind a word said before.
+    // Nor does a term replace a punctuation mark, with which live text may begin after an earlier word.
     EXPECT_FALSE(rescorer(termsOf({"message"}))
                      .ctcTokenRescore("", tokens({".", "please"}), comparison(say({"message", "please"})))
                      .wasModified);
@@ -254,18 +254,18 @@ TEST_F(RescoringTest, TermsStandOnlyWhereTheyWereSaid) {
         std::string text;
     };
     for (const auto& [written, said, term, text] : {
-             // A word that the model hears, too, is nobody else's.
+             // A written word that the model hears as well isn't replaced.
              Row{{"Please", "pizza", "the", "plan"},
                  {"please", "check", "the", "plan"},
                  Term("check"),
                  "Please check the plan"},
              Row{{"Please", "plan"}, {"please", "plan", "check"}, Term("check"), "Please plan"},
-             // What the model can't read isn't a term for that.
+             // A word that the model can't spell needn't be a misheard term.
              Row{{"in", "11", "hours"}, {"in", "eleven", "hours"}, Term("noon"), "in 11 hours"},
              Row{{"call", "Řehořa"}, {"call", "peter"}, Term("Řehoř"), "call Řehořa"},
-             // A text without spaces is more than a name.
+             // A text without spaces contains more than a name.
              Row{{"明日はアンナ"}, {"anna"}, Term("Anna"), "明日はアンナ"},
-             // Letters that the model lacks need an alias.
+             // Terms with letters that the model lacks need an alias.
              Row{{"call", "pizza"}, {"call", "anna"}, Term("Äñna", {}, {"Äna", "anna"}), "call Äñna"},
              Row{{"call", "pizza's"}, {"call", "anna's"}, Term("Äñna", {}, {"anna"}), "call Äñna's"},
          })

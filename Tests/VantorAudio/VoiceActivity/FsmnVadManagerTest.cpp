@@ -13,7 +13,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// One feature frame for each 10 ms, which holds its first sample; the scorer calls what is quiet silence.
+/// One feature frame per 10 ms, which holds its first sample. The scorer takes quiet frames for silence.
 FsmnVadManager quietIsSilence(std::int64_t missingFrames = 0, float silence = 0.9f) {
     return FsmnVadManager(
         {scripted::model({{"waveform", {{1, -1}}}},
@@ -57,15 +57,15 @@ TEST(FsmnVadManagerTest, FindsSpeechBetweenSilences) {
 }
 
 TEST(FsmnVadManagerTest, HearsALongRecordingAsOne) {
-    // Speech from 29.9 s to 31 s lies across the place where the front end begins anew.
+    // Speech from 29.9 s to 31 s crosses the point where the front end starts over.
     std::vector<float> sound(40 * 16'000);
     std::fill(sound.begin() + 2990 * 160, sound.begin() + 3100 * 160, 0.5f);
     EXPECT_THAT(quietIsSilence().detect(sound), ElementsAre(FsmnVadSegment{29'690, 31'130}));
     EXPECT_THAT(quietIsSilence().detect(std::vector<float>(100)), testing::IsEmpty());
-    // A front end that hardly moves on would never come to the end.
+    // A front end that hardly advances would never finish.
     EXPECT_THROW(quietIsSilence(3050).detect(sound), ASRError);
 
-    // What the network can't tell is no silence, but a few frames don't matter.
+    // If all scores are NaN, that is an error and not silence. A few valid ones are enough.
     EXPECT_THROW(quietIsSilence(0, NAN).detect(std::vector<float>(16'000)), ASRError);
     EXPECT_THAT(quietIsSilence(0, NAN).detect(sound), testing::SizeIs(1));
 }

@@ -23,14 +23,14 @@ VadSegment samples(std::int64_t start, std::int64_t end) {
     return {double(start) / 16000, double(end) / 16000};
 }
 
-/// Speech in all windows of 256 ms but these.
+/// Returns speech in all windows of 256 ms except these.
 std::vector<float> speechBut(int windows, std::vector<int> silent) {
     std::vector<float> probabilities(std::size_t(windows), 0.9f);
     for (const int window : silent) probabilities[std::size_t(window)] = 0.1f;
     return probabilities;
 }
 
-/// A detector whose answers are the loudness of what it hears, so many times.
+/// Returns a detector whose answer is the loudness of what it hears, times `factor`.
 VadManager loudness(float factor = 1) {
     return {
         {},
@@ -110,7 +110,7 @@ TEST(VadManagerTest, TellsLiveWhenSpeechBeginsAndEnds) {
     using Kind = VadStreamEvent::Kind;
     EXPECT_THAT(events, ElementsAre(std::pair(0, VadStreamEvent{Kind::speechStart, 0, 0.0}),
                                     std::pair(8, VadStreamEvent{Kind::speechEnd, 22'080, 1.38})));
-    // A short chunk goes on with its last sample; its own length counts.
+    // A short chunk is padded with its last sample, but only its own length counts.
     EXPECT_FLOAT_EQ(detector.processStreamingChunk(std::vector<float>(100, 0.5f), state).probability, 0.5f);
     EXPECT_THAT(detector.process(std::vector<float>()), IsEmpty());
 }

@@ -133,7 +133,7 @@ std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::enrollSpeaker(std::span<const f
     try {
         speaker = learnVoice(samples, sourceSampleRate, name, overwritingAssignedSpeakerName);
     } catch (...) {
-        rollback(); // else the clip would be heard as a part of the stream
+        rollback(); // otherwise the clip would count as part of the stream
         throw;
     }
     if (!speaker) {

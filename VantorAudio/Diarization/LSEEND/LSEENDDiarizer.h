@@ -11,23 +11,23 @@
 
 namespace vantor {
 
-/// The diarizer of the LS-EEND family of networks:
+/// The diarizer for LS-EEND models:
 ///
 ///     LSEENDDiarizer diarizer(LSEENDModel::load());
 ///     const auto timeline = diarizer.processComplete(samples, 48000, {});
 ///     for (const auto& [slot, speaker] : timeline->speakers()) … speaker->finalizedSegments() …
 ///
-/// What the network says is final at once: there are no tentative frames. Throws LSEENDError, and what model,
-/// converter and timeline throw. When a chunk fails or the task is cancelled, nothing is lost: the next call
-/// goes on from there.
+/// All predictions are final at once: there are no tentative frames. Throws LSEENDError, and what model,
+/// converter and timeline throw. If a chunk fails or the task is cancelled, nothing is lost: the next call
+/// continues from there.
 class LSEENDDiarizer : public Diarizer {
 public:
-    /// Slots and frame duration of the configuration are the model's as soon as there is one.
+    /// Once there is a model, its slots and frame duration replace the configuration's.
     explicit LSEENDDiarizer(
         const DiarizerTimelineConfig& timelineConfig = DiarizerTimelineConfig::defaults(1, 0.1f));
     explicit LSEENDDiarizer(std::shared_ptr<const LSEENDModel> model,
                             const DiarizerTimelineConfig& timelineConfig = {});
-    /// Begins anew with another model and timeline. When it throws, nothing has changed.
+    /// Starts over with another model and a new timeline. Changes nothing if it throws.
     void initialize(std::shared_ptr<const LSEENDModel> model);
 
     bool isAvailable() const override { return model_ != nullptr; }
@@ -36,7 +36,7 @@ public:
     std::optional<double> modelFrameHz() const override;
     std::optional<std::int64_t> numSpeakers() const override;
     std::shared_ptr<DiarizerTimeline> timeline() const override { return timeline_; }
-    /// In place of its own, such as one that comes back from a snapshot: with as many slots as the model has.
+    /// Replaces the timeline, for example by one from a snapshot. It needs as many slots as the model has.
     void setTimeline(std::shared_ptr<DiarizerTimeline> timeline) { timeline_ = std::move(timeline); }
 
     void addAudio(std::span<const float> samples, std::optional<double> sourceSampleRate = {}) override;
@@ -57,23 +57,23 @@ public:
 
 private:
     LSEENDFeatureProvider& session() const;
-    /// `isStream`: false for an enrolment's clip.
+    /// `isStream` is false for an enrolment clip.
     std::optional<DiarizerTimelineUpdate> processChunks(bool isStream,
                                                         const ProgressCallback& progressCallback = {});
     std::shared_ptr<DiarizerSpeaker> learnVoice(std::span<const float> samples,
                                                 std::optional<double> sourceSampleRate,
                                                 const std::optional<std::string>& name, bool overwrites);
-    void drain(); ///< once behind the last sound, however often its end is tried
+    void drain(); ///< appends the final silence, but only once, even if ending the stream is retried
     void beginStream();
 
     DiarizerTimelineConfig timelineConfig_;
     std::shared_ptr<const LSEENDModel> model_;
-    std::unique_ptr<LSEENDFeatureProvider> session_; ///< there is one when there is a model
+    std::unique_ptr<LSEENDFeatureProvider> session_; ///< null without a model
     std::shared_ptr<DiarizerTimeline> timeline_;
-    std::int64_t framesFedToModel_ = 0; ///< of the stream, in output frames
+    std::int64_t framesFedToModel_ = 0; ///< output frames, without enrolment clips
     std::vector<float> predictions_;    ///< not yet in the timeline
-    bool drained_ = false;              ///< silence follows the last sound
-    bool finalized_ = false;            ///< nothing was added since the stream's end
+    bool drained_ = false;              ///< the final silence has been appended
+    bool finalized_ = false;            ///< the stream has ended, and nothing was added since
     AppLogger logger_{"LSEENDDiarizer"};
 };
 

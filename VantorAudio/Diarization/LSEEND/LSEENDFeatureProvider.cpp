@@ -55,7 +55,7 @@ std::size_t LSEENDFeatureProvider::enqueueAudioFile(const platform::Path& file) 
     return samples.size();
 }
 
-/// The last few samples that wait for others.
+/// Flushes the last few samples out of the converter.
 void LSEENDFeatureProvider::finishSignal() {
     std::vector<float> rest;
     converter_.finish(rest);

@@ -13,34 +13,33 @@
 
 namespace vantor {
 
-/// Turns a stream of sound into the network's chunks. One thread at a time.
+/// Turns a stream of audio into the network's chunks. One thread at a time.
 class LSEENDFeatureProvider {
 public:
     explicit LSEENDFeatureProvider(const LSEENDMetadata& metadata);
 
-    /// Of features, without the sound that `enqueueAudio` only put aside.
+    /// Counts only computed features, not audio that `enqueueAudio` has merely buffered.
     std::size_t readyChunks() const { return now_.melQueue.readyChunks(); }
-    /// Mono; without a rate it is the model's. Pieces of one rate are one signal. `eagerPreprocessing` works
-    /// out the features at once. Throws platform::AudioError for a rate that no sound has.
+    /// Takes mono audio, by default at the model's rate; pieces of one rate form one signal.
+    /// `eagerPreprocessing` computes the features now. Throws platform::AudioError for an impossible rate.
     void enqueueAudio(std::span<const float> samples, std::optional<double> sampleRate,
                       bool eagerPreprocessing = true);
-    /// Returns the number of samples, which have the model's rate. Throws as AudioConverter does.
+    /// Returns the number of samples at the model's rate. Throws as AudioConverter does.
     std::size_t enqueueAudioFile(const platform::Path& file);
-    /// Ends the stream with so much silence that everything said before comes out of the network.
+    /// Ends the stream with enough silence for the network to output everything said before.
     void drainRightContextWithSilence(bool flush = true);
-    /// The next chunk, again and again until `advance`: always the same object, filled anew. Null when there
-    /// isn't a whole one.
+    /// Returns the next chunk, or null if it isn't complete. `advance` consumes it. The object is reused.
     LSEENDInput* emitNextChunk();
     void advance();
     void reset();
 
 private:
-    /// Where the stream stands, but for the network's state.
+    /// The state of the stream, except for the network's.
     struct Position {
         StreamingChunkQueue melQueue, audioQueue;
         std::vector<float> cmnMean; ///< of all feature frames so far
         std::int64_t cmnCount = 0;
-        std::int64_t decoderMaskStart = 0; ///< of the next chunk's part
+        std::int64_t decoderMaskStart = 0; ///< where the next chunk's part begins
     };
 
 public:
@@ -52,7 +51,7 @@ public:
         Position position;
     };
     Snapshot takeSnapshot();
-    /// `keepingState`: the network goes on from what it has heard since.
+    /// With `keepingState`, the network keeps what it has heard since the snapshot.
     void rollback(Snapshot snapshot, bool keepingState);
 
 private:
@@ -63,7 +62,7 @@ private:
     platform::SampleConverter converter_;
     LSEENDInput input_;
     Position now_;
-    const std::vector<float> decoderMask_; ///< 0 while the network has nothing to say yet, then 1
+    const std::vector<float> decoderMask_; ///< 0 while the network has no output yet, then 1
     const std::size_t flushSampleCount_;
     const std::int64_t chunkFrames_;
 };

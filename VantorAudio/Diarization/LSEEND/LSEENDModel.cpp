@@ -20,7 +20,7 @@ constexpr auto float32 = platform::MLMultiArrayDataType::float32;
 
 namespace {
 
-/// All of a model's settings but the duration of a frame, with the least that each can be.
+/// All of a model's settings except the frame duration, with their minimum values.
 constexpr struct {
     const char* key;
     std::int64_t LSEENDMetadata::*size;
@@ -88,7 +88,7 @@ LSEENDMetadata LSEENDMetadata::fromJson(const Json& json) {
     LSEENDMetadata metadata;
     metadata.frameDurationSeconds = record.required<float>("frameDurationSeconds");
     for (const auto& [key, size, least] : sizes) {
-        constexpr std::int64_t greatest = 1'000'000; // products of three fit 64 bits
+        constexpr std::int64_t greatest = 1'000'000; // so that the product of three fits into 64 bits
         const auto value = record.required<std::int64_t>(key);
         if (value < least || value > greatest)
             throw LSEENDError(Case::initializationFailed,

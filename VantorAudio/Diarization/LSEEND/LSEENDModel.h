@@ -33,9 +33,9 @@ public:
     Case kind;
 };
 
-/// What a model needs and gives.
+/// The sizes of a model's input, output and state.
 struct LSEENDMetadata {
-    std::int64_t chunkSize = 0;     ///< output frames a chunk
+    std::int64_t chunkSize = 0;     ///< output frames per chunk
     float frameDurationSeconds = 0; ///< of an output frame
     std::int64_t maxSpeakers = 0;
     std::int64_t sampleRate = 0;
@@ -44,8 +44,8 @@ struct LSEENDMetadata {
     std::int64_t winLength = 0;
     std::int64_t nMels = 0;
     std::int64_t contextSize = 0; ///< feature frames on each side of a chunk
-    std::int64_t subsampling = 0; ///< feature frames an output frame
-    std::int64_t convDelay = 0;   ///< output frames by which the model lags behind
+    std::int64_t subsampling = 0; ///< feature frames per output frame
+    std::int64_t convDelay = 0;   ///< the model's delay in output frames
     std::int64_t nUnits = 0;
     std::int64_t nHeads = 0;
     std::int64_t encNLayers = 0;
@@ -57,26 +57,26 @@ struct LSEENDMetadata {
     std::int64_t headDim() const { return nUnits / nHeads; }
     std::int64_t samplesPerChunk() const { return hopLength * subsampling * chunkSize; }
 
-    /// Keys are written "chunk_size" or "chunkSize". Throws platform::JsonError unless every field is there,
-    /// and LSEENDError `initializationFailed` for sizes that no model can have.
+    /// Accepts keys written "chunk_size" or "chunkSize". Throws platform::JsonError unless every field is
+    /// there, and LSEENDError `initializationFailed` for impossible sizes.
     static LSEENDMetadata fromJson(const platform::Json& json);
     platform::Json toJson() const;
 };
 
-/// What the network remembers of a stream. Moves only: `copy` says where it costs something.
+/// The network's memory of a stream. Move-only, because copies are expensive: use `copy`.
 class LSEENDState {
 public:
-    /// As the network names them; what it gives back is called the same with "_new".
+    /// The names of the network's inputs; the matching outputs end in "_new".
     static constexpr std::array names{"enc_kv",     "enc_scale", "enc_conv_cache",
                                       "cnn_window", "dec_kv",    "dec_scale"};
 
-    /// The beginning of a stream. Throws ANEMemoryError.
+    /// The state at the beginning of a stream. Throws ANEMemoryError.
     explicit LSEENDState(const LSEENDMetadata& metadata);
     LSEENDState(LSEENDState&&) = default;
     LSEENDState& operator=(LSEENDState&&) = default;
 
     LSEENDState copy() const;
-    void copyTo(LSEENDState& other) const; ///< of a model with the same sizes
+    void copyTo(LSEENDState& other) const; ///< `other` must have the same sizes
     void reset();
     const platform::MLMultiArray& array(std::size_t index) const { return arrays_[index]; }
 
@@ -85,19 +85,18 @@ private:
     std::vector<platform::MLMultiArray> arrays_;
 };
 
-/// One chunk for the network, with the state of its stream: a prediction leaves the next chunk's state in
-/// place.
+/// One chunk for the network, with the state of its stream, which a prediction updates in place.
 class LSEENDInput : public platform::MLFeatureProvider {
 public:
     explicit LSEENDInput(const LSEENDMetadata& metadata);
 
-    std::int64_t warmupFrames = 0; ///< at the beginning of the output, to be dropped
+    std::int64_t warmupFrames = 0; ///< to be dropped from the beginning of the output
 
     const LSEENDState& state() const { return state_; }
     void setState(LSEENDState state);
     void resetState() { state_.reset(); }
-    /// Without `warmup` it is the number of zeros in the mask. Throws LSEENDError `invalidInputSize`, and
-    /// changes nothing then.
+    /// By default, `warmup` is the number of zeros in the mask. Throws LSEENDError `invalidInputSize` without
+    /// changing anything.
     void loadInputs(std::span<const float> melFeatures, std::span<const float> decoderMask,
                     std::optional<std::int64_t> warmup = {});
 
@@ -115,15 +114,15 @@ private:
     platform::MLPredictionOptions options_;
 };
 
-/// The network. Any thread, as long as each has its own input.
+/// The network. Thread-safe, as long as each thread has its own input.
 class LSEENDModel {
 public:
-    /// Throws platform::MLModelError, platform::JsonError, and LSEENDError `initializationFailed` for a model
-    /// of another kind.
+    /// Throws platform::MLModelError, platform::JsonError, and LSEENDError `initializationFailed` for the
+    /// wrong kind of model.
     explicit LSEENDModel(platform::MLModel model);
     explicit LSEENDModel(const platform::Path& model,
                          platform::MLComputeUnits computeUnits = platform::MLComputeUnits::cpuOnly);
-    /// Fetches it if need be; throws as ModelHub does, too. `cacheDirectory` is the models root.
+    /// Downloads the model if needed; also throws what ModelHub throws. `cacheDirectory` is the models root.
     static std::shared_ptr<const LSEENDModel>
     load(ModelNames::LSEEND::Variant variant = ModelNames::LSEEND::defaultVariant,
          ModelNames::LSEEND::StepSize stepSize = ModelNames::LSEEND::defaultStep,
@@ -132,7 +131,7 @@ public:
          const ProgressHandler& progressHandler = {});
 
     const LSEENDMetadata& metadata() const { return metadata_; }
-    /// One probability a speaker, frame after frame, without the warm-up.
+    /// Returns one probability per speaker, frame by frame, without the warm-up.
     std::vector<float> predict(const LSEENDInput& input) const;
 
 private:

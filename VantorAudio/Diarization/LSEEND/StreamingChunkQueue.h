@@ -8,11 +8,10 @@
 
 namespace vantor {
 
-/// Cuts a stream of frames into chunks that overlap by their context. It begins with silence in place of the
-/// first chunk's left context.
+/// Cuts a stream of frames into chunks that overlap by their context. The first left context is silence.
 class StreamingChunkQueue {
 public:
-    /// All in frames of `stride` floats. The right context may be negative, both together not.
+    /// Lengths count frames of `stride` floats. The right context may be negative, but not the sum of both.
     StreamingChunkQueue(std::int64_t chunkLength, std::int64_t leftContextLength,
                         std::int64_t rightContextLength, std::int64_t stride)
         : chunkFloats_(std::size_t(chunkLength * stride)),
@@ -35,17 +34,17 @@ public:
         makeRoom(count);
         buffer_.resize(buffer_.size() + count);
     }
-    /// Fills the last chunk up.
+    /// Pads the last chunk.
     void completeWithSilence() {
         const std::size_t beyond = unreadFloats() - std::min(unreadFloats(), contextFloats_);
         appendSilence((chunkFloats_ - beyond % chunkFloats_) % chunkFloats_);
     }
 
-    /// With its context, again and again until `advance`; valid until something is appended. Empty when there
-    /// isn't a whole one.
+    /// Returns the next chunk with its context, or nothing if it isn't complete. `advance` consumes it. Valid
+    /// until something is appended.
     std::span<const float> nextChunk() const { return run(std::min<std::size_t>(readyChunks(), 1)); }
     void advance(std::size_t chunks = 1) { head_ += chunks * chunkFloats_; }
-    /// All whole chunks as one, with the first one's left and the last one's right context.
+    /// Returns all complete chunks as one, with the first one's left and the last one's right context.
     std::span<const float> popAllChunks() {
         const std::size_t chunks = readyChunks();
         const auto all = run(chunks);
@@ -59,7 +58,7 @@ public:
     }
 
 private:
-    /// Moves what is unread to the front only when the buffer would grow otherwise.
+    /// Moves the unread floats to the front, but only if the buffer would have to grow otherwise.
     void makeRoom(std::size_t count) {
         if (buffer_.capacity() - buffer_.size() >= count) return;
         buffer_.erase(buffer_.begin(), buffer_.begin() + std::ptrdiff_t(head_));

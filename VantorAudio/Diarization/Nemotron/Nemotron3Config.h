@@ -9,8 +9,8 @@
 
 namespace vantor {
 
-/// Settings of the Nemotron 3 diarizer. Lengths count frames of the encoder, which take 80 ms; what it says
-/// about the speakers comes in frames of 10 ms.
+/// Settings of the Nemotron 3 diarizer. Lengths count encoder frames of 80 ms; the speaker probabilities come
+/// in frames of 10 ms.
 struct Nemotron3Config {
     std::int64_t chunkLen = 340;
     std::int64_t chunkLeftContext = 0;
@@ -19,14 +19,14 @@ struct Nemotron3Config {
     std::int64_t spkcacheLen = 264;
     std::int64_t spkcacheUpdatePeriod = 300;
     std::string modelFileName = "Nemotron3Diarizer_offline.mlmodelc";
-    bool splitGraph = false; ///< the model takes one sequence, whose first stage is calculated here
+    bool splitGraph = false; ///< the first stage runs outside the model, which takes a single sequence
 
     std::int64_t numSpeakers = 8;
     std::int64_t preEncoderDims = 512;
     std::int64_t subsamplingFactor = 8;
     std::int64_t melFeatures = 128;
     std::int64_t sampleRate = 16000;
-    std::int64_t upsampleFactor = 8; ///< output frames a frame of the encoder
+    std::int64_t upsampleFactor = 8; ///< output frames per encoder frame
     float predScoreThreshold = 0.25f;
     float scoresBoostLatest = 0.05f;
     float strongBoostRate = 0.75f;
@@ -34,10 +34,10 @@ struct Nemotron3Config {
     float minPosScoresRate = 0.5f;
     std::int64_t spkcacheSilFramesPerSpk = 1;
 
-    /// By name, smaller delay with less context: "offline", "efficient", "low", "verylow", "ultra"; "fast",
-    /// "fast24", "fast32" and "fast128" with a short queue; "fast32-split", "c128-split", "c192-split" and
-    /// "c256-split" in two stages, the first two also with "-w8a8"; "-int8" behind any of them for smaller
-    /// weights.
+    /// Finds settings by name. From long to short delay: "offline", "efficient", "low", "verylow", "ultra".
+    /// With a short queue: "fast", "fast24", "fast32", "fast128". In two stages: "fast32-split",
+    /// "c128-split", "c192-split", "c256-split", the first two also with "-w8a8". A final "-int8" selects
+    /// smaller weights.
     static std::optional<Nemotron3Config> preset(std::string_view name);
     static Nemotron3Config offline() { return preset("offline").value(); }
     static Nemotron3Config efficient() { return preset("efficient").value(); }

@@ -18,7 +18,7 @@ MelChunkStream::Settings streamSettings(const Nemotron3Config& config) {
             .rightContext = config.chunkRightContext * config.subsamplingFactor};
 }
 
-/// Adds the time that `work` takes.
+/// Adds the duration of `work` to `seconds`.
 template<class Work>
 auto timed(double& seconds, const Work& work) {
     const double start = steadySeconds();
@@ -90,7 +90,7 @@ Nemotron3ChunkResult Nemotron3Diarizer::processComplete(std::span<const float> s
         position += core;
         recording.advance();
     }
-    // The last frame of the encoder can reach beyond the sound.
+    // The encoder's last frame can extend beyond the audio.
     probabilities.resize(std::size_t(recording.frameCount() * config_.numSpeakers));
     profile.totalSeconds = steadySeconds() - start;
     lastProfile_ = profile;

@@ -33,7 +33,7 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Nothing when the file can't be read.
+/// Empty if the file can't be read.
 std::vector<float> readFloats(const Path& file) try {
     static_assert(std::endian::native == std::endian::little);
     const std::string bytes = files::read(file);
@@ -195,7 +195,7 @@ void Nemotron3Models::fillPackedInput(std::span<const float> chunkEmbeddings, st
     ANEMemoryUtils::optimizedCopy(bias, *inputs_.at("attn_bias").multiArrayValue());
 }
 
-/// The network's first stage: each row of eight mel frames times the projection.
+/// The network's first stage: multiplies each group of eight mel frames by the projection.
 std::vector<float> Nemotron3Models::projected(std::span<const float> chunk) const {
     const auto dims = std::size_t(config_.preEncoderDims), rows = std::size_t(config_.chunkEncFrames());
     std::vector<float> embeddings(rows * dims);

@@ -13,20 +13,20 @@
 
 namespace vantor {
 
-/// The network of the Nemotron 3 diarizer with its side files, and the arrays through which it is fed. Copies
-/// share these: one chunk at a time.
+/// The network of the Nemotron 3 diarizer, with its side files and input arrays. Copies share the arrays, so
+/// only one of them may run at a time.
 class Nemotron3Models {
 public:
-    /// `preEncodeProjection`: 1024 rows of 512 weights, for a split graph alone. Throws Nemotron3Error
-    /// `modelLoadFailed` when something doesn't fit the configuration, and ANEMemoryError.
+    /// `preEncodeProjection`: 1024 rows of 512 weights, only for a split graph. Throws Nemotron3Error
+    /// `modelLoadFailed` if something doesn't fit the configuration, and ANEMemoryError.
     Nemotron3Models(const Nemotron3Config& config, platform::MLModel model,
                     std::vector<float> silenceEmbedding, std::vector<float> preEncodeProjection = {},
                     double compilationDuration = 0);
-    /// From a folder that holds the model and its side files. Throws platform::MLModelError, too.
+    /// Loads the model and its side files from one folder. Also throws platform::MLModelError.
     static Nemotron3Models load(const Nemotron3Config& config, const platform::Path& directory,
                                 platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-    /// Fetches what is missing, and the hub's newest weights when those that are here are older; these serve
-    /// as long as the others can't be had. Throws as ModelHub does, too. `cacheDirectory` is the models root.
+    /// Downloads missing files, and the newest weights if the local ones are older. If that fails, the local
+    /// ones are used. Also throws what ModelHub throws. `cacheDirectory` is the models root.
     static Nemotron3Models
     loadFromHuggingFace(const Nemotron3Config& config,
                         const std::optional<platform::Path>& cacheDirectory = {},
@@ -39,14 +39,14 @@ public:
     double compilationDuration() const { return compilationDuration_; }                    ///< seconds
 
     struct Output {
-        std::vector<float> predictions;        ///< for cache, queue and chunk, one right after another
+        std::vector<float> predictions;        ///< for cache, queue and chunk, without gaps
         std::vector<float> highResPredictions; ///< the same in frames of 10 ms
         std::vector<float> chunkEmbeddings;
         std::int64_t chunkLength = 0; ///< valid frames of the chunk
         double inputPrepSeconds = 0, predictSeconds = 0, readbackSeconds = 0;
     };
-    /// `chunk` holds `chunkLength` mel frames. Throws platform::MLModelError, and Nemotron3Error for a
-    /// missing output.
+    /// `chunk` holds `chunkLength` mel frames. Throws platform::MLModelError, and Nemotron3Error if the chunk
+    /// has the wrong size or an output is missing.
     Output run(std::span<const float> chunk, std::int64_t chunkLength, const SpeakerMemory& memory);
 
 private:

@@ -8,20 +8,20 @@
 
 namespace vantor {
 
-/// Who speaks in a chunk: one probability a speaker, in frames of 10 ms.
+/// Who speaks in a chunk: one probability per speaker, in frames of 10 ms.
 struct Nemotron3ChunkResult {
     std::vector<float> probabilities;
     std::int64_t frameCount = 0;
     std::int64_t numSpeakers = 8;
 };
 
-/// Takes what the network says about a chunk into the memory of the stream.
+/// Updates the memory of a stream with the network's output for a chunk.
 class Nemotron3StateUpdater {
 public:
     Nemotron3StateUpdater(const Nemotron3Config& config, std::vector<float> silenceEmbedding);
 
-    /// `lc` and `rc` are the frames of context that the chunk has. Throws Nemotron3Error `invalidState` when
-    /// the output is shorter than it should be, and changes nothing then.
+    /// `lc` and `rc` are the chunk's left and right context in frames. Throws Nemotron3Error `invalidState`,
+    /// without changing anything, if the output is too short.
     Nemotron3ChunkResult update(SpeakerMemory& state, const Nemotron3Models::Output& output, std::int64_t lc,
                                 std::int64_t rc) const;
 

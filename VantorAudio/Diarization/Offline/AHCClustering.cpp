@@ -41,8 +41,8 @@ double clampDistanceThreshold(double threshold) {
     return std::clamp(threshold, 0.0, 2.0);
 }
 
-/// Cuts the tree from the top: a node that is close enough takes all embeddings below it, whatever the
-/// distances further down, which can be larger with centroids.
+/// Cuts the tree from the top: a node within the threshold takes all embeddings below it, even if distances
+/// further down are larger, as can happen with centroids.
 std::vector<int> assignmentsFromDendrogram(const Matrix<double>& merges, double threshold) {
     const std::size_t count = merges.rows() + 1;
     std::vector<int> labels(count, -1);
@@ -92,7 +92,7 @@ std::vector<int> cluster(const Matrix<double>& embeddingFeatures, double thresho
     Matrix<double> merges(count - 1, 4);
     const int status = fastcluster_compute_centroid_linkage(points.values().data(), count, points.columns(),
                                                             merges.values().data(), merges.values().size());
-    platform::checkCancellation(); // which ends it too
+    platform::checkCancellation(); // the call above ends on cancellation, too
     if (status != 0) {
         logger().error(fmt::format("fastcluster failed with status {}", status));
         std::vector<int> singletons(count);

@@ -16,11 +16,11 @@
 namespace vantor {
 namespace {
 
-/// A binary heap of node ids with the smallest key on top. How equal keys move decides which of several
-/// equally distant pairs merges first, so the comparisons below are part of the result.
+/// A binary heap of node ids with the smallest key on top. The order of equal keys decides which of several
+/// equally distant pairs merges first, so every comparison below affects the result.
 class binary_min_heap {
 public:
-    /// Starts with every node that has a key, but for node 0; `nodes` are possible.
+    /// Starts with all nodes that have a key, except node 0. `nodes` is the capacity.
     binary_min_heap(std::vector<double> keys, std::size_t nodes)
         : keys_(std::move(keys)), nodeAt_(keys_.size() - 1), positionOf_(nodes) {
         keys_.resize(nodes);
@@ -165,7 +165,7 @@ struct Neighbour {
 };
 
 /// Each node's candidate is its nearest neighbour among the active nodes before it. New nodes come last, so
-/// that set only shrinks, and a candidate stays right until it is merged away itself.
+/// that set only shrinks, and a candidate stays valid until it is merged itself.
 void linkCentroids(const double* points, std::size_t n, std::size_t dim, double* output) {
     CentroidDissimilarity distance(points, n, dim);
     ActiveNodes active(2 * n - 1);

@@ -7,8 +7,8 @@
 
 namespace vantor::ConstrainedClusterAssignment {
 
-/// The speaker (a column of `scores`) of each embedding (a row), so that no two embeddings of one window get
-/// the same; -2 for an embedding that is left over. `chunkIndices` names each row's window.
+/// Returns the speaker (column of `scores`) for each embedding (row), never the same one for two embeddings
+/// of a window; -2 for an embedding without a speaker. `chunkIndices` holds each row's window.
 std::vector<int> assign(const platform::Matrix<double>& scores, std::span<const int> chunkIndices);
 
 } // namespace vantor::ConstrainedClusterAssignment

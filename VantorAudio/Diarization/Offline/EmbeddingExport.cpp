@@ -10,7 +10,7 @@ using platform::Json;
 
 void exportEmbeddings(std::span<const TimedEmbedding> embeddings, std::span<const int> assignments,
                       const platform::Path& file) {
-    // Record by record: a long meeting's numbers would take much more room as one tree.
+    // Written record by record: for a long meeting, a single JSON tree would take far more memory.
     std::string text = "[";
     for (std::size_t i = 0; i < embeddings.size(); ++i) {
         const TimedEmbedding& embedding = embeddings[i];

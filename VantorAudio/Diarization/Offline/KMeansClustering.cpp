@@ -93,7 +93,7 @@ double inertia(const Matrix<double>& normalized, const Clustering& clustering) {
     return total;
 }
 
-/// The answer where there is nothing to iterate over.
+/// Handles the cases that need no iteration.
 std::optional<Clustering> trivialClustering(const Matrix<double>& embeddings, int numClusters) {
     const std::size_t count = embeddings.rows();
     if (count == 0 || embeddings.columns() == 0 || numClusters <= 0)
@@ -115,7 +115,7 @@ std::uint64_t SeededRNG::below(std::uint64_t bound) {
     __extension__ using Wide = unsigned __int128;
     Wide product = Wide(next()) * bound;
     if (std::uint64_t(product) < bound) {
-        // Draws from the incomplete last stretch would favour some results.
+        // Reject draws from the incomplete last interval, which would favour some results.
         const std::uint64_t threshold = (0 - bound) % bound;
         while (std::uint64_t(product) < threshold) product = Wide(next()) * bound;
     }
@@ -139,7 +139,7 @@ Clustering clusterWithCentroidsNInit(const Matrix<double>& embeddings, int numCl
     const Matrix<double> normalized = normalizeEmbeddings(embeddings);
     Clustering best = run(normalized, std::size_t(numClusters), maxIterations, baseSeed);
     double bestInertia = inertia(normalized, best);
-    // A first run without a finite spread gives way to any later one that has it.
+    // If the inertia of the first run isn't finite, any later run with a finite one replaces it.
     if (!std::isfinite(bestInertia)) bestInertia = std::numeric_limits<double>::max();
     for (int i = 1; i < nInit; ++i) {
         Clustering next =

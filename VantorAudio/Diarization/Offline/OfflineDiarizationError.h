@@ -6,7 +6,7 @@
 
 namespace vantor {
 
-/// What every stage of the offline diarizer throws. `what()` is the case's text followed by the message.
+/// Thrown by every stage of the offline diarizer. `what()` is the case's text followed by the message.
 class OfflineDiarizationError : public platform::Error {
 public:
     enum class Case {

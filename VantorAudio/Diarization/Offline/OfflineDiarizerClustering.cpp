@@ -32,7 +32,7 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// The embeddings without a value that isn't finite; all, when none is without.
+/// Returns the indices of the embeddings whose values are all finite, or of all if there are none.
 std::vector<std::size_t> selectTrainingEmbeddings(const std::vector<TimedEmbedding>& embeddings) {
     std::vector<std::size_t> selected;
     for (std::size_t i = 0; i < embeddings.size(); ++i) {
@@ -66,8 +66,8 @@ Matrix<double> computeCentroidsFromClusters(const Matrix<double>& embeddings,
     return centroids;
 }
 
-/// One centroid for each speaker that the refinement kept, weighted by the shares in each embedding. Without
-/// features there was nothing to refine, and the first clusters hold.
+/// Returns one centroid for each speaker that the refinement kept: the mean of the embeddings, weighted by
+/// the speaker's share in each. Without features there was nothing to refine, and the initial clusters apply.
 Matrix<double> computeCentroids(const Matrix<double>& embeddings, const VBxOutput& refined,
                                 const std::vector<int>& initialClusters) {
     if (refined.wasAdjusted && !refined.centroids.empty()) return refined.centroids;
@@ -96,7 +96,7 @@ Matrix<double> normalized(Matrix<double> rows) {
     return rows;
 }
 
-/// Each embedding to the speaker of the best score, the lower of equal ones.
+/// Assigns each embedding to the speaker with the best score; ties go to the lower index.
 std::vector<int> assignEmbeddings(const Matrix<double>& scores) {
     std::vector<int> assignments;
     for (std::size_t i = 0; i < scores.rows(); ++i) {

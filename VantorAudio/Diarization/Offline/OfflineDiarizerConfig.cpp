@@ -10,7 +10,7 @@ namespace {
 
 using Case = OfflineDiarizationError::Case;
 
-/// Conditions are written so that a value that is not a number fails them.
+/// Conditions are written so that NaN fails them.
 void require(bool condition, const std::string& message, Case kind = Case::invalidConfiguration) {
     if (!condition) throw OfflineDiarizationError(kind, message);
 }

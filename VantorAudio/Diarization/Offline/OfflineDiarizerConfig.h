@@ -6,8 +6,8 @@
 
 namespace vantor {
 
-/// Everything that steers the offline diarizer. Each stage takes its own copy. The defaults are the settings
-/// that the published models were tuned with, also called `community`.
+/// All settings of the offline diarizer. Each stage keeps its own copy. The defaults, also available as
+/// `community`, are those that the published models were tuned with.
 struct OfflineDiarizerConfig {
     /// The sliding window that looks for speech.
     struct Segmentation {
@@ -15,21 +15,21 @@ struct OfflineDiarizerConfig {
         int sampleRate = 16000;
         double minDurationOn = 0;          ///< shorter segments are dropped, in seconds
         double minDurationOff = 0;         ///< shorter gaps within one speaker are closed, in seconds
-        double stepRatio = 0.2;            ///< of the window, from one window to the next
+        double stepRatio = 0.2;            ///< step from one window to the next, relative to its length
         float speechOnsetThreshold = 0.5f; ///< for the diagnostic counts only
         float speechOffsetThreshold = 0.5f;
-        int batchSize = 32; ///< windows a prediction, 1 to 32
+        int batchSize = 32; ///< windows per prediction, 1 to 32
         static Segmentation community() { return {}; }
         bool operator==(const Segmentation&) const = default;
     };
 
-    /// A speaker's embedding may be taken over from the window before when the two masks are this similar
-    /// (cosine); nothing: never.
+    /// The minimum cosine similarity of two masks for reusing a speaker's embedding from the previous window;
+    /// empty to never reuse one.
     using EmbeddingSkipStrategy = std::optional<float>;
 
     struct Embedding {
         int batchSize = 32;         ///< 1 to 32
-        bool excludeOverlap = true; ///< listen to a speaker only where nobody else speaks
+        bool excludeOverlap = true; ///< listen to a speaker only while nobody else talks
         double minSegmentDurationSeconds = 1;
         EmbeddingSkipStrategy skipStrategy;
         static Embedding community() { return {}; }
@@ -37,13 +37,13 @@ struct OfflineDiarizerConfig {
     };
 
     struct Clustering {
-        double threshold = 0.6; ///< between the first clusters' centroids, in (0, 2]
+        double threshold = 0.6; ///< initial clusters up to this far apart are merged; in (0, 2]
         double warmStartFa = 0.07;
         double warmStartFb = 0.8;
         std::optional<int> minSpeakers;
         std::optional<int> maxSpeakers;
-        std::optional<int> numSpeakers;    ///< exactly so many
-        bool constrainedAssignment = true; ///< the speakers of one window are different persons
+        std::optional<int> numSpeakers;    ///< exact number; overrides the other two
+        bool constrainedAssignment = true; ///< treats the speakers of one window as different people
         static Clustering community() { return {}; }
         bool operator==(const Clustering&) const = default;
     };
@@ -62,7 +62,7 @@ struct OfflineDiarizerConfig {
         bool operator==(const PostProcessing&) const = default;
     };
 
-    /// Stretches where somebody speaks whom no clustered speaker accounts for are embedded by themselves.
+    /// Computes separate embeddings for stretches with speech in which no clustered speaker was heard.
     struct ZeroVoteReembed {
         bool enabled = false;
         double minDurationSeconds = 0.4;
@@ -85,7 +85,7 @@ struct OfflineDiarizerConfig {
     Export exportSettings;
     bool exposeChunkEmbeddings = false;
 
-    /// Single settings by one name each; the others are the usual ones.
+    /// Single settings under flat names; all others keep their defaults.
     struct Flat {
         double clusteringThreshold = Clustering{}.threshold;
         double Fa = Clustering{}.warmStartFa;
@@ -109,7 +109,7 @@ struct OfflineDiarizerConfig {
     };
     static OfflineDiarizerConfig flat(const Flat& flat);
 
-    // The same names, to read and to write.
+    // Accessors with the same flat names.
 #define VANTOR_ALIAS(name, setting)                                                                          \
     auto& name() { return setting; }                                                                         \
     const auto& name() const { return setting; }
@@ -137,11 +137,11 @@ struct OfflineDiarizerConfig {
     std::int64_t samplesPerWindow() const;
     std::int64_t samplesPerStep() const;
 
-    /// Copies with other speaker counts; what isn't given is no bound.
+    /// Return copies with other speaker counts; an empty `min` or `max` means no bound.
     OfflineDiarizerConfig withSpeakers(std::optional<int> min, std::optional<int> max) const;
     OfflineDiarizerConfig withSpeakersExactly(int count) const;
 
-    /// Throws OfflineDiarizationError for the first setting that can't work. Corrects nothing.
+    /// Throws OfflineDiarizationError for the first invalid setting.
     void validate() const;
 
     bool operator==(const OfflineDiarizerConfig&) const = default;

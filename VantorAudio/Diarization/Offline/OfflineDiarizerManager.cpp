@@ -26,8 +26,8 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// How many windows sound in the longer recording as they did in the earlier one: those that didn't reach
-/// beyond its end. At least one is left to listen to.
+/// Returns how many windows of the earlier, shorter recording are still valid: those that didn't extend
+/// beyond its end. At least one window is left to analyse.
 int lastingWindows(const PreparedDiarization& earlier, std::int64_t sampleCount,
                    const OfflineDiarizerConfig& config) {
     const std::int64_t step = config.samplesPerStep();
@@ -35,11 +35,11 @@ int lastingWindows(const PreparedDiarization& earlier, std::int64_t sampleCount,
         std::min(earlier.audioSource->sampleCount(), sampleCount) - config.samplesPerWindow();
     const std::int64_t lasting = spare < 0 ? 0 : std::min(spare / step + 1, (sampleCount - 1) / step);
     const int windows = int(std::min<std::int64_t>(lasting, earlier.segmentationChunkCount()));
-    // Embeddings are taken over within a batch only, so batches have to begin where they always do.
+    // Embeddings are reused only within a batch, so the batches must begin at the same windows as always.
     return config.embedding.skipStrategy ? windows - windows % config.embedding.batchSize : windows;
 }
 
-/// Puts the first windows of an earlier preparation before the rest.
+/// Prepends the first windows of an earlier preparation to `rest`.
 void prepend(const PreparedDiarization& earlier, int windows, PreparedDiarization& rest) {
     const auto insert = [&](const auto& from, auto& to) {
         to.insert(to.begin(), from.begin(), from.begin() + windows);
@@ -81,7 +81,7 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const std::exception& error) {
-        // Without the hub the files that are there have to do.
+        // Without the hub, the files that are already there will do.
         const bool isOfTheHub =
             dynamic_cast<const DownloadError*>(&error) || dynamic_cast<const platform::HttpError*>(&error);
         if (!forceRedownload || !isOfTheHub) {
@@ -96,7 +96,7 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
     logger().info("Offline diarizer models loaded from " + root.string());
 }
 
-/// The first prediction of each model is its slowest; silence takes it here, not the first recording.
+/// The first prediction of each model is its slowest, so it is spent on silence, not on the first recording.
 void OfflineDiarizerManager::prewarmModels() const {
     const auto attempt = [](const char* subject, const char* shortSubject, const auto& prewarm) {
         const double start = steadySeconds();
@@ -156,8 +156,8 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
     prepared.audioLoadingSeconds = audioLoadingSeconds;
     platform::Stream<SegmentationChunk> windows;
 
-    // The embeddings are extracted while later windows are still being segmented. Both end before this
-    // returns.
+    // The embeddings are extracted while later windows are still being segmented. Both workers end before
+    // this function returns.
     platform::TaskGroup<> workers;
     workers.add([&] {
         try {
@@ -165,7 +165,7 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
                 *audioSource, models.segmentationModel, config_,
                 [&](SegmentationChunk chunk) {
                     if (progressCallback) progressCallback(chunk.chunkIndex + 1, expectedWindows);
-                    chunk.logProbs = {}; // the embeddings don't need them, and many windows may wait
+                    chunk.logProbs = {}; // not needed for the embeddings, and many windows may be queued
                     return windows.push(std::move(chunk)) ? SegmentationChunkContinuation::proceed
                                                           : SegmentationChunkContinuation::stop;
                 },

@@ -16,8 +16,8 @@ namespace vantor {
 
 class AudioSampleSource;
 
-/// A recording that was listened to, ready to be told apart into speakers. Without the `logProbs` and
-/// `frameWeights`, which would be most of it and which nobody reads again.
+/// An analysed recording, ready to be clustered into speakers. The `logProbs` and `frameWeights` are left
+/// out: they would take most of the memory, and nothing reads them again.
 struct PreparedDiarization {
     std::shared_ptr<const AudioSampleSource> audioSource;
     SegmentationOutput segmentation;
@@ -31,22 +31,23 @@ struct PreparedDiarization {
     int segmentationChunkCount() const { return segmentation.numChunks; }
 };
 
-/// Tells who spoke when in a whole recording: 16 kHz mono in, turns of speakers "S1", "S2", ... out.
+/// Determines who spoke when in a whole recording: takes 16 kHz mono audio, and returns the turns of speakers
+/// "S1", "S2", ...
 ///
-/// Any number of threads may process at the same time, but none while `prepareModels` or `initialize` runs.
+/// Several threads may process recordings at once, but not while `prepareModels` or `initialize` runs.
 class OfflineDiarizerManager {
 public:
-    /// Called with the window just analysed, from 1, and their expected number; from another thread.
+    /// Called on another thread with the window just analysed, counted from 1.
     using ProgressCallback = std::function<void(int window, int expectedWindows)>;
 
     explicit OfflineDiarizerManager(const OfflineDiarizerConfig& config = {});
 
-    /// Takes models loaded elsewhere.
+    /// Uses models that were loaded elsewhere.
     void initialize(OfflineDiarizerModels models);
 
-    /// Loads the models below a models root (the toolkit's own by default), fetching what is missing, and
-    /// runs them once. Damaged files are fetched anew, once; a failure of the network, or cancelling, leaves
-    /// all files where they are. Does nothing when models are there, unless `forceRedownload` is set.
+    /// Loads the models from a models root (by default the toolkit's own), downloading what is missing, and
+    /// runs each once. Damaged files are downloaded again, once; a network error or cancellation leaves all
+    /// files in place. Does nothing if there are models already, unless `forceRedownload` is set.
     void prepareModels(std::optional<platform::Path> directory = {},
                        const platform::MLModelConfiguration& configuration = {},
                        bool forceRedownload = false);
@@ -55,22 +56,22 @@ public:
     DiarizationResult process(std::vector<float> audio, const ProgressCallback& progressCallback = {});
     DiarizationResult process(std::shared_ptr<const AudioSampleSource> audioSource,
                               double audioLoadingSeconds = 0, const ProgressCallback& progressCallback = {});
-    /// Any audio file. Throws AudioSourceError too.
+    /// Accepts any audio file. Also throws AudioSourceError.
     DiarizationResult process(const platform::Path& audioFile, const ProgressCallback& progressCallback = {});
 
-    /// Finds speech and the speakers' embeddings. Prepares the models first if there are none. Throws
+    /// Finds speech and computes the speakers' embeddings, after preparing the models if necessary. Throws
     /// OfflineDiarizationError, platform::CancellationError and the errors of models and source.
     PreparedDiarization prepare(std::vector<float> audio, const ProgressCallback& progressCallback = {});
-    /// `earlier` is what was prepared while the recording was shorter: only the rest is then listened to.
+    /// `earlier` is the result for a shorter version of the recording; only the rest is then analysed.
     PreparedDiarization prepare(std::shared_ptr<const AudioSampleSource> audioSource,
                                 double audioLoadingSeconds = 0, const ProgressCallback& progressCallback = {},
                                 const PreparedDiarization* earlier = nullptr);
 
-    /// Tells the speakers apart. Throws OfflineDiarizationError, platform::CancellationError, and the
-    /// export's error when one is asked for.
+    /// Groups the embeddings into speakers. Throws OfflineDiarizationError, platform::CancellationError, and
+    /// the errors of the export if one is configured.
     DiarizationResult cluster(const PreparedDiarization& prepared) const;
 
-    /// One embedding for each stretch of time.
+    /// Returns one embedding per span.
     std::vector<std::vector<float>> embedSpans(const AudioSampleSource& audioSource,
                                                std::span<const OfflineEmbeddingExtractor::Span> spans);
 

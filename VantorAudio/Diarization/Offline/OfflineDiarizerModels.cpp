@@ -73,7 +73,7 @@ OfflineDiarizerModels OfflineDiarizerModels::load(const Path& root,
         const auto fbank =
             ModelHub::openModels(folder, {names::fbankFile}, MLComputeUnits::cpuOnly, progressHandler);
         const Path own = root / names::pldaParameters;
-        const bool isOwn = platform::files::exists(own); // the user's, before those of the hub
+        const bool isOwn = platform::files::exists(own); // the user's own file takes precedence
         return OfflineDiarizerModels{opened.at(names::segmentationFile), fbank.at(names::fbankFile),
                                      opened.at(names::embeddingFile), opened.at(names::pldaRhoFile),
                                      loadPLDAPsi(isOwn ? own : folder / names::pldaParameters)};

@@ -15,14 +15,14 @@ struct OfflineDiarizerModels {
     platform::MLModel embeddingModel;
     platform::MLModel pldaRhoModel;
     std::vector<double> pldaPsi;    ///< how much speakers differ in each of the projected features
-    double compilationDuration = 0; ///< seconds that loading took
+    double compilationDuration = 0; ///< loading time in seconds
 
     /// The toolkit's own models root.
     static platform::Path defaultModelsDirectory();
 
-    /// Opens the models below a models root, after fetching what is missing or damaged there, or all of it
-    /// (`forceDownload`). Reports the opening twice, since one model is opened by itself. Throws what
-    /// ModelHub does, OfflineDiarizationError and platform::JsonError.
+    /// Opens the models in a models root after downloading missing or damaged files, or all of them
+    /// (`forceDownload`). Reports the opening phase twice, because one model is opened separately. Throws
+    /// what ModelHub throws, OfflineDiarizationError and platform::JsonError.
     static OfflineDiarizerModels load(const platform::Path& root,
                                       const platform::MLModelConfiguration& configuration = {},
                                       const ProgressHandler& progressHandler = {},

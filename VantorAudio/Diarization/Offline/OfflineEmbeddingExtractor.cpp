@@ -27,9 +27,9 @@ using platform::clocks::steadySeconds;
 using Case = OfflineDiarizationError::Case;
 using Descriptions = std::map<std::string, platform::MLFeatureDescription>;
 
-/// A frame whose weight is no greater counts as silent.
+/// Frames up to this weight count as silent.
 constexpr float activeWeight = 0.001f;
-/// The part of a window's frames that a speaker must have to himself.
+/// The fraction of a window's frames in which a speaker must talk alone.
 constexpr float leastCleanShare = 0.2f;
 
 const AppLogger& logger() {
@@ -48,7 +48,7 @@ MLMultiArrayConstraint requireArray(const Descriptions& features, const std::str
     fail(complaint);
 }
 
-/// The size of an input's last dimension, or of the one before where that is open.
+/// Returns the size of an input's last dimension, or of the one before if the last is flexible.
 std::int64_t resolveElementCount(const MLMultiArrayConstraint& constraint, std::int64_t fallback) {
     const auto& shape = constraint.shape;
     for (std::size_t i = shape.size(); i > 0 && i + 2 > shape.size(); --i)
@@ -56,7 +56,7 @@ std::int64_t resolveElementCount(const MLMultiArrayConstraint& constraint, std::
     return fallback;
 }
 
-/// A shape that the constraint allows. Open dimensions become 1, the last one `length`.
+/// Returns a shape that the constraint allows. Flexible dimensions become 1, the last one `length`.
 MLMultiArray::Shape sanitizedShape(const MLMultiArrayConstraint& constraint, std::size_t leastRank,
                                    std::int64_t length) {
     MLMultiArray::Shape shape = constraint.shape;
@@ -83,7 +83,7 @@ platform::MLModel::Features featuresOf(std::map<std::string, platform::MLFeature
     return std::make_shared<platform::MLDictionaryFeatureProvider>(std::move(features));
 }
 
-/// Silence lets the models take their first, slow run before there is sound.
+/// Spends the models' first, slow run on silence, before there is audio.
 template<class Prediction>
 void warmUp(const Prediction& predict) {
     try {
@@ -142,7 +142,7 @@ public:
     }
 
 private:
-    /// Chooses all masks of the waiting windows first, so that the embedding model gets them in one go.
+    /// Chooses all masks of the waiting windows first, so that the embedding model gets them in one batch.
     void embedWindows() {
         if (windows_.empty()) return;
         const double start = steadySeconds();
@@ -190,7 +190,7 @@ private:
         project(extractor_.modelBatchLimit_);
     }
 
-    /// The frames in which to listen to a speaker; empty when there are too few.
+    /// Returns the frames in which to listen to a speaker; empty if there are too few.
     std::vector<float> chooseMask(const SegmentationChunk& window, int speaker) {
         const Matrix<float>& weights = window.speakerWeights;
         const auto& settings = extractor_.config_.embedding;
@@ -241,7 +241,7 @@ private:
         return embedding;
     }
 
-    /// Projects the waiting embeddings, a batch at a time, while at least `least` are waiting.
+    /// Projects the pending embeddings in batches while there are at least `least`.
     void project(std::size_t least) {
         std::size_t done = 0;
         while (pending_.size() - done >= least) {
@@ -288,7 +288,7 @@ private:
     const AudioSampleSource& audioSource_;
     const std::int64_t sampleCount_;
 
-    std::vector<SegmentationChunk> windows_; // waiting for their features, with their sound
+    std::vector<SegmentationChunk> windows_; // waiting for their features, with their audio
     std::vector<MLMultiArray> audioArrays_;
     std::vector<TimedEmbedding> pending_; // waiting for their projection
     std::vector<TimedEmbedding> result_;

@@ -16,12 +16,12 @@ namespace vantor {
 
 class AudioSampleSource;
 
-/// What one speaker of one window sounds like.
+/// The voice of one speaker in one window.
 struct TimedEmbedding {
     int chunkIndex = 0;
     int speakerIndex = 0; ///< within the window
-    int startFrame = 0;   ///< first frame that was listened to
-    int endFrame = 0;     ///< the last one, included
+    int startFrame = 0;   ///< first frame used
+    int endFrame = 0;     ///< last frame used
     std::vector<float> frameWeights;
     double startTime = 0; ///< seconds
     double endTime = 0;
@@ -29,19 +29,18 @@ struct TimedEmbedding {
     std::vector<double> rho128;
 };
 
-/// Turns sound into speaker embeddings: one for each window and each of its speakers who says enough, or one
-/// for any stretch of time. Several threads may use one at the same time.
+/// Computes the embedding of each speaker who says enough in a window, or of any time span. Thread-safe.
 class OfflineEmbeddingExtractor {
 public:
-    /// Without `pldaTransform` only spans can be embedded. Throws OfflineDiarizationError for models that
-    /// lack a needed input or output.
+    /// Without `pldaTransform`, only spans can be embedded. Throws OfflineDiarizationError if a model lacks a
+    /// required input or output.
     OfflineEmbeddingExtractor(platform::MLModel fbankModel, platform::MLModel embeddingModel,
                               std::optional<PLDATransform> pldaTransform,
                               const OfflineDiarizerConfig& config);
 
-    /// Takes the windows as they come, until the stream ends. The embeddings keep their order, and within a
-    /// window that of its speakers. Throws the errors of stream, source and models, OfflineDiarizationError
-    /// and platform::CancellationError.
+    /// Processes the windows as they arrive, until the stream ends. The embeddings are sorted by window, then
+    /// by speaker. Throws the errors of stream, source and models, OfflineDiarizationError and
+    /// platform::CancellationError.
     std::vector<TimedEmbedding>
     extractEmbeddings(const AudioSampleSource& audioSource,
                       platform::Stream<SegmentationChunk> segmentationStream) const;
@@ -53,10 +52,10 @@ public:
     /// Start and end, in seconds.
     using Span = std::pair<double, double>;
 
-    /// The embedding of a stretch's first window. Throws OfflineDiarizationError for a stretch without sound.
+    /// Returns the embedding of a span's first window. Throws OfflineDiarizationError for an invalid span.
     std::vector<float> embedSpan(const AudioSampleSource& audioSource, double startSeconds,
                                  double endSeconds) const;
-    /// The mean embedding of each whole stretch.
+    /// Returns the mean embedding of each whole span.
     std::vector<std::vector<float>> embedSpans(const AudioSampleSource& audioSource,
                                                std::span<const Span> spans) const;
 
@@ -74,7 +73,7 @@ private:
         std::size_t span;
         SampleRange samples;
     };
-    /// What the embedding model listens to: a window's features, and how much each frame counts.
+    /// The embedding model's input: a window's features, and the weight of each frame.
     struct Listening {
         platform::MLMultiArray features;
         platform::MLMultiArray weights;
@@ -94,8 +93,8 @@ private:
     OfflineDiarizerConfig config_;
     platform::MLMultiArray::Shape fbankInputShape_;
     platform::MLMultiArray::Shape weightInputShape_;
-    std::int64_t audioSampleCount_ = 0; ///< of one filterbank input
-    std::int64_t weightFrameCount_ = 0; ///< of one weights input
+    std::int64_t audioSampleCount_ = 0; ///< per filterbank input
+    std::int64_t weightFrameCount_ = 0; ///< per weights input
     std::size_t modelBatchLimit_ = 1;
 };
 

@@ -22,15 +22,15 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// What the windows say about one speaker in one frame.
+/// The windows' votes for one speaker in one frame.
 struct Vote {
     int cluster = 0;
-    int windows = 0;     ///< with any activity
-    double activity = 0; ///< their sum
+    int windows = 0;     ///< in which the speaker is active
+    double activity = 0; ///< sum over these windows
 };
 
-/// What all windows together say about each frame of the recording. A frame holds the few speakers that were
-/// heard in it: in a long meeting there are far more frames than memory for everybody in each.
+/// Combines the votes of all windows for each frame of the recording. A frame stores only the speakers heard
+/// in it: for a long meeting, a full table of frames and speakers wouldn't fit into memory.
 struct FrameGrid {
     explicit FrameGrid(std::size_t frames) : votes(frames), speakerSum(frames), windowCount(frames) {}
 
@@ -49,7 +49,7 @@ struct FrameGrid {
     }
 
     std::vector<std::vector<Vote>> votes;
-    std::vector<double> speakerSum; ///< local speakers over all windows, clustered or not
+    std::vector<double> speakerSum; ///< activity of all local speakers in all windows, clustered or not
     std::vector<double> windowCount;
 };
 
@@ -93,7 +93,7 @@ FrameGrid layOut(const SegmentationOutput& segmentation, const Matrix<int>& hard
     return grid;
 }
 
-/// How many speakers talk in each frame: the mean over the windows, half to even.
+/// Returns how many speakers talk in each frame: the mean over the windows, rounded half to even.
 std::vector<int> countSpeakers(const FrameGrid& grid, int limit) {
     std::vector<int> counts(grid.frames(), 0);
     std::map<int, int> histogram;
@@ -109,8 +109,8 @@ std::vector<int> countSpeakers(const FrameGrid& grid, int limit) {
     return counts;
 }
 
-/// The speakers of each frame, most active first; -1 where there are no more. Behind those with any activity
-/// the lower ones are taken.
+/// Returns the speakers of each frame, most active first, padded with -1. If fewer were active than counted,
+/// the lowest unused ones fill up the count.
 Matrix<int> chooseSpeakers(FrameGrid& grid, const std::vector<int>& counts, int limit) {
     Matrix<int> chosen(grid.frames(), limit, -1);
     for (std::size_t frame = 0; frame < grid.frames(); ++frame) {
@@ -200,7 +200,7 @@ std::vector<TimedSpeakerSegment> collectTurns(const Matrix<int>& perFrameCluster
     return segments;
 }
 
-/// "S10" comes before "S2" when both times are equal.
+/// Compares names as text if both times are equal: "S10" comes before "S2".
 void sortByTime(std::vector<TimedSpeakerSegment>& segments) {
     std::stable_sort(segments.begin(), segments.end(), [](const auto& a, const auto& b) {
         return std::tie(a.startTimeSeconds, a.endTimeSeconds, a.speakerId) <

@@ -14,24 +14,23 @@ namespace vantor {
 
 struct SegmentationOutput;
 
-/// Lays all windows of a recording over one another and turns them into timed turns of speakers "S1", "S2",
-/// ...
+/// Combines the overlapping windows of a recording into turns of the speakers "S1", "S2", ...
 class OfflineReconstruction {
 public:
-    /// Embeds the sound between two times in seconds; nothing when that fails.
+    /// Returns the embedding of the audio between two times, or nothing if that fails.
     using SpanEmbedder =
         std::function<std::optional<std::vector<float>>(double startSeconds, double endSeconds)>;
 
     explicit OfflineReconstruction(const OfflineDiarizerConfig& config) : config_(config) {}
 
-    /// `hardClusters` names the speaker (a row of `centroids`) of each window and local speaker; a negative
-    /// entry, none. The turns come in order of start, then end, then speaker.
+    /// `hardClusters` maps each window and local speaker to a speaker (a row of `centroids`), or to none if
+    /// negative. The turns are sorted by start, end and speaker.
     std::vector<TimedSpeakerSegment> buildSegments(const SegmentationOutput& segmentation,
                                                    const platform::Matrix<int>& hardClusters,
                                                    const platform::Matrix<double>& centroids,
                                                    const SpanEmbedder& spanEmbedder = {}) const;
 
-    /// The mean embedding of each speaker's turns.
+    /// Returns the mean embedding of each speaker's turns.
     static std::map<std::string, std::vector<float>>
     buildSpeakerDatabase(const std::vector<TimedSpeakerSegment>& segments);
 

@@ -38,7 +38,7 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// How sure the model was, for the log.
+/// Collects statistics for the log about how certain the model was.
 class Diagnostics {
 public:
     explicit Diagnostics(float speechThreshold) : speechThreshold_(speechThreshold) {}
@@ -105,7 +105,7 @@ private:
     float leastCertainty_ = 1, greatestCertainty_ = 0;
 };
 
-/// The model's answer for a batch: `windows` times `frames` rows of `classes` values.
+/// The model's output for a batch: `windows` times `frames` rows of `classes` values.
 struct Scores {
     std::size_t windows, frames, classes;
     std::vector<float> values;
@@ -211,7 +211,7 @@ SegmentationOutput process(const AudioSampleSource& audioSource, const platform:
             const std::span window(audio->data<float>() + i * windowLength, std::size_t(windowLength));
             const std::int64_t offset = (first + i) * step;
             audioSource.copySamples(window, offset);
-            // The last windows reach beyond the end.
+            // The last windows extend beyond the end of the recording.
             const auto filled = std::min<std::int64_t>(windowLength, total - offset);
             std::fill(window.begin() + filled, window.end(), 0.0f);
         }

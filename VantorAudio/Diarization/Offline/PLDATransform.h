@@ -7,7 +7,7 @@
 
 namespace vantor {
 
-/// Projects speaker embeddings to the features in which speakers differ most. Several threads may share one.
+/// Projects speaker embeddings onto the features in which speakers differ most. Thread-safe.
 class PLDATransform {
 public:
     static constexpr std::size_t embeddingDimension = 256;
@@ -19,12 +19,12 @@ public:
 
     const std::vector<double>& phiParameters() const { return psi_; }
 
-    /// One row of features an embedding, in order. Throws OfflineDiarizationError, before any prediction when
-    /// an embedding has another length, and platform::CancellationError.
+    /// Returns one row of features per embedding, in order. Throws platform::CancellationError and
+    /// OfflineDiarizationError, before any prediction if an embedding has the wrong length.
     std::vector<std::vector<double>> transform(std::span<const std::vector<float>> embeddings) const;
     std::vector<double> transform(const std::vector<float>& embedding) const;
 
-    /// The cosine of two rows of features; 0 where there is none.
+    /// Returns the cosine similarity of two rows of features; 0 if it is undefined.
     static double score(std::span<const double> a, std::span<const double> b);
 
 private:

@@ -6,7 +6,7 @@ namespace vantor {
 
 class AppLogger;
 
-/// Logs how long a stage took, and writes the same as one "[Profiling]" line to standard error.
+/// Logs how long a stage took, and prints the same message with "[Profiling]" to standard error.
 void logProfile(const AppLogger& logger, std::string_view message);
 
 } // namespace vantor

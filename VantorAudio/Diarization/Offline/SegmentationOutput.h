@@ -6,13 +6,13 @@
 
 namespace vantor {
 
-/// One analysed window: one row a frame in both matrices.
+/// One analysed window. Both matrices have one row per frame.
 struct SegmentationChunk {
     int chunkIndex = 0;
     double chunkOffsetSeconds = 0;
     double frameDuration = 0;               ///< seconds
-    platform::Matrix<float> logProbs;       ///< by combination of speakers
-    platform::Matrix<float> speakerWeights; ///< by local speaker: 1 where the speaker talks, else 0
+    platform::Matrix<float> logProbs;       ///< one column per combination of speakers
+    platform::Matrix<float> speakerWeights; ///< one column per local speaker: 1 while they talk, otherwise 0
 };
 
 /// All windows of a recording, in order.
@@ -20,8 +20,8 @@ struct SegmentationOutput {
     std::vector<platform::Matrix<float>> logProbs;
     std::vector<platform::Matrix<float>> speakerWeights;
     int numChunks = 0;
-    int numFrames = 0;                ///< a window
-    int numSpeakers = 0;              ///< a window
+    int numFrames = 0;                ///< per window
+    int numSpeakers = 0;              ///< per window
     std::vector<double> chunkOffsets; ///< seconds
     double frameDuration = 0;         ///< seconds
 };

@@ -18,7 +18,7 @@ namespace {
 
 using platform::Matrix;
 
-/// How sure the refinement starts out to be of the initial labels.
+/// How strongly the refinement trusts the initial labels at first.
 constexpr double initSmoothing = 7;
 
 const AppLogger& logger() {
@@ -30,7 +30,7 @@ int firstMaximum(std::span<const double> values) {
     return int(std::max_element(values.begin(), values.end()) - values.begin());
 }
 
-/// Divides by the sum; a sum that is no use gives equal shares.
+/// Scales the values to a sum of 1, or makes them equal if their sum isn't positive and finite.
 void normalizeShares(std::span<double> values) {
     const double total = platform::sum(values);
     if (total > 0 && std::isfinite(total))
@@ -39,8 +39,7 @@ void normalizeShares(std::span<double> values) {
         std::fill(values.begin(), values.end(), 1.0 / double(values.size()));
 }
 
-/// Turns logarithms into shares, and returns the logarithm of their sum (the largest, when the sum is no
-/// use).
+/// Computes the softmax in place. Returns the log-sum-exp, or the largest value if the sum isn't finite.
 double softmax(std::span<double> values) {
     const double largest = *std::max_element(values.begin(), values.end());
     for (double& value : values) value = std::exp(value - largest);
@@ -81,7 +80,7 @@ Refinement runVBx(const Matrix<double>& features, std::vector<double> phi, Matri
         std::vector<double> weight(speakers, 0);
         for (std::size_t t = 0; t < frames; ++t) platform::addScaled(weight, 1, gamma.row(t));
 
-        // Each speaker's mean (alpha) and variance (invL) per dimension, given the present shares.
+        // Each speaker's mean (alpha) and variance (invL) per dimension, given the current shares.
         Matrix<double> alpha = platform::transposedTimes(gamma, rho);
         double regularization = 0;
         for (std::size_t s = 0; s < speakers; ++s) {

@@ -5,13 +5,13 @@
 
 namespace vantor {
 
-/// Brings a mask over a window's frames to another number of frames, linearly between frame centres.
+/// Resamples a mask over a window's frames to another number of frames, linearly between frame centres.
 class WeightInterpolation {
 public:
     /// Both lengths must be positive.
     WeightInterpolation(int inputLength, int outputLength);
 
-    /// `input` holds as many values as announced.
+    /// `input` must have the length given to the constructor.
     std::vector<float> interpolate(std::span<const float> input) const;
 
 private:

@@ -35,7 +35,7 @@ std::optional<Assignment> assignment(std::span<const double> embedding,
         const auto centroid = centroids.row(i);
         const double cosine = platform::dotProduct(embedding, centroid) /
                               std::sqrt(embeddingSquares * platform::dotProduct(centroid, centroid));
-        // Also so for an embedding that isn't finite.
+        // Catches zero vectors as well as values that aren't finite.
         if (!std::isfinite(cosine)) return std::nullopt;
         result.cosines.push_back(cosine);
     }

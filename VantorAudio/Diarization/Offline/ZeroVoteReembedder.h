@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-/// Finds a speaker for stretches that no clustered speaker accounts for.
+/// Finds a speaker for stretches in which no clustered speaker was heard.
 namespace vantor::ZeroVoteReembedder {
 
 struct FrameRange {
@@ -16,7 +16,7 @@ struct FrameRange {
     bool operator==(const FrameRange&) const = default;
 };
 
-/// Stretches of at least `minDurationSeconds` in which one speaker talks and no clustered one was heard.
+/// Returns stretches of at least `minDurationSeconds` with one speaker, but none of the clustered ones.
 std::vector<FrameRange> detectRuns(std::span<const int> speakerCountPerFrame,
                                    const std::vector<bool>& hasVotes, double frameDuration,
                                    double minDurationSeconds);
@@ -26,7 +26,7 @@ struct Assignment {
     std::vector<double> cosines; ///< with every centroid
 };
 
-/// The centroid nearest in direction; nothing when a direction can't be told.
+/// Returns the centroid with the greatest cosine similarity, or nothing if one of them is undefined.
 std::optional<Assignment> assignment(std::span<const double> embedding,
                                      const platform::Matrix<double>& centroids);
 

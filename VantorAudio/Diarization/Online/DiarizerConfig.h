@@ -7,11 +7,12 @@
 
 namespace vantor {
 
-/// Settings of the diarizer that listens chunk by chunk. Durations are seconds. `minEmbeddingUpdateDuration`,
-/// `minSilenceGap` and `numClusters` are kept for callers that set them, and change nothing.
+/// Settings of the online diarizer, which works chunk by chunk. Durations are seconds.
+/// `minEmbeddingUpdateDuration`, `minSilenceGap` and `numClusters` are kept for callers that set them, but
+/// have no effect.
 struct DiarizerConfig {
-    float clusteringThreshold = 0.7f; ///< a voice is a known speaker's up to 1.2 times this cosine distance
-    float minSpeechDuration = 1;      ///< shortest turn, and shortest speech that makes a new speaker
+    float clusteringThreshold = 0.7f; ///< same speaker up to 1.2 times this cosine distance
+    float minSpeechDuration = 1;      ///< minimum for a turn, and for a new speaker
     float minEmbeddingUpdateDuration = 2;
     float minSilenceGap = 0.5f;
     int numClusters = -1; ///< expected speakers; -1 for unknown
@@ -23,13 +24,13 @@ struct DiarizerConfig {
     bool operator==(const DiarizerConfig&) const = default;
 };
 
-/// Where the two models of that diarizer lie.
+/// The files of the online diarizer's two models.
 struct ModelPaths {
     platform::Path segmentationPath;
     platform::Path embeddingPath;
 };
 
-/// What the diarizer that listens chunk by chunk, its models and the speaker database throw.
+/// Thrown by the online diarizer, its models and the speaker database.
 class DiarizerError : public platform::Error {
 public:
     enum class Case {

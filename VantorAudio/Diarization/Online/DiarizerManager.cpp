@@ -26,9 +26,9 @@ constexpr double windowFrames = 589;   ///< of the longest chunk
 /// One speaker of one chunk.
 struct LocalSpeaker {
     std::int64_t slot;
-    std::string id; ///< among all speakers
+    std::string id; ///< unique across all chunks
     const std::vector<float>& embedding;
-    float activity; ///< frames
+    float activity; ///< in frames
 };
 
 void addTurns(const LocalSpeaker& speaker, const Matrix<float>& segments, double start, float minDuration,
@@ -64,8 +64,8 @@ ChunkEmbedding chunkEmbedding(const LocalSpeaker& speaker, const Matrix<float>& 
             {}};
 }
 
-/// Into how many frames the model divides a chunk. One that takes several chunks at once leaves that open
-/// until it is asked.
+/// Returns the number of frames into which the model divides a chunk. A model that takes several chunks at
+/// once doesn't declare it and has to be run to find out.
 std::size_t frameCount(const platform::MLModel& segmentationModel) {
     const auto* const segments =
         platform::arrayConstraint(segmentationModel.modelDescription().outputDescriptionsByName, "segments");
@@ -80,7 +80,7 @@ std::size_t frameCount(const platform::MLModel& segmentationModel) {
     return frames;
 }
 
-/// One row a speaker: the frames in which nobody else speaks.
+/// Returns one row per speaker: the frames in which they talk alone.
 Matrix<float> cleanMasks(const Matrix<float>& segments) {
     Matrix<float> masks(segments.columns(), segments.rows());
     for (std::size_t frame = 0; frame < segments.rows(); ++frame)
@@ -177,7 +177,7 @@ DiarizerManager::Chunk DiarizerManager::process(std::span<const float> samples, 
                                                 double startSeconds) {
     Chunk chunk;
     const double begin = steadySeconds();
-    // The last chunk ends with silence: repeated, its sound wouldn't fit the frames.
+    // Pad the last chunk with silence: if its audio were repeated instead, it wouldn't match the frames.
     std::vector<float> whole(samples.begin(), samples.end());
     whole.resize(std::size_t(std::round(config_.chunkDuration)) * modelSampleRate);
     const Matrix<float> segments = SegmentationProcessor::getSegments(whole, models_->segmentationModel,
@@ -209,7 +209,7 @@ DiarizerManager::Chunk DiarizerManager::process(std::span<const float> samples, 
     return chunk;
 }
 
-/// The id among all speakers; empty when it can't be told.
+/// Returns the speaker's id across all chunks; empty if it can't be determined.
 std::string DiarizerManager::assignSpeaker(const std::vector<float>& embedding, float activity) {
     if (!(activity > config_.minActiveFramesCount) || !validateEmbedding(embedding)) return "";
     const auto speaker = speakerManager_.assignSpeaker(embedding, activity * float(frameStep));

@@ -15,21 +15,20 @@
 
 namespace vantor {
 
-/// Tells who speaks when, chunk by chunk, and knows the voices again in the next call:
+/// Determines who speaks when, chunk by chunk, and recognises the voices in later calls:
 ///
 ///     DiarizerManager diarizer;
 ///     diarizer.initialize(DiarizerModels::load());
 ///     for (const TimedSpeakerSegment& turn : diarizer.performCompleteDiarization(samples).segments) …
 ///
-/// A live stream comes in blocks, a call for each. Nobody is heard in a block shorter than a turn
-/// (`minSpeechDuration`), and voices are told apart well from 3 s on: AudioStream gathers shorter ones.
+/// A live stream is passed in blocks, one call per block. A block shorter than a turn (`minSpeechDuration`)
+/// yields no speech, and speakers are told apart well only from 3 s on; AudioStream collects shorter blocks.
 ///
 /// One thread at a time.
 class DiarizerManager {
 public:
-    /// Throws DiarizerError `processingFailed` for chunks that the models can't hear whole or that have no
-    /// room for the shortest turn, and for an overlap that leaves no way forward. Chunks and overlaps count
-    /// in whole seconds.
+    /// Throws DiarizerError `processingFailed` if a chunk is too long for the models or too short for a turn,
+    /// or if the overlap isn't shorter than the chunk. Both durations are rounded to whole seconds.
     explicit DiarizerManager(const DiarizerConfig& config = {});
 
     const DiarizerConfig& config() const { return config_; }
@@ -41,9 +40,9 @@ public:
     const EmbeddingExtractor* embeddingExtractor() const { ///< null before `initialize`
         return embeddingExtractor_ ? &*embeddingExtractor_ : nullptr;
     }
-    void cleanup(); ///< lets go of the models; the speakers stay
+    void cleanup(); ///< releases the models; the speakers stay
 
-    /// Whether a clip is worth an embedding, and an embedding worth keeping.
+    /// Checks whether a clip is good enough for an embedding, or an embedding good enough to keep.
     static AudioValidationResult validateAudio(std::span<const float> samples) {
         return AudioValidation::validateAudio(samples);
     }
@@ -51,18 +50,18 @@ public:
         return AudioValidation::validateEmbedding(embedding);
     }
 
-    /// Everybody heard so far. The caller may change it.
+    /// All speakers so far. The caller may change them.
     SpeakerManager& speakerManager() { return speakerManager_; }
-    /// Voices to be known again. Those whose id is there already are left out.
+    /// Adds speakers to recognise, except those whose id exists already.
     void initializeKnownSpeakers(const std::vector<Speaker>& speakers);
 
-    /// Mono. `atTime` is the sound's place in a stream, in seconds. The handler gets a fraction after each
-    /// chunk. Throws DiarizerError, platform::MLModelError and platform::CancellationError; speakers that
-    /// were found before stay.
+    /// Takes mono audio. `atTime` is its position in a stream, in seconds. The handler gets the completed
+    /// fraction after each chunk. Throws DiarizerError, platform::MLModelError and
+    /// platform::CancellationError; speakers found until then are kept.
     DiarizationResult
     performCompleteDiarization(std::span<const float> samples, int sampleRate = 16000, double atTime = 0,
                                const std::function<void(double fraction)>& progressHandler = {});
-    /// The voice of a clip, of which 10 s count. Throws the same.
+    /// Returns the embedding of a clip's first 10 s. Throws the same.
     std::vector<float> extractSpeakerEmbedding(std::span<const float> samples) const;
 
 private:

@@ -22,7 +22,7 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// "a/b", "a/b/" and "./a/b" lie in the same folder.
+/// Returns the parent folder, the same one for "a/b", "a/b/" and "./a/b".
 Path folderAround(const Path& directory) {
     return (std::filesystem::absolute(directory) / "").lexically_normal().parent_path().parent_path();
 }

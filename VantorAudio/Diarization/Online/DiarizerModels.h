@@ -8,23 +8,23 @@
 
 namespace vantor {
 
-/// The two networks of the diarizer that listens chunk by chunk.
+/// The two networks of the online diarizer.
 struct DiarizerModels {
     platform::MLModel segmentationModel;
     platform::MLModel embeddingModel;
-    double compilationDuration = 0; ///< seconds that fetching and loading took
+    double compilationDuration = 0; ///< download and loading time in seconds
 
     /// The repository's folder in the toolkit's own models root.
     static platform::Path defaultModelsDirectory();
-    /// On the graphics processor, too, but for automated builds.
+    /// Includes the graphics processor, except in automated builds.
     static platform::MLModelConfiguration defaultConfiguration();
 
-    /// Fetches what is missing. The folder "speaker-diarization" is used: the given one, or else that beside
-    /// it. Throws as ModelHub does, and DiarizerError.
+    /// Loads the models from the folder "speaker-diarization", which is `directory` or next to it, and
+    /// downloads what is missing. Throws what ModelHub throws, and DiarizerError.
     static DiarizerModels load(const std::optional<platform::Path>& directory = {},
                                const platform::MLModelConfiguration& configuration = defaultConfiguration(),
                                const ProgressHandler& progressHandler = {});
-    /// Other names for `load`.
+    /// Aliases of `load`.
     template<class... Arguments>
     static DiarizerModels download(const Arguments&... arguments) {
         return load(arguments...);
@@ -33,7 +33,7 @@ struct DiarizerModels {
     static DiarizerModels downloadIfNeeded(const Arguments&... arguments) {
         return load(arguments...);
     }
-    /// Two compiled models from anywhere. Throws platform::MLModelError.
+    /// Loads two compiled models from any location. Throws platform::MLModelError.
     static DiarizerModels
     loadLocal(const platform::Path& segmentationModel, const platform::Path& embeddingModel,
               const platform::MLModelConfiguration& configuration = defaultConfiguration());

@@ -14,7 +14,7 @@ using platform::MLMultiArray;
 
 namespace {
 
-/// The first of the model's three rows; only that one is used.
+/// Fills the first of the model's three rows; the others aren't used.
 MLMultiArray firstRow(std::span<const float> values, std::int64_t length) {
     const MLMultiArray array =
         ANEMemoryUtils::createAlignedArray({3, length}, platform::MLMultiArrayDataType::float32);
@@ -22,7 +22,7 @@ MLMultiArray firstRow(std::span<const float> values, std::int64_t length) {
     return array;
 }
 
-/// The beginning, again and again.
+/// Repeats the first `count` values up to `length`.
 std::vector<float> repeated(std::span<const float> values, std::size_t count, std::size_t length) {
     std::vector<float> result(values.begin(), values.begin() + std::ptrdiff_t(std::min(count, length)));
     if (result.empty()) return result;
@@ -45,7 +45,7 @@ std::vector<std::vector<float>> EmbeddingExtractor::getEmbeddings(std::span<cons
     std::vector<float> sound = repeated(audio, audio.size(), std::size_t(windowLength));
     platform::cleanSamples(sound);
     const MLMultiArray waveform = firstRow(sound, windowLength);
-    // The frames that the sound itself covers: their mask is repeated with it.
+    // The frames that the original audio covers: their mask is repeated along with it.
     const std::size_t heardFrames =
         std::min(frames, (frames * std::min(audio.size(), std::size_t(windowLength)) + windowLength / 2) /
                              std::size_t(windowLength));

@@ -9,17 +9,18 @@
 
 namespace vantor {
 
-/// Turns what each speaker of a chunk says into an embedding. Any thread.
+/// Computes an embedding for each speaker of a chunk. Thread-safe.
 class EmbeddingExtractor {
 public:
-    static constexpr std::int64_t windowLength = 160'000; ///< samples at 16 kHz that the model listens to
+    static constexpr std::int64_t windowLength = 160'000; ///< the model's input: 10 s at 16 kHz
     static constexpr std::size_t embeddingSize = 256;
 
     explicit EmbeddingExtractor(platform::MLModel embeddingModel);
 
-    /// One embedding a mask. A mask has a value for each frame of the window, 1 where its speaker is to be
-    /// heard; one whose sum is below `minActivityThreshold` gives zeros. Shorter sound is repeated, longer
-    /// sound is cut. Throws DiarizerError `embeddingExtractionFailed`, and platform::MLModelError.
+    /// Returns one embedding per mask. A mask has one value per frame of the window: 1 to listen to it, 0 to
+    /// ignore it. If their sum is below `minActivityThreshold`, the embedding is all zeros. Audio shorter
+    /// than the window is repeated, longer audio is cut. Throws DiarizerError `embeddingExtractionFailed`,
+    /// and platform::MLModelError.
     std::vector<std::vector<float>> getEmbeddings(std::span<const float> audio,
                                                   const platform::Matrix<float>& masks,
                                                   float minActivityThreshold) const;

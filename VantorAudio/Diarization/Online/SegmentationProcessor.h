@@ -6,17 +6,17 @@
 #include <cstdint>
 #include <span>
 
-/// Tells which of up to three voices are heard in each moment of a chunk. Any thread.
+/// Determines which of up to three speakers talk in each frame of a chunk. Thread-safe.
 namespace vantor::SegmentationProcessor {
 
 constexpr std::size_t localSpeakers = 3;
 
 struct Result {
-    platform::Matrix<float> segments; ///< one row a frame, one column a speaker: 1 while they speak
-    platform::MLModel::Features featureProvider; ///< everything that the model said
+    platform::Matrix<float> segments; ///< one row per frame, one column per speaker: 1 while they speak
+    platform::MLModel::Features featureProvider; ///< the model's complete output
 };
 
-/// Sound is 16 kHz mono. A chunk of another length is cut, or filled up with silence. Throws DiarizerError
+/// Takes 16 kHz mono audio, which is cut or padded with silence to `chunkSize`. Throws DiarizerError
 /// `processingFailed`, and platform::MLModelError.
 Result getSegments(std::span<const float> audioChunk, const platform::MLModel& segmentationModel,
                    std::int64_t chunkSize);

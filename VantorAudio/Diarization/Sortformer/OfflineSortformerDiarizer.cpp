@@ -113,7 +113,7 @@ OfflineSortformerDiarizer::processComplete(std::span<const float> samples,
     const std::int64_t step = Config::windowOutputFrames - overlap;
     MelChunkStream recording(
         {.core = step * Config::subsamplingFactor, .rightContext = overlap * Config::subsamplingFactor});
-    std::vector<float> predictions; // by the slots of the first window
+    std::vector<float> predictions; // in the slot order of the first window
     std::int64_t windows = 0;
     while (const auto window =
                recording.next(samples, sourceSampleRate.value_or(MelChunkStream::sampleRate))) {

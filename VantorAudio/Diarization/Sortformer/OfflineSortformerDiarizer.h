@@ -17,25 +17,25 @@ namespace vantor {
 
 struct OfflineSortformerConfig {
     ModelNames::Sortformer::ModelPrecision precision = ModelNames::Sortformer::ModelPrecision::fp16;
-    std::int64_t overlapOutputFrames = 100; ///< by which one window tells the next who is who
+    std::int64_t overlapOutputFrames = 100; ///< between two windows, to match their speakers
 
-    // What the model was made for; output frames take 80 ms, mel frames 10.
+    // Fixed by the model. Output frames take 80 ms, mel frames 10 ms.
     static constexpr std::int64_t windowOutputFrames = 384, subsamplingFactor = 8, numSpeakers = 4,
                                   melFeatures = 128, sampleRate = 16000, melWindow = 400, melStride = 160;
     static constexpr float frameDurationSeconds = 0.08f;
     static constexpr std::int64_t windowMelFrames = windowOutputFrames * subsamplingFactor;
 };
 
-/// The network that hears half a minute at once, with the arrays that it reads. Copies share them: one window
-/// at a time.
+/// The network, which takes half a minute of audio at once, and its input arrays. Copies share the arrays, so
+/// only one of them may run at a time.
 class OfflineSortformerModels {
 public:
     explicit OfflineSortformerModels(platform::MLModel mainModel, double compilationDuration = 0);
-    /// A compiled model or a package. Throws platform::MLModelError.
+    /// Loads a compiled model or a package. Throws platform::MLModelError.
     static OfflineSortformerModels
     load(const platform::Path& modelPath,
          platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-    /// Fetches it if need be; throws as ModelHub does. `cacheDirectory` is the models root.
+    /// Downloads the model if necessary; throws what ModelHub throws. `cacheDirectory` is the models root.
     static OfflineSortformerModels
     loadFromHuggingFace(const OfflineSortformerConfig& config,
                         const std::optional<platform::Path>& cacheDirectory = {},
@@ -44,8 +44,8 @@ public:
 
     const platform::MLModel& mainModel() const { return mainModel_; }
     double compilationDuration() const { return compilationDuration_; } ///< seconds
-    /// One probability a slot for each output frame. At most a window of mel frames is heard. Throws
-    /// platform::MLModelError, and SortformerError when the model gives too little.
+    /// Returns one probability per slot for each output frame. Mel frames beyond a whole window are ignored.
+    /// Throws platform::MLModelError, and SortformerError if the model returns too little.
     std::vector<float> runOffline(std::span<const float> melTimeMajor, std::int64_t validMelFrames) const;
 
 private:
@@ -54,14 +54,14 @@ private:
     platform::MLMultiArray melArray_, melLengthArray_;
 };
 
-/// Tells who speaks when in a whole recording, window by window, without a memory: for up to four speakers.
+/// Determines who speaks when in a recording with up to four speakers, window by window, without a memory.
 ///
 ///     OfflineSortformerDiarizer diarizer;
 ///     diarizer.initializeFromHuggingFace();
 ///     const auto timeline = diarizer.processComplete("meeting.flac");
 ///
-/// Any thread; one recording at a time. Two diarizers need models of their own. Throws SortformerError, and
-/// what model and converter throw.
+/// Thread-safe; processes one recording at a time. Two diarizers need separate models. Throws
+/// SortformerError, and what model and converter throw.
 class OfflineSortformerDiarizer {
 public:
     explicit OfflineSortformerDiarizer(
@@ -81,7 +81,7 @@ public:
         initialize(OfflineSortformerModels::loadFromHuggingFace(config_, {}, computeUnits, progressHandler));
     }
 
-    /// Without a rate it is the model's.
+    /// The default rate is the model's.
     std::shared_ptr<DiarizerTimeline> processComplete(std::span<const float> samples,
                                                       std::optional<double> sourceSampleRate = {});
     std::shared_ptr<DiarizerTimeline> processComplete(const platform::Path& audioFile);

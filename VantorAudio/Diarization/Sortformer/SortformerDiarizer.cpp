@@ -20,7 +20,7 @@ DiarizerTimelineConfig withSpeakers(DiarizerTimelineConfig config, std::int64_t 
     return config;
 }
 
-/// The slot with most speech; nothing when there is none.
+/// Returns the slot with the most speech, or nothing if there is none.
 std::optional<std::int64_t> loudestSlot(const DiarizerTimelineUpdate& update) {
     std::map<std::int64_t, std::int64_t> frames;
     for (const auto* segments : {&update.finalizedSegments, &update.tentativeSegments})
@@ -163,7 +163,7 @@ std::optional<DiarizerTimelineUpdate> SortformerDiarizer::finalizeSession() {
     if (finalized_) return std::nullopt;
     stream_.end();
     runReadyChunks(true);
-    // Nothing will tell better any more than what was tentative.
+    // No further chunk will correct the tentative frames, so they become final.
     auto [predictions, rest, speakers] = std::exchange(heard_, {});
     if (predictions.empty()) rest = timeline_->tentativePredictions();
     predictions.insert(predictions.end(), rest.begin(), rest.end());
@@ -194,7 +194,7 @@ std::shared_ptr<DiarizerTimeline> SortformerDiarizer::processComplete(std::span<
     const auto total = std::int64_t(std::round(double(samples.size()) / rate * MelChunkStream::sampleRate));
     const std::int64_t chunkSamples = config_.coreFrames() * config_.melStride;
     MelChunkStream recording = makeStream();
-    SortformerStreamingState state = state_; // which stays as it is if this fails
+    SortformerStreamingState state = state_; // a copy, so that a failure changes nothing
     StreamingUpdateResult heard;
     std::int64_t chunks = 0;
     while (const auto chunk = recording.next(samples, rate)) {
@@ -233,7 +233,7 @@ std::shared_ptr<DiarizerSpeaker> SortformerDiarizer::enrollSpeaker(std::span<con
     if (timeline_->hasSegments())
         logger_.warning("Trying to enroll a speaker while timeline has segments; timeline will be reset");
 
-    // The clip is heard with what the diarizer knows, but beside its stream.
+    // Process the clip with the diarizer's current state, but separately from its stream.
     MelChunkStream clip = makeStream();
     clip.append(samples, sourceSampleRate.value_or(MelChunkStream::sampleRate));
     clip.end();

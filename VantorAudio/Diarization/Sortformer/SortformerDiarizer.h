@@ -12,16 +12,16 @@
 
 namespace vantor {
 
-/// The streaming diarizer of the Sortformer family: hears up to four speakers, also at once, and knows them
-/// again after hours.
+/// The streaming diarizer for Sortformer models. Tells up to four speakers apart, even if they overlap, and
+/// recognises them hours later.
 ///
 ///     SortformerDiarizer diarizer;
 ///     diarizer.initialize(SortformerModels::loadFromHuggingFace(diarizer.config()));
 ///     const auto timeline = diarizer.processComplete("meeting.flac", {});
 ///
-/// Any thread; calls wait for each other, also while the network runs. A progress callback may only read.
-/// Throws SortformerError, and what model and converter throw. When a chunk fails or the task is cancelled,
-/// nothing is lost: the next call goes on from there.
+/// Thread-safe; calls wait for each other, even while the network runs. A progress callback may only read.
+/// Throws SortformerError, and what model and converter throw. If a chunk fails or the task is cancelled,
+/// nothing is lost: the next call continues from there.
 class SortformerDiarizer : public Diarizer {
 public:
     explicit SortformerDiarizer(
@@ -29,7 +29,7 @@ public:
             ModelNames::Sortformer::defaultConfiguration(ModelNames::Sortformer::defaultVariant),
         const DiarizerTimelineConfig& timelineConfig = DiarizerTimelineConfig::sortformerDefault());
 
-    /// Begins anew with this model. One for other lengths than the configuration's is reported in the log.
+    /// Starts over with this model. Logs an error if it was built for other lengths than the configured ones.
     void initialize(SortformerModels models);
     void initialize(const platform::Path& mainModelPath,
                     std::optional<platform::MLComputeUnits> computeUnits = {});
@@ -43,7 +43,7 @@ public:
     std::optional<std::int64_t> numSpeakers() const override { return config_.numSpeakers; }
     std::shared_ptr<DiarizerTimeline> timeline() const override { return timeline_; }
 
-    /// After the session's end it is ignored, until the next `reset`.
+    /// Ignores audio after the session's end, until the next `reset`.
     void addAudio(std::span<const float> samples, std::optional<double> sourceSampleRate = {}) override;
     using Diarizer::process;
     std::optional<DiarizerTimelineUpdate> process() override;
@@ -61,12 +61,12 @@ public:
     void cleanup() override;
 
 private:
-    // All of these are called under the lock.
+    // All of these are called with `mutex_` held.
     const SortformerModels& models() const;
     MelChunkStream makeStream() const;
     void beginStream();
     void forgetAll();
-    /// Runs the network on a chunk and adds what it says.
+    /// Runs the network on a chunk and adds its predictions to `heard`.
     void step(const MelChunkStream::Chunk& chunk, SortformerStreamingState& state,
               StreamingUpdateResult& heard) const;
     void runReadyChunks(bool isLast);
@@ -74,12 +74,12 @@ private:
     const SortformerConfig config_;
     const SortformerStateUpdater updater_;
     const std::shared_ptr<DiarizerTimeline> timeline_;
-    mutable std::recursive_mutex mutex_; ///< taken before the timeline's
+    mutable std::recursive_mutex mutex_; ///< locked before the timeline's
     std::optional<SortformerModels> models_;
     SortformerStreamingState state_;
     MelChunkStream stream_;
     StreamingUpdateResult heard_; ///< not yet in the timeline
-    bool hasHeard_ = false;       ///< sound since the last reset or enrolment
+    bool hasHeard_ = false;       ///< audio was added since the last reset or enrolment
     bool finalized_ = false;
     bool warnedDroppedAudio_ = false;
     AppLogger logger_{"SortformerDiarizerPipeline"};

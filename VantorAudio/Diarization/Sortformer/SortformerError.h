@@ -11,8 +11,8 @@ public:
     enum class Case {
         modelLoadFailed,
         preprocessorFailed,
-        inferenceFailed, ///< the model gives no such output
-        invalidState,    ///< the model gives less than it should
+        inferenceFailed, ///< the model lacks an output
+        invalidState,    ///< the model returned too little
         configurationError,
         insufficientChunkLength,
         insufficientPredsLength,

@@ -13,18 +13,18 @@
 
 namespace vantor {
 
-/// The network of the streaming Sortformer diarizer, with the arrays that it reads. Copies share them: one
-/// chunk at a time.
+/// The network of the streaming Sortformer diarizer, and its input arrays. Copies share the arrays, so only
+/// one of them may run at a time.
 class SortformerModels {
 public:
-    /// Throws ANEMemoryError, and SortformerError `modelLoadFailed` for a model of another kind.
+    /// Throws ANEMemoryError, and SortformerError `modelLoadFailed` for the wrong kind of model.
     SortformerModels(const SortformerConfig& config, platform::MLModel mainModel,
                      double compilationDuration = 0);
-    /// A compiled model or a package. Throws platform::MLModelError, too.
+    /// Loads a compiled model or a package. Also throws platform::MLModelError.
     static SortformerModels load(const SortformerConfig& config, const platform::Path& mainModelPath,
                                  std::optional<platform::MLComputeUnits> computeUnits = {});
-    /// Fetches the model of the configuration's variant if need be. `cacheDirectory` is the models root.
-    /// Throws as ModelHub does, too.
+    /// Downloads the model for the configuration's variant if necessary. `cacheDirectory` is the models root.
+    /// Also throws what ModelHub throws.
     static SortformerModels loadFromHuggingFace(const SortformerConfig& config,
                                                 const std::optional<platform::Path>& cacheDirectory = {},
                                                 std::optional<platform::MLComputeUnits> computeUnits = {},
@@ -33,19 +33,19 @@ public:
     static platform::MLComputeUnits recommendedComputeUnits(const SortformerConfig& config);
     static platform::MLModelConfiguration defaultConfiguration();
 
-    /// The lengths for which the model was made.
+    /// The lengths that the model was built for.
     struct EmbeddedConfig {
         std::int64_t chunkLen = 0, chunkLeftContext = 0, chunkRightContext = 0, fifoLen = 0, spkcacheLen = 0;
         bool operator==(const EmbeddedConfig&) const = default;
     };
-    /// Nothing when the model doesn't tell.
+    /// Empty if the model doesn't state them.
     std::optional<EmbeddedConfig> embeddedConfig() const;
     const platform::MLModel& mainModel() const { return mainModel_; }
     double compilationDuration() const { return compilationDuration_; } ///< seconds
 
     struct MainModelOutput {
-        std::vector<float> predictions;     ///< for cache, queue and chunk, one right after another
-        std::vector<float> chunkEmbeddings; ///< the valid ones
+        std::vector<float> predictions;     ///< for cache, queue and chunk, without gaps
+        std::vector<float> chunkEmbeddings; ///< of the valid frames
     };
     /// `chunk` holds mel frames. Throws platform::MLModelError, and SortformerError for a missing output.
     MainModelOutput runMainModel(std::span<const float> chunk, std::int64_t chunkLength,

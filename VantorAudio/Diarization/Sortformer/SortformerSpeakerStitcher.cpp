@@ -8,7 +8,7 @@
 namespace vantor {
 namespace {
 
-/// Which slot of the window speaks most like each slot of the recording, one for each.
+/// Finds the window slot that matches each slot of the recording best, one to one.
 class Assignment {
 public:
     Assignment(std::vector<float> affinity, std::size_t slots)
@@ -37,7 +37,7 @@ private:
         }
     }
 
-    const std::vector<float> affinity_; ///< a row for each slot of the recording
+    const std::vector<float> affinity_; ///< one row per slot of the recording
     std::vector<std::int64_t> current_, best_;
     float bestScore_ = std::numeric_limits<float>::lowest();
 };

@@ -9,7 +9,7 @@
 
 namespace vantor {
 
-/// What the diarizer knows of a stream from one chunk to the next.
+/// The state of a stream that is kept from one chunk to the next.
 struct SortformerStreamingState : SpeakerMemory {
     explicit SortformerStreamingState(const SortformerConfig& config)
         : meanSilenceEmbedding(std::size_t(config.preEncoderDims)) {}
@@ -18,29 +18,29 @@ struct SortformerStreamingState : SpeakerMemory {
     std::int64_t silenceFrameCount = 0;
 };
 
-/// Who speaks in a chunk, one probability a speaker, frame after frame.
+/// Who speaks in a chunk: one probability per speaker, frame by frame.
 struct StreamingUpdateResult {
     std::vector<float> confirmed; ///< the chunk's core
-    std::vector<float> tentative; ///< its right context: the next chunk tells better
+    std::vector<float> tentative; ///< its right context, which the next chunk corrects
     std::int64_t numSpeakers = 4;
 
     std::int64_t confirmedFrameCount() const { return std::ssize(confirmed) / numSpeakers; }
     std::int64_t tentativeFrameCount() const { return std::ssize(tentative) / numSpeakers; }
 };
 
-/// Takes what the network says about a chunk into the memory of the stream.
+/// Updates the memory of a stream with the network's output for a chunk.
 class SortformerStateUpdater {
 public:
     explicit SortformerStateUpdater(const SortformerConfig& config)
         : settings_(SpeakerMemorySettings::of(config)), silenceThreshold_(config.silenceThreshold) {}
 
     /// `chunk` holds the embeddings of all its frames, `preds` the probabilities for cache, queue and chunk.
-    /// Throws SortformerError when there are too few of them, and changes nothing then.
+    /// Throws SortformerError, without changing anything, if there are too few of them.
     StreamingUpdateResult streamingUpdate(SortformerStreamingState& state, std::span<const float> chunk,
                                           std::span<const float> preds, std::int64_t leftContext,
                                           std::int64_t rightContext) const;
 
-    /// The probabilities for which a network gives logits.
+    /// Converts a network's logits into probabilities.
     static std::vector<float> applySigmoid(std::vector<float> logits);
 
 private:

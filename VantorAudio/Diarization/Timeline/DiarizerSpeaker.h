@@ -12,17 +12,17 @@
 
 namespace vantor {
 
-/// One stretch of speech in a speaker's slot, in frames of the model: from `startFrame` up to, but without,
-/// `endFrame`. A start can lie before the recording's.
+/// One stretch of speech in a speaker's slot: the model's frames in [`startFrame`, `endFrame`). Padding can
+/// make it start before the recording.
 class DiarizerSegment {
 public:
-    /// Throws std::invalid_argument for a time that is no frame.
+    /// Throws std::invalid_argument for a time that can't be converted to frames.
     static DiarizerSegment ofTimes(std::int64_t speakerIndex, float startTime, float endTime,
                                    bool isFinalized, float frameDurationSeconds, float activity = 0);
     DiarizerSegment(std::int64_t speakerIndex, std::int64_t startFrame, std::int64_t endFrame,
                     bool isFinalized, float frameDurationSeconds, float activity = 0);
 
-    std::string id; ///< a fresh UUID for each segment made
+    std::string id; ///< a new UUID for each segment
     std::int64_t speakerIndex;
     std::int64_t startFrame;
     std::int64_t endFrame;
@@ -36,16 +36,16 @@ public:
     float duration() const { return frameDurationSeconds_ * float(length()); }
     std::string speakerLabel() const;
 
-    /// Also when they only touch.
+    /// Also true if they only touch.
     bool overlaps(const DiarizerSegment& other) const {
         return endFrame >= other.startFrame && other.endFrame >= startFrame;
     }
-    /// Covers both from now on.
+    /// Extends this segment to cover both.
     void absorb(const DiarizerSegment& other);
     void extendEnd(std::int64_t frame) { endFrame = std::max(endFrame, frame); }
     void extendStart(std::int64_t frame) { startFrame = std::min(startFrame, frame); }
 
-    /// By start, end and slot alone.
+    /// Compares only start, end and slot.
     bool operator==(const DiarizerSegment& other) const { return (*this <=> other) == 0; }
     std::strong_ordering operator<=>(const DiarizerSegment& other) const;
 
@@ -53,8 +53,8 @@ private:
     float frameDurationSeconds_;
 };
 
-/// The speaker of one slot, with the segments found so far. Any thread; each call is one step, and none calls
-/// out but `popLastIf`.
+/// The speaker of one slot, with the segments found so far. Thread-safe; each call is atomic, and only
+/// `popLastIf` calls back while it holds the lock.
 class DiarizerSpeaker {
 public:
     using Segments = std::vector<DiarizerSegment>;
@@ -73,9 +73,9 @@ public:
     std::int64_t index() const { return get(&Snapshot::index); }
     std::string description() const; ///< the name, or "Speaker 2"
     Segments finalizedSegments() const { return get(&Snapshot::finalizedSegments); }
-    /// What the next chunk may change.
+    /// Segments that the next chunk may change.
     Segments tentativeSegments() const { return get(&Snapshot::tentativeSegments); }
-    /// The last tentative one, else the last finalized one.
+    /// Returns the last tentative segment, or the last finalized one if there is none.
     std::optional<DiarizerSegment> lastSegment() const;
 
     bool hasSegments() const { return segmentCount() > 0; }
@@ -93,23 +93,23 @@ public:
     void reassign(std::int64_t slot) { set(&Snapshot::index, slot); }
     void setFinalizedSegments(Segments list) { set(&Snapshot::finalizedSegments, std::move(list)); }
     void setTentativeSegments(Segments list) { set(&Snapshot::tentativeSegments, std::move(list)); }
-    /// To the list that `isFinalized` names.
+    /// Appends to the finalized or the tentative segments, according to `isFinalized`.
     void append(const DiarizerSegment& segment) { append(segment, segment.isFinalized); }
     void appendFinalized(const DiarizerSegment& segment) { append(segment, true); }
     void appendTentative(const DiarizerSegment& segment) { append(segment, false); }
-    /// Moves the tentative segments, as they are, behind the finalized ones.
+    /// Appends the tentative segments, unchanged, to the finalized ones.
     void finalize();
     void clearTentative(bool keepingCapacity = true);
     void reset(); ///< removes all segments
 
-    /// `lastSegment`.
+    /// Removes and returns `lastSegment`.
     std::optional<DiarizerSegment> popLast() {
         return popLastIf([](const DiarizerSegment&) { return true; });
     }
     std::optional<DiarizerSegment> popLast(bool fromFinalized);
     std::optional<DiarizerSegment> popLastFinalized() { return popLast(true); }
     std::optional<DiarizerSegment> popLastTentative() { return popLast(false); }
-    /// `popLast`, if the predicate agrees. It must not use this speaker.
+    /// Like `popLast`, but only if the predicate returns true. It must not use this speaker.
     std::optional<DiarizerSegment> popLastIf(const std::function<bool(const DiarizerSegment&)>& predicate);
 
     Snapshot takeSnapshot() const;

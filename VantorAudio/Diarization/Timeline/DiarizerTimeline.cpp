@@ -54,7 +54,7 @@ DiarizerTimelineError::DiarizerTimelineError(Case why, std::size_t values, std::
       count(values),
       speakerCount(speakers) {}
 
-/// Walks the frames of one slot and hands on the segments that are complete.
+/// Goes through the frames of one slot and emits the segments that are complete.
 class DiarizerTimeline::Segmentation {
 public:
     Segmentation(const DiarizerTimelineConfig& config, SegmentScratch scratch, std::int64_t slot,
@@ -77,7 +77,7 @@ public:
         }
     }
 
-    /// After the last finalized frame: a segment that no later run can join is complete.
+    /// Called after the last finalized frame. A segment that no later run can join is complete.
     SegmentScratch endFinalized(std::int64_t end) {
         const std::int64_t boundary =
             end - config_.minFramesOff - config_.onsetPadFrames - config_.offsetPadFrames;
@@ -88,7 +88,7 @@ public:
         return scratch_;
     }
 
-    /// After the last tentative frame: everything that there is so far.
+    /// Called after the last tentative frame. Emits everything there is so far.
     void endTentative(std::int64_t end) {
         SegmentScratch& s = scratch_;
         if (s.hasSegment) emit(s.endFrame);
@@ -119,7 +119,7 @@ private:
         s.speaking = false;
         const std::int64_t end = frame + config_.offsetPadFrames;
         if (end < s.unmergedStartFrame + leastLength()) {
-            // Too short. The segment that it would have joined goes on waiting, if there was one.
+            // Too short. The segment that it would have joined, if any, keeps waiting.
             s.hasSegment = s.endFrame >= s.startFrame + leastLength();
             return;
         }

@@ -15,7 +15,7 @@
 
 namespace vantor {
 
-/// What a model says about one chunk: one probability a slot, frame after frame.
+/// A model's output for one chunk: one probability per slot, frame by frame.
 struct DiarizerChunkResult {
     std::int64_t startFrame = 0; ///< of the finalized part, in the stream
     std::vector<float> finalizedPredictions;
@@ -24,19 +24,19 @@ struct DiarizerChunkResult {
     std::int64_t tentativeFrameCount = 0;
 
     std::int64_t tentativeStartFrame() const { return startFrame + finalizedFrameCount; }
-    /// Frames count from the part's start; 0 for what isn't there.
+    /// `frame` counts from the start of the respective part. Returns 0 if it is out of range.
     float probability(std::int64_t speaker, std::int64_t frame, std::int64_t numSpeakers) const;
     float tentativeProbability(std::int64_t speaker, std::int64_t frame, std::int64_t numSpeakers) const;
 };
 
-/// The segments that a chunk brought, by slot, then by time.
+/// The segments that a chunk added, sorted by slot, then by time.
 struct DiarizerTimelineUpdate {
     std::vector<DiarizerSegment> finalizedSegments;
     std::vector<DiarizerSegment> tentativeSegments;
     DiarizerChunkResult chunkResult;
 };
 
-/// A list of predictions that isn't made of whole frames.
+/// Thrown if a list of predictions doesn't consist of whole frames.
 class DiarizerTimelineError : public platform::Error {
 public:
     enum class Case { misalignedFinalizedPredictions, misalignedTentativePredictions };
@@ -47,19 +47,19 @@ public:
     std::int64_t speakerCount;
 };
 
-/// Turns the probabilities of a diarization model, chunk by chunk, into who speaks when. Frames count from
-/// the first one after creation or the last reset.
+/// Turns the probabilities of a diarization model into speaker segments, chunk by chunk. Frames are numbered
+/// from the first one after creation or the last reset.
 ///
 ///     const DiarizerTimelineUpdate update = timeline.addPredictions(finalized, tentative);
 ///     for (const DiarizerSegment& segment : update.finalizedSegments) …
 ///
-/// Any thread; each call is one step.
+/// Thread-safe; each call is atomic.
 class DiarizerTimeline {
     struct SegmentScratch;
 
 public:
     using Speakers = std::map<std::int64_t, std::shared_ptr<DiarizerSpeaker>>; ///< by slot
-    /// Everything but the configuration, at one moment.
+    /// The complete state, except for the configuration.
     class Snapshot {
         friend DiarizerTimeline;
         std::map<std::int64_t, DiarizerSpeaker::Snapshot> speakers;
@@ -74,13 +74,13 @@ public:
         Snapshot snapshot;
     };
 
-    /// Throws std::invalid_argument without speakers, or when a frame has no duration.
+    /// Throws std::invalid_argument if there are no speakers or the frame duration is invalid.
     explicit DiarizerTimeline(const DiarizerTimelineConfig& config);
-    /// A whole recording, as `rebuild`.
+    /// Takes a whole recording, like `rebuild`.
     DiarizerTimeline(const DiarizerTimelineConfig& config, std::vector<float> finalizedPredictions,
                      std::vector<float> tentativePredictions, bool isComplete);
-    /// The speakers come back as new objects, and only with `storeSegments`. The configuration must have the
-    /// snapshot's number of slots; throws std::invalid_argument otherwise.
+    /// Restores a snapshot. Its speakers become new objects, and only with `storeSegments`. Throws
+    /// std::invalid_argument unless the configuration has the same number of slots.
     DiarizerTimeline(const DiarizerTimelineConfig& config, const Snapshot& snapshot);
     explicit DiarizerTimeline(const ConfiguredSnapshot& configured)
         : DiarizerTimeline(configured.config, configured.snapshot) {}
@@ -88,7 +88,7 @@ public:
     const DiarizerTimelineConfig& config() const { return config_; }
     std::int64_t speakerCapacity() const { return config_.numSpeakers; }
 
-    std::vector<float> finalizedPredictions() const; ///< those that are stored
+    std::vector<float> finalizedPredictions() const; ///< those still stored
     std::vector<float> tentativePredictions() const;
     std::int64_t numFinalizedFrames() const;
     std::int64_t numTentativeFrames() const;
@@ -96,61 +96,60 @@ public:
     float finalizedDuration() const { return config_.frameDurationSeconds * float(numFinalizedFrames()); }
     float tentativeDuration() const { return config_.frameDurationSeconds * float(numTentativeFrames()); }
     float duration() const { return config_.frameDurationSeconds * float(numFrames()); }
-    /// Of a frame of the stream; NaN when it isn't stored.
+    /// `frame` counts from the start of the stream. Returns NaN if it isn't stored.
     float probability(std::int64_t speaker, std::int64_t frame) const;
     float tentativeProbability(std::int64_t speaker, std::int64_t frame) const;
     Speakers speakers() const;
     bool hasSegments() const;
 
-    /// These three throw DiarizerTimelineError, and change nothing then.
+    /// These three throw DiarizerTimelineError without changing anything.
     DiarizerTimelineUpdate addPredictions(std::vector<float> finalizedPredictions,
                                           std::vector<float> tentativePredictions);
-    /// The stream goes on by the chunk's `finalizedFrameCount`, whatever it holds.
+    /// Advances the stream by the chunk's `finalizedFrameCount`, however many predictions it holds.
     DiarizerTimelineUpdate addChunk(DiarizerChunkResult chunk);
-    /// Begins anew with a whole recording; `isComplete` finalizes it.
+    /// Replaces everything by a whole recording; `isComplete` finalizes it.
     DiarizerTimelineUpdate rebuild(std::vector<float> finalizedPredictions,
                                    std::vector<float> tentativePredictions, bool keepingSpeakers,
                                    bool isComplete);
 
-    /// Nothing more will come for the tentative frames: they count as finalized, and so do their segments,
-    /// whose `isFinalized` stays false. A chunk after this begins with silence before it.
+    /// Ends the stream: the tentative frames become final, and so do their segments, although their
+    /// `isFinalized` stays false. A later chunk is treated as if silence came before it.
     void finalize();
-    /// Speakers that stay lose their segments.
+    /// Speakers that are kept lose their segments.
     void reset(bool keepingSpeakers);
-    /// The predicate may use its speaker, but not the timeline.
+    /// `isKept` may use its speaker, but not the timeline.
     void resetKeeping(const std::function<bool(const DiarizerSpeaker&)>& isKept);
 
     Snapshot takeSnapshot() const;
-    /// `keepingSpeakers`: names and speakers that came after the snapshot stay. Speakers that have gone don't
-    /// come back.
+    /// With `keepingSpeakers`, names and speakers added since the snapshot are kept. Speakers removed since
+    /// then don't come back.
     void rollback(const Snapshot& snapshot, bool keepingSpeakers);
 
-    /// Enrolment. Without a slot the first free one is meant. Null, and no change, when there is no such
-    /// slot.
+    /// Enrols a speaker, by default in the first free slot. Null, and no change, if there is no such slot.
     std::shared_ptr<DiarizerSpeaker> upsertSpeaker(std::optional<std::string> name,
                                                    std::optional<std::int64_t> slot = {});
-    /// In place of the slot's speaker. `transferCurrentSegment`: who is speaking now is the new one.
+    /// Replaces the slot's speaker. `transferCurrentSegment` gives the segment in progress to the new one.
     std::shared_ptr<DiarizerSpeaker> upsertSpeaker(std::shared_ptr<DiarizerSpeaker> speaker,
                                                    std::optional<std::int64_t> slot,
                                                    bool transferCurrentSegment);
     std::shared_ptr<DiarizerSpeaker> removeSpeaker(std::int64_t slot, bool clearCurrentSegment);
 
 private:
-    /// Where the segmentation of a slot stands after the last finalized frame. A segment grows by runs of
-    /// speech; the last run belongs to it only once it is long enough.
+    /// The state of a slot's segmentation after the last finalized frame. A segment consists of runs of
+    /// speech; the latest run joins it only once it is long enough.
     struct SegmentScratch {
-        bool speaking = false;   ///< a run is open
-        bool hasSegment = false; ///< a closed segment waits for a run that may join it
+        bool speaking = false;   ///< a run is in progress
+        bool hasSegment = false; ///< a segment is waiting for a run that may join it
         std::int64_t startFrame = INT64_MIN, endFrame = INT64_MIN;
         float activitySum = 0;
         std::int64_t activeFrameCount = 0;
-        std::int64_t unmergedStartFrame = INT64_MIN; ///< of the open run, as the next two
+        std::int64_t unmergedStartFrame = INT64_MIN; ///< of the run in progress, like the next two
         float unmergedActivitySum = 0;
         std::int64_t unmergedActiveFrameCount = 0;
     };
     class Segmentation;
 
-    // All of these are called under the lock.
+    // All of these are called with `mutex_` held.
     void verifyPredictionCounts(std::span<const float> finalized, std::span<const float> tentative) const;
     DiarizerTimelineUpdate segment(DiarizerChunkResult chunk);
     DiarizerTimelineUpdate segment(std::vector<float> finalizedPredictions,
@@ -163,12 +162,12 @@ private:
     float storedValue(std::span<const float> values, std::int64_t speaker, std::int64_t frame) const;
 
     const DiarizerTimelineConfig config_;
-    mutable std::mutex mutex_; ///< taken before a speaker's
+    mutable std::mutex mutex_; ///< locked before a speaker's
     Speakers speakers_;
     std::vector<float> finalizedPredictions_, tentativePredictions_;
-    std::int64_t finalizedCursorFrame_ = 0; ///< behind the last finalized frame
+    std::int64_t finalizedCursorFrame_ = 0; ///< one past the last finalized frame
     std::vector<SegmentScratch> scratches_;
-    bool isEnded_ = false; ///< finalized: the scratches' segments are stored, the next chunk needs fresh ones
+    bool isEnded_ = false; ///< finalized: the segments in `scratches_` are stored, the next chunk resets it
 };
 
 } // namespace vantor

@@ -39,7 +39,7 @@ TEST(HungarianAssignment, TheBestTotalWins) {
         std::vector<int> expected;
     };
     const std::vector<Case> cases{
-        {{{.9, .8}, {.85, .1}}, {1, 0}}, // a greedy choice would take .9 first
+        {{{.9, .8}, {.85, .1}}, {1, 0}}, // a greedy choice would take .9
         {{{.9, .1}, {.8, .2}, {.7, .6}}, {0, -1, 1}},
         {{{.5, .5}, {.5, .5}, {.5, .5}}, {0, 1, -1}},
         {{{.1, .9, .2}, {.3, .8, .1}}, {1, 0}},
@@ -80,7 +80,7 @@ TEST(KMeansClustering, ClustersByDirection) {
 
 TEST(AHCClustering, JoinsWhatIsCloserThanTheThreshold) {
     const Matrix<double> fan = directions({0, 10, 90, 100, 45});
-    const Matrix<double> axes{{1, 0}, {0, 1}, {0, 5}}; // length doesn't count
+    const Matrix<double> axes{{1, 0}, {0, 1}, {0, 5}}; // length doesn't matter
     struct Case {
         Matrix<double> points;
         double threshold;
@@ -93,7 +93,7 @@ TEST(AHCClustering, JoinsWhatIsCloserThanTheThreshold) {
         {fan, notANumber, {0, 1, 2, 3, 4}},
         {fan, 3, {0, 0, 0, 0, 0}},
         {axes, 0, {0, 1, 1}},
-        {{{0, 0}, {1, 0}}, .9, {0, 1}}, // silence lies at distance 1 from everybody
+        {{{0, 0}, {1, 0}}, .9, {0, 1}}, // silence has distance 1 to everybody
         {{{0, 0}, {1, 0}}, 1, {0, 0}},
         {{{1, 0}, {1, 0}, {notANumber, 0}}, 1, {0, 1, 2}},
         {{{1, 0}}, .6, {0}},
@@ -103,7 +103,7 @@ TEST(AHCClustering, JoinsWhatIsCloserThanTheThreshold) {
         EXPECT_EQ(AHCClustering::cluster(points, threshold), expected) << threshold;
 }
 
-/// The third axis is closer to the middle of the first two than they are to each other.
+/// The third axis is closer to the middle of the first two than these are to each other.
 TEST(AHCClustering, ACloseNodeTakesFartherOnesBelowIt) {
     const Matrix<double> axes{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
     Matrix<double> merges(2, 4);
@@ -115,7 +115,7 @@ TEST(AHCClustering, ACloseNodeTakesFartherOnesBelowIt) {
     EXPECT_THAT(AHCClustering::cluster(axes, 1.2), ElementsAre(0, 1, 2));
 }
 
-/// Against the plain method: always the closest two of all clusters, found by looking at every pair.
+/// Compares with the naive method: always merge the closest two clusters, found by checking every pair.
 TEST(AHCClustering, MergesInTheOrderOfTheClosestPairs) {
     KMeansClustering::SeededRNG generator(7);
     constexpr std::size_t count = 60, dimension = 5;
@@ -176,7 +176,7 @@ TEST(VBxClustering, TheEvidenceDecidesHowManySpeakersStay) {
     EXPECT_EQ(faded.activeClusterCount(), 2);
 
     EXPECT_EQ(clustering.refine({}, {}).numClusters, 0);
-    // Labels needn't be dense: the second of two speakers takes the rest.
+    // Labels may have gaps: the second of two speakers gets the rest.
     EXPECT_EQ(clustering.refine({{1, 0}, {0, 1}}, std::vector{0, 2}).gamma.columns(), 2u);
 }
 
@@ -197,7 +197,7 @@ TEST(SpeakerCountConstraints, WishesAreBroughtIntoLine) {
 
 TEST(SpeakerCountConstraints, ACountOutsideItsBoundsIsForced) {
     const Matrix<double> embeddings = directions({0, 1, 90, 91, 180, 181});
-    // Shares in which `winners` speakers lead somewhere and `active` have more than a trace.
+    // `winners` speakers win at least one row each, and `active` ones have more than a trace.
     const auto output = [&](int winners, int active) {
         VBxOutput result;
         result.numClusters = 4;

@@ -18,9 +18,9 @@ namespace {
 
 constexpr int windowSamples = 1000, weightFrames = 100;
 
-/// One-second windows at 1000 Hz. Filterbank features are the sound itself; an embedding holds the features'
-/// first value, the number of frames listened to and how often the model ran; a projection is the embedding's
-/// beginning.
+/// One-second windows at 1000 Hz. The filterbank features are the sound itself. An embedding holds the first
+/// feature, the number of frames that were listened to, and how often the model ran. A projection is the
+/// beginning of the embedding.
 struct ScriptedNetworks {
     OfflineDiarizerConfig config;
     std::vector<std::vector<float>> sounds;
@@ -66,7 +66,7 @@ struct ScriptedNetworks {
     }
 };
 
-/// One letter a frame: 1, 2, 3 for one speaker, "b" for the first two at once, "." for nobody.
+/// Parses one letter per frame: 1, 2 or 3 for one speaker, "b" for the first two at once, "." for nobody.
 SegmentationOutput windows(const std::vector<std::string>& frames) {
     SegmentationOutput output;
     output.numChunks = int(frames.size());
@@ -141,7 +141,7 @@ TEST(OfflineEmbeddingExtractor, ListensToEachSpeakerWhoHasEnoughToHimself) {
         EXPECT_NEAR(found[i].embedding256[1], 10 * (rows[i].endFrame - rows[i].startFrame + 1), 1) << i;
         EXPECT_EQ(found[i].rho128[0], found[i].embedding256[0]) << "another embedding's projection";
     }
-    // The last window reaches beyond the end, and is filled up with silence.
+    // The last window extends past the end, and is padded with silence.
     EXPECT_EQ(networks.sounds.back()[499], 2500);
     EXPECT_EQ(networks.sounds.back()[500], 0);
 }
@@ -174,10 +174,10 @@ TEST(OfflineEmbeddingExtractor, SimilarMasksShareAnEmbeddingWithinABatch) {
 TEST(OfflineEmbeddingExtractor, ProjectsInBatchesAndDropsWindowsPastTheEnd) {
     ScriptedNetworks networks;
     const std::vector<std::string> frames(7, "1111.22222");
-    // Two windows lie wholly behind the end.
+    // Two windows are entirely past the end.
     const auto found = networks.extractor().extractEmbeddings(Ramp(4500), windows(frames));
     EXPECT_EQ(found.size(), 10u);
-    // Each batch follows a warm-up of one.
+    // Each batch is preceded by a warm-up with a single embedding.
     EXPECT_THAT(networks.projections, ElementsAre(1, 4, 1, 4, 1, 2));
     EXPECT_EQ(networks.sounds.size(), 6u);
 

@@ -10,7 +10,7 @@ using namespace vantor;
 using platform::Path;
 namespace files = platform::files;
 
-/// The diarizer's own files, fetched and mended.
+/// The diarizer's own files are downloaded and repaired.
 class DiarizerFiles : public HubTest {
 protected:
     static constexpr auto repository = "VantorInference/speaker-diarization-coreml";

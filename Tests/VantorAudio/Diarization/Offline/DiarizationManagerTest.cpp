@@ -22,15 +22,15 @@ namespace {
 
 constexpr int rate = 100;
 
-/// A meeting at 100 Hz, one digit a tenth of a second: who speaks, 0 for nobody. The samples are the digits.
+/// Returns a meeting at 100 Hz from one digit per tenth of a second: the speaker, or 0 for nobody. The
+/// samples are the digits.
 std::vector<float> meeting(const std::string& turns) {
     std::vector<float> samples;
     for (char who : turns) samples.insert(samples.end(), rate / 10, float(who - '0'));
     return samples;
 }
 
-/// Networks that read those digits: ten frames in a window of one second. A speaker's voice is an axis of his
-/// own.
+/// Networks that read those digits: ten frames in a window of one second. Each voice has its own axis.
 struct DigitNetworks {
     OfflineDiarizerConfig config;
     std::function<void()> beforeSegmentation = [] {};
@@ -122,8 +122,8 @@ TEST(OfflineDiarizerManager, TellsSpeakersApart) {
 TEST(OfflineDiarizerManager, OfALongerRecordingOnlyTheRestIsHeardAgain) {
     DigitNetworks networks;
     networks.config.segmentation.batchSize = 1;
-    networks.config.segmentation.stepRatio = 0.13; // offsets that no float holds exactly
-    // Within a batch anybody's first embedding is taken over: batches have to begin where they always do.
+    networks.config.segmentation.stepRatio = 0.13; // offsets that no float represents exactly
+    // Within a batch, embeddings may be reused, so batches have to begin at the same windows every time.
     networks.config.embedding.skipStrategy = 0.0f;
     networks.config.embedding.batchSize = 3;
     std::atomic<int> predictions = 0;
@@ -137,7 +137,7 @@ TEST(OfflineDiarizerManager, OfALongerRecordingOnlyTheRestIsHeardAgain) {
         grown = manager.prepare(std::make_shared<ArrayAudioSampleSource>(
                                     std::vector(samples.begin(), samples.begin() + std::ptrdiff_t(length))),
                                 0, {}, grown.audioSource ? &grown : nullptr);
-        EXPECT_LE(predictions, 22) << length; // of 44; one of them warms up
+        EXPECT_LE(predictions, 22) << length; // of 44, including a warm-up
     }
     EXPECT_EQ(grown.segmentation.numChunks, whole.segmentation.numChunks);
     EXPECT_EQ(grown.segmentation.chunkOffsets, whole.segmentation.chunkOffsets);
@@ -174,7 +174,7 @@ TEST(OfflineDiarizerManager, TheFirstFailureEndsBothWorkers) {
     EXPECT_EQ(failure(silent, ""), "No speech detected in audio");
     EXPECT_EQ(failure(silent, "000000000000"), "No speech detected in audio");
 
-    // The warm-ups fail too, and are no reason to stop.
+    // The warm-ups fail too, but that is no reason to stop.
     DigitNetworks deaf;
     deaf.beforeSegmentation = [] { throw std::runtime_error("deaf"); };
     EXPECT_EQ(failure(deaf, threeTurns), "deaf");
@@ -207,7 +207,7 @@ TEST(OfflineDiarizerManager, EmbeddingsWithoutNumbersAreAssignedButNotLearnedFro
     for (std::size_t i = 0; i < prepared.timedEmbeddings.size(); i += 5)
         prepared.timedEmbeddings[i].embedding256[7] = std::numeric_limits<float>::quiet_NaN();
     EXPECT_EQ(turns(manager.cluster(prepared)).size(), before.size());
-    // With no sound one left they are clustered all the same.
+    // Even without any valid embedding, clustering works.
     for (auto& embedding : prepared.timedEmbeddings)
         embedding.embedding256[7] = std::numeric_limits<float>::infinity();
     EXPECT_NO_THROW(manager.cluster(prepared));

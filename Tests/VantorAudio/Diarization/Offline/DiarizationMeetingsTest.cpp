@@ -27,7 +27,7 @@ std::vector<Turn> readTurns(const platform::Path& file) {
 
 } // namespace
 
-/// Real networks on real sound, against what a plain implementation of the same method finds.
+/// Compares real networks on real sound with the results of a plain implementation of the same method.
 TEST(SlowMeetings, EveryTurnIsFoundWithinTwoFrames) {
     OfflineDiarizerManager manager;
     manager.initialize(OfflineDiarizerModels::load(voices));

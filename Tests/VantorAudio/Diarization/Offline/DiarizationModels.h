@@ -7,7 +7,7 @@
 #include <functional>
 #include <numeric>
 
-/// Networks written as functions, and a recording that shows where each of its samples goes.
+/// Networks written as functions, and a recording whose samples show their positions.
 namespace diarizationModels {
 
 /// Samples 1, 2, 3 and so on: louder than any sound.
@@ -31,7 +31,7 @@ using scripted::Ports;
 
 inline MLMultiArray zeros(MLMultiArray::Shape shape) { return {std::move(shape), scripted::float32}; }
 
-/// One that takes whatever it is given.
+/// Returns a model that accepts any input.
 inline platform::MLModel makeModel(const Ports& inputs, const Ports& outputs,
                                    std::function<Outputs(const platform::MLFeatureProvider&)> function) {
     return {scripted::description(inputs, outputs),

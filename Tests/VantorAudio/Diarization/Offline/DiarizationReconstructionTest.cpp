@@ -11,7 +11,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Windows of frames of `frameSeconds`, each frame written as one digit a local speaker: "110".
+/// Returns windows of frames of `frameSeconds`, each written as one digit per local speaker: "110".
 SegmentationOutput windows(double frameSeconds, const std::vector<std::vector<std::string>>& frames,
                            std::vector<double> offsets) {
     SegmentationOutput output;
@@ -45,7 +45,8 @@ std::vector<std::string> summary(const std::vector<TimedSpeakerSegment>& segment
 
 const Matrix<double> twoSpeakers{{1, 0}, {0, 1}};
 
-/// One window whose first local speakers are the global ones, as turns drawn one letter a frame: "111..11".
+/// Returns the turns of a single window whose first two local speakers are the global ones. Their speech is
+/// written with one letter per frame: "111..11".
 std::vector<std::string> turns(OfflineDiarizerConfig config, double frameSeconds, const std::string& first,
                                const std::string& second) {
     std::vector<std::string> frames;
@@ -66,7 +67,7 @@ TEST(OfflineReconstruction, WindowsVoteOnWhoTalks) {
 }
 
 TEST(OfflineReconstruction, HalfAVoteIsNoSpeakerAndUnassignedOnesGoToTheFirst) {
-    // Means of 0.5 and 1.5 speakers go to the even neighbour.
+    // Averages of 0.5 and 1.5 speakers are rounded to the even neighbour.
     const auto even = windows(1, {{"100", "110"}, {"000", "100"}}, {0, 0});
     EXPECT_THAT(summary(OfflineReconstruction({}).buildSegments(even, {{0, 1, -2}, {0, 1, -2}}, twoSpeakers)),
                 ElementsAre("S1 1.00 2.00 1.00", "S2 1.00 2.00 1.00"));
@@ -84,7 +85,7 @@ TEST(OfflineReconstruction, ShortGapsCloseAndShortTurnsVanish) {
     config.postProcessing.minGapDurationSeconds = 0.5;
     EXPECT_THAT(turns(config, 0.25, "1111..1111", ".........."), ElementsAre("S1 0.00 2.50 1.00"));
     EXPECT_THAT(turns(config, 0.25, "1111...111", ".........."), ElementsAre("S1 0.00 1.00 1.00"));
-    // Another speaker who starts in between keeps them apart.
+    // Another speaker who starts in between keeps the turns apart.
     EXPECT_THAT(turns(config, 0.5, "111.111", ".111..."),
                 ElementsAre("S1 0.00 1.50 1.00", "S2 0.50 2.00 1.00", "S1 2.00 3.50 1.00"));
 

@@ -16,8 +16,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Samples 1, 2, 3, ...
-/// Answers every frame with the same scores, and keeps what it was given.
+/// Answers every frame with the same scores, and records its inputs.
 struct ScriptedSegmentation {
     std::vector<float> scores;
     bool threeDimensions = true;
@@ -69,11 +68,11 @@ TEST(OfflineSegmentation, BatchesHoldThirtyTwoWindows) {
     ASSERT_EQ(script.inputs.size(), 3u);
     EXPECT_EQ(script.inputs[1].shape()[0], 32);
     EXPECT_EQ(script.inputs[2].shape()[0], 1);
-    // "Stop" ends the delivery, not the work.
+    // Returning "stop" ends the delivery, not the work.
     EXPECT_THAT(delivered, ElementsAre(0, 1, 2));
     EXPECT_EQ(output.speakerWeights.size(), 33u);
 
-    // Without a dimension for the windows only the first of a batch can be told.
+    // Without a dimension for the windows, only the first window of a batch can be read.
     ScriptedSegmentation flat{{1, 0}, false};
     EXPECT_EQ(OfflineSegmentationProcessor::process(Ramp(4 * 32000), flat.model(), {}).numChunks, 1);
 }

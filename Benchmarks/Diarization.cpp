@@ -149,11 +149,11 @@ void writeEmbedding(const platform::Path& folder) {
     network.finish({sound, weights}, network.linear(pooled, 256), "embedding");
 }
 
-platform::MLFeatureDescription described(const MLMultiArray::Shape& shape) {
+platform::MLFeatureDescription arrayDescription(const MLMultiArray::Shape& shape) {
     return {platform::MLFeatureType::multiArray, platform::MLMultiArrayConstraint{shape}};
 }
 
-MLModel::Features give(const char* name, const MLMultiArray& array) {
+MLModel::Features makeFeatures(const char* name, const MLMultiArray& array) {
     return std::make_shared<platform::MLDictionaryFeatureProvider>(
         std::map<std::string, platform::MLFeatureValue>{{name, array}});
 }
@@ -171,22 +171,22 @@ vantor::OfflineDiarizerModels makeModels(const platform::Path& folder) {
         for (std::int64_t window = 0; window < windows; ++window)
             for (std::int64_t frame = 0; frame < speechFrames; ++frame)
                 scores.set({window, frame, 1 + frame * 3 / speechFrames}, 9);
-        return give("segments", scores);
+        return makeFeatures("segments", scores);
     };
     const auto filterbank = [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
         const MLMultiArray audio = *input.multiArray("audio");
         const MLMultiArray bins({1, 1, features, featureFrames}, platform::MLMultiArrayDataType::float32);
         std::copy_n(audio.data<float>(), bins.count(), bins.data<float>());
-        return give("fbank_features", bins);
+        return makeFeatures("fbank_features", bins);
     };
     const auto project = [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
-        return give("rho", MLMultiArray({input.multiArray("embeddings")->shape()[0], 128},
-                                        platform::MLMultiArrayDataType::float32));
+        return makeFeatures("rho", MLMultiArray({input.multiArray("embeddings")->shape()[0], 128},
+                                                platform::MLMultiArrayDataType::float32));
     };
     platform::MLModelDescription filterbankDescription;
-    filterbankDescription.inputDescriptionsByName["audio"] = described({1, 1, windowSamples});
+    filterbankDescription.inputDescriptionsByName["audio"] = arrayDescription({1, 1, windowSamples});
     filterbankDescription.outputDescriptionsByName["fbank_features"] =
-        described({1, 1, features, featureFrames});
+        arrayDescription({1, 1, features, featureFrames});
     return {MLModel({}, segments), MLModel(filterbankDescription, filterbank), embedding,
             MLModel({}, project), std::vector<double>(128, 1)};
 }

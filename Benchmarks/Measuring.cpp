@@ -21,7 +21,7 @@ void readAll(const std::vector<std::uint64_t>& memory) {
                                    });
 }
 
-void apart(const std::function<void()>& measure) {
+void inSeparateProcess(const std::function<void()>& measure) {
     const pid_t child = fork();
     if (child < 0) throw std::runtime_error("can't start a process");
     if (child == 0) {

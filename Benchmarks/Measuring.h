@@ -11,7 +11,7 @@
 /// Returns the seconds of the fastest run of each function. Every round runs all of them in turn: other load
 /// on the machine only ever adds time, and to all alike.
 template<std::size_t N>
-std::array<double, N> quickest(int rounds, const std::array<std::function<void()>, N>& works) {
+std::array<double, N> fastestSeconds(int rounds, const std::array<std::function<void()>, N>& works) {
     std::array<double, N> best;
     best.fill(1e9);
     for (int round = 0; round < rounds; ++round)
@@ -28,4 +28,4 @@ std::array<double, N> quickest(int rounds, const std::array<std::function<void()
 void readAll(const std::vector<std::uint64_t>& memory);
 
 /// Runs a measurement in a separate process, with fresh memory and threads.
-void apart(const std::function<void()>& measure);
+void inSeparateProcess(const std::function<void()>& measure);

@@ -46,12 +46,12 @@ public:
     static constexpr std::int64_t side = 2048;
     static constexpr double operations = 2.0 * side * side * side;
 
-    /// Distributes the work like the runtime; own() leaves that to oneDNN.
-    void shared() {
+    /// Distributes the work like the runtime; the other one leaves that to oneDNN.
+    void multiplyLikeRuntime() {
         platform::network::multiply(side, side, side, {a_.data(), side, false}, {b_.data(), side, false},
                                     c_.data(), side);
     }
-    void own() {
+    void multiplyWithDnnl() {
         dnnl_sgemm('N', 'N', side, side, side, 1, a_.data(), side, b_.data(), side, 0, c_.data(), side);
     }
 
@@ -73,7 +73,8 @@ void measureEncoder(const std::filesystem::path& folder, const Size& size, const
                    static_cast<double>(std::filesystem::file_size(folder / "weights" / "weight.bin")));
     PlainProduct product;
     const auto [prediction, shared, own] =
-        quickest<3>(suffix.empty() ? 12 : 4, {predict, [&] { product.shared(); }, [&] { product.own(); }});
+        fastestSeconds<3>(suffix.empty() ? 12 : 4, {predict, [&] { product.multiplyLikeRuntime(); },
+                                                    [&] { product.multiplyWithDnnl(); }});
     report(fmt::format("encoder.{}.share{}", size.name, suffix),
            encoderOperations(size) / prediction / (product.operations / std::min(shared, own)));
 }
@@ -90,7 +91,7 @@ void measureDecoder(const std::filesystem::path& folder, const Size& size, const
                (static_cast<double>(platform::host::peakMemoryInUse()) - before) /
                    static_cast<double>(weights));
     const std::vector<std::uint64_t> memory(weights / 8, 1);
-    const auto [prediction, reading] = quickest<2>(40, {predict, [&] { readAll(memory); }});
+    const auto [prediction, reading] = fastestSeconds<2>(40, {predict, [&] { readAll(memory); }});
     report(fmt::format("decoder.{}.multiple{}", size.name, suffix), prediction / reading);
 }
 
@@ -100,11 +101,11 @@ void measureModels() {
         const auto encoder = folder / "AudioEncoder.mlmodelc", decoder = folder / "TextDecoder.mlmodelc";
         writeEncoder(encoder, size);
         writeDecoder(decoder, size);
-        for (const bool onOne : {false, true}) {
-            const std::string suffix = onOne ? ".one" : "";
+        for (const bool onOneCore : {false, true}) {
+            const std::string suffix = onOneCore ? ".one" : "";
             const auto measured = [&](auto measure, const std::filesystem::path& model) {
-                apart([&] {
-                    if (onOne) {
+                inSeparateProcess([&] {
+                    if (onOneCore) {
                         omp_set_num_threads(1);
                         platform::network::useCores(1);
                     }

@@ -21,7 +21,7 @@ platform::MLModel::Features features(std::map<std::string, platform::MLFeatureVa
     return std::make_shared<platform::MLDictionaryFeatureProvider>(std::move(values));
 }
 
-SharedNemotronMultilingualModels freeNetworks() {
+SharedNemotronMultilingualModels instantNetworks() {
     SharedNemotronMultilingualModels models;
     const platform::TemporaryFolder folder("lavena-benchmarks");
     platform::files::write(folder / "tokenizer.json", R"({"5": "▁word"})");
@@ -45,7 +45,7 @@ SharedNemotronMultilingualModels freeNetworks() {
 
 void measureMultilingual() {
     StreamingNemotronMultilingualAsrManager recognizer;
-    recognizer.loadFromShared(freeNetworks());
+    recognizer.loadFromShared(instantNetworks());
     recognizer.setPartialCallback([](const std::string&) {});
     std::vector<float> minute(60 * 16000);
     for (std::size_t i = 0; i < minute.size(); ++i) minute[i] = i / 16000 % 4 ? 0.1f : 0;

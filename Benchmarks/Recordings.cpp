@@ -22,11 +22,11 @@ namespace {
 /// Each read is one window.
 struct Noise : vantor::AudioSampleSource {
     mutable std::atomic<int> held = 0;
-    mutable int mostHeld = 0;
+    mutable int maxHeld = 0;
 
     std::int64_t sampleCount() const override { return 3600LL * 16000; }
     void copySamples(std::span<float> destination, std::int64_t) const override {
-        mostHeld = std::max(mostHeld, ++held);
+        maxHeld = std::max(maxHeld, ++held);
         std::ranges::fill(destination, 0.1f);
     }
 };
@@ -58,7 +58,7 @@ void measureRecordings() {
     const double start = steadySeconds();
     vantor::ChunkProcessor{sound, sound->sampleCount()}.process(recognizer, start, {}, {});
     report("windows.busy", busySeconds / (steadySeconds() - start) / workers);
-    report("windows.held", double(sound->mostHeld) / workers);
+    report("windows.held", double(sound->maxHeld) / workers);
 }
 
 const BenchmarkGroup group("recordings", measureRecordings);

@@ -81,7 +81,7 @@ std::string megabyte(const std::vector<std::string>& words, bool timed) {
 }
 
 /// Returns the seconds of the fastest of three runs: other load on the machine only ever adds time.
-double quickest(const std::function<void()>& run) {
+double fastestSeconds(const std::function<void()>& run) {
     double best = 1e9;
     for (int i = 0; i < 3; ++i) {
         const auto start = std::chrono::steady_clock::now();
@@ -100,19 +100,19 @@ void measureTokenizers() {
         const Json json = Json::parse(material.file);
         return tensyl::PreTrainedTokenizer(settings, Config::convertToBinaryDistinctKeys(json));
     };
-    const double loading = quickest([&] { load(); });
+    const double loading = fastestSeconds([&] { load(); });
     report("load.share", loading / 0.5);
-    report("load.multiple", loading / quickest([&] { Json::parse(material.file); }));
+    report("load.multiple", loading / fastestSeconds([&] { Json::parse(material.file); }));
 
     const auto tokenizer = load();
     const std::string text = megabyte(material.words, false), timed = megabyte(material.words, true);
     const platform::Regex word(" ?\\S+");
-    const double cutting = quickest([&] { word.all(text); });
-    report("encode.multiple", quickest([&] { tokenizer.encode(text); }) / cutting);
-    report("encode.timed.multiple", quickest([&] { tokenizer.encode(timed); }) / cutting);
+    const double splitting = fastestSeconds([&] { word.all(text); });
+    report("encode.multiple", fastestSeconds([&] { tokenizer.encode(text); }) / splitting);
+    report("encode.timed.multiple", fastestSeconds([&] { tokenizer.encode(timed); }) / splitting);
     const auto ids = tokenizer.encode(text);
     if (tokenizer.decode(ids) != text) throw std::runtime_error("the text came back changed");
-    report("decode.multiple", quickest([&] { tokenizer.decode(ids); }) / cutting);
+    report("decode.multiple", fastestSeconds([&] { tokenizer.decode(ids); }) / splitting);
 }
 
 const BenchmarkGroup group("tokenizers", measureTokenizers);

@@ -19,7 +19,7 @@ using platform::clocks::steadySeconds;
 
 namespace {
 
-constexpr int width = 640, heard = 1024, tokens = 8193, durations = 5, frames = 188;
+constexpr int width = 640, encoderWidth = 1024, tokens = 8193, durations = 5, frames = 188;
 
 std::string linear(FolderWriter& writer, const std::string& x, int from, int to) {
     return writer.add({1, to},
@@ -82,7 +82,8 @@ void writeDecoder(const platform::Path& folder) {
 
 void writeJoint(const platform::Path& folder) {
     FolderWriter writer(folder);
-    const std::string sound = linear(writer, reshaped(writer, "encoder_step", {1, heard}), heard, width),
+    const std::string sound = linear(writer, reshaped(writer, "encoder_step", {1, encoderWidth}),
+                                     encoderWidth, width),
                       text = linear(writer, reshaped(writer, "decoder_step", {1, width}), width, width);
     const std::string sum = writer.add({1, width}, fmt::format("add(x = {}, y = {})", sound, text));
     const std::string joint = writer.add({1, width}, fmt::format("relu(x = {})", sum));
@@ -100,7 +101,7 @@ void writeJoint(const platform::Path& folder) {
                             "keep_dims = bool(true), x = {})[name = string(\"token_prob\")];",
                             probabilities));
     writer.finish(fmt::format("tensor<fp32, [1, {}, 1]> encoder_step, tensor<fp32, [1, {}, 1]> decoder_step",
-                              heard, width),
+                              encoderWidth, width),
                   "token_id, token_prob, duration");
 }
 
@@ -140,7 +141,7 @@ void measureTransducer() {
     const vantor::TdtDecoderV3 loop({}, networks.decoder(MLModel(folder / "Decoder.mlmodelc")),
                                     networks.joint(MLModel(folder / "Joint.mlmodelc")));
     const vantor::TdtDecoderV3::EncodedWindow window{
-        MLMultiArray({1, heard, frames}, platform::MLMultiArrayDataType::float32), frames, frames};
+        MLMultiArray({1, encoderWidth, frames}, platform::MLMultiArrayDataType::float32), frames, frames};
     const auto decode = [&](int windows) {
         for (int i = 0; i < windows; ++i) {
             vantor::TdtDecoderState state(2);

@@ -30,7 +30,7 @@ namespace {
 
 using namespace whisper;
 
-constexpr MLModelConfiguration quick{.eightBitWidth = MLModelConfiguration::worthEightBits};
+constexpr MLModelConfiguration quick{.minEightBitWidth = MLModelConfiguration::recommendedEightBitWidth};
 
 MLDictionaryFeatureProvider window() {
     return MLDictionaryFeatureProvider({{"melspectrogram_features", noise({1, turbo.bands, 1, melFrames})}});
@@ -40,7 +40,7 @@ void measureEncoder(const std::filesystem::path& folder) {
     const MLModel single(folder / "AudioEncoder.mlmodelc"), now(folder / "AudioEncoder.mlmodelc", quick);
     const auto input = window();
     const auto [before, after] =
-        quickest<2>(5, {[&] { single.prediction(input); }, [&] { now.prediction(input); }});
+        fastestSeconds<2>(5, {[&] { single.prediction(input); }, [&] { now.prediction(input); }});
     report("turbo.encoder.gain", before / after);
 }
 
@@ -63,11 +63,11 @@ public:
             waitpid(child, nullptr, 0);
         }
     }
-    void pause() const { tell(SIGSTOP); }
-    void goOn() const { tell(SIGCONT); }
+    void pause() const { signalAll(SIGSTOP); }
+    void resume() const { signalAll(SIGCONT); }
 
 private:
-    void tell(int signal) const {
+    void signalAll(int signal) const {
         for (const pid_t child : children_) kill(child, signal);
     }
     std::vector<pid_t> children_;
@@ -78,12 +78,12 @@ void measureCrowded(const std::filesystem::path& folder) {
     const MLModel model(folder / "AudioEncoder.mlmodelc", quick);
     const auto input = window();
     model.prediction(input);
-    const auto [alone, crowded] = quickest<2>(6, {[&] { model.prediction(input); },
-                                                  [&] {
-                                                      other.goOn();
-                                                      model.prediction(input);
-                                                      other.pause();
-                                                  }});
+    const auto [alone, crowded] = fastestSeconds<2>(6, {[&] { model.prediction(input); },
+                                                        [&] {
+                                                            other.resume();
+                                                            model.prediction(input);
+                                                            other.pause();
+                                                        }});
     report("turbo.crowded", crowded / alone);
 }
 
@@ -94,10 +94,10 @@ void measureOutliers(const std::filesystem::path& folder) {
     writeEncoder(folder / "Together.mlmodelc", size);
     size.hasOutliers = true;
     writeEncoder(folder / "Apart.mlmodelc", size);
-    const MLModel together(folder / "Together.mlmodelc", quick), apart(folder / "Apart.mlmodelc", quick);
+    const MLModel together(folder / "Together.mlmodelc", quick), separate(folder / "Apart.mlmodelc", quick);
     const auto input = window();
     const auto [without, with] =
-        quickest<2>(6, {[&] { together.prediction(input); }, [&] { apart.prediction(input); }});
+        fastestSeconds<2>(6, {[&] { together.prediction(input); }, [&] { separate.prediction(input); }});
     report("turbo.outliers", with / without);
 }
 
@@ -107,7 +107,7 @@ void measureDecoder(const std::filesystem::path& folder) {
     const std::size_t width = turbo.width,
                       weights = width * (turbo.vocabulary + 16 * width * turbo.decoderLayers);
     const std::vector<std::uint64_t> memory(weights / 8, 1);
-    const auto [token, reading] = quickest<2>(60, {[&] { decoding.next(); }, [&] { readAll(memory); }});
+    const auto [token, reading] = fastestSeconds<2>(60, {[&] { decoding.next(); }, [&] { readAll(memory); }});
     report("turbo.decoder.multiple", token / reading);
 }
 
@@ -139,7 +139,7 @@ void measureTurbo() {
     writeDecoder(folder / "TextDecoder.mlmodelc", turbo);
     for (const auto measure :
          {measureLoading, measureDecoder, measureEncoder, measureCrowded, measureOutliers})
-        apart([&] { measure(folder.path()); });
+        inSeparateProcess([&] { measure(folder.path()); });
 }
 
 const BenchmarkGroup group("turbo", measureTurbo);

@@ -111,7 +111,7 @@ public:
         });
     }
     /// Returns the seconds for which a new utterance keeps the loop busy.
-    double hear() {
+    double measureUtterance() {
         const std::size_t before = model->state().segments.size();
         speech_->say();
         double busy = 0;
@@ -184,16 +184,16 @@ void measureWindow() {
     {
         Stage stage;
         stage.show(stage.record(100));
-        const double few = medianOf(9, [&](int) { return stage.hear(); });
+        const double few = medianOf(9, [&](int) { return stage.measureUtterance(); });
         stage.stop();
 
         stage.record(0);
-        report("following.share", medianOf(25, [&](int) { return stage.hear(); }) / 0.005);
+        report("following.share", medianOf(25, [&](int) { return stage.measureUtterance(); }) / 0.005);
         stage.stop();
 
         const std::int64_t meeting = stage.record(10000);
         report("open.share", medianOf(5, [&](int) { return stage.show(meeting); }) / 0.2);
-        const double many = medianOf(9, [&](int) { return stage.hear(); });
+        const double many = medianOf(9, [&](int) { return stage.measureUtterance(); });
         report("utterance.share", many / 0.005);
         report("utterance.growth", many / few);
 

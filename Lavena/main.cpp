@@ -36,7 +36,7 @@ namespace environment = platform::environment;
 constexpr const char* qtTheme = "QT_QPA_PLATFORMTHEME";
 
 /// Null if the lock file can't be created; Lavena works without it.
-std::unique_ptr<platform::SingleInstance> takePlace() {
+std::unique_ptr<platform::SingleInstance> claimInstance() {
     // Read now, because Qt removes the token from the environment when it starts.
     auto token = environment::get("XDG_ACTIVATION_TOKEN");
     if (!token) token = environment::get("DESKTOP_STARTUP_ID");
@@ -47,25 +47,25 @@ std::unique_ptr<platform::SingleInstance> takePlace() {
     }
 }
 
-void tellOf(const platform::SingleInstance::Other& other) {
+void reportRunningInstance(const platform::SingleInstance::Other& other) {
     fmt::print(stderr, "Lavena is already running (pid {}, {}); showing it instead.\n", other.processId,
                other.program.empty() ? "?" : other.program.string());
 }
 
 /// Whether Qt should show GNOME's own file dialog. By default it takes an older one, which is white on a dark
 /// desktop. Qt contacts the dialog's service when it starts, and would wait 25 seconds if that hangs.
-bool wantsGnomesDialog(bool isAtLogin) {
+bool wantsGnomeFileDialog(bool isAtLogin) {
     // At login, the service starts more slowly than the program, and nobody is waiting for a window.
     constexpr double loginSeconds = 10, otherSeconds = 2;
     return !environment::get(qtTheme) &&
            platform::gnome::hasFileDialog(isAtLogin ? loginSeconds : otherSeconds);
 }
 
-QtMessageHandler writeMessage;
+QtMessageHandler defaultMessageHandler;
 
 /// Without a display, Qt would advise reinstalling the program, and abort.
-void endWithoutDisplay(QtMsgType type, const QMessageLogContext& context, const QString& text) {
-    if (type != QtFatalMsg) return writeMessage(type, context, text);
+void exitWithoutDisplay(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+    if (type != QtFatalMsg) return defaultMessageHandler(type, context, text);
     fmt::print(stderr, "Lavena needs a display. lavena-cli does without one.\n");
     std::_Exit(EXIT_FAILURE);
 }
@@ -104,25 +104,25 @@ std::unique_ptr<AppDelegate> start(const AppServices& services) {
 
 int main(int count, char** arguments) {
     platform::ignoreBrokenPipes();
-    platform::keepMemoryOutOfCrashFiles(); // it holds the sound of a whole call
-    platform::keepHeapsSmall();            // Lavena runs all day, and every call would leave more behind
-    const platform::Cancellation toldToEnd = platform::interruption::flag();
+    platform::excludeMemoryFromCoreDumps(); // it holds the sound of a whole call
+    platform::enableHeapTrimming();         // Lavena runs all day, and every call would leave more behind
+    const platform::Cancellation stopRequest = platform::interruption::flag();
     const auto snapshots = environment::get("LAVENA_SNAPSHOT_DIR");
-    auto place = snapshots ? nullptr : takePlace();
-    if (place && place->other()) {
-        tellOf(*place->other());
+    auto instance = snapshots ? nullptr : claimInstance();
+    if (instance && instance->other()) {
+        reportRunningInstance(*instance->other());
         // The other instance may be from a build folder, started before this one was installed.
-        LoginItem(ownAutostart()).configureOnFirstLaunch();
+        LoginItem(makeAutostart()).configureOnFirstLaunch();
         return EXIT_SUCCESS;
     }
 
     const bool isAtLogin = std::find(arguments, arguments + count, LoginItem::argument) != arguments + count;
-    const bool isTold = wantsGnomesDialog(isAtLogin);
-    if (isTold) environment::set(qtTheme, "xdgdesktopportal");
-    writeMessage = qInstallMessageHandler(endWithoutDisplay);
+    const bool usesPortal = wantsGnomeFileDialog(isAtLogin);
+    if (usesPortal) environment::set(qtTheme, "xdgdesktopportal");
+    defaultMessageHandler = qInstallMessageHandler(exitWithoutDisplay);
     QApplication application(count, arguments);
-    qInstallMessageHandler(writeMessage);
-    if (isTold) environment::set(qtTheme, std::nullopt); // not for the programs that Lavena starts
+    qInstallMessageHandler(defaultMessageHandler);
+    if (usesPortal) environment::set(qtTheme, std::nullopt); // not for the programs that Lavena starts
     QTranslator translator;
     translate(translator);
     QGuiApplication::setDesktopFileName(plain(desktopEntry));
@@ -131,26 +131,26 @@ int main(int count, char** arguments) {
 
     int status = EXIT_FAILURE;
     bool isRelaunching = false;
-    const platform::Cancellation everything;
+    const platform::Cancellation allTasks;
     {
-        const platform::CancellationScope scope(everything);
+        const platform::CancellationScope scope(allTasks);
         QtMainLoop loop;
         AppServices services(loop);
-        services.isOnlyCopy = place != nullptr;
+        services.isOnlyInstance = instance != nullptr;
         std::unique_ptr<AppDelegate> delegate;
         const platform::CancellationHandler onSignal(
             [&] {
                 loop.post(
                     [&] { delegate ? delegate->quit(Quitting::By::system) : QCoreApplication::exit(); });
             },
-            toldToEnd);
+            stopRequest);
         delegate = start(services);
         if (delegate) {
-            if (place)
-                place->setShowHandler([&](const auto& request) {
+            if (instance)
+                instance->setShowHandler([&](const auto& request) {
                     loop.post([&delegate, request] {
                         // Otherwise the new instance asks again or takes over.
-                        if (delegate->reopen(request->activationToken)) request->shown();
+                        if (delegate->reopen(request->activationToken)) request->confirm();
                     });
                 });
             std::optional<bool> wasQuitting; // when the loss was first reported
@@ -159,7 +159,7 @@ int main(int count, char** arguments) {
                 delegate->quitWithoutDisplay(loop);
                 // KDE restarts a crashed display server, so this program restarts, too. Not at the end of a
                 // session: the next display server belongs to the next session.
-                if (environment::get("QT_WAYLAND_RECONNECT") && !*wasQuitting && !toldToEnd.isCancelled())
+                if (environment::get("QT_WAYLAND_RECONNECT") && !*wasQuitting && !stopRequest.isCancelled())
                     platform::relaunch::now({std::string(LoginItem::argument)});
                 std::_Exit(EXIT_FAILURE);
             });
@@ -168,16 +168,16 @@ int main(int count, char** arguments) {
             status = application.exec();
             isRelaunching = delegate->isRelaunching();
             whenDisplayIsLost(nullptr);
-            if (place) place->stopAnswering();
+            if (instance) instance->stopAnswering();
         }
     }
     // A task that ignores its cancellation must not keep an invisible program alive. It can be cut off,
     // because files are always complete.
     constexpr double limitSeconds = 10;
-    everything.cancel();
+    allTasks.cancel();
     if (!platform::waitForAllTasks(limitSeconds)) {
         // The system may keep a dead process, and its lock, until a hanging disk answers.
-        place.reset();
+        instance.reset();
         std::_Exit(status);
     }
     if (isRelaunching) platform::relaunch::now();

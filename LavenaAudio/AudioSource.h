@@ -15,7 +15,7 @@ struct TimedSamples {
     /// When the first sample was heard, in platform::clocks::steadySeconds(). Without a time, the last sample
     /// counts as heard just now.
     std::optional<double> time = {};
-    bool isFromNextDevice = false; ///< the first piece from a newly opened device
+    bool isFirstFromDevice = false; ///< the first piece from a newly opened device
 };
 
 /// Where the sound of one side of a meeting comes from: a device, the other programs, a file.

@@ -1,7 +1,7 @@
 #include "LavenaAudio/MicrophoneCapture.h"
 
 #include "LavenaAudio/AudioCaptureError.h"
-#include "LavenaAudio/ShiftRemoval.h"
+#include "LavenaAudio/DcOffsetFilter.h"
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Audio/SampleConverter.h"
@@ -21,7 +21,7 @@ using platform::SampleConverter;
 
 void MicrophoneCapture::start() {
     // Created before the lock is taken: its handler takes the lock, and its destructor waits for the handler.
-    auto observer = std::make_unique<platform::MicrophoneObserver>([this] { recordAnew(); });
+    auto observer = std::make_unique<platform::MicrophoneObserver>([this] { switchDevice(); });
     std::lock_guard lock(mutex_);
     record(observer->device());
     observer_.swap(observer);
@@ -39,10 +39,10 @@ struct MicrophoneCapture::Sound {
     std::unique_ptr<Microphone> before;
     double begin = 0; ///< where the previous microphone's sound ends
     SampleConverter converter{16'000};
-    ShiftRemoval shift;
+    DcOffsetFilter offsetFilter;
     std::vector<float> samples; ///< not yet passed on
     double time = 0;            ///< of the first of these samples
-    bool isNext = true;         ///< nothing has been passed on yet
+    bool isFirst = true;        ///< nothing has been passed on yet
 };
 
 /// Call with the lock held. If the device can't be recorded, the previous microphone stays in use.
@@ -55,8 +55,8 @@ void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
             if (sound->samples.empty()) sound->time = time;
             const std::size_t known = sound->samples.size();
             sound->converter.convert(buffer.loudMean(), buffer.format().sampleRate, sound->samples);
-            sound->shift.apply(std::span(sound->samples).subspan(known));
-            handOver(*sound);
+            sound->offsetFilter.apply(std::span(sound->samples).subspan(known));
+            deliver(*sound);
         });
     } catch (const AudioError& error) {
         microphone_ = std::move(sound->before);
@@ -68,8 +68,8 @@ void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
     }
 }
 
-void MicrophoneCapture::handOver(Sound& sound) {
-    auto& [before, begin, converter, shift, samples, time, isNext] = sound;
+void MicrophoneCapture::deliver(Sound& sound) {
+    auto& [before, begin, converter, offsetFilter, samples, time, isFirst] = sound;
     if (before) {
         // The previous microphone may still owe its last 0.15 s, so wait until the new one has as much.
         if (samples.size() < 2400) return;
@@ -80,11 +80,11 @@ void MicrophoneCapture::handOver(Sound& sound) {
     samples.erase(samples.begin(), samples.begin() + std::ptrdiff_t(known));
     time = std::max(time, begin);
     heardUntil_ = time + double(samples.size()) / 16'000;
-    if (!samples.empty()) onSamples({samples, time, std::exchange(isNext, false)});
+    if (!samples.empty()) onSamples({samples, time, std::exchange(isFirst, false)});
     samples.clear();
 }
 
-void MicrophoneCapture::recordAnew() {
+void MicrophoneCapture::switchDevice() {
     std::exception_ptr failure;
     {
         std::lock_guard lock(mutex_);

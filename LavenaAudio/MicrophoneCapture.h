@@ -25,8 +25,8 @@ public:
 private:
     struct Sound;
     void record(std::optional<std::uint32_t> device);
-    void handOver(Sound& sound);
-    void recordAnew();
+    void deliver(Sound& sound);
+    void switchDevice();
 
     std::mutex mutex_; ///< starting, changing the device and stopping take turns
     std::unique_ptr<platform::Microphone> microphone_; ///< the one opened last

@@ -39,8 +39,8 @@ std::optional<std::int64_t> integer(const JSONValue& arguments, std::string_view
     return argument ? argument->intValue() : std::nullopt;
 }
 
-std::int64_t limit(const JSONValue& arguments, std::int64_t otherwise, std::int64_t highest) {
-    return std::clamp<std::int64_t>(integer(arguments, "limit").value_or(otherwise), 1, highest);
+std::int64_t limit(const JSONValue& arguments, std::int64_t fallback, std::int64_t highest) {
+    return std::clamp<std::int64_t>(integer(arguments, "limit").value_or(fallback), 1, highest);
 }
 
 } // namespace
@@ -131,8 +131,8 @@ std::string MCPServer::getTranscript(const JSONValue& arguments) {
 
     // As many as fit, but at least one. A client that says where it stopped reads on from there; others get
     // the newest.
-    const bool readsOn = afterId.has_value();
-    if (!readsOn) std::reverse(segments.begin(), segments.end());
+    const bool isContinuation = afterId.has_value();
+    if (!isContinuation) std::reverse(segments.begin(), segments.end());
     TranscriptFormatter formatter = formatter_;
     formatter.speakers = store_.speakers(meeting->id, &segments);
     std::vector<std::string> entries;
@@ -144,10 +144,10 @@ std::string MCPServer::getTranscript(const JSONValue& arguments) {
         entries.push_back(std::move(entry));
     }
     const std::size_t dropped = segments.size() - entries.size();
-    const std::int64_t last = readsOn ? segments[entries.size() - 1].id : segments.front().id;
-    if (!readsOn) std::reverse(entries.begin(), entries.end());
+    const std::int64_t last = isContinuation ? segments[entries.size() - 1].id : segments.front().id;
+    if (!isContinuation) std::reverse(entries.begin(), entries.end());
 
-    if (dropped > 0 && readsOn)
+    if (dropped > 0 && isContinuation)
         answer += fmt::format("Uwaga: zostało {} nowszych wypowiedzi (limit długości odpowiedzi). Następne "
                               "pobierz z after_segment_id={}.\n",
                               dropped, last);

@@ -10,24 +10,24 @@ namespace lavena {
 DiarizationEngine::DiarizationEngine() : DiarizationEngine(std::make_shared<SpeakerDiarizer>()) {}
 
 DiarizationEngine::DiarizationEngine(std::shared_ptr<SpeakerDiarizer> diarizer)
-    : DiarizationEngine([diarizer = std::move(diarizer)](auto audio, Heard& heard) {
+    : DiarizationEngine([diarizer = std::move(diarizer)](auto audio, Cache& cache) {
           diarizer->prepare(); // tries again after a failure
-          return diarizer->diarize(std::move(audio), &heard);
+          return diarizer->diarize(std::move(audio), &cache);
       }) {}
 
 DiarizationEngine::DiarizationEngine(Pass pass)
     : pass_(std::move(pass)), cancellation_(platform::Cancellation::current()) {}
 
 std::vector<SpeakerTurn> DiarizationEngine::diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio,
-                                                    Heard& heard) {
+                                                    Cache& cache) {
     platform::Task<std::vector<SpeakerTurn>> task;
     {
         std::lock_guard lock(mutex_);
         task = platform::Task<std::vector<SpeakerTurn>>(
-            [pass = pass_, before = last_, audio = std::move(audio), &heard] {
+            [pass = pass_, before = last_, audio = std::move(audio), &cache] {
                 if (before) before.wait();
                 platform::checkCancellation();
-                return pass(audio, heard);
+                return pass(audio, cache);
             },
             cancellation_);
         last_ = task;

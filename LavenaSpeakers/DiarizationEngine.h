@@ -22,8 +22,8 @@ class SpeakerDiarizer;
 class DiarizationEngine {
 public:
     /// What a pass over a meeting leaves for the next one; see SpeakerDiarizer.
-    using Heard = std::shared_ptr<const vantor::PreparedDiarization>;
-    using Pass = std::function<std::vector<SpeakerTurn>(std::shared_ptr<const SpeakerAudioSnapshot>, Heard&)>;
+    using Cache = std::shared_ptr<const vantor::PreparedDiarization>;
+    using Pass = std::function<std::vector<SpeakerTurn>(std::shared_ptr<const SpeakerAudioSnapshot>, Cache&)>;
 
     /// Uses a SpeakerDiarizer of its own. The first pass loads its models, later ones reuse them.
     DiarizationEngine();
@@ -32,7 +32,7 @@ public:
 
     /// Blocks until earlier passes and this one have ended, and rethrows what the pass throws. Cancelling the
     /// caller doesn't end a pass; cancelling the task that created the engine does.
-    std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio, Heard& heard);
+    std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio, Cache& cache);
 
 private:
     const Pass pass_;

@@ -55,11 +55,11 @@ bool MeetingDiarization::finish() {
 }
 
 bool MeetingDiarization::pass(bool final) {
-    struct End {
+    struct PassGuard {
         MeetingDiarization& of;
-        const bool letsGo;
-        ~End() {
-            if (letsGo) of.letSoundGo();
+        const bool freesSound;
+        ~PassGuard() {
+            if (freesSound) of.freeSound();
             std::lock_guard lock(of.mutex_);
             of.running_ = false;
         }
@@ -68,12 +68,12 @@ bool MeetingDiarization::pass(bool final) {
         auto sound = audio->snapshot();
         if (sound->sampleCount() < 1) return false;
         lastPassSeconds_ = sound->duration(); // a failed pass counts too, or the next tick would repeat it
-        const auto turns = SpeakerTurns::relabel(engine_->diarize(sound, heard_), previous_);
+        const auto turns = SpeakerTurns::relabel(engine_->diarize(sound, cache_), previous_);
         if (turns.empty()) return false;
         previous_ = turns;
         if (final) {
             sound.reset();
-            letSoundGo();
+            freeSound();
         }
         store(turns, final);
         return true;
@@ -87,9 +87,9 @@ bool MeetingDiarization::pass(bool final) {
     }
 }
 
-void MeetingDiarization::letSoundGo() {
+void MeetingDiarization::freeSound() {
     audio->clear();
-    heard_.reset();
+    cache_.reset();
 }
 
 /// If the disk is full, the last pass waits for space: the sound is gone, so it can't be repeated.

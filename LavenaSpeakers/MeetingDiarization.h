@@ -41,7 +41,7 @@ public:
 
 private:
     bool pass(bool final);
-    void letSoundGo();
+    void freeSound();
     void store(const std::vector<SpeakerTurn>& turns, bool final);
 
     const std::shared_ptr<DiarizationEngine> engine_;
@@ -51,7 +51,7 @@ private:
     std::mutex mutex_; ///< for the two flags; only the running pass uses the rest
     bool running_ = false;
     bool finished_ = false;
-    std::shared_ptr<const vantor::PreparedDiarization> heard_; ///< reused by the next pass
+    std::shared_ptr<const vantor::PreparedDiarization> cache_; ///< reused by the next pass
     std::vector<SpeakerTurn> previous_;                        ///< of the last pass that found any
     double lastPassSeconds_ = 0; ///< length of the sound at the last pass, 0 before the first
 };

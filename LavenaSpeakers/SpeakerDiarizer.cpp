@@ -58,11 +58,11 @@ std::vector<SpeakerTurn> SpeakerDiarizer::diarize(std::vector<float> samples) {
 }
 
 std::vector<SpeakerTurn> SpeakerDiarizer::diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio,
-                                                  std::shared_ptr<const vantor::PreparedDiarization>* heard) {
+                                                  std::shared_ptr<const vantor::PreparedDiarization>* cache) {
     return turns([&] {
         const auto prepared = std::make_shared<const vantor::PreparedDiarization>(
-            manager_->prepare(std::move(audio), 0, {}, heard ? heard->get() : nullptr));
-        if (heard) *heard = prepared;
+            manager_->prepare(std::move(audio), 0, {}, cache ? cache->get() : nullptr));
+        if (cache) *cache = prepared;
         return manager_->cluster(*prepared);
     });
 }

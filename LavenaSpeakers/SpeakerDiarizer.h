@@ -36,10 +36,10 @@ public:
     void prepare();
 
     std::vector<SpeakerTurn> diarize(std::vector<float> samples);
-    /// `heard` carries results from one pass over a meeting to the next, so that each analyses only the new
+    /// `cache` carries results from one pass over a meeting to the next, so that each analyses only the new
     /// sound. It keeps the meeting's sound in memory.
     std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio,
-                                     std::shared_ptr<const vantor::PreparedDiarization>* heard = nullptr);
+                                     std::shared_ptr<const vantor::PreparedDiarization>* cache = nullptr);
 
 private:
     const platform::Path folder_;

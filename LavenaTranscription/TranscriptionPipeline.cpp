@@ -19,11 +19,11 @@ constexpr double sampleRate = 16'000;
 /// Gaps of up to this many samples in a source's sound are ignored; longer ones count as silence.
 constexpr std::int64_t toleratedGap = 8000;
 /// Seconds without sound after which a source counts as gone. A restarting sound server may take that long.
-constexpr double patience = 10;
+constexpr double sourceTimeout = 10;
 /// Every utterance ends with more silence than this, in seconds. If the others begin to speak only then, it
 /// can't contain their echo.
-constexpr double silentEnd = 0.5;
-static_assert(silentEnd < SpeechSegmenter::Config().silenceToClose);
+constexpr double trailingSilence = 0.5;
+static_assert(trailingSilence < SpeechSegmenter::Config().silenceToClose);
 
 } // namespace
 
@@ -49,18 +49,18 @@ double TranscriptionPipeline::meetingSeconds() const { return steadySeconds() - 
 
 /// The current time for the echo suppressor. Stands still while earlier speech isn't recognised yet, so that
 /// the user's words wait for it. Call with the lock held.
-double TranscriptionPipeline::provenSeconds() const {
+double TranscriptionPipeline::suppressorSeconds() const {
     const double now = meetingSeconds();
     double recognised = now;
     for (const auto& [speaker, side] : sides_)
-        if (now - side.heardAt < patience)
+        if (now - side.heardAt < sourceTimeout)
             recognised = std::min(recognised, double(side.segmenter.returnedUntil()) / sampleRate);
     if (!backlog_.empty()) recognised = std::min(recognised, double(*backlog_.begin()) / sampleRate);
-    return std::min(now, recognised + silentEnd + suppressor_.holdSeconds);
+    return std::min(now, recognised + trailingSilence + suppressor_.holdSeconds);
 }
 
 /// Call with the lock held.
-bool TranscriptionPipeline::othersSpeak() const {
+bool TranscriptionPipeline::areOthersSpeaking() const {
     const auto found = sides_.find(Speaker::others);
     if (found == sides_.end()) return false;
     const Side& others = found->second;
@@ -101,7 +101,7 @@ void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sour
                 while (true) {
                     platform::sleepSeconds(1);
                     std::unique_lock lock(mutex_);
-                    auto released = suppressor_.release(provenSeconds());
+                    auto released = suppressor_.release(suppressorSeconds());
                     lock.unlock();
                     if (!released.empty()) persist(std::move(released));
                 }
@@ -141,7 +141,7 @@ bool TranscriptionPipeline::drain() {
     auto held = suppressor_.flush();
     lock.unlock();
     persist(std::move(held));
-    std::lock_guard storing(storing_);
+    std::lock_guard storing(storeMutex_);
     return unstored_.empty();
 }
 
@@ -166,7 +166,8 @@ void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     const std::int64_t at = segmenter.position() + (gap > toleratedGap ? gap : 0);
     if (speaker == Speaker::others && speakerAudio_) speakerAudio_->append(sound.samples, at);
     std::vector<Item> items;
-    for (Utterance& utterance : segmenter.feed(sound.samples, at, othersSpeak(), sound.isFromNextDevice))
+    for (Utterance& utterance :
+         segmenter.feed(sound.samples, at, areOthersSpeaking(), sound.isFirstFromDevice))
         items.push_back({speaker, std::move(utterance)});
     enqueue(std::move(items), std::move(lock));
 }
@@ -217,7 +218,7 @@ void TranscriptionPipeline::accept(TranscribedUtterance utterance) {
     if (!echoSuppression_) return persist({std::move(utterance)});
     std::unique_lock lock(mutex_);
     const std::int64_t before = suppressor_.suppressedCount();
-    auto ready = suppressor_.submit(std::move(utterance), provenSeconds());
+    auto ready = suppressor_.submit(std::move(utterance), suppressorSeconds());
     const std::int64_t suppressed = suppressor_.suppressedCount();
     lock.unlock();
     if (suppressed > before && onEchoSuppressed) onEchoSuppressed(suppressed);
@@ -229,7 +230,7 @@ void TranscriptionPipeline::persist(std::vector<TranscribedUtterance> utterances
     std::vector<Segment> stored;
     std::exception_ptr failure;
     {
-        std::lock_guard lock(storing_);
+        std::lock_guard lock(storeMutex_);
         std::ranges::move(utterances, std::back_inserter(unstored_));
         try {
             for (; !unstored_.empty(); unstored_.pop_front()) {

@@ -76,8 +76,8 @@ private:
     };
 
     double meetingSeconds() const; ///< now
-    double provenSeconds() const;
-    bool othersSpeak() const;
+    double suppressorSeconds() const;
+    bool areOthersSpeaking() const;
     void ingest(const TimedSamples& sound, Speaker speaker);
     void enqueue(std::vector<Item> items, std::unique_lock<std::mutex> lock);
     bool keepsWords(Speaker speaker) const;
@@ -102,7 +102,7 @@ private:
     EchoSuppressor suppressor_;
     std::multiset<std::int64_t> backlog_; ///< first samples of the utterances still to be recognised
 
-    std::mutex storing_; ///< held while storing, to keep the utterances in order
+    std::mutex storeMutex_; ///< held while storing, to keep the utterances in order
     std::deque<TranscribedUtterance> unstored_;
 };
 

@@ -38,7 +38,7 @@ LocalModel download(const Settings& settings, const WhisperTranscriber::PhaseCal
         settings.model,
         {.id = std::string(ModelLocator::repo),
          .downloadBase = settings.downloadBase,
-         .provesFiles = isDamaged},
+         .verifiesFiles = isDamaged},
         [&](const platform::Progress& progress) {
             const double files = progress.fractionCompleted();
             onPhase({Phase::Kind::downloading, isDamaged ? files : shareOfDownload(settings, files)});

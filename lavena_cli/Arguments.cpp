@@ -32,11 +32,11 @@ std::optional<std::string> Arguments::subject() {
         subject = std::move(*found);
         words_.erase(found);
     }
-    refuseRest();
+    rejectRemaining();
     return subject;
 }
 
-void Arguments::refuseRest() {
+void Arguments::rejectRemaining() {
     if (words_.empty()) return;
     const auto isOption = [](const std::string& word) {
         return word.starts_with("-") || word.starts_with("–"); // a word processor turns "--" into a dash

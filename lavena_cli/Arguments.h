@@ -18,10 +18,10 @@ public:
     bool flag(std::string_view name);
 
     std::optional<std::string> first() const;
-    /// Returns the file or question that the command is about. Throws CommandError like `refuseRest`.
+    /// Returns the file or question that the command is about. Throws CommandError like `rejectRemaining`.
     std::optional<std::string> subject();
     /// Throws CommandError if any word is left.
-    void refuseRest();
+    void rejectRemaining();
 
 private:
     std::vector<std::string> words_;

@@ -64,7 +64,7 @@ Meeting findMeeting(TranscriptStore& store, const std::optional<std::string>& id
 }
 
 /// Removes control characters: somebody in the meeting may have talked the AI program into terminal commands.
-std::string withoutCommands(std::string_view text) {
+std::string withoutControlCharacters(std::string_view text) {
     std::string result;
     for (const char32_t letter : platform::utf8::codePoints(text))
         if (letter == '\n' || letter == '\t' ||
@@ -98,14 +98,15 @@ void ask(Session& session) {
 
     const Stopwatch stopwatch;
     std::string streamed;
-    const std::string answer = CLIChat::answer(program.engine, program.file, session.askModel,
-                                               LavenaPrompt::systemPL, messages, [&](std::string_view piece) {
-                                                   streamed += piece;
-                                                   platform::streams::writeOutput(withoutCommands(piece));
-                                               });
+    const std::string answer =
+        CLIChat::answer(program.engine, program.file, session.askModel, LavenaPrompt::systemPL, messages,
+                        [&](std::string_view piece) {
+                            streamed += piece;
+                            platform::streams::writeOutput(withoutControlCharacters(piece));
+                        });
     // After a lost connection the program starts its answer again, right after the half that it has sent.
     if (streamed != answer)
-        platform::streams::writeOutput((streamed.empty() ? "" : "\n\n") + withoutCommands(answer));
+        platform::streams::writeOutput((streamed.empty() ? "" : "\n\n") + withoutControlCharacters(answer));
     platform::streams::writeOutput("\n");
     platform::streams::writeErrors(fmt::format("czas odpowiedzi: {:.1f} s\n", stopwatch.seconds()));
 }

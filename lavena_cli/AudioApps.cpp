@@ -36,7 +36,7 @@ void watch() {
     std::set<std::string> enabled;
     for (const CallApp& app : CallApp::all()) enabled.insert(app.id);
     std::string previous;
-    while (!platform::streams::isOutputAbandoned()) {
+    while (!platform::streams::isOutputPipeBroken()) {
         const auto activities = AudioActivityMonitor::snapshot();
         for (const AudioClientActivity& activity : activities)
             if (auto key = CallApp::key(activity)) enabled.insert(std::move(*key));
@@ -71,7 +71,7 @@ std::string describe(const std::vector<AudioClientActivity>& activities) {
 
 void audioApps(Session& session) {
     const bool watches = session.arguments.flag("--watch");
-    session.arguments.refuseRest();
+    session.arguments.rejectRemaining();
     if (watches) return watch();
     platform::streams::writeOutput(describe(AudioActivityMonitor::snapshot()) + "\n");
 }

@@ -38,7 +38,7 @@ bool haveSameWords(std::string_view a, std::string_view b) {
 void compareWords(Session& session) {
     const auto file = session.arguments.subject();
     if (!file) throw CommandError("podaj plik audio");
-    const auto recording = audible(AudioFileReader::samples(platform::files::expandingTilde(*file)));
+    const auto recording = amplified(AudioFileReader::samples(platform::files::expandingTilde(*file)));
     session.prepareTranscriber();
     for (const Utterance& utterance : utterances(recording)) {
         const auto plain = attempt([&] { return session.transcriber->transcribe(utterance.samples); });

@@ -65,11 +65,11 @@ std::string comparison(const Reference& reference, const DiarizationScore& score
                        const std::vector<Utterance>& spoken) {
     std::vector<std::string> pairs;
     for (const auto& [label, speaker] : score.mapping) pairs.push_back(fmt::format("{}→{}", label, speaker));
-    Turns whole;
+    Turns utteranceTurns;
     for (const Utterance& utterance : spoken)
         if (const auto speaker = SpeakerTurns::speaker(start(utterance), end(utterance), turns))
-            whole.push_back({start(utterance), end(utterance), *speaker});
-    const auto wholeScore = DiarizationScore::compute(reference, whole, scoreStep);
+            utteranceTurns.push_back({start(utterance), end(utterance), *speaker});
+    const auto utteranceScore = DiarizationScore::compute(reference, utteranceTurns, scoreStep);
     return fmt::format("trafnie {:.1f}% · pomylony rozmówca {:.1f}% · bez rozmówcy {:.1f}% · "
                        "rozmówców: wzorzec {}, wynik {}\n"
                        "przypisanie: {}\n"
@@ -77,7 +77,8 @@ std::string comparison(const Reference& reference, const DiarizationScore& score
                        "bez rozmówcy {:.1f}%\n",
                        score.correct * 100, score.confused * 100, score.missed * 100, score.referenceSpeakers,
                        score.foundSpeakers, platform::text::joined(pairs, ", "), spoken.size(),
-                       wholeScore.correct * 100, wholeScore.confused * 100, wholeScore.missed * 100);
+                       utteranceScore.correct * 100, utteranceScore.confused * 100,
+                       utteranceScore.missed * 100);
 }
 
 /// Reports how many words get the right speaker, with one speaker per utterance and with one per word.

@@ -6,7 +6,7 @@
 #include <fmt/format.h>
 
 void lavena::cli::downloadModel(Session& session) {
-    session.arguments.refuseRest();
+    session.arguments.rejectRemaining();
     const Stopwatch stopwatch;
     session.prepareTranscriber();
     platform::streams::writeOutput(fmt::format("OK w {:.1f} s\n", stopwatch.seconds()));

@@ -81,7 +81,7 @@ void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptSt
     std::mutex mutex; // for the next three variables
     int unrecognised = 0;
     std::string reason;
-    std::exception_ptr unstored;
+    std::exception_ptr storeFailure;
 
     // Its clock starts here, so create it last: a delay would shift all of the sound.
     TranscriptionPipeline pipeline(store, meetingId, platform::Date::now(), transcriber,
@@ -92,7 +92,7 @@ void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptSt
         try {
             std::rethrow_exception(failure);
         } catch (const StoreError&) {
-            unstored = failure;
+            storeFailure = failure;
             transcriber->cancellation.cancel(); // the rest couldn't be stored either
         } catch (const std::exception& error) {
             ++unrecognised;
@@ -104,13 +104,13 @@ void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptSt
     pipeline.drain();
 
     platform::checkCancellation();
-    if (unstored) std::rethrow_exception(unstored);
+    if (storeFailure) std::rethrow_exception(storeFailure);
     if (unrecognised > 0)
         writeErrors(fmt::format("wypowiedzi nierozpoznane: {} ({})\n", unrecognised, reason));
 }
 
 /// Whether the words make up the text, apart from the spacing.
-bool addUp(const std::vector<TimedWord>& words, std::string_view text) {
+bool wordsMatchText(const std::vector<TimedWord>& words, std::string_view text) {
     using platform::text::Space, platform::text::splitAtSpace;
     std::string joined;
     for (const TimedWord& word : words) joined += word.text;
@@ -123,7 +123,7 @@ std::string statistics(const std::vector<Segment>& segments, const MeetingSpeake
         const auto words = speakers.words.find(segment.id);
         if (words == speakers.words.end()) continue;
         ++withWords;
-        if (!addUp(words->second, segment.text)) ++differing;
+        if (!wordsMatchText(words->second, segment.text)) ++differing;
     }
     std::set<int> numbers;
     for (const SpeakerTurn& turn : speakers.turns) numbers.insert(turn.speaker);
@@ -196,15 +196,16 @@ void meeting(Session& session) {
     transcribe(std::move(recording), store, meeting.id, session.transcriber,
                diarization ? diarization->audio : nullptr);
     const double transcriptionSeconds = transcription.seconds();
-    const auto toldApart = diarization ? duration(std::size_t(diarization->audio->endPosition())) : length;
+    const auto diarizedSeconds =
+        diarization ? duration(std::size_t(diarization->audio->endPosition())) : length;
     const Stopwatch identification;
-    std::optional<CommandError> unidentified;
+    std::optional<CommandError> diarizationFailure;
     try {
         if (diarization) diarization->finish();
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const platform::Error& error) {
-        unidentified.emplace(std::string("rozpoznawanie rozmówców: ") + error.what());
+        diarizationFailure.emplace(std::string("rozpoznawanie rozmówców: ") + error.what());
     }
     const double speakerSeconds = identification.seconds();
 
@@ -219,9 +220,9 @@ void meeting(Session& session) {
     std::ranges::stable_sort(segments, {}, &Segment::start);
     platform::streams::writeOutput(
         TranscriptFormatter{Language::polish, speakers}.markdown(meeting, segments) + "\n");
-    if (unidentified) throw *unidentified;
-    if (!segments.empty() && segments.back().start > toldApart)
-        writeErrors("uwaga: nagranie jest za długie, od " + TranscriptFormatter::timestamp(toldApart) +
+    if (diarizationFailure) throw *diarizationFailure;
+    if (!segments.empty() && segments.back().start > diarizedSeconds)
+        writeErrors("uwaga: nagranie jest za długie, od " + TranscriptFormatter::timestamp(diarizedSeconds) +
                     " rozmówcy nie są rozróżniani\n");
 
     writeErrors(

@@ -1,7 +1,7 @@
 #include "lavena_cli/Recording.h"
 
 #include "LavenaAudio/AudioFileReader.h"
-#include "LavenaAudio/ShiftRemoval.h"
+#include "LavenaAudio/DcOffsetFilter.h"
 #include "LavenaCore/Calls/MicrophoneLevel.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/System/Files.h"
@@ -25,14 +25,14 @@ std::vector<float> readRecording(const std::optional<std::string>& file) {
         if (missing.otherTracks)
             platform::streams::writeErrors("uwaga: " + *file +
                                            " ma kilka ścieżek dźwiękowych, czytam tylko jedną\n");
-        return audible(std::move(samples));
+        return amplified(std::move(samples));
     } catch (const platform::AudioError& error) {
         throw CommandError("nie mogę odczytać " + *file + ": " + error.what());
     }
 }
 
-std::vector<float> audible(std::vector<float> recording) {
-    ShiftRemoval().apply(recording);
+std::vector<float> amplified(std::vector<float> recording) {
+    DcOffsetFilter().apply(recording);
     const float gain = MicrophoneLevel::gain(recording);
     for (float& sample : recording) sample *= gain;
     return recording;

@@ -14,7 +14,7 @@ namespace lavena::cli {
 /// Reads the whole file that the user named, made audible. Throws CommandError, also if they named none.
 std::vector<float> readRecording(const std::optional<std::string>& file);
 /// Amplifies a recording that is too quiet to count as speech, say from the back of a hall.
-std::vector<float> audible(std::vector<float> recording);
+std::vector<float> amplified(std::vector<float> recording);
 
 double duration(std::size_t samples); ///< seconds
 

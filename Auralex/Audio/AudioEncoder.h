@@ -8,7 +8,7 @@ namespace auralex {
 /// The encoder, based on the network "AudioEncoder". Thread-safe.
 class AudioEncoder : public AudioEncoding, public WhisperMLModel {
 public:
-    AudioEncoder() { eightBitWidth = platform::MLModelConfiguration::worthEightBits; }
+    AudioEncoder() { minEightBitWidth = platform::MLModelConfiguration::recommendedEightBitWidth; }
 
     std::optional<std::int64_t> embedSize() const override;
     std::optional<std::int64_t> sequenceLength() const; ///< frames per window

@@ -29,14 +29,14 @@ std::vector<float> AudioProcessor::loadAudioAsFloatArray(const Path& fromPath, c
         throw WhisperError(WhisperError::Case::loadAudioFailed,
                            std::string("Failed to read audio file: ") + error.what());
     }
-    if (reader.isCutShort()) Logging::error(fromPath.string(), "breaks off: it promises more sound");
+    if (reader.isTruncated()) Logging::error(fromPath.string(), "breaks off: it promises more sound");
     Logging::logCurrentMemoryUsage("After loadAudio function");
     return samples;
 }
 
 std::vector<Outcome<std::vector<float>>> AudioProcessor::loadAudio(const std::vector<Path>& fromPaths,
                                                                    const ChannelMode& channelMode) {
-    return platform::outcomes(
+    return platform::runInParallel(
         fromPaths.size(), 0, [&](std::size_t i) { return loadAudioAsFloatArray(fromPaths[i], channelMode); });
 }
 

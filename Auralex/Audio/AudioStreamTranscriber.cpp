@@ -64,7 +64,7 @@ struct AudioStreamTranscriber::Shared {
         changeLocked([](State& next) { next.isRecording = true; });
         return Run{++run, before, changes};
     }
-    bool isGoingOn(const Run& ofRun) {
+    bool isActive(const Run& ofRun) {
         const std::lock_guard lock(mutex);
         return state->isRecording && run == ofRun.number;
     }
@@ -137,7 +137,7 @@ void AudioStreamTranscriber::startStreamTranscription() {
     const platform::Task<> delivery(
         [callback = stateChangeCallback_, known = run->before, changes = run->changes]() mutable {
             while (auto newest = changes.next()) {
-                while (changes.waiting() > 0) newest = changes.next();
+                while (changes.pendingCount() > 0) newest = changes.next();
                 if (callback) callback(*known, **newest);
                 known = *newest;
             }
@@ -164,7 +164,7 @@ void AudioStreamTranscriber::startStreamTranscription() {
         shared_->change([](State& next) { next.isRecording = false; });
     }
     try {
-        while (shared_->isGoingOn(*run)) {
+        while (shared_->isActive(*run)) {
             const bool isLost = audioProcessor_->isRecordingLost();
             transcribeCurrentBuffer(); // even after a loss, for the last samples
             if (isLost)
@@ -172,7 +172,7 @@ void AudioStreamTranscriber::startStreamTranscription() {
         }
     } catch (const std::exception& error) {
         Logging::error(std::string("Error: ") + error.what());
-        if (shared_->isGoingOn(*run)) stopStreamTranscription();
+        if (shared_->isActive(*run)) stopStreamTranscription();
     }
     audioProcessor_->stopRecording(); // a stop may have come before the recording had begun
     run->changes.finish();
@@ -193,11 +193,11 @@ void AudioStreamTranscriber::transcribeCurrentBuffer() {
         static_cast<std::int64_t>(count) - static_cast<std::int64_t>(state->lastBufferSize);
     const float newSeconds = static_cast<float>(newSamples) / Constants::sampleRate;
     const bool isEnough = newSeconds > 1;
-    const bool isSpoken =
+    const bool hasVoice =
         isEnough &&
         (!settings_.useVAD || AudioProcessor::isVoiceDetected(audioProcessor_->relativeEnergy(), newSeconds,
                                                               settings_.silenceThreshold));
-    if (!isSpoken) {
+    if (!hasVoice) {
         if (isEnough) Logging::debug("No voice detected, skipping transcribe");
         if (state->currentText.empty())
             shared_->change([](State& next) { next.currentText = "Waiting for speech..."; });

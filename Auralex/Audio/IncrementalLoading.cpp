@@ -60,17 +60,17 @@ struct IncrementalLoader {
             for (const AudioChunk& chunk : chunker.chunkAll(pending, maxChunkLength, std::nullopt)) {
                 // This chunk may get longer with the samples read next.
                 if (!reader.isAtEnd() && chunk.seekOffsetIndex + maxChunkLength > std::ssize(pending)) break;
-                handOut({offset + chunk.seekOffsetIndex,
+                deliver({offset + chunk.seekOffsetIndex,
                          std::vector(chunk.audioSamples.begin(), chunk.audioSamples.end())});
                 done = chunk.seekOffsetIndex + std::ssize(chunk.audioSamples);
             }
             pending.erase(pending.begin(), pending.begin() + done);
             offset += done;
         }
-        if (reader.isCutShort()) Logging::error(path.string(), "breaks off: it promises more sound");
+        if (reader.isTruncated()) Logging::error(path.string(), "breaks off: it promises more sound");
     }
 
-    void handOut(AudioChunk chunk) {
+    void deliver(AudioChunk chunk) {
         if (bufferedChunks < maxBufferedChunks) {
             ++bufferedChunks;
         } else {
@@ -83,7 +83,7 @@ struct IncrementalLoader {
     }
 };
 
-[[noreturn]] void refuse(const std::string& message) {
+[[noreturn]] void throwLoadError(const std::string& message) {
     throw WhisperError(WhisperError::Case::loadAudioFailed, message);
 }
 
@@ -93,11 +93,13 @@ StreamReader<IncrementalFileChunk> AudioProcessor::loadFileIncrementally(
     const Path& fromPath, const ChannelMode& channelMode, double chunkDurationSeconds, int maxBufferedChunks,
     std::int64_t maxChunkLength, std::shared_ptr<const VoiceActivityDetector> vad) {
     if (!std::isfinite(chunkDurationSeconds) || chunkDurationSeconds <= 0)
-        refuse("Incremental chunk duration must be greater than 0");
-    if (maxBufferedChunks < 1) refuse("Incremental chunk buffer size must be greater than 0");
+        throwLoadError("Incremental chunk duration must be greater than 0");
+    if (maxBufferedChunks < 1) throwLoadError("Incremental chunk buffer size must be greater than 0");
     // Such a chunk would be all padding, and never be returned.
-    if (maxChunkLength <= windowPadding) refuse("Incremental chunk length must be greater than 1 second");
-    if (!platform::files::exists(fromPath)) refuse("Audio file not found at path: " + fromPath.string());
+    if (maxChunkLength <= windowPadding)
+        throwLoadError("Incremental chunk length must be greater than 1 second");
+    if (!platform::files::exists(fromPath))
+        throwLoadError("Audio file not found at path: " + fromPath.string());
 
     const double readAhead = std::clamp(chunkDurationSeconds, 0.1, 3600.0) * Constants::sampleRate;
     IncrementalLoader loader{.path = fromPath,

@@ -63,8 +63,8 @@ struct AudioProcessor::Recorder {
             auto opened = std::make_unique<Microphone>(device);
             isLost = false;
             opened->start([this, converter = std::make_shared<SampleConverter>(Constants::sampleRate)](
-                              const auto& buffer, double) { hear(buffer, *converter); },
-                          [this, listener = stream]() mutable { lose(listener); });
+                              const auto& buffer, double) { receive(buffer, *converter); },
+                          [this, lostStream = stream]() mutable { reportLoss(lostStream); });
             microphone = std::move(opened);
         };
         try {
@@ -78,12 +78,12 @@ struct AudioProcessor::Recorder {
         lastInputDevice = inputDeviceID;
     }
 
-    void lose(platform::Stream<std::vector<float>>& listener) {
+    void reportLoss(platform::Stream<std::vector<float>>& lostStream) {
         const AudioError error(AudioError::Case::serverLost,
                                "The microphone or the sound server has gone away.");
         Logging::error(error.what());
         isLost = true;
-        listener.finish(std::make_exception_ptr(error));
+        lostStream.finish(std::make_exception_ptr(error));
     }
 
     void stop() {
@@ -92,7 +92,7 @@ struct AudioProcessor::Recorder {
         stream.finish();
     }
 
-    void hear(const AVAudioPCMBuffer& buffer, SampleConverter& converter) {
+    void receive(const AVAudioPCMBuffer& buffer, SampleConverter& converter) {
         std::vector<float> samples;
         if (buffer.format().sampleRate == Constants::sampleRate) {
             const float* sound = buffer.floatChannelData(0);
@@ -124,12 +124,12 @@ struct AudioProcessor::Recorder {
             quietest = std::min(quietest, energy[i].avg);
         const BufferEnergy newest{calculateEnergy(buffer), calculateRelativeEnergy(buffer, quietest)};
         energy.push_back(newest);
-        const SampleCallback heard = callback;
+        const SampleCallback currentCallback = callback;
         const std::size_t count = samples.size(),
                           logged = minBufferLength * std::max(relativeEnergyWindow, 1);
         lock.unlock();
 
-        if (heard) heard(buffer);
+        if (currentCallback) currentCallback(buffer);
         if (count / logged == before / logged) return;
         const auto text = [](float value) { return platform::numbers::shortest(value, true); };
         Logging::debug(fmt::format("Current audio size: {} samples, most recent buffer: {} samples, "

@@ -125,33 +125,33 @@ TranscriptionResults Auralex::runTranscribeTask(std::span<const float> audioArra
     loadModelsIfNeeded();
     const auto tokens = tokenizer();
     if (!tokens) throw WhisperError(WhisperError::Case::tokenizerUnavailable, "Tokenizer is unavailable");
-    const platform::Progress share;
+    const platform::Progress childProgress;
     try {
         platform::checkCancellation();
         platform::Progress whole = progress();
         raiseTotal(whole, 1);
-        whole.addChild(share, 1);
-        const auto task = setupTranscribeTask(currentTimings(), share, tokens);
+        whole.addChild(childProgress, 1);
+        const auto task = setupTranscribeTask(currentTimings(), childProgress, tokens);
         task->segmentDiscoveryCallback = segmentCallback;
         const auto result = task->run(audioArray, decodeOptions, callback);
         if (decodeOptions && decodeOptions->verbose) result->logTimings();
-        endShare(share);
+        completeProgress(childProgress);
         return {result};
     } catch (const CancellationError&) {
         progress_.set(platform::Progress());
         throw;
     } catch (...) {
-        endShare(share);
+        completeProgress(childProgress);
         throw;
     }
 }
 
 /// Completes this share of the progress, whether the work has succeeded or not. If it was the last one, the
 /// next call starts a new progress.
-void Auralex::endShare(platform::Progress share) {
-    if (!share.isFinished()) {
-        share.setTotalUnits(1);
-        share.setCompletedUnits(1);
+void Auralex::completeProgress(platform::Progress childProgress) {
+    if (!childProgress.isFinished()) {
+        childProgress.setTotalUnits(1);
+        childProgress.setCompletedUnits(1);
     }
     progress_.modify([](platform::Progress& current) {
         if (current.isFinished()) current = platform::Progress();
@@ -159,10 +159,10 @@ void Auralex::endShare(platform::Progress share) {
 }
 
 std::unique_ptr<TranscribeTask>
-Auralex::setupTranscribeTask(const TranscriptionTimings& timings, const platform::Progress& share,
+Auralex::setupTranscribeTask(const TranscriptionTimings& timings, const platform::Progress& childProgress,
                              const std::shared_ptr<const WhisperTokenizer>& tokens) {
-    return std::make_unique<TranscribeTask>(timings, share, audioProcessor, audioEncoder, featureExtractor,
-                                            segmentSeeker, textDecoder, tokens);
+    return std::make_unique<TranscribeTask>(timings, childProgress, audioProcessor, audioEncoder,
+                                            featureExtractor, segmentSeeker, textDecoder, tokens);
 }
 
 Auralex::Outcomes Auralex::transcribeWithOptions(
@@ -175,7 +175,7 @@ Auralex::Outcomes Auralex::transcribeWithOptions(
     int workers = 0;
     for (const auto& options : decodeOptionsArray)
         if (options) workers = std::max(workers, options->concurrentWorkerCount);
-    return platform::outcomes(audioArrays.size(), workers, [&](std::size_t i) {
+    return platform::runInParallel(audioArrays.size(), workers, [&](std::size_t i) {
         SegmentDiscoveryCallback reporter = segmentDiscoveryCallback.get();
         if (seekOffsets) reporter = shifted(reporter, (*seekOffsets)[i]);
         return transcribe(audioArrays[i], decodeOptionsArray[i], withWindowId(callback, i), reporter);

@@ -20,19 +20,19 @@ using tensyl::ModelState;
 
 namespace {
 
-template<class Standard, class Interface>
-std::shared_ptr<Interface> orStandard(const std::shared_ptr<Interface>& stage) {
-    return stage ? stage : std::make_shared<Standard>();
+template<class Default, class Interface>
+std::shared_ptr<Interface> orDefault(const std::shared_ptr<Interface>& stage) {
+    return stage ? stage : std::make_shared<Default>();
 }
 
 } // namespace
 
 Auralex::Auralex(const AuralexConfig& config)
-    : audioProcessor(orStandard<AudioProcessor>(config.audioProcessor)),
-      featureExtractor(orStandard<FeatureExtractor>(config.featureExtractor)),
-      audioEncoder(orStandard<AudioEncoder>(config.audioEncoder)),
-      textDecoder(orStandard<TextDecoder>(config.textDecoder)),
-      segmentSeeker(orStandard<SegmentSeeker>(config.segmentSeeker)),
+    : audioProcessor(orDefault<AudioProcessor>(config.audioProcessor)),
+      featureExtractor(orDefault<FeatureExtractor>(config.featureExtractor)),
+      audioEncoder(orDefault<AudioEncoder>(config.audioEncoder)),
+      textDecoder(orDefault<TextDecoder>(config.textDecoder)),
+      segmentSeeker(orDefault<SegmentSeeker>(config.segmentSeeker)),
       voiceActivityDetector(config.voiceActivityDetector),
       modelCompute(config.computeOptions.value_or(ModelComputeOptions())),
       audioInputOptions(config.audioInputConfig.value_or(AudioInputOptions())),

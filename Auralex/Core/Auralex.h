@@ -30,7 +30,7 @@ struct ModelRepository {
     std::optional<std::string> token = {};
     std::optional<std::string> endpoint = {};
     bool useBackgroundSession = false;
-    bool provesFiles = false; ///< finds damaged files; for use after a failed load
+    bool verifiesFiles = false; ///< finds damaged files; for use after a failed load
 };
 
 /// The speech recogniser: sound in, timed text out.
@@ -189,7 +189,7 @@ public:
 
 private:
     void loadModelsIfNeeded();
-    void endShare(platform::Progress share);
+    void completeProgress(platform::Progress childProgress);
     void setModelState(tensyl::ModelState state);
     std::int64_t windowSamples() const;
     void report(TranscriptionState state) const;

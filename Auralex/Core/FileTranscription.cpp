@@ -101,7 +101,7 @@ Auralex::Outcomes Auralex::transcribeFilesWithResults(const std::vector<platform
     if (const auto* incremental = std::get_if<AudioInputOptions::Incremental>(&input.audioLoadingMode)) {
         report(TranscriptionState::transcribing);
         const int workers = decodeOptions ? std::max(decodeOptions->concurrentWorkerCount, 0) : 0;
-        outcomes = platform::outcomes(audioPaths.size(), workers, [&](std::size_t i) {
+        outcomes = platform::runInParallel(audioPaths.size(), workers, [&](std::size_t i) {
             return transcribeIncrementally(audioPaths[i], input.channelMode, *incremental, decodeOptions,
                                            callback, false);
         });

@@ -22,15 +22,15 @@ namespace {
 constexpr const char* revision = "main";
 
 /// How long to wait for an unresponsive hub if there is a local copy of the model.
-constexpr double secondsForUpdates = 5;
+constexpr double updateTimeoutSeconds = 5;
 
-HubApi hubFor(const ModelRepository& repository, double silenceSeconds = 60) {
+HubApi hubFor(const ModelRepository& repository, double idleTimeoutSeconds = 60) {
     return HubApi({.downloadBase = repository.downloadBase,
                    .hfToken = repository.token,
                    .endpoint = repository.endpoint,
                    .useBackgroundSession = repository.useBackgroundSession,
-                   .provesFiles = repository.provesFiles,
-                   .silenceSeconds = silenceSeconds});
+                   .verifiesFiles = repository.verifiesFiles,
+                   .idleTimeoutSeconds = idleTimeoutSeconds});
 }
 
 /// Returns the top-level folders of the repository that contain a match.
@@ -55,7 +55,7 @@ std::set<std::string> mirroredFolders(const HubApi& hub, const HubApi::Repo& rep
         const std::string name = folder.filename().string();
         if (!tensyl::matchesGlob(name + "/", pattern)) continue;
         tensyl::mirror::recover(mirror, name);
-        if (tensyl::mirror::awaitedFiles(mirror, name).empty() && hasModel(folder, "MelSpectrogram") &&
+        if (tensyl::mirror::pendingFiles(mirror, name).empty() && hasModel(folder, "MelSpectrogram") &&
             hasModel(folder, "AudioEncoder") && hasModel(folder, "TextDecoder"))
             folders.insert(name);
     }
@@ -137,9 +137,9 @@ platform::Path Auralex::download(const std::string& variant, const ModelReposito
     HubApi hub = hubFor(repository);
     const HubApi::Repo repo{repository.id};
     // If the hub can't be reached, or nothing can be written, the local copy is used.
-    const Match local = repository.provesFiles ? Match() : foldersOf(variant, hub, repo, mirroredFolders);
-    const bool isHere = local.folders.size() == 1;
-    if (isHere) hub = hubFor(repository, secondsForUpdates);
+    const Match local = repository.verifiesFiles ? Match() : foldersOf(variant, hub, repo, mirroredFolders);
+    const bool hasLocalCopy = local.folders.size() == 1;
+    if (hasLocalCopy) hub = hubFor(repository, updateTimeoutSeconds);
     try {
         const Match match = foldersOf(variant, hub, repo, publishedFolders);
         if (match.folders.size() != 1)
@@ -157,10 +157,10 @@ platform::Path Auralex::download(const std::string& variant, const ModelReposito
     } catch (const std::exception& error) {
         Logging::debug(error.what());
         platform::checkCancellation();
-        const bool isOfTheHub = dynamic_cast<const platform::Error*>(&error) &&
+        const bool isHubError = dynamic_cast<const platform::Error*>(&error) &&
                                 !dynamic_cast<const platform::CancellationError*>(&error) &&
                                 !dynamic_cast<const WhisperError*>(&error);
-        if (!isOfTheHub || !isHere) throw;
+        if (!isHubError || !hasLocalCopy) throw;
         return hub.localRepoLocation(repo) / *local.folders.begin();
     }
 }

@@ -210,7 +210,7 @@ ModelSupport modelSupport(std::string_view machineIdentifier,
 }
 
 std::vector<std::string> formatModelFiles(const std::vector<std::string>& paths) {
-    const auto namesVariant = [](const std::string& folder) {
+    const auto isVariantFolder = [](const std::string& folder) {
         return std::any_of(allModelVariants.begin(), allModelVariants.end(), [&](ModelVariant variant) {
             const std::string_view size = description(variant);
             return folder.ends_with(size) || (size == "large" && folder.find(size) != folder.npos);
@@ -226,7 +226,7 @@ std::vector<std::string> formatModelFiles(const std::vector<std::string>& paths)
     std::set<std::pair<std::ptrdiff_t, std::string>> folders;
     for (const std::string& path : paths) {
         const std::string folder = path.substr(0, path.find('/'));
-        if (namesVariant(folder)) folders.emplace(family(folder), folder);
+        if (isVariantFolder(folder)) folders.emplace(family(folder), folder);
     }
     std::vector<std::string> names;
     for (const auto& [position, folder] : folders) names.push_back(folder);

@@ -72,15 +72,16 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
               std::optional<std::int64_t> logitsDim) {
     const std::string name = tokenizerNameForVariant(variant);
     // Verifies files, as the hub is asked only after the copy in its mirror has failed.
-    const tensyl::HubApi hub(
-        {.downloadBase = tokenizerFolder, .useBackgroundSession = useBackgroundSession, .provesFiles = true});
+    const tensyl::HubApi hub({.downloadBase = tokenizerFolder,
+                              .useBackgroundSession = useBackgroundSession,
+                              .verifiesFiles = true});
     const platform::Path hubFolder = hub.localRepoLocation({name});
 
     std::vector<platform::Path> folders{hubFolder};
     if (tokenizerFolder) folders.push_back(*tokenizerFolder);
     folders.insert(folders.end(), additionalSearchPaths.begin(), additionalSearchPaths.end());
     const bool isOnHub = logitsDim.value_or(englishLogitsDim) >= englishLogitsDim; // smaller ones aren't
-    std::optional<platform::Path> unfit;
+    std::optional<platform::Path> mismatchedFolder;
     for (const platform::Path& folder : folders) {
         const platform::Path file = folder / "tokenizer.json";
         const bool found = platform::files::exists(file);
@@ -93,7 +94,7 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
             auto tokenizer = std::make_shared<WhisperTokenizerWrapper>(
                 tensyl::AutoTokenizerWrapper::fromModelFolder(folder), folder);
             if (fits(*tokenizer, logitsDim)) return tokenizer;
-            unfit = folder;
+            mismatchedFolder = folder;
         } catch (const std::exception& error) {
             platform::checkCancellation();
             Logging::debug(fmt::format("Error loading local tokenizer: {}", error.what()));
@@ -101,17 +102,18 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
         }
     }
 
-    if (!unfit) Logging::debug("No tokenizer found in any local search paths");
+    if (!mismatchedFolder) Logging::debug("No tokenizer found in any local search paths");
     if (isOnHub) {
         Logging::debug("Downloading tokenizer from Hub at " + hubFolder.string());
         auto tokenizer = std::make_shared<WhisperTokenizerWrapper>(
             tensyl::AutoTokenizerWrapper::fromPretrained(name, hub), hubFolder);
         if (fits(*tokenizer, logitsDim)) return tokenizer;
-        unfit = hubFolder;
+        mismatchedFolder = hubFolder;
     }
     throw WhisperError(WhisperError::Case::tokenizerUnavailable,
-                       unfit ? "The tokenizer in " + unfit->string() + " belongs to another model"
-                             : "The model has a vocabulary of its own, and no usable tokenizer beside it");
+                       mismatchedFolder
+                           ? "The tokenizer in " + mismatchedFolder->string() + " belongs to another model"
+                           : "The model has a vocabulary of its own, and no usable tokenizer beside it");
 }
 
 } // namespace auralex::ModelUtilities

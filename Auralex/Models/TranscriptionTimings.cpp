@@ -50,9 +50,9 @@ static_assert(sizeof(T) == sizeof fields / sizeof *fields * sizeof(double));
 
 double absoluteTime() {
     constexpr double start2001 = 978'307'200;
-    static const double startOfMachine =
+    static const double bootTime =
         platform::Date::now().secondsSince1970 - start2001 - platform::clocks::uptimeSeconds();
-    return startOfMachine + platform::clocks::uptimeSeconds();
+    return bootTime + platform::clocks::uptimeSeconds();
 }
 
 TranscriptionTimings TranscriptionTimings::fromJson(const platform::Json& json) {

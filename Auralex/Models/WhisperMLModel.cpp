@@ -5,7 +5,7 @@ namespace auralex {
 void WhisperMLModel::loadModel(const platform::Path& file, platform::MLComputeUnits computeUnits,
                                bool prewarmMode) {
     platform::MLModelConfiguration configuration{.computeUnits = computeUnits};
-    if (computeUnits != platform::MLComputeUnits::cpuOnly) configuration.eightBitWidth = eightBitWidth;
+    if (computeUnits != platform::MLComputeUnits::cpuOnly) configuration.minEightBitWidth = minEightBitWidth;
     std::optional<platform::MLModel> loaded(std::in_place, file, configuration);
     setModel(prewarmMode ? std::nullopt : std::move(loaded));
 }

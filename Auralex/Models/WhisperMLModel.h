@@ -33,8 +33,8 @@ public:
     void unloadModel() override;
     tensyl::ModelState modelState() const;
 
-    /// `MLModelConfiguration::eightBitWidth` for the next model loaded, unless its units are `cpuOnly`.
-    std::int64_t eightBitWidth = 0;
+    /// `MLModelConfiguration::minEightBitWidth` for the next model loaded, unless its units are `cpuOnly`.
+    std::int64_t minEightBitWidth = 0;
 
 private:
     tensyl::PropertyLock<std::optional<platform::MLModel>> model_;

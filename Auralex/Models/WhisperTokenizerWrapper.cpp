@@ -30,7 +30,7 @@ constexpr std::pair<const char*, int SpecialTokens::*> specialTexts[] = {
 };
 
 /// Chinese, Japanese, Thai, Lao and Burmese don't put spaces between words.
-bool isOfScriptWithoutBlanks(char32_t c) {
+bool isFromUnspacedScript(char32_t c) {
     constexpr std::pair<char32_t, char32_t> ranges[] = {{0x0E00, 0x0EFF}, {0x1000, 0x109F},  {0x3040, 0x30FF},
                                                         {0x31F0, 0x31FF}, {0x3400, 0x4DBF},  {0x4E00, 0x9FFF},
                                                         {0xA9E0, 0xA9FF}, {0xAA60, 0xAA7F},  {0xF900, 0xFAFF},
@@ -41,11 +41,11 @@ bool isOfScriptWithoutBlanks(char32_t c) {
 
 /// Returns whether most of the text is in such a script. One of its characters says as much as three letters
 /// of an alphabet.
-bool isWrittenWithoutBlanks(std::string_view text) {
+bool isMostlyUnspaced(std::string_view text) {
     std::size_t without = 0, others = 0;
     for (std::size_t position = 0; position < text.size();) {
         const char32_t c = platform::utf8::next(text, position);
-        if (platform::codepoints::isLetter(c)) ++(isOfScriptWithoutBlanks(c) ? without : others);
+        if (platform::codepoints::isLetter(c)) ++(isFromUnspacedScript(c) ? without : others);
     }
     return 3 * without > others;
 }
@@ -92,7 +92,7 @@ WhisperTokenizerWrapper::splitToWordTokens(const std::vector<int>& tokenIds) con
     std::vector<int> text;
     std::copy_if(tokenIds.begin(), tokenIds.end(), std::back_inserter(text),
                  [&](int token) { return token < specialTokens_.specialTokenBegin; });
-    return isWrittenWithoutBlanks(decode(text)) ? splitOnUnicode(tokenIds) : splitOnSpaces(tokenIds);
+    return isMostlyUnspaced(decode(text)) ? splitOnUnicode(tokenIds) : splitOnSpaces(tokenIds);
 }
 
 /// Ends a piece with each token that completes a character. An incomplete character at the end is dropped.

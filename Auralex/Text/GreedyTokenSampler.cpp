@@ -15,7 +15,7 @@ using platform::Float16;
 namespace {
 
 /// Returns the ids of the greatest scores, best first.
-std::vector<int> greatest(std::span<const Float16> scores, int count) {
+std::vector<int> topTokens(std::span<const Float16> scores, int count) {
     std::vector<float> x(scores.size());
     platform::convert(scores.data(), x.data(), x.size());
     const auto isBetter = [&](int a, int b) { return x[a] > x[b]; };
@@ -36,16 +36,16 @@ std::vector<int> greatest(std::span<const Float16> scores, int count) {
 SamplingResult GreedyTokenSampler::update(const std::vector<int>&, const platform::MLMultiArray& logits,
                                           const std::vector<float>&) {
     const std::span<const Float16> scores = scoresOf(logits);
-    const auto heat = static_cast<float>(temperature);
-    const float factor = heat == 0 ? 1 : 1 / heat;
+    const auto floatTemperature = static_cast<float>(temperature);
+    const float factor = floatTemperature == 0 ? 1 : 1 / floatTemperature;
     const auto summary = platform::summarizeScores(scores, factor);
     if (!std::isfinite(summary.logSumExp))
         throw WhisperError(WhisperError::Case::decodingFailed,
                            "Token sampler returned no tokens or log probabilities");
 
-    auto token = static_cast<int>(summary.greatestAt);
-    if (heat != 0) {
-        const std::vector<int> candidates = greatest(scores, topK);
+    auto token = static_cast<int>(summary.greatestIndex);
+    if (floatTemperature != 0) {
+        const std::vector<int> candidates = topTokens(scores, topK);
         std::vector<float> probabilities;
         for (const int id : candidates)
             probabilities.push_back(std::exp(static_cast<float>(scores[id]) * factor - summary.logSumExp));

@@ -72,11 +72,12 @@ void TimestampRulesFilter::filterLogits(const MLMultiArray& logits, const std::v
     const auto isTimestamp = [&](int token) { return token >= timeBegin; };
     const auto last = std::find_if(sampled.rbegin(), sampled.rend(), isTimestamp);
     if (last != sampled.rend()) {
-        const bool isBehindOne = last == sampled.rbegin();
-        const bool isOpen = isBehindOne && sampled.size() > 1 && !isTimestamp(sampled[sampled.size() - 2]);
+        const bool endsWithTimestamp = last == sampled.rbegin();
+        const bool isOpen =
+            endsWithTimestamp && sampled.size() > 1 && !isTimestamp(sampled[sampled.size() - 2]);
         if (isOpen)
             suppress(scores, 0, specialTokens_.endToken);
-        else if (isBehindOne)
+        else if (endsWithTimestamp)
             suppress(scores, timeBegin, vocabulary);
         // Only a timestamp that closes a pair may repeat the previous time.
         suppress(scores, timeBegin, isOpen ? *last : *last + 1);

@@ -43,7 +43,7 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
     const bool isSilent = options.noSpeechThreshold && result.noSpeechProb > *options.noSpeechThreshold;
     const bool isConfident = options.logProbThreshold && result.avgLogProb > *options.logProbThreshold;
     if (isSilent && !isConfident) return {windowEnd, std::nullopt};
-    if (const auto whole = result.isCutShort ? wholePart(result, timeToken, tokenizer) : std::nullopt) {
+    if (const auto whole = result.isCutShort ? usablePart(result, timeToken, tokenizer) : std::nullopt) {
         const auto size = static_cast<std::int64_t>(whole->endSeconds * static_cast<float>(sampleRate));
         auto found = SegmentSeeker::findSeekPointAndSegments(
             whole->result, options, allSegmentsCount, currentSeek, size, sampleRate, timeToken, tokenizer);
@@ -112,15 +112,16 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
             std::move(segments)};
 }
 
-std::optional<SegmentSeeker::WholePart> SegmentSeeker::wholePart(const DecodingResult& result, int timeToken,
-                                                                 const WhisperTokenizer& tokenizer) const {
-    constexpr float leastSeconds = 1; // no speech fills the decoder in less time
+std::optional<SegmentSeeker::UsablePart> SegmentSeeker::usablePart(const DecodingResult& result,
+                                                                   int timeToken,
+                                                                   const WhisperTokenizer& tokenizer) const {
+    constexpr float minSeconds = 1; // no speech fills the decoder in less time
     const std::vector<int>& tokens = result.tokens;
     const SpecialTokens& special = tokenizer.specialTokens();
     const auto isTimestamp = [&](int token) { return token >= timeToken; };
     const auto isText = [&](int token) { return token < special.specialTokenBegin; };
     const auto part = [&](std::size_t count, float seconds) {
-        WholePart whole{result, seconds};
+        UsablePart whole{result, seconds};
         whole.result.isCutShort = false;
         whole.result.tokens.resize(count);
         whole.result.tokenLogProbs.resize(count);
@@ -137,7 +138,7 @@ std::optional<SegmentSeeker::WholePart> SegmentSeeker::wholePart(const DecodingR
     for (std::size_t i = tokens.size(); i-- > 1;) {
         if (!isTimestamp(tokens[i]) || !isText(tokens[i - 1])) continue;
         const float seconds = static_cast<float>(tokens[i] - timeToken) * Constants::secondsPerTimeToken;
-        if (seconds < leastSeconds) break;
+        if (seconds < minSeconds) break;
         return part(i + 1, seconds);
     }
 
@@ -160,7 +161,7 @@ std::optional<SegmentSeeker::WholePart> SegmentSeeker::wholePart(const DecodingR
     }
     // The pause after a sentence is a better place to cut than between two words.
     const Cut& cut = 2 * sentence.seconds > word.seconds ? sentence : word;
-    if (cut.seconds < leastSeconds) return std::nullopt;
+    if (cut.seconds < minSeconds) return std::nullopt;
     return part(cut.tokens, cut.seconds);
 }
 
@@ -290,7 +291,7 @@ std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordT
                                                          std::string_view prepended,
                                                          std::string_view appended) const {
     constexpr auto blanks = platform::text::Space::blanks;
-    const auto holds = [](std::string_view marks, std::string_view word) {
+    const auto contains = [](std::string_view marks, std::string_view word) {
         return marks.find(word) != std::string_view::npos;
     };
     const auto append = [](WordTiming& word, const WordTiming& next) {
@@ -310,7 +311,7 @@ std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordT
             opened.push_back(word);
         }
         const std::string_view text = opened.back().word;
-        isOpening = holds(prepended, platform::text::trimmed(word.word, blanks)) &&
+        isOpening = contains(prepended, platform::text::trimmed(word.word, blanks)) &&
                     platform::text::trimmedStart(text, blanks).size() < text.size();
     }
 
@@ -318,12 +319,12 @@ std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordT
     for (WordTiming& word : opened) {
         // This includes an opening mark that touches the word before it: "I- I think".
         const bool isClosing =
-            holds(appended, platform::text::trimmed(word.word, blanks)) || holds(prepended, word.word);
+            contains(appended, platform::text::trimmed(word.word, blanks)) || contains(prepended, word.word);
         if (isClosing && !closed.empty() && !closed.back().word.empty() && !closed.back().word.ends_with(' '))
             append(closed.back(), word);
         else
             closed.push_back(std::move(word));
-        if (holds(appended, closed.back().word) || holds(prepended, closed.back().word))
+        if (contains(appended, closed.back().word) || contains(prepended, closed.back().word))
             closed.back().word.clear();
     }
     return closed;

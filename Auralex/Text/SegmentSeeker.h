@@ -25,14 +25,14 @@ public:
                                                         float lastSpeechTimestamp) const override;
 
     /// The usable part of a window that has more text than the decoder can hold.
-    struct WholePart {
+    struct UsablePart {
         DecodingResult result;
         float endSeconds = 0; ///< within the window; the next one begins there
     };
     /// Returns the part up to the last phrase closed by a timestamp, otherwise up to the last whole sentence
     /// or word. Nothing if that is less than a second.
-    virtual std::optional<WholePart> wholePart(const DecodingResult& result, int timeToken,
-                                               const WhisperTokenizer& tokenizer) const;
+    virtual std::optional<UsablePart> usablePart(const DecodingResult& result, int timeToken,
+                                                 const WhisperTokenizer& tokenizer) const;
 
     /// A path through a matrix from its first to its last cell. Step k is at row textIndices[k] and column
     /// timeIndices[k]; the first few may be -1.

@@ -18,7 +18,7 @@ public:
     struct SeekPointAndSegments {
         std::int64_t seek = 0;
         std::optional<std::vector<TranscriptionSegment>> segments; ///< absent for a silent window
-        bool isTextLeft = false; ///< the window was cut short; its speech continues at `seek`
+        bool hasMoreText = false; ///< the window was cut short; its speech continues at `seek`
     };
 
     virtual ~SegmentSeeking() = default;

@@ -35,8 +35,8 @@ public:
                      const tensyl::EarlyStopActor& flags)
         : flags_(flags), isNeeded_(callback != nullptr) {
         if (!isNeeded_) return;
-        const auto tell = [=, skipsSpecialTokens = options.skipSpecialTokens, flags = flags_, id = id_,
-                           reports = reports_]() mutable {
+        const auto deliverReports = [=, skipsSpecialTokens = options.skipSpecialTokens, flags = flags_,
+                                     id = id_, reports = reports_]() mutable {
             while (auto progress = reports.next()) {
                 const std::vector<int>& tokens = progress->tokens;
                 progress->text = tokenizer->decode(
@@ -52,7 +52,7 @@ public:
         };
         try {
             // Not cancelled with the transcription, so that the caller still gets its last reports.
-            platform::Task<>(tell, platform::Cancellation());
+            platform::Task<>(deliverReports, platform::Cancellation());
         } catch (const platform::Error& failure) {
             Logging::error("No progress is told:", failure.what()); // the transcription works without it
             isNeeded_ = false;
@@ -63,7 +63,7 @@ public:
 
     /// `progress` still lacks its text and compression ratio.
     void report(TranscriptionProgress progress) { reports_.push(std::move(progress)); }
-    bool isToldToStop() const { return isNeeded_ && flags_.get(id_); }
+    bool shouldStop() const { return isNeeded_ && flags_.get(id_); }
     bool isNeeded() const { return isNeeded_; }
 
 private:
@@ -82,7 +82,7 @@ TextDecoderInput decoderInput(const DecodingInputs& inputs, const AudioEncoderOu
             inputs.keyCache,
             inputs.valueCache,
             inputs.kvCacheUpdateMask,
-            embeddings->unchanging(), // the array isn't reused before the window is decoded
+            embeddings->asImmutable(), // the array isn't reused before the window is decoded
             inputs.decoderKeyPaddingMask};
 }
 
@@ -212,9 +212,9 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
     ProgressReporter reporter(callback, options, tokens.size(), tokenizer, earlyStopActor_);
 
     // Leaves room for the end token.
-    const std::int64_t mostTokens =
+    const std::int64_t maxTokens =
         std::min<std::int64_t>(Constants::maxTokenContext, inputs.kvCacheUpdateMask.count()) - 1;
-    const std::int64_t loopCount = std::min(promptLength + options.sampleLength - 1, mostTokens);
+    const std::int64_t loopCount = std::min(promptLength + options.sampleLength - 1, maxTokens);
     Logging::debug("Running main loop for a maximum of", loopCount, "iterations");
 
     TranscriptionTimings timings;
@@ -272,7 +272,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
                                     sampled.logProb < *options.firstTokenLogProbThreshold;
         const bool isPastPrompt = position >= promptLength - 1;
         if (isFirstTokenLogProbTooLow || (isPastPrompt && sampled.completed)) break;
-        isFull = std::ssize(tokens) >= mostTokens;
+        isFull = std::ssize(tokens) >= maxTokens;
         if (isFull) break;
         if (isPastPrompt) {
             tokens.push_back(nextToken);
@@ -296,7 +296,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
         if (reporter.isNeeded()) {
             measureLoop();
             reporter.report({.timings = timings, .tokens = tokens, .avgLogprob = mean(logProbs)});
-            if (reporter.isToldToStop()) break;
+            if (reporter.shouldStop()) break;
         }
     }
     measureLoop();

@@ -8,7 +8,7 @@ namespace auralex {
 /// Decodes token by token with the network "TextDecoder".
 class TextDecoder : public TextDecoding, public WhisperMLModel {
 public:
-    TextDecoder() { eightBitWidth = platform::MLModelConfiguration::worthEightBits; }
+    TextDecoder() { minEightBitWidth = platform::MLModelConfiguration::recommendedEightBitWidth; }
 
     bool supportsWordTimestamps() const override;
     std::optional<std::int64_t> logitsSize() const override;

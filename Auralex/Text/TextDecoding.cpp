@@ -16,7 +16,7 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
-std::int64_t known(std::optional<std::int64_t> size, const char* name) {
+std::int64_t required(std::optional<std::int64_t> size, const char* name) {
     if (!size)
         throw WhisperError(WhisperError::Case::prepareDecoderInputsFailed,
                            std::string("Unable to determine ") + name);
@@ -51,9 +51,9 @@ void insertColumns(const MLMultiArray& cache, const MLMultiArray& slice, std::in
 } // namespace
 
 DecodingInputs TextDecoding::prepareDecoderInputs(const std::vector<int>& initialPrompt) {
-    const std::int64_t width = known(kvCacheEmbedDim(), "kvCacheEmbedDim");
-    const std::int64_t columns = known(kvCacheMaxSequenceLength(), "kvCacheMaxSequenceLength");
-    const std::int64_t frames = known(windowSize(), "encoderOutputDim");
+    const std::int64_t width = required(kvCacheEmbedDim(), "kvCacheEmbedDim");
+    const std::int64_t columns = required(kvCacheMaxSequenceLength(), "kvCacheMaxSequenceLength");
+    const std::int64_t frames = required(windowSize(), "encoderOutputDim");
     constexpr auto half = MLMultiArrayDataType::float16, whole = MLMultiArrayDataType::int32;
     DecodingInputs inputs{
         .initialPrompt = initialPrompt,

@@ -41,7 +41,7 @@ T required(std::optional<T> output, const char* failure) {
 }
 
 /// Returns the weights for the window's first `samples`.
-platform::MLMultiArray heardBefore(const platform::MLMultiArray& weights, std::int64_t samples) {
+platform::MLMultiArray weightsBefore(const platform::MLMultiArray& weights, std::int64_t samples) {
     auto shape = weights.shape();
     shape.back() =
         std::clamp<std::int64_t>(samples / samplesIn(Constants::secondsPerTimeToken), 1, shape.back());
@@ -49,7 +49,7 @@ platform::MLMultiArray heardBefore(const platform::MLMultiArray& weights, std::i
 }
 
 /// Limits all times to the end of the audio.
-void endBy(float endSeconds, std::vector<TranscriptionSegment>& segments) {
+void clampTimes(float endSeconds, std::vector<TranscriptionSegment>& segments) {
     const auto shorten = [&](auto& part) {
         part.start = std::min(part.start, endSeconds);
         part.end = std::min(part.end, endSeconds);
@@ -63,20 +63,20 @@ void endBy(float endSeconds, std::vector<TranscriptionSegment>& segments) {
 
 /// Holds one of a few slots for running the networks. They spread one window's work over all cores, so a few
 /// windows at a time are as fast as many and need less memory. Waiting for a slot can be cancelled.
-class Turn {
+class NetworkSlot {
 public:
-    Turn() { free().next(); }
-    Turn(const Turn&) = delete;
-    ~Turn() { free().push({}); }
+    NetworkSlot() { freeSlots().next(); }
+    NetworkSlot(const NetworkSlot&) = delete;
+    ~NetworkSlot() { freeSlots().push({}); }
 
 private:
-    static platform::Stream<std::monostate>& free() {
-        static auto& turns = *[] {
+    static platform::Stream<std::monostate>& freeSlots() {
+        static auto& slots = *[] {
             auto* const all = new platform::Stream<std::monostate>; // tasks may outlive main
             for (int i = 0; i < std::max(platform::host::cores() / 2, 1); ++i) all->push({});
             return all;
         }();
-        return turns;
+        return slots;
     }
 };
 
@@ -101,7 +101,7 @@ struct TranscribeTask::Run {
     std::optional<std::string> detectedLanguage;
     std::vector<TranscriptionSegment> segments;
     std::vector<int> tokens;
-    bool isTextLeft = false; ///< the last window was cut short, and its text continues in the next one
+    bool hasMoreText = false; ///< the last window was cut short, and its text continues in the next one
 };
 
 TranscribeTask::TranscribeTask(
@@ -153,8 +153,8 @@ std::shared_ptr<TranscriptionResult> TranscribeTask::run(std::span<const float> 
     for (const SeekClip& clip : clips) {
         const std::int64_t completedBefore = progress.completedUnits();
         const std::int64_t lastStart = clip.end - samplesIn(options.windowClipTime);
-        run.isTextLeft = false;
-        for (std::int64_t seek = clip.start; seek < (run.isTextLeft ? clip.end : lastStart);) {
+        run.hasMoreText = false;
+        for (std::int64_t seek = clip.start; seek < (run.hasMoreText ? clip.end : lastStart);) {
             seek = transcribeWindow(run, audioArray.first(static_cast<std::size_t>(clip.end)), seek);
             progress.setCompletedUnits(completedBefore + std::min(seek, clip.end) - clip.start);
         }
@@ -188,7 +188,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
     ++timings.totalAudioProcessingRuns;
     platform::checkCancellation();
 
-    std::optional<Turn> turn(std::in_place);
+    std::optional<NetworkSlot> slot(std::in_place);
     start = absoluteTime();
     const auto features = required(featureExtractor_->logMelSpectrogram(window), "Mel output is nil");
     addTime(timings.logmels, start);
@@ -211,27 +211,27 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
         };
     }
     const DecodingResult result = decodeWithFallback(run, embeddings, callback);
-    turn.reset();
+    slot.reset();
     // Even after a silent window, or the next one would be decoded with this one's cache.
     run.inputs.reset(Constants::maxTokenContext);
 
     start = absoluteTime();
     const SpecialTokens& special = tokenizer_->specialTokens();
-    auto [nextSeek, segments, isTextLeft] =
+    auto [nextSeek, segments, hasMoreText] =
         segmentSeeker_->findSeekPointAndSegments(result, options, std::ssize(run.segments), seek, segmentSize,
                                                  Constants::sampleRate, special.timeTokenBegin, *tokenizer_);
     seek = std::max(seek, nextSeek);
-    run.isTextLeft = isTextLeft;
+    run.hasMoreText = hasMoreText;
     // Whatever the model hears in the padding of the last window, nobody said it.
-    const bool isFilledUp = segmentSize < windowSamples;
-    if (segments && isFilledUp)
+    const bool isPadded = segmentSize < windowSamples;
+    if (segments && isPadded)
         std::erase_if(*segments, [&](const auto& segment) { return segment.start >= endSeconds; });
 
     if (segments && options.wordTimestamps && result.cache && result.cache->alignmentWeights) {
         const double alignmentStart = absoluteTime();
         const platform::MLMultiArray& weights = *result.cache->alignmentWeights;
         segments = segmentSeeker_->addWordTimestamps(
-            std::move(*segments), heardBefore(weights, isTextLeft ? seek - windowStart : segmentSize),
+            std::move(*segments), weightsBefore(weights, hasMoreText ? seek - windowStart : segmentSize),
             *tokenizer_, windowStart, Constants::defaultPrependPunctuations,
             Constants::defaultAppendPunctuations, startSeconds);
         addTime(timings.decodingWordTimestamps, alignmentStart);
@@ -239,7 +239,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
         // Without timestamps the only segment is the whole text, so it is kept wherever its words seem to be.
         if (!options.withoutTimestamps)
             std::erase_if(*segments, [](const auto& segment) { return !(segment.start < segment.end); });
-        if (!segments->empty() && !isTextLeft) seek = std::max(seek, samplesIn(segments->back().end));
+        if (!segments->empty() && !hasMoreText) seek = std::max(seek, samplesIn(segments->back().end));
         if (options.verbose && Logging::isLoggingEnabled(Logging::LogLevel::debug)) {
             Logging::debug("Word timestamps:");
             for (const auto& segment : *segments)
@@ -252,7 +252,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
     // A window must end after it began, or it would be decoded for ever.
     if (seek <= windowStart) seek = windowStart + segmentSize;
     if (!segments) return seek;
-    if (isFilledUp) endBy(endSeconds, *segments);
+    if (isPadded) clampTimes(endSeconds, *segments);
 
     segments = windowPostProcess(windowStart, segmentSize, std::move(*segments));
     if (options.verbose && Logging::isLoggingEnabled(Logging::LogLevel::debug)) {

@@ -15,32 +15,32 @@ namespace {
 using Field = double TranscriptionTimings::*;
 using T = TranscriptionTimings;
 
-constexpr Field greatestCounts[] = {&T::modelLoading, &T::prewarmLoadTime, &T::encoderLoadTime,
-                                    &T::decoderLoadTime, &T::tokenizerLoadTime};
-constexpr Field added[] = {&T::inputAudioSeconds,
-                           &T::audioLoading,
-                           &T::audioProcessing,
-                           &T::logmels,
-                           &T::encoding,
-                           &T::decodingInit,
-                           &T::decodingLoop,
-                           &T::decodingPredictions,
-                           &T::decodingFiltering,
-                           &T::decodingSampling,
-                           &T::decodingFallback,
-                           &T::decodingWindowing,
-                           &T::decodingKvCaching,
-                           &T::decodingWordTimestamps,
-                           &T::decodingNonPrediction,
-                           &T::totalAudioProcessingRuns,
-                           &T::totalLogmelRuns,
-                           &T::totalEncodingRuns,
-                           &T::totalDecodingLoops,
-                           &T::totalKVUpdateRuns,
-                           &T::totalTimestampAlignmentRuns,
-                           &T::totalDecodingFallbacks,
-                           &T::totalDecodingWindows,
-                           &T::fullPipeline};
+constexpr Field maximumFields[] = {&T::modelLoading, &T::prewarmLoadTime, &T::encoderLoadTime,
+                                   &T::decoderLoadTime, &T::tokenizerLoadTime};
+constexpr Field summedFields[] = {&T::inputAudioSeconds,
+                                  &T::audioLoading,
+                                  &T::audioProcessing,
+                                  &T::logmels,
+                                  &T::encoding,
+                                  &T::decodingInit,
+                                  &T::decodingLoop,
+                                  &T::decodingPredictions,
+                                  &T::decodingFiltering,
+                                  &T::decodingSampling,
+                                  &T::decodingFallback,
+                                  &T::decodingWindowing,
+                                  &T::decodingKvCaching,
+                                  &T::decodingWordTimestamps,
+                                  &T::decodingNonPrediction,
+                                  &T::totalAudioProcessingRuns,
+                                  &T::totalLogmelRuns,
+                                  &T::totalEncodingRuns,
+                                  &T::totalDecodingLoops,
+                                  &T::totalKVUpdateRuns,
+                                  &T::totalTimestampAlignmentRuns,
+                                  &T::totalDecodingFallbacks,
+                                  &T::totalDecodingWindows,
+                                  &T::fullPipeline};
 
 TranscriptionTimings merged(const std::vector<TranscriptionTimings>& parts) {
     TranscriptionTimings all;
@@ -50,8 +50,8 @@ TranscriptionTimings merged(const std::vector<TranscriptionTimings>& parts) {
         all.pipelineStart = std::min(all.pipelineStart, part.pipelineStart);
         all.firstTokenTime = std::min(all.firstTokenTime, part.firstTokenTime);
         end = std::max(end, part.pipelineStart + part.fullPipeline);
-        for (const Field field : greatestCounts) all.*field = std::max(all.*field, part.*field);
-        for (const Field field : added) all.*field += part.*field;
+        for (const Field field : maximumFields) all.*field = std::max(all.*field, part.*field);
+        for (const Field field : summedFields) all.*field += part.*field;
     }
     if (parts.empty()) all.pipelineStart = all.firstTokenTime = 0;
     // Parts that ran in parallel took no longer than from the first start to the last end.
@@ -71,7 +71,8 @@ TranscriptionSegment moved(TranscriptionSegment segment, std::int64_t samples, f
     return segment;
 }
 
-std::ptrdiff_t agreeing(const std::vector<WordTiming>& first, const std::vector<WordTiming>& second) {
+std::ptrdiff_t commonPrefixLength(const std::vector<WordTiming>& first,
+                                  const std::vector<WordTiming>& second) {
     const auto agree = [](const WordTiming& a, const WordTiming& b) {
         return TextUtilities::normalized(a.word) == TextUtilities::normalized(b.word);
     };
@@ -125,12 +126,12 @@ mergeTranscriptionResults(const TranscriptionResults& results,
 
 std::vector<WordTiming> findLongestCommonPrefix(const std::vector<WordTiming>& first,
                                                 const std::vector<WordTiming>& second) {
-    return {second.begin(), second.begin() + agreeing(first, second)};
+    return {second.begin(), second.begin() + commonPrefixLength(first, second)};
 }
 
 std::vector<WordTiming> findLongestDifferentSuffix(const std::vector<WordTiming>& first,
                                                    const std::vector<WordTiming>& second) {
-    return {second.begin() + agreeing(first, second), second.end()};
+    return {second.begin() + commonPrefixLength(first, second), second.end()};
 }
 
 std::vector<std::string> formatSegments(const std::vector<TranscriptionSegment>& segments,

@@ -37,7 +37,7 @@ Alert::Answer Alert::ask(QWidget* parent) const {
     QCheckBox* suppress = nullptr;
     if (!suppression.empty()) {
         column->addWidget(suppress = new QCheckBox(plainForButton(suppression)));
-        leaveReturn(suppress);
+        ignoreReturnKey(suppress);
     }
 
     auto* buttons = new QHBoxLayout;

@@ -9,7 +9,7 @@ namespace lavena {
 namespace {
 
 /// Passes the Return key on to the control's parent.
-class ReturnPasser : public QObject {
+class ReturnKeyFilter : public QObject {
 public:
     using QObject::QObject;
 
@@ -23,7 +23,7 @@ public:
 };
 
 /// Some people double-click everything. By the second click, "Stop" may have taken the place of "Start".
-class OnceButton : public QPushButton {
+class SingleClickButton : public QPushButton {
 public:
     using QPushButton::QPushButton;
 
@@ -34,13 +34,13 @@ private:
 } // namespace
 
 QPushButton* makeButton(std::string_view title, std::function<void()> onPress) {
-    auto* button = new OnceButton(plainForButton(title));
+    auto* button = new SingleClickButton(plainForButton(title));
     button->setAutoDefault(false);
     if (onPress) QObject::connect(button, &QPushButton::clicked, button, std::move(onPress));
     return button;
 }
 
-void leaveReturn(QWidget* control) { control->installEventFilter(new ReturnPasser(control)); }
+void ignoreReturnKey(QWidget* control) { control->installEventFilter(new ReturnKeyFilter(control)); }
 
 SymbolButton::SymbolButton(Symbol symbol, std::string_view name, std::function<void()> onPress) {
     setAutoRaise(true);
@@ -50,7 +50,7 @@ SymbolButton::SymbolButton(Symbol symbol, std::string_view name, std::function<v
 }
 
 void SymbolButton::setSymbol(Symbol symbol, std::string_view name) {
-    setIcon(lavena::symbol(symbol, Style::Colour::softer));
+    setIcon(lavena::symbol(symbol, Style::Colour::secondaryText));
     setPlainToolTip(*this, name);
     setAccessibleName(plain(name));
 }

@@ -15,7 +15,7 @@ namespace lavena {
 QPushButton* makeButton(std::string_view title, std::function<void()> onPress = {});
 
 /// Leaves the Return key to the main button, even on desktops where this control would use it.
-void leaveReturn(QWidget* control);
+void ignoreReturnKey(QWidget* control);
 
 /// A button with only a symbol. Its name is the tooltip, and what a screen reader says.
 class SymbolButton : public QToolButton {

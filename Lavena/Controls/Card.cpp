@@ -36,18 +36,18 @@ void Card::paintEvent(QPaintEvent*) {
 }
 
 CardRow::CardRow(std::string_view title, std::string_view help, QWidget* control)
-    : help_(new Label(help, Style::Colour::softer, Style::TextSize::caption)), control_(control) {
+    : help_(new Label(help, Style::Colour::secondaryText, Style::TextSize::caption)), control_(control) {
     auto* texts = new QVBoxLayout;
     texts->setSpacing(Style::step(0.25));
     texts->addStretch();
-    if (!title.empty()) texts->addWidget((new Label(title))->naming(control));
+    if (!title.empty()) texts->addWidget((new Label(title))->withBuddy(control));
     texts->addWidget(help_);
     texts->addStretch();
     auto* line = new QHBoxLayout(this);
     line->setSpacing(Style::step(3));
     line->addLayout(texts, 1);
     if (control) line->addWidget(control, 0, Qt::AlignVCenter);
-    if (dynamic_cast<Switch*>(control)) line->addSpacing(-Switch::ring); // aligned with the buttons
+    if (dynamic_cast<Switch*>(control)) line->addSpacing(-Switch::focusMargin); // aligned with the buttons
     setHelp(help);
 }
 

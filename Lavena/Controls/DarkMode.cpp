@@ -26,7 +26,7 @@ QDBusMessage question() {
     return question;
 }
 
-std::optional<bool> meaning(const QDBusMessage& answer) {
+std::optional<bool> parseReply(const QDBusMessage& answer) {
     if (answer.type() != QDBusMessage::ReplyMessage || answer.arguments().isEmpty()) return std::nullopt;
     // A variant within a variant.
     QVariant value = answer.arguments().constFirst();
@@ -42,23 +42,23 @@ std::optional<bool> meaning(const QDBusMessage& answer) {
 
 std::optional<bool> DarkMode::wanted() {
     constexpr int limitMilliseconds = 100;
-    return meaning(QDBusConnection::sessionBus().call(question(), QDBus::Block, limitMilliseconds));
+    return parseReply(QDBusConnection::sessionBus().call(question(), QDBus::Block, limitMilliseconds));
 }
 
-void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> tell) {
+void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> onChange) {
     // Only the first request may start the service. At logout, the window may become active after the service
     // has ended. If started again then, the service would hang until long after the next login.
-    const auto ask = [tell = std::move(tell), known = std::make_shared<std::optional<bool>>(known),
+    const auto ask = [onChange = std::move(onChange), known = std::make_shared<std::optional<bool>>(known),
                       mayStart = std::make_shared<bool>(!known)] {
         QDBusMessage next = question();
         next.setAutoStartService(std::exchange(*mayStart, false));
         auto* answer = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(next), qGuiApp);
-        QObject::connect(answer, &QDBusPendingCallWatcher::finished, [answer, tell, known] {
+        QObject::connect(answer, &QDBusPendingCallWatcher::finished, [answer, onChange, known] {
             answer->deleteLater();
             if (answer->isError()) return;
-            const auto wanted = meaning(answer->reply());
+            const auto wanted = parseReply(answer->reply());
             // GNOME withdraws its preference when the user wants light windows again.
-            if (std::exchange(*known, wanted) != wanted) tell(wanted.value_or(false));
+            if (std::exchange(*known, wanted) != wanted) onChange(wanted.value_or(false));
         });
     };
     // If the service started after this program, nobody has reported the first preference.

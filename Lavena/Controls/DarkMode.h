@@ -9,6 +9,6 @@ namespace lavena::DarkMode {
 /// Returns nothing if the desktop doesn't say. Waits at most a tenth of a second.
 std::optional<bool> wanted();
 /// Calls the function whenever the preference changes; `known` is the last one known.
-void watch(std::optional<bool> known, std::function<void(bool)> tell);
+void watch(std::optional<bool> known, std::function<void(bool)> onChange);
 
 } // namespace lavena::DarkMode

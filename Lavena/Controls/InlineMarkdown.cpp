@@ -27,7 +27,7 @@ bool isPunctuation(char32_t letter) {
     return letter < 128 ? isAsciiPunctuation(char(letter)) : platform::codepoints::isPunctuation(letter);
 }
 
-auto look(const StyledText& piece) {
+auto styleOf(const StyledText& piece) {
     return std::tie(piece.isEmphasized, piece.isStrong, piece.isStruck, piece.isCode, piece.link);
 }
 
@@ -51,8 +51,8 @@ struct Bracket {
 class Parser {
 public:
     explicit Parser(std::string_view text) : text_(text) {
-        for (std::size_t at = 0; at < text.size() && !isRunOn_;)
-            isRunOn_ = category(platform::utf8::next(text, at)) == Category::otherLetter;
+        for (std::size_t at = 0; at < text.size() && !hasCaselessLetters_;)
+            hasCaselessLetters_ = category(platform::utf8::next(text, at)) == Category::otherLetter;
     }
 
     std::vector<StyledText> parse() {
@@ -61,7 +61,7 @@ public:
         std::vector<StyledText> joined;
         for (StyledText& piece : pieces_) {
             if (piece.text.empty()) continue;
-            if (!joined.empty() && look(joined.back()) == look(piece))
+            if (!joined.empty() && styleOf(joined.back()) == styleOf(piece))
                 joined.back().text += piece.text;
             else
                 joined.push_back(std::move(piece));
@@ -75,7 +75,7 @@ private:
         switch (letter) {
         case '\\':
             if (at_ + 1 < text_.size() && isAsciiPunctuation(text_[at_ + 1])) ++at_;
-            return take(1);
+            return addText(1);
         case '`':
             return code();
         case '*':
@@ -85,12 +85,12 @@ private:
         case '!':
             if (text_.substr(at_).starts_with("![")) {
                 brackets_.push_back({pieces_.size(), marks_.size(), true});
-                return own(2);
+                return addPiece(2);
             }
-            return take(1);
+            return addText(1);
         case '[':
             brackets_.push_back({pieces_.size(), marks_.size(), false});
-            return own(1);
+            return addPiece(1);
         case ']':
             return closeBracket();
         case '<':
@@ -99,23 +99,23 @@ private:
             return entity();
         default:
             const std::size_t end = std::min(text_.find_first_of("\\`*_~![]<&", at_), text_.size());
-            return take(end - at_);
+            return addText(end - at_);
         }
     }
 
     /// Adds text that isn't markup.
-    void take(std::size_t length) { add(text_.substr(at_, length)), at_ += length; }
+    void addText(std::size_t length) { add(text_.substr(at_, length)), at_ += length; }
     void add(std::string_view text) {
         if (pieces_.empty() || isClosed_) pieces_.emplace_back();
         isClosed_ = false;
         pieces_.back().text += text;
     }
     /// Adds a separate piece, which may still turn out to be markup.
-    void own(std::size_t length) {
-        own({std::string(text_.substr(at_, length))});
+    void addPiece(std::size_t length) {
+        addPiece({std::string(text_.substr(at_, length))});
         at_ += length;
     }
-    void own(StyledText piece) {
+    void addPiece(StyledText piece) {
         pieces_.push_back(std::move(piece));
         isClosed_ = true;
     }
@@ -135,32 +135,33 @@ private:
                     if (inside.size() > 2 && inside.front() == ' ' && inside.back() == ' ' &&
                         inside.find_first_not_of(' ') != inside.npos)
                         inside = inside.substr(1, inside.size() - 2);
-                    own({.text = std::move(inside), .isCode = true});
+                    addPiece({.text = std::move(inside), .isCode = true});
                     at_ = end + length;
                     return;
                 }
                 end = text_.find('`', end + closing);
             }
         unclosedCode_.insert(length);
-        take(length);
+        addText(length);
     }
 
     void mark() {
         const std::size_t length = run(at_);
         const char32_t before = at_ == 0 ? ' ' : letterBefore(at_);
-        const char32_t behind =
+        const char32_t after =
             at_ + length == text_.size() ? ' ' : platform::utf8::first(text_.substr(at_ + length));
         using platform::codepoints::isWhiteSpace;
         const auto isApart = [](char32_t letter) { return isWhiteSpace(letter) || isPunctuation(letter); };
-        const bool isUnderscore = text_[at_] == '_', mayTouch = length > 1 && !isUnderscore && isRunOn_;
-        const bool leansRight = !isWhiteSpace(behind) && (!isPunctuation(behind) || isApart(before) ||
-                                                          (mayTouch && !isClosing(behind)));
-        const bool leansLeft = !isWhiteSpace(before) && (!isPunctuation(before) || isApart(behind) ||
-                                                         (mayTouch && !isOpening(before)));
+        const bool isUnderscore = text_[at_] == '_',
+                   mayTouch = length > 1 && !isUnderscore && hasCaselessLetters_;
+        const bool isLeftFlanking = !isWhiteSpace(after) && (!isPunctuation(after) || isApart(before) ||
+                                                             (mayTouch && !isClosing(after)));
+        const bool isRightFlanking = !isWhiteSpace(before) && (!isPunctuation(before) || isApart(after) ||
+                                                               (mayTouch && !isOpening(before)));
         marks_.push_back({pieces_.size(), text_[at_], length, length,
-                          leansRight && (!isUnderscore || !leansLeft || isPunctuation(before)),
-                          leansLeft && (!isUnderscore || !leansRight || isPunctuation(behind))});
-        own(length);
+                          isLeftFlanking && (!isUnderscore || !isRightFlanking || isPunctuation(before)),
+                          isRightFlanking && (!isUnderscore || !isLeftFlanking || isPunctuation(after))});
+        addPiece(length);
     }
     static bool isOpening(char32_t letter) {
         return category(letter) == Category::openPunctuation ||
@@ -220,12 +221,12 @@ private:
     }
 
     void closeBracket() {
-        if (brackets_.empty()) return take(1);
+        if (brackets_.empty()) return addText(1);
         const Bracket bracket = brackets_.back();
         brackets_.pop_back();
         std::size_t end = at_ + 1;
         const auto address = bracket.isActive ? target(end) : std::nullopt;
-        if (!address) return take(1);
+        if (!address) return addText(1);
         match(bracket.mark);
         pieces_[bracket.piece].text.clear();
         if (!bracket.isImage) {
@@ -280,7 +281,7 @@ private:
     /// `<https://example.org>` or `<anna@example.org>`; everything else in angle brackets is text.
     void autolink() {
         const std::size_t end = text_.find_first_of("<> \t\n", at_ + 1);
-        if (end == text_.npos || text_[end] != '>') return take(1);
+        if (end == text_.npos || text_[end] != '>') return addText(1);
         const std::string inside(text_.substr(at_ + 1, end - at_ - 1));
         const std::size_t colon = inside.find(':'), atSign = inside.find('@');
         constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
@@ -288,8 +289,8 @@ private:
                                inside.find_first_not_of(std::string(letters) + "0123456789+.-") == colon;
         const bool isMail = !hasScheme && atSign != inside.npos && atSign > 0 && atSign + 1 < inside.size() &&
                             inside.find_first_of("\\@:/", atSign + 1) == inside.npos;
-        if (!hasScheme && !isMail) return take(1);
-        own({.text = inside, .link = isMail ? "mailto:" + inside : inside});
+        if (!hasScheme && !isMail) return addText(1);
+        addPiece({.text = inside, .link = isMail ? "mailto:" + inside : inside});
         at_ = end + 1;
     }
 
@@ -321,7 +322,7 @@ private:
                 return;
             }
         }
-        take(1);
+        addText(1);
     }
 
     const std::string_view text_;
@@ -329,7 +330,7 @@ private:
     /// quotation or heading and the next word or ending: "**「計画」**を", "**期限:**3月", "**'계획'**을". By
     /// the standard, those marks would stay in the text. Single marks follow the standard: they may mean a
     /// multiplication or a footnote.
-    bool isRunOn_ = false;
+    bool hasCaselessLetters_ = false;
     std::size_t at_ = 0;
     std::vector<StyledText> pieces_;
     bool isClosed_ = false; ///< the last piece takes no more text

@@ -60,7 +60,7 @@ Label::Label(std::string_view text, Style::Colour colour, Style::TextSize size, 
     setWordWrap(true);
     setForegroundRole(QPalette::WindowText); // on any background
     setText(text);
-    takeLook();
+    applyStyle();
 }
 
 void Label::setText(std::string_view text) {
@@ -71,7 +71,7 @@ void Label::setText(std::string_view text) {
 
 void Label::setColour(Style::Colour colour) {
     colour_ = colour;
-    takeLook();
+    applyStyle();
 }
 
 Label* Label::selectable() {
@@ -79,14 +79,14 @@ Label* Label::selectable() {
     return this;
 }
 
-Label* Label::naming(QWidget* control) {
+Label* Label::withBuddy(QWidget* control) {
     const std::string text = this->text().toStdString();
     setBuddy(control);
     setText(text);
     return this;
 }
 
-void Label::takeLook() {
+void Label::applyStyle() {
     const QFont font = Style::font(size_, weight_);
     if (font != this->font()) setFont(font);
     const QColor colour = Style::colour(colour_);
@@ -99,7 +99,7 @@ void Label::takeLook() {
 
 void Label::changeEvent(QEvent* event) {
     QLabel::changeEvent(event);
-    if (event->type() == QEvent::PaletteChange || event->type() == QEvent::FontChange) takeLook();
+    if (event->type() == QEvent::PaletteChange || event->type() == QEvent::FontChange) applyStyle();
 }
 
 LineLabel::LineLabel(std::string_view text, Style::Colour colour, Style::TextSize size, QFont::Weight weight)

@@ -41,13 +41,13 @@ public:
     /// Lets the user select and copy the text, also with the keyboard.
     Label* selectable();
     /// Makes this the label of a control, which screen readers read out with it.
-    Label* naming(QWidget* control);
+    Label* withBuddy(QWidget* control);
 
 protected:
     void changeEvent(QEvent* event) override;
 
 private:
-    void takeLook();
+    void applyStyle();
 
     Style::Colour colour_;
     const Style::TextSize size_;

@@ -50,7 +50,7 @@ void insert(QTextCursor& cursor, std::string_view markdown, const QFont& font,
         if (canBeFollowed(piece.link)) {
             format.setAnchor(true);
             format.setAnchorHref(plain(piece.link));
-            format.setForeground(Style::colour(Colour::inAccent));
+            format.setForeground(Style::colour(Colour::accentText));
         }
         cursor.insertText(inParagraph(piece.text), format);
     }
@@ -73,7 +73,7 @@ void insertListItem(QTextCursor& cursor, const MarkdownBlock& item, Qt::LayoutDi
         {QTextOption::Tab(column, isMirrored ? QTextOption::RightTab : QTextOption::LeftTab)});
     cursor.setBlockFormat(hanging);
     QTextCharFormat marker;
-    marker.setForeground(Style::colour(Colour::softer));
+    marker.setForeground(Style::colour(Colour::secondaryText));
     cursor.insertText(plain(item.marker) + '\t', marker);
     insert(cursor, item.text, Style::body(), direction);
 }
@@ -97,7 +97,7 @@ void insertTable(QTextCursor& cursor, const std::vector<std::vector<std::string>
             if (r == 0) {
                 room.setBottomBorder(1);
                 room.setBottomBorderStyle(QTextFrameFormat::BorderStyle_Solid);
-                room.setBottomBorderBrush(Style::colour(Colour::softer, 0.4));
+                room.setBottomBorderBrush(Style::colour(Colour::secondaryText, 0.4));
             }
             cell.setFormat(room);
             const auto& texts = rows[std::size_t(r)];
@@ -166,9 +166,9 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
     TextColumn::Row row{makeTextDocument(), {0, step(1.25), 0, 0}};
     QTextCursor cursor(row.text.get());
     const bool isMirrored = direction == Qt::RightToLeft;
-    const auto over = [&row](int sides, auto draw) {
+    const auto drawBoxBehind = [&row](int sides, auto draw) {
         row.margins += QMargins(sides, sides, sides, sides);
-        row.behind = [draw, sides](QPainter& painter, const QRectF& text) {
+        row.drawBackground = [draw, sides](QPainter& painter, const QRectF& text) {
             draw(painter, text.adjusted(-sides, -sides, sides, sides));
         };
     };
@@ -190,8 +190,9 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
         QTextCharFormat format;
         format.setFont(fixedFont(Style::body()));
         cursor.insertText(inParagraph(block.text), format);
-        over(step(1.75), [](QPainter& painter, const QRectF& box) {
-            Style::drawBox(painter, box, Style::colour(Colour::softer, 0.1), Qt::transparent, smallRadius);
+        drawBoxBehind(step(1.75), [](QPainter& painter, const QRectF& box) {
+            Style::drawBox(painter, box, Style::colour(Colour::secondaryText, 0.1), Qt::transparent,
+                           smallRadius);
         });
         break;
     }
@@ -200,9 +201,10 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
         font.setItalic(true);
         insert(cursor, block.text, font, direction);
         isMirrored ? row.margins.setRight(step(1.75)) : row.margins.setLeft(step(1.75));
-        row.behind = [isMirrored](QPainter& painter, const QRectF& text) {
+        row.drawBackground = [isMirrored](QPainter& painter, const QRectF& text) {
             const double x = isMirrored ? text.right() + step(1.75) - 2 : text.left() - step(1.75);
-            painter.fillRect(QRectF(x, text.top(), 2, text.height()), Style::colour(Colour::softer, 0.4));
+            painter.fillRect(QRectF(x, text.top(), 2, text.height()),
+                             Style::colour(Colour::secondaryText, 0.4));
         };
         break;
     }
@@ -210,14 +212,15 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
         insertTable(cursor, block.rows);
         wrap(*row.text, QTextOption::WordWrap); // otherwise names break although another column has room
         row.copied = withTabs(block.rows);
-        over(step(1.75), [&text = *row.text](QPainter& painter, QRectF box) {
+        drawBoxBehind(step(1.75), [&text = *row.text](QPainter& painter, QRectF box) {
             box.setWidth(std::min(box.width(), text.idealWidth() + 2 * step(1.75)));
-            Style::drawBox(painter, box, Style::colour(Colour::softer, 0.08), Qt::transparent, smallRadius);
+            Style::drawBox(painter, box, Style::colour(Colour::secondaryText, 0.08), Qt::transparent,
+                           smallRadius);
         });
         break;
     case MarkdownBlock::Kind::rule:
         row.text->setDefaultFont(QFont(Style::body().family(), 1));
-        row.behind = [](QPainter& painter, const QRectF& text) {
+        row.drawBackground = [](QPainter& painter, const QRectF& text) {
             painter.fillRect(QRectF(text.left(), std::round(text.center().y()), text.width(), 1),
                              Style::colour(Colour::hairline));
         };

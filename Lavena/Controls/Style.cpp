@@ -1,7 +1,7 @@
 #include "Lavena/Controls/Style.h"
 
+#include "Lavena/Controls/ControlStyle.h"
 #include "Lavena/Controls/DarkMode.h"
-#include "Lavena/Controls/Look.h"
 #include "Platform/Desktop/Gnome.h"
 
 #include <QApplication>
@@ -26,9 +26,9 @@ struct Pair {
 };
 
 constexpr Pair surface{0xfafafb, 0x1f2125}, sidebar{0xeeeff2, 0x292b30}, hairline{0xdcdee3, 0x3a3d44},
-    text{0x1d1f24, 0xeceef2}, softer{0x5e636b, 0xa0a5ae}, accent{0x2f6fde, 0x7aa8ff},
+    text{0x1d1f24, 0xeceef2}, secondaryText{0x5e636b, 0xa0a5ae}, accent{0x2f6fde, 0x7aa8ff},
     onAccent{0xffffff, 0x1d1f24}, recording{0xd5342b, 0xff6b61}, done{0x2b8a4b, 0x63c986},
-    act{0xb66a00, 0xf0a545};
+    warning{0xb66a00, 0xf0a545};
 
 QColor mixed(const QColor& a, const QColor& b, double shareOfB) {
     const auto mix = [shareOfB](float x, float y) { return float(x + (y - x) * shareOfB); };
@@ -64,7 +64,7 @@ void prepare(QApplication& application) {
     const std::unique_ptr<QStyle> plain(QStyleFactory::create("fusion"));
     const bool hasColours = QApplication::palette() != plain->standardPalette();
     const bool dark = isDark();
-    QApplication::setStyle(new Look(application.style()->name()));
+    QApplication::setStyle(new ControlStyle(application.style()->name()));
     const QPalette given = QApplication::palette();
     const std::optional<bool> wanted = DarkMode::wanted();
     // GNOME's Qt theme may use light colours even if the user wants dark windows.
@@ -105,11 +105,11 @@ void useOwnColours(bool dark) {
     palette.setColor(QPalette::HighlightedText, onAccent.of(dark));
     palette.setColor(QPalette::Link, accent.of(dark));
     palette.setColor(QPalette::LinkVisited, accent.of(dark));
-    palette.setColor(QPalette::PlaceholderText, softer.of(dark));
+    palette.setColor(QPalette::PlaceholderText, secondaryText.of(dark));
     palette.setColor(QPalette::ToolTipBase, sidebar.of(dark));
     palette.setColor(QPalette::ToolTipText, text.of(dark));
     for (const auto role : {QPalette::Text, QPalette::WindowText, QPalette::ButtonText})
-        palette.setColor(QPalette::Disabled, role, mixed(softer.of(dark), surface.of(dark), 0.4));
+        palette.setColor(QPalette::Disabled, role, mixed(secondaryText.of(dark), surface.of(dark), 0.4));
     QApplication::setPalette(palette);
 }
 
@@ -155,19 +155,19 @@ QColor colour(Colour colour) {
         return palette.color(QPalette::Highlight);
     case Colour::onAccent:
         return palette.color(QPalette::HighlightedText);
-    case Colour::inAccent: // KDE's accent is a light blue
+    case Colour::accentText: // KDE's accent is a light blue
         return readable(palette.color(QPalette::Highlight), palette.color(QPalette::Base),
                         palette.color(QPalette::Text));
     case Colour::hairline:
         return hairline.of(dark);
-    case Colour::softer:
-        return softer.of(dark);
+    case Colour::secondaryText:
+        return secondaryText.of(dark);
     case Colour::recording:
         return recording.of(dark);
     case Colour::done:
         return done.of(dark);
-    case Colour::act:
-        return act.of(dark);
+    case Colour::warning:
+        return warning.of(dark);
     case Colour::running:
         return accent.of(dark);
     }

@@ -36,14 +36,14 @@ enum class Colour {
     raised,  ///< cards, buttons and fields on a surface
     hairline,
     text,
-    softer,    ///< secondary text
-    accent,    ///< the user's own words and questions, the main button
-    onAccent,  ///< text on that button
-    inAccent,  ///< text of that colour, strong enough to be read on a surface
-    recording, ///< red
-    done,      ///< green
-    act,       ///< orange: the user has to do something
-    running,   ///< blue: something is under way
+    secondaryText, ///< captions and hints
+    accent,        ///< the user's own words and questions, the main button
+    onAccent,      ///< text on that button
+    accentText,    ///< text of that colour, strong enough to be read on a surface
+    recording,     ///< red
+    done,          ///< green
+    warning,       ///< orange: the user has to do something
+    running,       ///< blue: something is under way
 };
 QColor colour(Colour colour);
 /// The same as a tint; the opacity is from 0 to 1.

@@ -13,12 +13,14 @@ Switch::Switch(std::function<void(bool)> onChange) {
     if (onChange) connect(this, &QAbstractButton::clicked, this, std::move(onChange));
 }
 
-QSize Switch::sizeHint() const { return {Style::step(7.5) + 2 * ring, Style::step(4.25) + 2 * ring}; }
+QSize Switch::sizeHint() const {
+    return {Style::step(7.5) + 2 * focusMargin, Style::step(4.25) + 2 * focusMargin};
+}
 
 void Switch::paintEvent(QPaintEvent*) {
     using Style::Colour;
     QPainter painter(this);
-    const QRectF track = QRectF(rect()).adjusted(ring, ring, -ring, -ring);
+    const QRectF track = QRectF(rect()).adjusted(focusMargin, focusMargin, -focusMargin, -focusMargin);
     const double radius = track.height() / 2, strength = isEnabled() ? 1 : 0.4;
     Style::drawBox(painter, track,
                    isChecked() ? Style::colour(Colour::accent, strength)
@@ -30,8 +32,8 @@ void Switch::paintEvent(QPaintEvent*) {
     Style::drawBox(painter, knob, isEnabled() ? Qt::white : QColor(255, 255, 255, 150), Qt::transparent,
                    side / 2);
     if (hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange))
-        Style::drawBox(painter, rect(), Qt::transparent, Style::colour(Colour::accent, 0.5), radius + ring,
-                       2);
+        Style::drawBox(painter, rect(), Qt::transparent, Style::colour(Colour::accent, 0.5),
+                       radius + focusMargin, 2);
 }
 
 void Switch::enterEvent(QEnterEvent*) { update(); }

@@ -12,7 +12,7 @@ public:
     explicit Switch(std::function<void(bool)> onChange = {});
 
     QSize sizeHint() const override;
-    static constexpr int ring = 3; ///< margin for the mark of the keyboard focus
+    static constexpr int focusMargin = 3; ///< margin for the mark of the keyboard focus
 
 protected:
     void paintEvent(QPaintEvent* event) override;

@@ -1,7 +1,7 @@
 #include "Lavena/Controls/TextColumn.h"
 
 #include "Lavena/Controls/Label.h"
-#include "Lavena/Controls/TextColumnReader.h"
+#include "Lavena/Controls/TextColumnAccessibility.h"
 #include "Lavena/Texts/L.h"
 
 #include <QAbstractTextDocumentLayout>
@@ -58,7 +58,7 @@ void wrap(QTextDocument& text, QTextOption::WrapMode mode) {
 }
 
 TextColumn::TextColumn() : upperEdge_(new Hairline(this)), lowerEdge_(new Hairline(this)) {
-    readTextColumnsOut();
+    installTextColumnAccessibility();
     setFrameShape(NoFrame);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     // Always shown, because texts must not be wrapped again when it appears.
@@ -73,13 +73,13 @@ TextColumn::~TextColumn() = default;
 
 // Rows and their heights
 
-TextColumn::Row& TextColumn::laid(std::size_t index) {
+TextColumn::Row& TextColumn::laidOut(std::size_t index) {
     Slot& slot = slots_[index];
-    if (slot.laid) return *slot.laid;
-    slot.laid = std::make_unique<Row>(row(index));
+    if (slot.laidOut) return *slot.laidOut;
+    slot.laidOut = std::make_unique<Row>(row(index));
     laidFrom_ = laidTo_ ? std::min(laidFrom_, index) : index;
     laidTo_ = std::max(laidTo_, index + 1);
-    Row& row = *slot.laid;
+    Row& row = *slot.laidOut;
     const int width = viewport()->width() - row.margins.left() - row.margins.right();
     double height;
     if (row.text) {
@@ -87,8 +87,9 @@ TextColumn::Row& TextColumn::laid(std::size_t index) {
         if (row.text->size().width() > width) wrap(*row.text, QTextOption::WrapAtWordBoundaryOrAnywhere);
         height = row.text->size().height();
     } else {
-        QWidget* stands = widget(index);
-        height = stands->hasHeightForWidth() ? stands->heightForWidth(width) : stands->sizeHint().height();
+        QWidget* rowWidget = widget(index);
+        height = rowWidget->hasHeightForWidth() ? rowWidget->heightForWidth(width)
+                                                : rowWidget->sizeHint().height();
     }
     slot.height = int(std::ceil(height)) + row.margins.top() + row.margins.bottom();
     slot.isMeasured = true;
@@ -96,7 +97,7 @@ TextColumn::Row& TextColumn::laid(std::size_t index) {
 }
 
 int TextColumn::measured(std::size_t index) {
-    if (!slots_[index].isMeasured) laid(index);
+    if (!slots_[index].isMeasured) laidOut(index);
     return slots_[index].height;
 }
 
@@ -118,7 +119,7 @@ void TextColumn::inserted(std::size_t index) {
     const auto shift = [index](std::size_t& row) { row += row >= index; };
     shift(first_);
     shift(end_);
-    const auto before = std::tuple(first_, end_, cut_);
+    const auto before = std::tuple(first_, end_, clippedTop_);
     shift(laidFrom_);
     laidTo_ += laidTo_ > index;
     shift(anchor_.row);
@@ -126,7 +127,7 @@ void TextColumn::inserted(std::size_t index) {
     if (focusedLink_) shift(focusedLink_->row);
     place();
     const bool isSeen = index >= first_ && index < end_;
-    if (isSeen || before != std::tuple(first_, end_, cut_)) viewport()->update();
+    if (isSeen || before != std::tuple(first_, end_, clippedTop_)) viewport()->update();
 }
 
 void TextColumn::replaced(std::size_t first) {
@@ -134,7 +135,7 @@ void TextColumn::replaced(std::size_t first) {
     for (std::size_t i = first; i < std::min(rows, slots_.size()); ++i) slots_[i] = {};
     slots_.resize(rows);
     for (std::size_t i = first; i < rows; ++i) slots_[i].height = guessedHeight(i, viewport()->width());
-    for (Place* place : {&anchor_, &cursor_})
+    for (TextPosition* place : {&anchor_, &cursor_})
         if (place->row >= rows) *place = {};
     if (focusedLink_ && focusedLink_->row >= first) focusedLink_.reset();
     laidTo_ = std::min(laidTo_, rows);
@@ -146,7 +147,7 @@ void TextColumn::restyled() {
     // The old heights are the best guesses.
     for (Slot& slot : slots_) {
         slot.isMeasured = false;
-        slot.laid.reset();
+        slot.laidOut.reset();
     }
     laidFrom_ = laidTo_ = 0;
     arrange();
@@ -169,7 +170,7 @@ void TextColumn::place() {
     moveScrollBar();
     isArranging_ = false;
     upperEdge_->setGeometry(0, 0, width(), 1);
-    upperEdge_->setVisible(first_ > 0 || cut_ > 0);
+    upperEdge_->setVisible(first_ > 0 || clippedTop_ > 0);
     lowerEdge_->setGeometry(0, height() - 1, width(), 1);
     lowerEdge_->setVisible(!isAtEnd_);
     if (onScroll) onScroll();
@@ -177,7 +178,7 @@ void TextColumn::place() {
 
 void TextColumn::placeFromTop() {
     moveBy(0); // rows may have shrunk
-    int y = -cut_;
+    int y = -clippedTop_;
     for (end_ = first_; end_ < slots_.size() && y < viewport()->height(); ++end_) y += measured(end_);
     isAtEnd_ = end_ == slots_.size() && y <= viewport()->height();
     if (y < viewport()->height()) placeFromEnd();
@@ -186,20 +187,21 @@ void TextColumn::placeFromTop() {
 void TextColumn::placeFromEnd() {
     int room = viewport()->height();
     for (first_ = end_ = slots_.size(); first_ > 0 && room > 0;) room -= measured(--first_);
-    cut_ = std::max(0, -room);
+    clippedTop_ = std::max(0, -room);
     isAtEnd_ = true;
 }
 
 void TextColumn::placeWidgets() {
     std::vector<QPointer<QWidget>> shown;
     for (std::size_t i = first_; i < end_; ++i)
-        if (const Row& row = laid(i); !row.text) {
-            QWidget* stands = shown.emplace_back(widget(i));
+        if (const Row& row = laidOut(i); !row.text) {
+            QWidget* rowWidget = shown.emplace_back(widget(i));
             QRect box = boxOf(i).marginsRemoved(row.margins);
             // Widgets with wrapped text were measured at full width.
-            if (!stands->hasHeightForWidth()) box.setWidth(std::min(box.width(), stands->sizeHint().width()));
-            stands->setGeometry(box);
-            stands->show();
+            if (!rowWidget->hasHeightForWidth())
+                box.setWidth(std::min(box.width(), rowWidget->sizeHint().width()));
+            rowWidget->setGeometry(box);
+            rowWidget->show();
         }
     for (const auto& before : shown_)
         if (before && std::ranges::find(shown, before) == shown.end()) before->hide();
@@ -209,7 +211,7 @@ void TextColumn::placeWidgets() {
 void TextColumn::forgetFarRows() {
     const std::size_t from = first_ - std::min(first_, kept), to = std::min(end_ + kept, slots_.size());
     for (std::size_t i = laidFrom_; i < laidTo_; ++i)
-        if (i < from || i >= to) slots_[i].laid.reset();
+        if (i < from || i >= to) slots_[i].laidOut.reset();
     laidFrom_ = std::max(laidFrom_, from);
     laidTo_ = std::min(laidTo_, to);
 }
@@ -225,12 +227,12 @@ void TextColumn::moveScrollBar() {
     bar.setPageStep(height);
     bar.setSingleStep(Style::step(4));
     bar.setRange(0, std::max(0, above + sum(first_, slots_.size()) - height));
-    bar.setValue(above + cut_);
+    bar.setValue(above + clippedTop_);
     position_ = bar.value();
 }
 
 QRect TextColumn::boxOf(std::size_t index) const {
-    int y = -cut_;
+    int y = -clippedTop_;
     for (std::size_t i = first_; i < index; ++i) y += slots_[i].height;
     return {0, y, viewport()->width(), slots_[index].height};
 }
@@ -249,16 +251,16 @@ void TextColumn::scrollContentsBy(int, int) {
 }
 
 void TextColumn::moveBy(int pixels) {
-    cut_ += pixels;
-    while (cut_ < 0 && first_ > 0) cut_ += measured(--first_);
-    cut_ = std::max(cut_, 0);
-    while (first_ + 1 < slots_.size() && cut_ >= measured(first_)) cut_ -= measured(first_++);
+    clippedTop_ += pixels;
+    while (clippedTop_ < 0 && first_ > 0) clippedTop_ += measured(--first_);
+    clippedTop_ = std::max(clippedTop_, 0);
+    while (first_ + 1 < slots_.size() && clippedTop_ >= measured(first_)) clippedTop_ -= measured(first_++);
 }
 
 void TextColumn::moveTo(int position) {
     for (first_ = 0; first_ + 1 < slots_.size() && position >= slots_[first_].height; ++first_)
         position -= slots_[first_].height;
-    cut_ = position;
+    clippedTop_ = position;
 }
 
 void TextColumn::scrollToEnd(bool isAnimated) {
@@ -305,7 +307,7 @@ void TextColumn::changeEvent(QEvent* event) {
 
 void TextColumn::paintEvent(QPaintEvent* event) {
     QPainter painter(viewport());
-    int top = -cut_;
+    int top = -clippedTop_;
     for (std::size_t i = first_; i < end_; top += slots_[i++].height)
         if (top < event->rect().bottom() + 1 && top + slots_[i].height > event->rect().top())
             paintRow(painter, i, top);
@@ -315,10 +317,10 @@ void TextColumn::paintEvent(QPaintEvent* event) {
 }
 
 void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
-    Row& row = laid(index);
+    Row& row = laidOut(index);
     if (!row.text) return;
     const QPointF corner(row.margins.left(), top + row.margins.top());
-    if (row.behind) row.behind(painter, {corner, row.text->size()});
+    if (row.drawBackground) row.drawBackground(painter, {corner, row.text->size()});
 
     QAbstractTextDocumentLayout::PaintContext context;
     context.palette.setColor(QPalette::Text, Style::colour(Style::Colour::text));
@@ -350,29 +352,29 @@ void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
 
 // Selecting and copying
 
-TextColumn::Place TextColumn::placeAt(const QPoint& point) {
+TextColumn::TextPosition TextColumn::positionAt(const QPoint& point) {
     if (slots_.empty()) return {};
-    int top = -cut_;
+    int top = -clippedTop_;
     std::size_t index = first_;
     for (; index + 1 < end_ && point.y() >= top + slots_[index].height; ++index) top += slots_[index].height;
-    const Row& row = laid(index);
+    const Row& row = laidOut(index);
     if (!row.text) return {index, 0};
     const QPointF inText = point - QPointF(row.margins.left(), top + row.margins.top());
     return {index, row.text->documentLayout()->hitTest(inText, Qt::FuzzyHit)};
 }
 
 QString TextColumn::linkAt(const QPoint& point) {
-    int top = -cut_;
+    int top = -clippedTop_;
     for (std::size_t i = first_; i < end_; top += slots_[i++].height) {
-        if (point.y() >= top + slots_[i].height || !slots_[i].laid || !slots_[i].laid->text) continue;
-        const Row& row = *slots_[i].laid;
+        if (point.y() >= top + slots_[i].height || !slots_[i].laidOut || !slots_[i].laidOut->text) continue;
+        const Row& row = *slots_[i].laidOut;
         return row.text->documentLayout()->anchorAt(point -
                                                     QPointF(row.margins.left(), top + row.margins.top()));
     }
     return {};
 }
 
-void TextColumn::select(const Place& anchor, const Place& cursor) {
+void TextColumn::select(const TextPosition& anchor, const TextPosition& cursor) {
     anchor_ = anchor;
     cursor_ = cursor;
     viewport()->update();
@@ -381,7 +383,7 @@ void TextColumn::select(const Place& anchor, const Place& cursor) {
 void TextColumn::selectAll() {
     if (slots_.empty()) return;
     const std::size_t last = slots_.size() - 1;
-    const Row& row = laid(last);
+    const Row& row = laidOut(last);
     select({}, {last, row.text ? lastLetter(*row.text) : 0});
 }
 
@@ -414,9 +416,9 @@ void TextColumn::copy() const {
 }
 
 void TextColumn::selectUnit(int unit, const QPoint& point) {
-    const Place place = placeAt(point);
-    if (slots_.empty() || !slots_[place.row].laid->text) return;
-    QTextCursor cursor(slots_[place.row].laid->text.get());
+    const TextPosition place = positionAt(point);
+    if (slots_.empty() || !slots_[place.row].laidOut->text) return;
+    QTextCursor cursor(slots_[place.row].laidOut->text.get());
     cursor.setPosition(place.letter);
     cursor.select(QTextCursor::SelectionType(unit));
     select({place.row, cursor.selectionStart()}, {place.row, cursor.selectionEnd()});
@@ -432,7 +434,7 @@ void TextColumn::mousePressEvent(QMouseEvent* event) {
     sinceDoubleClick_.invalidate();
     if (isThirdClick) return selectUnit(QTextCursor::BlockUnderCursor, event->pos());
     pressedLink_ = linkAt(event->pos());
-    const Place place = placeAt(event->pos());
+    const TextPosition place = positionAt(event->pos());
     isSelecting_ = true;
     wasAtEnd_ = isAtEnd_;
     select(event->modifiers() & Qt::ShiftModifier ? anchor_ : place, place);
@@ -443,7 +445,7 @@ void TextColumn::mouseMoveEvent(QMouseEvent* event) {
         return viewport()->setCursor(linkAt(event->pos()).isEmpty() ? Qt::IBeamCursor
                                                                     : Qt::PointingHandCursor);
     pointer_ = event->pos();
-    select(anchor_, placeAt(pointer_));
+    select(anchor_, positionAt(pointer_));
     if (viewport()->rect().contains(pointer_))
         edgeTimer_.stop();
     else if (!edgeTimer_.isActive())
@@ -454,7 +456,7 @@ void TextColumn::timerEvent(QTimerEvent* event) {
     if (event->timerId() != edgeTimer_.timerId()) return QAbstractScrollArea::timerEvent(event);
     const int beyond = pointer_.y() < 0 ? pointer_.y() : pointer_.y() - viewport()->height();
     verticalScrollBar()->setValue(verticalScrollBar()->value() + beyond / 4);
-    select(anchor_, placeAt(pointer_));
+    select(anchor_, positionAt(pointer_));
 }
 
 void TextColumn::mouseReleaseEvent(QMouseEvent* event) {
@@ -537,10 +539,10 @@ void TextColumn::follow(const QString& link) {
     if (onLink) onLink(link);
 }
 
-std::vector<TextColumn::Link> TextColumn::linksInSight() {
+std::vector<TextColumn::Link> TextColumn::visibleLinks() {
     std::vector<Link> links;
     for (std::size_t i = first_; i < end_; ++i) {
-        const Row& row = laid(i);
+        const Row& row = laidOut(i);
         if (!row.text) continue;
         for (QTextBlock block = row.text->begin(); block.isValid(); block = block.next())
             for (auto part = block.begin(); !part.atEnd(); ++part) {
@@ -559,7 +561,7 @@ std::vector<TextColumn::Link> TextColumn::linksInSight() {
 
 /// Tab moves from link to link, then to the next control.
 bool TextColumn::focusNextPrevChild(bool isNext) {
-    const std::vector<Link> links = linksInSight();
+    const std::vector<Link> links = visibleLinks();
     const auto current = focusedLink_ ? std::ranges::find(links, *focusedLink_) - links.begin() : -1;
     const auto next = current + (isNext ? 1 : -1);
     viewport()->update();

@@ -43,16 +43,16 @@ public:
     std::function<void(const QString&)> onLink; ///< the user follows a link to this address
 
     struct Row {
-        std::unique_ptr<QTextDocument> text;                            ///< null if the row is a widget
-        QMargins margins;                                               ///< around the text
-        std::function<void(QPainter&, const QRectF& text)> behind = {}; ///< draws the background of the text
+        std::unique_ptr<QTextDocument> text; ///< null if the row is a widget
+        QMargins margins;                    ///< around the text
+        std::function<void(QPainter&, const QRectF& text)> drawBackground = {}; ///< behind the text
         QString separator = "\n\n"; ///< between the previous row and this one, when both are copied
         QString copied = {};        ///< if set, replaces the text when the whole row is copied
     };
     virtual std::size_t count() const = 0;
     /// The visible rows, for screen readers.
-    std::size_t firstInSight() const { return first_; }
-    std::size_t endOfSight() const { return end_; }
+    std::size_t firstVisible() const { return first_; }
+    std::size_t visibleEnd() const { return end_; }
     QRect boxOf(std::size_t index) const;       ///< in the viewport; for visible rows only
     QWidget* widgetOf(std::size_t index) const; ///< null if the row is a text
     /// What a screen reader reads out.
@@ -92,13 +92,13 @@ private:
     struct Slot {
         int height = 0; ///< guessed until it is measured
         bool isMeasured = false;
-        std::unique_ptr<Row> laid; ///< while visible or nearly so
+        std::unique_ptr<Row> laidOut; ///< while visible or nearly so
     };
     /// A position in a row's text.
-    struct Place {
+    struct TextPosition {
         std::size_t row = 0;
         int letter = 0;
-        auto operator<=>(const Place&) const = default;
+        auto operator<=>(const TextPosition&) const = default;
     };
     struct Link {
         std::size_t row = 0;
@@ -107,7 +107,7 @@ private:
         bool operator==(const Link&) const = default;
     };
 
-    Row& laid(std::size_t index);
+    Row& laidOut(std::size_t index);
     int measured(std::size_t index);
     void arrange(); ///< places and repaints the visible rows
     void place();
@@ -121,24 +121,24 @@ private:
     void stopAnimation();
 
     void paintRow(QPainter& painter, std::size_t index, int top);
-    Place placeAt(const QPoint& point);
+    TextPosition positionAt(const QPoint& point);
     QString linkAt(const QPoint& point);
-    void select(const Place& anchor, const Place& cursor);
+    void select(const TextPosition& anchor, const TextPosition& cursor);
     void selectUnit(int unit, const QPoint& point);
     void follow(const QString& link);
-    std::vector<Link> linksInSight();
+    std::vector<Link> visibleLinks();
 
     QWidget *upperEdge_, *lowerEdge_;
     std::vector<Slot> slots_;
     std::size_t first_ = 0, end_ = 0; ///< the visible rows; `end_` is the first one after them
-    int cut_ = 0;                     ///< pixels of the first row above the upper edge
+    int clippedTop_ = 0;              ///< pixels of the first row above the upper edge
     int position_ = 0;                ///< of the scroll bar, as it was last set
     bool isAtEnd_ = true, isArranging_ = false;
     std::size_t laidFrom_ = 0, laidTo_ = 0; ///< no row outside this range is laid out
 
-    Place anchor_, cursor_;    ///< the ends of the selection
-    bool isSelecting_ = false; ///< the mouse button is down
-    bool wasAtEnd_ = true;     ///< when the button was pressed
+    TextPosition anchor_, cursor_; ///< the ends of the selection
+    bool isSelecting_ = false;     ///< the mouse button is down
+    bool wasAtEnd_ = true;         ///< when the button was pressed
     QPoint pointer_;
     QString pressedLink_;
     QBasicTimer edgeTimer_; ///< scrolls while the user selects text beyond an edge

@@ -1,6 +1,6 @@
 #include "Lavena/Model/AppModel.h"
 
-#include "Lavena/Model/Jobs.h"
+#include "Lavena/Model/AppModelImpl.h"
 #include "Lavena/Texts/L.h"
 #include "LavenaSpeakers/DiarizationEngine.h"
 #include "LavenaTranscription/TranscriptionPipeline.h"
@@ -20,13 +20,13 @@ std::shared_ptr<DiarizationEngine> makeDiarization(const platform::Cancellation&
 
 } // namespace
 
-AppModel::AppModel(AppServices services) : jobs_(std::make_unique<Jobs>(*this, std::move(services))) {
-    jobs_->start();
+AppModel::AppModel(AppServices services) : impl_(std::make_unique<Impl>(*this, std::move(services))) {
+    impl_->start();
 }
 
 AppModel::~AppModel() = default;
 
-AppModel::Jobs::Jobs(AppModel& appModel, AppServices appServices)
+AppModel::Impl::Impl(AppModel& appModel, AppServices appServices)
     : model(appModel),
       services(std::move(appServices)),
       background(services.loop),
@@ -42,7 +42,7 @@ AppModel::Jobs::Jobs(AppModel& appModel, AppServices appServices)
       diarization(services.diarization ? services.diarization : makeDiarization(background.cancellation)),
       keeper(std::make_shared<TranscriptKeeper>(store)) {}
 
-void AppModel::Jobs::start() {
+void AppModel::Impl::start() {
     state.settings = settingsStore->load();
     state.microphone = services.microphone;
     state.screenRecording = services.screenRecording;
@@ -51,7 +51,8 @@ void AppModel::Jobs::start() {
 
     reloadMeetings();
     if (store->isReadOnly())
-        model.showError(L::onlyReading(services.databasePath, state.settings.transcriptFolderURL().string()));
+        model.showError(
+            L::databaseReadOnly(services.databasePath, state.settings.transcriptFolderURL().string()));
     recover();
     loginItem.configureOnFirstLaunch();
     model.refreshReadiness();
@@ -62,26 +63,26 @@ void AppModel::Jobs::start() {
     if (state.modelStatus.kind == ModelStatus::Case::downloaded) model.prepareModel();
     model.refreshPrograms();
     updateCallMonitor();
-    takeInChanges();
+    importFileChanges();
     checkForUpdatesWhenDue();
 }
 
 /// Ends the meetings that a crash has left open, on a slow computer perhaps those of a whole day.
-void AppModel::Jobs::recover() {
-    if (!services.isOnlyCopy || store->isReadOnly()) return;
+void AppModel::Impl::recover() {
+    if (!services.isOnlyInstance || store->isReadOnly()) return;
     std::vector<std::string> titles;
     for (const Meeting& meeting : state.meetings) {
         if (!meeting.isOngoing()) continue;
         endAtLastUtterance(meeting);
         titles.push_back(meeting.title);
     }
-    if (!titles.empty()) notifier.post(L::cutOffTitle(), L::cutOffBody(titles));
+    if (!titles.empty()) notifier.post(L::interruptedTitle(), L::interruptedBody(titles));
 }
 
 /// Retries if the end can't be stored, say on a full disk: until then the meeting gets no file.
-void AppModel::Jobs::endAtLastUtterance(const Meeting& meeting) {
+void AppModel::Impl::endAtLastUtterance(const Meeting& meeting) {
     background.run(
-        dataWork,
+        dataQueue,
         [store = store, ender = meetingEnder(), meeting] {
             double seconds = 0;
             for (const Segment& segment : store->segments(meeting.id))
@@ -99,10 +100,10 @@ void AppModel::Jobs::endAtLastUtterance(const Meeting& meeting) {
         });
 }
 
-AppModel::Jobs::~Jobs() {
+AppModel::Impl::~Impl() {
     // Nothing is shown any more, but everything that was said still gets stored.
     if (state.recording.isRecording())
-        beside(
+        runDetached(
             [live = *live, end = meetingEnder(), now = model.meetingTime()] {
                 live.pipeline->stop();
                 live.pipeline->drain();
@@ -111,57 +112,57 @@ AppModel::Jobs::~Jobs() {
             platform::Cancellation());
 }
 
-const AppState& AppModel::state() const { return jobs_->state; }
-bool AppModel::isBusy() const { return jobs_->background.isBusy(); }
-const platform::Path& AppModel::databasePath() const { return jobs_->services.databasePath; }
-bool AppModel::isFirstRun() const { return jobs_->isFirstRun; }
+const AppState& AppModel::state() const { return impl_->state; }
+bool AppModel::isBusy() const { return impl_->background.isBusy(); }
+const platform::Path& AppModel::databasePath() const { return impl_->services.databasePath; }
+bool AppModel::isFirstRun() const { return impl_->isFirstRun; }
 
-void AppModel::addObserver(AppObserver& observer) { jobs_->observers.push_back(&observer); }
-void AppModel::removeObserver(AppObserver& observer) { std::erase(jobs_->observers, &observer); }
+void AppModel::addObserver(AppObserver& observer) { impl_->observers.push_back(&observer); }
+void AppModel::removeObserver(AppObserver& observer) { std::erase(impl_->observers, &observer); }
 
 /// Observers may remove themselves or others during the call.
-void AppModel::Jobs::tell(const std::function<void(AppObserver&)>& call) {
+void AppModel::Impl::notifyObservers(const std::function<void(AppObserver&)>& call) {
     for (AppObserver* observer : std::vector(observers))
         if (std::ranges::find(observers, observer) != observers.end()) call(*observer);
 }
 
-void AppModel::Jobs::changed(Changes changes) {
-    if (!untold)
+void AppModel::Impl::changed(Changes changes) {
+    if (!pendingChanges)
         background.mailbox->post([this] {
-            const Changes now = std::exchange(untold, {});
-            tell([now](AppObserver& observer) { observer.changed(now); });
+            const Changes now = std::exchange(pendingChanges, {});
+            notifyObservers([now](AppObserver& observer) { observer.changed(now); });
         });
-    untold |= changes;
+    pendingChanges |= changes;
 }
 
 void AppModel::setSelection(std::optional<SidebarItem> item) {
-    AppState& state = jobs_->state;
+    AppState& state = impl_->state;
     if (state.selection != item) {
         state.selection = item;
-        jobs_->changed(Change::selection);
+        impl_->changed(Change::selection);
     }
-    if (item && item->meeting) jobs_->show(*item->meeting);
+    if (item && item->meeting) impl_->show(*item->meeting);
 }
 
 void AppModel::setSetupPane(SetupPane pane) {
-    jobs_->state.setupPane = pane;
-    jobs_->changed(Change::selection);
+    impl_->state.setupPane = pane;
+    impl_->changed(Change::selection);
 }
 
 void AppModel::showError(std::string message) {
-    jobs_->state.banner = Banner{platform::uuid(), Banner::Kind::error, message};
-    jobs_->lastError = std::move(message);
-    jobs_->changed(Change::banner);
+    impl_->state.banner = Banner{platform::uuid(), Banner::Kind::error, message};
+    impl_->lastError = std::move(message);
+    impl_->changed(Change::banner);
 }
 
 /// Hides an error message that no longer applies.
-void AppModel::Jobs::takeBack(const std::string& error) {
+void AppModel::Impl::dismissError(const std::string& error) {
     if (state.banner && state.banner->message == error) model.dismissBanner();
 }
 
 void AppModel::dismissBanner() {
-    jobs_->state.banner.reset();
-    jobs_->changed(Change::banner);
+    impl_->state.banner.reset();
+    impl_->changed(Change::banner);
 }
 
 } // namespace lavena

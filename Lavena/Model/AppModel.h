@@ -85,9 +85,9 @@ public:
     void startMeeting(std::optional<std::string> autoApp = {});
     void stopMeeting(StopReason reason);
     /// While the application is about to quit, no recording can start, neither by hand nor with a call.
-    void setEnding(bool isEnding);
+    void setQuitting(bool isAppQuitting);
     /// Lets the call in progress start a recording, as at the application's start.
-    void noticeCallAnew();
+    void rearmAutomaticStart();
     void notifyOfConsent(); ///< shows a notification that reminds the user to tell the others
 
     // Call applications
@@ -127,8 +127,8 @@ public:
     void openLink(std::string address); ///< only https, http and mailto
 
 private:
-    struct Jobs; ///< one source file for each kind of work
-    std::unique_ptr<Jobs> jobs_;
+    struct Impl; ///< one source file for each kind of work
+    std::unique_ptr<Impl> impl_;
 };
 
 } // namespace lavena

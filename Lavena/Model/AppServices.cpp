@@ -35,7 +35,7 @@ PermissionState tryMicrophone() {
 
 } // namespace
 
-std::shared_ptr<platform::Autostart> ownAutostart() {
+std::shared_ptr<platform::Autostart> makeAutostart() {
     return std::make_shared<platform::AutostartEntry>(platform::folders::executable(),
                                                       std::string(desktopEntry),
                                                       std::vector{std::string(LoginItem::argument)});
@@ -47,7 +47,7 @@ AppServices::AppServices(platform::MainLoop& mainLoop)
       resources(platform::folders::executable().parent_path().parent_path() / "share/lavena"),
       transcriptServer(platform::folders::executable().parent_path() / "lavena-mcp"),
       keyring(std::make_shared<platform::SessionKeyring>()),
-      autostart(ownAutostart()),
+      autostart(makeAutostart()),
       notifications(std::make_shared<platform::SessionNotifications>("Lavena", std::string(desktopEntry))),
       opener(std::make_shared<platform::SessionOpener>()),
       installedApplications(AudioActivityMonitor::installedApplications),

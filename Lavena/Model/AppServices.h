@@ -28,7 +28,7 @@ class DiarizationEngine;
 class WhisperTranscriber;
 
 /// The entry by which the desktop starts this program at login.
-std::shared_ptr<platform::Autostart> ownAutostart();
+std::shared_ptr<platform::Autostart> makeAutostart();
 
 /// What AppModel uses beyond its own files: the real services unless a test replaces them. The functions are
 /// called in tasks and may block, except those of the last group.
@@ -41,7 +41,7 @@ struct AppServices {
     platform::Path transcriptServer; ///< lavena-mcp
     /// Whether no other instance is running. A meeting that another one records looks like one left open by a
     /// crash.
-    bool isOnlyCopy = true;
+    bool isOnlyInstance = true;
 
     // The desktop
     std::shared_ptr<platform::Keyring> keyring;

@@ -47,14 +47,14 @@ struct RecordingState {
     Case kind = Case::idle;
     std::int64_t meeting = 0;         ///< while recording
     std::set<std::int64_t> finishing; ///< meetings that are over and still being transcribed
-    bool isEnding = false;            ///< the application is about to quit: no recording can start
+    bool isAppQuitting = false;       ///< the application is about to quit: no recording can start
 
     bool isRecording() const { return kind == Case::recording; }
-    bool mayStart() const { return kind == Case::idle && !isEnding; }
+    bool mayStart() const { return kind == Case::idle && !isAppQuitting; }
     /// No meeting is being recorded or transcribed.
     bool isIdle() const { return kind == Case::idle && finishing.empty(); }
     /// Whether this meeting is being recorded or transcribed.
-    bool concerns(std::int64_t id) const {
+    bool isProcessing(std::int64_t id) const {
         return (isRecording() && meeting == id) || finishing.contains(id);
     }
     bool operator==(const RecordingState&) const = default;

@@ -24,7 +24,7 @@ void Mailbox::close() {
     loop_ = nullptr;
 }
 
-void beside(const std::function<void()>& work, const platform::Cancellation& cancellation) {
+void runDetached(const std::function<void()>& work, const platform::Cancellation& cancellation) {
     try {
         platform::Task<>(work, cancellation);
     } catch (const platform::Error&) {
@@ -39,7 +39,7 @@ void SerialQueue::add(std::function<void()> function) {
         state_->functions.push_back(std::move(function));
         if (std::exchange(state_->isRunning, true)) return;
     }
-    beside([state = state_] { state->run(); }, platform::Cancellation());
+    runDetached([state = state_] { state->run(); }, platform::Cancellation());
 }
 
 void SerialQueue::State::run() {

@@ -39,7 +39,7 @@ private:
 };
 
 /// Starts a task and detaches it. Never fails: if the system refuses a thread, the work runs on the caller's.
-void beside(const std::function<void()>& work, const platform::Cancellation& cancellation);
+void runDetached(const std::function<void()>& work, const platform::Cancellation& cancellation);
 
 /// Runs functions on another thread, one at a time and in the order in which they were added. All of them
 /// run, even if the queue is destroyed or the caller cancelled meanwhile. Thread-safe.
@@ -71,7 +71,7 @@ public:
     template<class Work, class Done>
     platform::Cancellation run(Work work, Done done) {
         const platform::Cancellation flag = cancellation.child();
-        beside(job(std::move(work), std::move(done)), flag);
+        runDetached(job(std::move(work), std::move(done)), flag);
         return flag;
     }
     template<class Work, class Done>
@@ -81,7 +81,7 @@ public:
 
     /// Wraps work for a queue so that it is cancelled when the application quits. For work that may get lost.
     template<class Work>
-    auto expendable(Work work) const {
+    auto cancellable(Work work) const {
         return [work = std::move(work), end = cancellation] {
             const platform::CancellationScope scope(end);
             platform::checkCancellation();

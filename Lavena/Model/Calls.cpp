@@ -1,4 +1,4 @@
-#include "Lavena/Model/Jobs.h"
+#include "Lavena/Model/AppModelImpl.h"
 #include "Lavena/Texts/L.h"
 #include "LavenaCore/Calls/ActiveHours.h"
 #include "LavenaCore/Calls/CallApp.h"
@@ -8,32 +8,34 @@
 
 namespace lavena {
 
-void AppModel::Jobs::updateCallMonitor() {
+void AppModel::Impl::updateCallMonitor() {
     ++callMonitor; // stops the previous monitor
-    if (areCallsWatched()) return lookAtCalls(callMonitor);
+    if (shouldMonitorCalls()) return pollCalls(callMonitor);
     callDetector = CallDetector(callDetector.startDelay, callDetector.endDelay);
     state.activeCallApp.reset();
     changed(Change::recording);
 }
 
 /// A recording that began with a call ends with it, even if automatic recording is now switched off.
-bool AppModel::Jobs::areCallsWatched() const { return state.settings.autoRecord || state.autoRecordingApp; }
+bool AppModel::Impl::shouldMonitorCalls() const {
+    return state.settings.autoRecord || state.autoRecordingApp;
+}
 
 /// Looks every two seconds, or less often if the sound server answers slowly.
-void AppModel::Jobs::lookAtCalls(int monitor) {
+void AppModel::Impl::pollCalls(int monitor) {
     constexpr double pauseSeconds = 2;
     if (monitor != callMonitor) return;
-    if (!areCallsWatched()) return updateCallMonitor();
+    if (!shouldMonitorCalls()) return updateCallMonitor();
     background.run(services.audioActivity,
                    [this, monitor, at = services.loop.steadySeconds()](
                        const std::shared_future<std::vector<AudioClientActivity>>& activities) {
                        if (monitor != callMonitor) return;
-                       takeIn(activities.get(), at);
-                       background.mailbox->after(pauseSeconds, [this, monitor] { lookAtCalls(monitor); });
+                       processActivities(activities.get(), at);
+                       background.mailbox->after(pauseSeconds, [this, monitor] { pollCalls(monitor); });
                    });
 }
 
-void AppModel::Jobs::takeIn(std::vector<AudioClientActivity> activities, double atSeconds) {
+void AppModel::Impl::processActivities(std::vector<AudioClientActivity> activities, double atSeconds) {
     const LavenaSettings& settings = state.settings;
     std::set<std::string> known(settings.hiddenApps.begin(), settings.hiddenApps.end());
     for (const DiscoveredApp& app : settings.discoveredApps) known.insert(app.bundleID);
@@ -56,12 +58,13 @@ void AppModel::Jobs::takeIn(std::vector<AudioClientActivity> activities, double 
     // doesn't count. Shorter silence does: a muted user may be listening, or everybody reading. Without a
     // recording, nobody knows what is played.
     constexpr double longestPause = 300;
-    if (live) callHeardAt = std::max(callHeardAt, atSeconds - live->pipeline->silentSeconds(Speaker::others));
-    if (atSeconds - callHeardAt > longestPause)
+    if (live)
+        callActiveAt = std::max(callActiveAt, atSeconds - live->pipeline->silentSeconds(Speaker::others));
+    if (atSeconds - callActiveAt > longestPause)
         for (AudioClientActivity& activity : activities) activity.output = false;
     const auto event = callDetector.update(activities, enabled, atSeconds);
     for (const AudioClientActivity& activity : activities)
-        if (activity.input && CallApp::key(activity) == callDetector.activeCall()) callHeardAt = atSeconds;
+        if (activity.input && CallApp::key(activity) == callDetector.activeCall()) callActiveAt = atSeconds;
     if (state.activeCallApp != callDetector.activeCall()) {
         state.activeCallApp = callDetector.activeCall();
         changed(Change::recording);
@@ -79,17 +82,17 @@ void AppModel::Jobs::takeIn(std::vector<AudioClientActivity> activities, double 
 }
 
 /// Checked at every look: a call that began before it could be recorded is recorded as soon as it can be.
-bool AppModel::Jobs::isAutomaticStartDue() const {
+bool AppModel::Impl::isAutomaticStartDue() const {
     return callDetector.activeCall() && !isCallHandled && state.recording.mayStart() &&
            state.settings.autoRecordAllowed(services.loop.now()) && model.permissionsGranted() &&
            state.modelStatus.kind == ModelStatus::Case::ready;
 }
 
-void AppModel::noticeCallAnew() { jobs_->isCallHandled = false; }
+void AppModel::rearmAutomaticStart() { impl_->isCallHandled = false; }
 
 // The applications to choose from
 
-void AppModel::Jobs::findCallApps() {
+void AppModel::Impl::findCallApps() {
     using Identifiers = std::set<std::string>;
     background.run(services.installedApplications, [this](const std::shared_future<Identifiers>& installed) {
         const std::size_t count = installedApps.size();
@@ -102,10 +105,10 @@ void AppModel::Jobs::findCallApps() {
 std::vector<CallAppChoice> AppModel::callAppChoices() const {
     std::vector<CallAppChoice> choices;
     for (const CallApp& app : CallApp::all())
-        if (jobs_->installedApps.contains(app.id))
+        if (impl_->installedApps.contains(app.id))
             choices.push_back({app.id, callAppName(app.id), app.isBrowser, false});
     for (const DiscoveredApp& app : state().settings.discoveredApps)
-        if (!jobs_->installedApps.contains(app.bundleID)) // now a known call application
+        if (!impl_->installedApps.contains(app.bundleID)) // now a known call application
             choices.push_back({app.bundleID, app.name, false, true});
     return choices;
 }

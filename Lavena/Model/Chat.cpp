@@ -1,4 +1,4 @@
-#include "Lavena/Model/Jobs.h"
+#include "Lavena/Model/AppModelImpl.h"
 #include "Lavena/Texts/L.h"
 #include "LavenaCore/Assistant/CLIChat.h"
 #include "LavenaCore/Assistant/LavenaPrompt.h"
@@ -45,7 +45,7 @@ Engine localProgram(ChatEngine engine, std::function<platform::Path()> find,
 }
 
 /// Text that an engine has sent and that isn't in the chat yet.
-struct TextOnItsWay {
+struct PendingText {
     std::mutex mutex;
     std::string text;
 
@@ -77,13 +77,13 @@ bool AppModel::canAsk(std::string_view text) const {
 bool AppModel::ask(std::string_view typed) {
     const std::string question = trimmed(typed);
     if (!canAsk(question)) return false;
-    Jobs& jobs = *jobs_;
+    Impl& impl = *impl_;
     const LavenaSettings& settings = state().settings;
     const Meeting meeting = *state().meeting;
-    ChatState& chat = jobs.state.chats.try_emplace(meeting.id, meeting.id).first->second;
+    ChatState& chat = impl.state.chats.try_emplace(meeting.id, meeting.id).first->second;
     const auto refuse = [&](std::string reason) {
         chat.items.push_back({platform::uuid(), ChatItem::Role::notice, std::move(reason)});
-        jobs.changed(chat);
+        impl.changed(chat);
         return false;
     };
 
@@ -92,23 +92,23 @@ bool AppModel::ask(std::string_view typed) {
     if (const auto program = executable(chosen)) {
         if (state().cliPaths && !state().cliPaths->contains(std::string(rawValue(chosen))))
             return refuse(L::engineMissing(*program));
-        engine = localProgram(chosen, jobs.programFinder(chosen), jobs.programModel(chosen));
+        engine = localProgram(chosen, impl.programFinder(chosen), impl.programModel(chosen));
     } else {
         // The task itself reads the keyring, which may take a while.
-        if (jobs.isKeyringRead && !state().hasAPIKey) return refuse(L::missingKey());
-        ClaudeClient client = jobs.services.claude;
+        if (impl.isKeyringRead && !state().hasAPIKey) return refuse(L::missingKey());
+        ClaudeClient client = impl.services.claude;
         client.config.effort = settings.claudeEffort;
-        engine = messagesAPI(jobs.keychain, client);
+        engine = messagesAPI(impl.keychain, client);
     }
 
     const std::string answerId = platform::uuid();
     chat.items.push_back({platform::uuid(), ChatItem::Role::user, question});
     chat.items.push_back({answerId, ChatItem::Role::assistant, "", false});
     chat.isAsking = true;
-    jobs.changed(chat);
-    jobs.answers[meeting.id] = jobs.background.run(
-        [=, store = jobs.store, session = chat.session, now = meetingTime(),
-         onText = jobs.answerReceiver(meeting.id, answerId)]() mutable {
+    impl.changed(chat);
+    impl.pendingAnswers[meeting.id] = impl.background.run(
+        [=, store = impl.store, session = chat.session, now = meetingTime(),
+         onText = impl.answerReceiver(meeting.id, answerId)]() mutable {
             std::vector<Segment> segments;
             std::optional<Meeting> current;
             try {
@@ -125,19 +125,19 @@ bool AppModel::ask(std::string_view typed) {
             session.formatter.speakers = {}; // speakers take a lot of memory
             Reply reply = engine(messages, onText);
             session.commit(std::move(reply.content));
-            return Jobs::Answer{std::move(session), std::move(reply.text), std::move(reply.usage)};
+            return Impl::Answer{std::move(session), std::move(reply.text), std::move(reply.usage)};
         },
-        [&jobs, id = meeting.id, answerId](const std::shared_future<Jobs::Answer>& answer) {
-            jobs.answered(id, answerId, answer);
+        [&impl, id = meeting.id, answerId](const std::shared_future<Impl::Answer>& answer) {
+            impl.answered(id, answerId, answer);
         });
     return true;
 }
 
 /// Returns a receiver for the task, which updates the chat at most about twelve times a second.
-ClaudeClient::TextReceiver AppModel::Jobs::answerReceiver(std::int64_t meetingId,
+ClaudeClient::TextReceiver AppModel::Impl::answerReceiver(std::int64_t meetingId,
                                                           const std::string& answerId) {
     return [=, this, mailbox = background.mailbox,
-            text = std::make_shared<TextOnItsWay>()](std::string_view piece) {
+            text = std::make_shared<PendingText>()](std::string_view piece) {
         if (!text->add(piece)) return;
         mailbox->after(0.08, [=, this] {
             ChatItem* line = answerLine(meetingId, answerId);
@@ -149,14 +149,14 @@ ClaudeClient::TextReceiver AppModel::Jobs::answerReceiver(std::int64_t meetingId
 }
 
 /// Null if the meeting or the answer no longer exists.
-ChatItem* AppModel::Jobs::answerLine(std::int64_t meetingId, const std::string& answerId) {
+ChatItem* AppModel::Impl::answerLine(std::int64_t meetingId, const std::string& answerId) {
     const auto chat = state.chats.find(meetingId);
     if (chat == state.chats.end()) return nullptr;
     const auto line = std::ranges::find(chat->second.items, answerId, &ChatItem::id);
     return line != chat->second.items.end() ? &*line : nullptr;
 }
 
-void AppModel::Jobs::answered(std::int64_t meetingId, const std::string& answerId,
+void AppModel::Impl::answered(std::int64_t meetingId, const std::string& answerId,
                               const std::shared_future<Answer>& result) {
     ChatItem* line = answerLine(meetingId, answerId);
     if (!line) return;
@@ -165,7 +165,7 @@ void AppModel::Jobs::answered(std::int64_t meetingId, const std::string& answerI
         *line = {platform::uuid(), ChatItem::Role::notice, std::move(reason)}; // late text won't find it now
     };
     try {
-        if (answers.extract(meetingId).mapped().isCancelled()) throw platform::CancellationError();
+        if (pendingAnswers.extract(meetingId).mapped().isCancelled()) throw platform::CancellationError();
         const Answer& answer = result.get();
         chat.session = answer.session;
         chat.usage = answer.usage;
@@ -180,15 +180,15 @@ void AppModel::Jobs::answered(std::int64_t meetingId, const std::string& answerI
     changed(chat);
 }
 
-void AppModel::Jobs::changed(ChatState& chat) {
+void AppModel::Impl::changed(ChatState& chat) {
     ++chat.version;
     changed(Change::chat);
 }
 
 void AppModel::cancelAsk() {
     if (!state().meeting) return;
-    const auto answer = jobs_->answers.find(state().meeting->id);
-    if (answer != jobs_->answers.end()) answer->second.cancel();
+    const auto answer = impl_->pendingAnswers.find(state().meeting->id);
+    if (answer != impl_->pendingAnswers.end()) answer->second.cancel();
 }
 
 } // namespace lavena

@@ -1,4 +1,4 @@
-#include "Lavena/Model/Jobs.h"
+#include "Lavena/Model/AppModelImpl.h"
 #include "Lavena/Model/StoredTranscript.h"
 #include "Lavena/Texts/L.h"
 #include "Platform/Text/WhiteSpace.h"
@@ -8,12 +8,12 @@
 namespace lavena {
 
 /// Lists are read often, so a repeated failure isn't shown again. What can still be read is shown anyway.
-void AppModel::Jobs::readingFailed(const StoreError& failure) {
+void AppModel::Impl::readingFailed(const StoreError& failure) {
     if (const std::string message = L::describe(failure); message != readingError)
         model.showError(readingError = message);
 }
 
-void AppModel::Jobs::reloadMeetings() {
+void AppModel::Impl::reloadMeetings() {
     constexpr int listed = 500;
     try {
         state.meetings = reader.meetings(listed);
@@ -27,7 +27,7 @@ void AppModel::Jobs::reloadMeetings() {
 
 /// Counts each listed meeting only once, because that can take long on a slow disk after some years. Later
 /// utterances are counted as they arrive.
-void AppModel::Jobs::countUtterances() {
+void AppModel::Impl::countUtterances() {
     std::vector<std::int64_t> uncounted;
     for (const Meeting& meeting : state.meetings)
         if (!state.segmentCounts.contains(meeting.id)) uncounted.push_back(meeting.id);
@@ -63,7 +63,7 @@ void AppModel::Jobs::countUtterances() {
 }
 
 /// Does nothing if the meeting is already shown.
-void AppModel::Jobs::show(std::int64_t id) {
+void AppModel::Impl::show(std::int64_t id) {
     if (isShown(id)) return;
     reloadShownMeeting(id);
     try {
@@ -74,10 +74,10 @@ void AppModel::Jobs::show(std::int64_t id) {
     }
     state.speakers = reader.speakers(id);
     changed(Change::speakers);
-    tell([](AppObserver& observer) { observer.segmentsReplaced(); });
+    notifyObservers([](AppObserver& observer) { observer.segmentsReplaced(); });
 }
 
-void AppModel::Jobs::reloadShownMeeting(std::int64_t id) {
+void AppModel::Impl::reloadShownMeeting(std::int64_t id) {
     try {
         state.meeting = reader.meeting(id);
     } catch (const StoreError&) {
@@ -87,16 +87,16 @@ void AppModel::Jobs::reloadShownMeeting(std::int64_t id) {
 }
 
 /// Reloads a meeting that has changed, wherever it is shown.
-void AppModel::Jobs::reload(std::int64_t id) {
+void AppModel::Impl::reload(std::int64_t id) {
     reloadMeetings();
     if (isShown(id)) reloadShownMeeting(id);
 }
 
 /// Reloads the speakers if the meeting is shown.
-void AppModel::Jobs::refreshSpeakers(std::int64_t id) {
+void AppModel::Impl::refreshSpeakers(std::int64_t id) {
     if (!isShown(id)) return;
     background.run(
-        dataWork, [store = store, id] { return store->speakers(id); },
+        dataQueue, [store = store, id] { return store->speakers(id); },
         [this, id](const std::shared_future<MeetingSpeakers>& speakers) {
             if (!isShown(id)) return;
             state.speakers = speakers.get();
@@ -107,7 +107,7 @@ void AppModel::Jobs::refreshSpeakers(std::int64_t id) {
 std::optional<Meeting> AppModel::recordingMeeting() const {
     const RecordingState& recording = state().recording;
     const auto found = std::ranges::find_if(state().meetings, [&](const Meeting& meeting) {
-        return recording.isRecording() ? recording.meeting == meeting.id : recording.concerns(meeting.id);
+        return recording.isRecording() ? recording.meeting == meeting.id : recording.isProcessing(meeting.id);
     });
     return found != state().meetings.end() ? std::optional(*found) : std::nullopt;
 }
@@ -115,46 +115,46 @@ std::optional<Meeting> AppModel::recordingMeeting() const {
 void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
     const std::string trimmed(platform::text::trimmed(title, platform::text::Space::blanksAndBreaks));
     if (trimmed.empty()) return;
-    Jobs& jobs = *jobs_;
-    jobs.background.run(
-        jobs.dataWork,
-        [store = jobs.store, keeper = jobs.keeper, folder = jobs.state.settings.transcriptFolderURL(), id,
+    Impl& impl = *impl_;
+    impl.background.run(
+        impl.dataQueue,
+        [store = impl.store, keeper = impl.keeper, folder = impl.state.settings.transcriptFolderURL(), id,
          trimmed] {
             const auto before = store->meeting(id);
-            keeper->outdate(id, folder);
+            keeper->markUnfinished(id, folder);
             store->renameMeeting(id, trimmed);
             return before;
         },
-        [&jobs, id](const std::shared_future<std::optional<Meeting>>& before) {
-            jobs.reload(id);
+        [&impl, id](const std::shared_future<std::optional<Meeting>>& before) {
+            impl.reload(id);
             try {
                 if (!before.get()) return;
             } catch (const std::exception& failure) {
-                return jobs.model.showError(L::describe(failure));
+                return impl.model.showError(L::describe(failure));
             }
             // In a queue of its own, because the folder may be slower than the database.
-            const auto folder = jobs.state.settings.transcriptFolderURL();
-            jobs.background.run(
-                jobs.fileWork,
-                [keeper = jobs.keeper, folder, before] { return keeper->rename(*before.get(), folder); },
-                [&jobs, id, folder](const Jobs::KeeperResult& result) { jobs.written(id, folder, result); });
+            const auto folder = impl.state.settings.transcriptFolderURL();
+            impl.background.run(
+                impl.fileQueue,
+                [keeper = impl.keeper, folder, before] { return keeper->rename(*before.get(), folder); },
+                [&impl, id, folder](const Impl::KeeperResult& result) { impl.written(id, folder, result); });
         });
 }
 
 void AppModel::deleteMeeting(std::int64_t id) {
-    Jobs& jobs = *jobs_;
-    if (jobs.isLive(id) || state().recording.concerns(id)) return;
-    jobs.background.run(
-        jobs.dataWork,
-        [store = jobs.store, keeper = jobs.keeper, fileWork = jobs.fileWork, id]() mutable {
+    Impl& impl = *impl_;
+    if (impl.isLive(id) || state().recording.isProcessing(id)) return;
+    impl.background.run(
+        impl.dataQueue,
+        [store = impl.store, keeper = impl.keeper, fileQueue = impl.fileQueue, id]() mutable {
             store->deleteMeeting(id);
-            fileWork.add([keeper, id] { keeper->forget(id); }); // after a write that may still be running
+            fileQueue.add([keeper, id] { keeper->forget(id); }); // after a write that may still be running
         },
         [this, id](const std::shared_future<void>& result) {
             try {
                 result.get();
-                jobs_->deleted(id);
-                jobs_->emptyJournal();
+                impl_->deleted(id);
+                impl_->emptyJournal();
             } catch (const std::exception& failure) {
                 showError(L::describe(failure));
             }
@@ -163,7 +163,7 @@ void AppModel::deleteMeeting(std::int64_t id) {
 
 /// The journal still holds deleted words. It can't be emptied while the database is in use, so this retries
 /// every minute and at each start.
-void AppModel::Jobs::emptyJournal() {
+void AppModel::Impl::emptyJournal() {
     background.run([store = store] { return store->emptyJournal(); },
                    [this](const std::shared_future<bool>& isEmpty) {
                        try {
@@ -175,11 +175,11 @@ void AppModel::Jobs::emptyJournal() {
                    });
 }
 
-void AppModel::Jobs::deleted(std::int64_t id) {
+void AppModel::Impl::deleted(std::int64_t id) {
     const auto position = std::ranges::find(state.meetings, id, &Meeting::id) - state.meetings.begin();
     const bool wasListed = position < std::ssize(state.meetings);
-    if (const auto answer = answers.extract(id)) answer.mapped().cancel();
-    allStored(id); // nothing of it waits for the disk any more
+    if (const auto answer = pendingAnswers.extract(id)) answer.mapped().cancel();
+    clearUnsaved(id); // nothing of it waits for the disk any more
     state.chats.erase(id);
     state.segmentCounts.erase(id);
     reloadMeetings();
@@ -191,7 +191,7 @@ void AppModel::Jobs::deleted(std::int64_t id) {
     state.segments.clear();
     state.speakers = {};
     changed(Change::meeting | Change::speakers);
-    tell([](AppObserver& observer) { observer.segmentsReplaced(); });
+    notifyObservers([](AppObserver& observer) { observer.segmentsReplaced(); });
     if (!wasListed || state.meetings.empty()) return model.setSelection(SidebarItem::setup());
     const auto next = std::min(position, std::ssize(state.meetings) - 1);
     model.setSelection(SidebarItem{state.meetings[std::size_t(next)].id});

@@ -1,4 +1,4 @@
-#include "Lavena/Model/Jobs.h"
+#include "Lavena/Model/AppModelImpl.h"
 #include "Lavena/Texts/L.h"
 #include "LavenaCore/Assistant/CLIChat.h"
 #include "LavenaCore/Assistant/CLIRunError.h"
@@ -12,10 +12,10 @@ namespace lavena {
 using platform::Path;
 
 void AppModel::setEngine(ChatEngine engine) {
-    Jobs& jobs = *jobs_;
-    ++jobs.engineChecks; // ignores the result of the running check
-    jobs.engineCheck.cancel();
-    jobs.setEngineCheck({});
+    Impl& impl = *impl_;
+    ++impl.engineCheckNumber; // ignores the result of the running check
+    impl.engineCheck.cancel();
+    impl.setEngineCheck({});
     update([engine](LavenaSettings& settings) { settings.chatEngine = rawValue(engine); });
 }
 
@@ -35,22 +35,22 @@ bool AppModel::assistantReady() const {
 
 void AppModel::refreshPrograms() {
     using Paths = std::map<std::string, std::string>;
-    jobs_->background.run(
-        [find = jobs_->services.findProgram] {
+    impl_->background.run(
+        [find = impl_->services.findProgram] {
             Paths paths;
             for (const ChatEngine engine : allChatEngines)
                 if (executable(engine))
                     if (const auto file = find(engine)) paths.emplace(rawValue(engine), file->string());
             return paths;
         },
-        [jobs = jobs_.get()](const std::shared_future<Paths>& paths) {
-            jobs->state.cliPaths = paths.get();
-            jobs->changed(Change::programs);
+        [impl = impl_.get()](const std::shared_future<Paths>& paths) {
+            impl->state.cliPaths = paths.get();
+            impl->changed(Change::programs);
         });
 }
 
 /// For a task: returns the program that the last search found, or searches itself. Throws CLIRunError.
-std::function<Path()> AppModel::Jobs::programFinder(ChatEngine engine) const {
+std::function<Path()> AppModel::Impl::programFinder(ChatEngine engine) const {
     std::optional<Path> known;
     if (state.cliPaths)
         if (const auto path = state.cliPaths->find(std::string(rawValue(engine)));
@@ -63,28 +63,28 @@ std::function<Path()> AppModel::Jobs::programFinder(ChatEngine engine) const {
     };
 }
 
-std::optional<std::string> AppModel::Jobs::programModel(ChatEngine engine) const {
+std::optional<std::string> AppModel::Impl::programModel(ChatEngine engine) const {
     const auto model = state.settings.cliModels.find(std::string(rawValue(engine)));
     return model != state.settings.cliModels.end() ? std::optional(model->second) : std::nullopt;
 }
 
-void AppModel::Jobs::setEngineCheck(EngineCheck check) {
+void AppModel::Impl::setEngineCheck(EngineCheck check) {
     state.engineCheck = std::move(check);
     changed(Change::programs);
 }
 
 void AppModel::checkEngine() {
-    Jobs& jobs = *jobs_;
+    Impl& impl = *impl_;
     const ChatEngine engine = state().settings.engine();
     if (!executable(engine) || state().engineCheck.kind == EngineCheck::Case::running) return;
-    jobs.setEngineCheck({EngineCheck::Case::running});
-    const int number = ++jobs.engineChecks;
+    impl.setEngineCheck({EngineCheck::Case::running});
+    const int number = ++impl.engineCheckNumber;
     const auto message = JSONValue::object({{"role", "user"}, {"content", L::engineCheckPrompt()}});
-    jobs.engineCheck = jobs.background.run(
-        [engine, message, find = jobs.programFinder(engine), model = jobs.programModel(engine)] {
+    impl.engineCheck = impl.background.run(
+        [engine, message, find = impl.programFinder(engine), model = impl.programModel(engine)] {
             return CLIChat::answer(engine, find(), model, LavenaPrompt::systemPL, {message});
         },
-        [this, &jobs, engine, number](const std::shared_future<std::string>& answer) {
+        [this, &impl, engine, number](const std::shared_future<std::string>& answer) {
             EngineCheck check;
             try {
                 const auto text =
@@ -96,8 +96,8 @@ void AppModel::checkEngine() {
                 check = {EngineCheck::Case::failed, L::describe(failure)};
             }
             // The user may have chosen another engine meanwhile.
-            if (number == jobs.engineChecks && state().settings.engine() == engine)
-                jobs.setEngineCheck(std::move(check));
+            if (number == impl.engineCheckNumber && state().settings.engine() == engine)
+                impl.setEngineCheck(std::move(check));
         });
 }
 
@@ -115,29 +115,29 @@ std::string quoted(const std::string& text) {
 
 /// AI programs start the server without the user's environment, so the command must name the database if it
 /// isn't in the usual place.
-std::string AppModel::Jobs::serverCommand() const {
+std::string AppModel::Impl::serverCommand() const {
     const std::string program = quoted(services.transcriptServer.string());
-    return hasOwnDataFolder() ? "env LAVENA_DB=" + quoted(services.databasePath.string()) + " " + program
-                              : program;
+    return hasCustomDataFolder() ? "env LAVENA_DB=" + quoted(services.databasePath.string()) + " " + program
+                                 : program;
 }
 
-bool AppModel::Jobs::hasOwnDataFolder() const {
+bool AppModel::Impl::hasCustomDataFolder() const {
     return services.databasePath != platform::folders::home() / ".local/share/Lavena/lavena.sqlite";
 }
 
 std::string AppModel::claudeCodeCommand() const {
-    return "claude mcp add --scope user lavena -- " + jobs_->serverCommand();
+    return "claude mcp add --scope user lavena -- " + impl_->serverCommand();
 }
-std::string AppModel::codexCommand() const { return "codex mcp add lavena -- " + jobs_->serverCommand(); }
+std::string AppModel::codexCommand() const { return "codex mcp add lavena -- " + impl_->serverCommand(); }
 /// Without a scope, the server would be known in one folder only, and refused in the home folder.
 std::string AppModel::geminiCommand() const {
-    return "gemini mcp add --scope user lavena " + jobs_->serverCommand();
+    return "gemini mcp add --scope user lavena " + impl_->serverCommand();
 }
 
 std::string AppModel::mcpJSONConfig() const {
-    const AppServices& services = jobs_->services;
+    const AppServices& services = impl_->services;
     JSONValue::Object server{{"command", services.transcriptServer.string()}};
-    if (jobs_->hasOwnDataFolder())
+    if (impl_->hasCustomDataFolder())
         server["env"] = JSONValue::object({{"LAVENA_DB", services.databasePath.string()}});
     return JSONValue::object({{"mcpServers", JSONValue::object({{"lavena", std::move(server)}})}})
         .serializedString();

@@ -1,4 +1,4 @@
-#include "Lavena/Model/Jobs.h"
+#include "Lavena/Model/AppModelImpl.h"
 #include "Lavena/Texts/L.h"
 #include "LavenaAudio/AudioCaptureError.h"
 #include "LavenaAudio/AudioSource.h"
@@ -12,24 +12,24 @@
 namespace lavena {
 
 void AppModel::startMeeting(std::optional<std::string> autoApp) {
-    Jobs& jobs = *jobs_;
+    Impl& impl = *impl_;
     if (!state().recording.mayStart()) return;
-    if (jobs.callDetector.activeCall()) jobs.isCallHandled = true;
-    jobs.setRecording(RecordingState::Case::starting);
+    if (impl.callDetector.activeCall()) impl.isCallHandled = true;
+    impl.setRecording(RecordingState::Case::starting);
     refreshReadiness();
     if (state().microphone == PermissionState::notDetermined)
-        jobs.requestMicrophone([&jobs, autoApp] { jobs.createMeeting(autoApp); });
+        impl.requestMicrophone([&impl, autoApp] { impl.createMeeting(autoApp); });
     else
-        jobs.createMeeting(autoApp);
+        impl.createMeeting(autoApp);
 }
 
-void AppModel::Jobs::setRecording(RecordingState::Case kind, std::int64_t meeting) {
+void AppModel::Impl::setRecording(RecordingState::Case kind, std::int64_t meeting) {
     state.recording.kind = kind;
     state.recording.meeting = meeting;
     changed(Change::recording);
 }
 
-void AppModel::Jobs::createMeeting(const std::optional<std::string>& autoApp) {
+void AppModel::Impl::createMeeting(const std::optional<std::string>& autoApp) {
     if (const auto blocker = model.startBlocker()) {
         setRecording(RecordingState::Case::idle);
         model.showError(L::blocked(*blocker));
@@ -42,7 +42,7 @@ void AppModel::Jobs::createMeeting(const std::optional<std::string>& autoApp) {
     const double startSeconds = services.loop.steadySeconds();
     const std::string title = autoApp ? L::callTitle(model.callAppName(*autoApp), now) : L::meetingTitle(now);
     background.run(
-        dataWork, [store = store, title, now] { return store->createMeeting(title, now); },
+        dataQueue, [store = store, title, now] { return store->createMeeting(title, now); },
         [this, startSeconds, autoApp](const std::shared_future<Meeting>& meeting) {
             try {
                 startSources(meeting.get(), startSeconds, autoApp);
@@ -52,7 +52,7 @@ void AppModel::Jobs::createMeeting(const std::optional<std::string>& autoApp) {
         });
 }
 
-void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
+void AppModel::Impl::startSources(const Meeting& meeting, double startSeconds,
                                   const std::optional<std::string>& autoApp) {
     live = LiveMeeting{meeting.id, meeting.startedAt, startSeconds};
     if (state.settings.identifySpeakers && SpeakerDiarizer::isSupported())
@@ -107,7 +107,7 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
 }
 
 /// Deletes the meeting and reports the failure.
-void AppModel::Jobs::startFailed(const std::exception& failure, const std::optional<std::string>& autoApp) {
+void AppModel::Impl::startFailed(const std::exception& failure, const std::optional<std::string>& autoApp) {
     const auto* capture = dynamic_cast<const AudioCaptureError*>(&failure);
     if (capture && capture->kind == AudioCaptureError::Case::microphoneDenied) {
         state.microphone = PermissionState::denied;
@@ -116,7 +116,7 @@ void AppModel::Jobs::startFailed(const std::exception& failure, const std::optio
     if (const auto unheard = std::exchange(live, std::nullopt)) {
         state.backlog.erase(unheard->id);
         background.run(
-            dataWork, [store = store, id = unheard->id] { store->deleteMeeting(id); },
+            dataQueue, [store = store, id = unheard->id] { store->deleteMeeting(id); },
             // If it can't be deleted, the next start ends it.
             [this, id = unheard->id](const std::shared_future<void>&) { deleted(id); });
     }
@@ -126,14 +126,14 @@ void AppModel::Jobs::startFailed(const std::exception& failure, const std::optio
     if (autoApp) notifier.post(L::autoFailedTitle(model.callAppName(*autoApp)), L::describe(failure));
 }
 
-void AppModel::Jobs::started(const std::optional<std::string>& autoApp) {
+void AppModel::Impl::started(const std::optional<std::string>& autoApp) {
     setRecording(RecordingState::Case::recording, live->id);
     state.autoRecordingApp = autoApp;
-    watchSpeakers(live->id);
+    scheduleLivePass(live->id);
     // In a meeting around a table, nobody may touch the computer for an hour.
     background.run(services.stayAwake,
-                   [this, id = live->id](const std::shared_future<std::shared_ptr<void>>& awake) {
-                       if (isLive(id)) live->awake = awake.get();
+                   [this, id = live->id](const std::shared_future<std::shared_ptr<void>>& wakeLock) {
+                       if (isLive(id)) live->wakeLock = wakeLock.get();
                    });
     reloadMeetings();
     model.setSelection(SidebarItem{live->id});
@@ -142,28 +142,28 @@ void AppModel::Jobs::started(const std::optional<std::string>& autoApp) {
     if (callDetector.activeCall() != autoApp) model.stopMeeting(StopReason::callEnded);
 }
 
-void AppModel::Jobs::storingFailed(std::int64_t id, const StoreError& failure) {
+void AppModel::Impl::storingFailed(std::int64_t id, const StoreError& failure) {
     unsaved.insert(id);
     state.unsavedReason = L::describe(failure);
     model.showError(storingError = L::storingFailed(state.unsavedReason));
     changed(Change::recording);
 }
 
-void AppModel::Jobs::allStored(std::int64_t id) {
+void AppModel::Impl::clearUnsaved(std::int64_t id) {
     if (unsaved.erase(id) == 0 || !unsaved.empty()) return;
     state.unsavedReason.clear();
-    takeBack(storingError);
+    dismissError(storingError);
     changed(Change::recording);
 }
 
-void AppModel::Jobs::stored(const Segment& segment) {
-    allStored(segment.meetingId); // if the next one can't be stored, that is reported right after
+void AppModel::Impl::stored(const Segment& segment) {
+    clearUnsaved(segment.meetingId); // if the next one can't be stored, that is reported right after
     scheduleTranscript(segment.meetingId);
     ++state.segmentCounts[segment.meetingId];
     // The microphone works again: the user has plugged in another one, or the same one again.
     if (isLive(segment.meetingId) && segment.speaker == Speaker::me &&
         segment.start > live->microphoneErrorSeconds)
-        takeBack(live->microphoneError);
+        dismissError(live->microphoneError);
     changed(Change::counts);
     if (!isShown(segment.meetingId)) return;
     const auto order = [](const Segment& a, const Segment& b) {
@@ -175,49 +175,49 @@ void AppModel::Jobs::stored(const Segment& segment) {
     if (place != segments.end() && place->id == segment.id) return;
     const auto index = std::size_t(place - segments.begin());
     segments.insert(place, segment);
-    tell([index](AppObserver& observer) { observer.segmentInserted(index); });
+    notifyObservers([index](AppObserver& observer) { observer.segmentInserted(index); });
 }
 
 /// On a slow computer, transcription goes on for minutes. The next meeting doesn't wait for it.
 void AppModel::stopMeeting(StopReason reason) {
-    Jobs& jobs = *jobs_;
+    Impl& impl = *impl_;
     if (!state().recording.isRecording()) return;
     const platform::Date end = meetingTime();
-    jobs.live->awake.reset(); // the remaining transcription survives a sleep
-    const LiveMeeting meeting = *std::exchange(jobs.live, std::nullopt);
-    auto endedApp = std::exchange(jobs.state.autoRecordingApp, std::nullopt);
+    impl.live->wakeLock.reset(); // the remaining transcription survives a sleep
+    const LiveMeeting meeting = *std::exchange(impl.live, std::nullopt);
+    auto endedApp = std::exchange(impl.state.autoRecordingApp, std::nullopt);
     if (reason != StopReason::callEnded) endedApp.reset();
-    jobs.state.recording.finishing.insert(meeting.id);
-    jobs.setRecording(RecordingState::Case::idle);
-    jobs.background.run(
+    impl.state.recording.finishing.insert(meeting.id);
+    impl.setRecording(RecordingState::Case::idle);
+    impl.background.run(
         [pipeline = meeting.pipeline] {
             pipeline->stop();
             pipeline->drain();
         },
-        [&jobs, meeting, end, endedApp](const std::shared_future<void>&) {
-            jobs.storeEnd(meeting, end, endedApp);
+        [&impl, meeting, end, endedApp](const std::shared_future<void>&) {
+            impl.storeEnd(meeting, end, endedApp);
         });
 }
 
-void AppModel::setEnding(bool isEnding) {
-    jobs_->state.recording.isEnding = isEnding;
-    jobs_->changed(Change::recording);
+void AppModel::setQuitting(bool isAppQuitting) {
+    impl_->state.recording.isAppQuitting = isAppQuitting;
+    impl_->changed(Change::recording);
 }
 
-void AppModel::notifyOfConsent() { jobs_->notifier.post(L::consentTitle(), L::consentNotificationBody()); }
+void AppModel::notifyOfConsent() { impl_->notifier.post(L::consentTitle(), L::consentNotificationBody()); }
 
 platform::Date AppModel::meetingTime() const {
-    const auto& live = jobs_->live;
-    const platform::MainLoop& loop = jobs_->services.loop;
+    const auto& live = impl_->live;
+    const platform::MainLoop& loop = impl_->services.loop;
     return live ? live->startedAt + (loop.steadySeconds() - live->startSeconds) : loop.now();
 }
 
 /// If the disk is full, retries this and the utterances that couldn't be stored. Only then is the meeting's
 /// file completed and the user notified. The pause is short because the user shouldn't quit before that.
-void AppModel::Jobs::storeEnd(const LiveMeeting& meeting, platform::Date end,
+void AppModel::Impl::storeEnd(const LiveMeeting& meeting, platform::Date end,
                               const std::optional<std::string>& endedApp, bool isRetry) {
     background.run(
-        dataWork,
+        dataQueue,
         [store = store, ender = meetingEnder(), id = meeting.id, pipeline = meeting.pipeline, end] {
             ender(id, end);
             return pipeline->drain() || !store->meeting(id);
@@ -236,17 +236,17 @@ void AppModel::Jobs::storeEnd(const LiveMeeting& meeting, platform::Date end,
             }
             constexpr double pauseSeconds = 10;
             if (!isStored) {
-                outdateTranscript(meeting.id); // there may be space by the time the application quits
+                markTranscriptOutdated(meeting.id); // there may be space by the time the application quits
                 return background.mailbox->after(pauseSeconds,
                                                  [=, this] { storeEnd(meeting, end, endedApp, true); });
             }
-            allStored(meeting.id);
+            clearUnsaved(meeting.id);
             if (isRetry) writeTranscript(meeting.id, false);
             if (endedApp) notifier.post(L::autoEndedTitle(model.callAppName(*endedApp)), L::autoEndedBody());
         });
 }
 
-void AppModel::Jobs::ended(const LiveMeeting& meeting) {
+void AppModel::Impl::ended(const LiveMeeting& meeting) {
     writeTranscript(meeting.id, false);
     identifySpeakers(meeting);
     state.recording.finishing.erase(meeting.id);

@@ -1,4 +1,4 @@
-#include "Lavena/Model/Jobs.h"
+#include "Lavena/Model/AppModelImpl.h"
 #include "Lavena/Texts/L.h"
 
 #include <algorithm>
@@ -6,16 +6,16 @@
 namespace lavena {
 
 void AppModel::update(const std::function<void(LavenaSettings&)>& change) {
-    Jobs& jobs = *jobs_;
+    Impl& impl = *impl_;
     LavenaSettings settings = state().settings;
     change(settings);
     if (settings == state().settings) return;
-    std::swap(jobs.state.settings, settings);
+    std::swap(impl.state.settings, settings);
     const LavenaSettings &now = state().settings, &before = settings;
-    jobs.changed(Change::settings);
+    impl.changed(Change::settings);
 
-    jobs.background.run(
-        jobs.dataWork, [store = jobs.settingsStore, now] { store->save(now); },
+    impl.background.run(
+        impl.dataQueue, [store = impl.settingsStore, now] { store->save(now); },
         [this](const std::shared_future<void>& result) {
             try {
                 result.get();
@@ -23,12 +23,12 @@ void AppModel::update(const std::function<void(LavenaSettings&)>& change) {
                 showError(L::settingsFailed(L::describe(failure)));
             }
         });
-    jobs.transcriber->update(jobs.transcriberSettings());
-    if (now.autoRecord != before.autoRecord) jobs.updateCallMonitor();
+    impl.transcriber->update(impl.transcriberSettings());
+    if (now.autoRecord != before.autoRecord) impl.updateCallMonitor();
     if (now.speechModel != before.speechModel) {
-        ++jobs.preparation; // the running one no longer counts
-        jobs.isPreparing = false;
-        jobs.findModel();
+        ++impl.preparation; // the running one no longer counts
+        impl.isPreparing = false;
+        impl.findModel();
     }
 }
 
@@ -50,8 +50,8 @@ void AppModel::finishOnboarding(bool autoRecord, std::string language, bool chec
 }
 
 void AppModel::hideOnboarding() {
-    jobs_->state.showOnboarding = false;
-    jobs_->changed(Change::onboarding);
+    impl_->state.showOnboarding = false;
+    impl_->changed(Change::onboarding);
 }
 
 } // namespace lavena

@@ -1,11 +1,11 @@
-#include "Lavena/Model/Jobs.h"
+#include "Lavena/Model/AppModelImpl.h"
 #include "LavenaSpeakers/MeetingDiarization.h"
 #include "Platform/Models/MLModel.h"
 
 namespace lavena {
 
 /// While the meeting is being recorded, asks every 15 seconds whether enough was said for a new pass.
-void AppModel::Jobs::watchSpeakers(std::int64_t id) {
+void AppModel::Impl::scheduleLivePass(std::int64_t id) {
     background.mailbox->after(15, [this, id] {
         if (!state.recording.isRecording() || live->id != id || !live->diarization) return;
         background.run([diarization = live->diarization] { return diarization->livePassIfDue(); },
@@ -14,23 +14,23 @@ void AppModel::Jobs::watchSpeakers(std::int64_t id) {
                                refreshSpeakers(id);
                                scheduleTranscript(id);
                            }
-                           watchSpeakers(id);
+                           scheduleLivePass(id);
                        });
     });
 }
 
 /// Runs the last pass, over the whole meeting, then frees the networks' memory: they may be idle for hours.
-void AppModel::Jobs::identifySpeakers(const LiveMeeting& meeting) {
-    const auto rest = [this] {
+void AppModel::Impl::identifySpeakers(const LiveMeeting& meeting) {
+    const auto freeMemory = [this] {
         background.run(platform::MLModel::releaseIdle, [](const std::shared_future<void>&) {});
     };
-    if (!meeting.diarization) return rest();
+    if (!meeting.diarization) return freeMemory();
     state.identifyingSpeakers.insert(meeting.id);
     changed(Change::identifying);
-    outdateTranscript(meeting.id);
+    markTranscriptOutdated(meeting.id);
     background.run([diarization = meeting.diarization] { return diarization->finish(); },
-                   [this, rest, id = meeting.id](const std::shared_future<bool>& hasNewTurns) {
-                       rest();
+                   [this, freeMemory, id = meeting.id](const std::shared_future<bool>& hasNewTurns) {
+                       freeMemory();
                        state.identifyingSpeakers.erase(id);
                        changed(Change::identifying);
                        try {

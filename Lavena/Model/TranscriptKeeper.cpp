@@ -26,20 +26,20 @@ constexpr int watchedMeetings = 30;
 
 /// Leaves out the speaker section, where people may type names.
 std::string digest(std::string_view file) {
-    constexpr std::string_view unicodeMark = "\uFEFF"; // some editors add it
-    if (file.starts_with(unicodeMark)) file.remove_prefix(unicodeMark.size());
+    constexpr std::string_view byteOrderMark = "\uFEFF"; // some editors add it
+    if (file.starts_with(byteOrderMark)) file.remove_prefix(byteOrderMark.size());
     return platform::Digest::hex(platform::Digest::Kind::sha1, SpeakerSection::transcriptPart(file));
 }
 
 /// Remembers that Lavena wrote the text with this digest.
-void claim(const std::string& version, TranscriptRecord& record) {
+void rememberVersion(const std::string& version, TranscriptRecord& record) {
     std::erase(record.versions, version); // the latest comes last
     record.versions.push_back(version);
 }
 
 /// Sets the UTC offset with which the meeting's file was created, unless it is this computer's own: then
 /// daylight saving time may still begin or end during the meeting.
-Meeting inItsZone(Meeting meeting, const TranscriptRecord& record) {
+Meeting withRecordedOffset(Meeting meeting, const TranscriptRecord& record) {
     if (record.offsetSeconds != platform::calendar::local(meeting.startedAt).offsetSeconds)
         meeting.offsetSeconds = record.offsetSeconds;
     return meeting;
@@ -56,32 +56,34 @@ std::optional<Path> TranscriptKeeper::find(const Meeting& meeting, const Path& f
     const TranscriptRecord record = records_.find(meeting);
     if (const Path last = folder / record.file.filename(); last.has_filename() && files::exists(last))
         return last;
-    const Path named = TranscriptFiles::file(inItsZone(meeting, record), folder);
+    const Path named = TranscriptFiles::file(withRecordedOffset(meeting, record), folder);
     return files::exists(named) ? std::optional(named) : std::nullopt;
 }
 
 /// Returns whether Lavena wrote this text: either it is in the record, or it equals the stored transcript, as
 /// in a folder copied from another computer. In the second case it is added to the record.
-bool TranscriptKeeper::recognise(std::string_view file, const Meeting& meeting, TranscriptRecord& record) {
+bool TranscriptKeeper::wasWrittenByLavena(std::string_view file, const Meeting& meeting,
+                                          TranscriptRecord& record) {
     const std::string version = digest(file);
     if (std::ranges::find(record.versions, version) != record.versions.end()) return true;
     auto transcript = StoredTranscript::read(*store_, meeting.id);
     if (!transcript) return false;
-    transcript->meeting = inItsZone(meeting, record);
+    transcript->meeting = withRecordedOffset(meeting, record);
     const bool isStored = std::ranges::any_of(allLanguages, [&](Language language) {
         transcript->formatter.language = language;
         return digest(transcript->markdown()) == version;
     });
-    if (isStored) claim(version, record);
+    if (isStored) rememberVersion(version, record);
     return isStored;
 }
 
 TranscriptKeeper::Owner TranscriptKeeper::ownerOf(std::string_view file, const Meeting& meeting,
                                                   TranscriptRecord& record) {
-    if (recognise(file, meeting, record) && !SpeakerSection::hasNotes(file)) return Owner::lavena;
-    if (record.isBegun && record.file.empty()) return Owner::stranger; // the meeting's own is yet to be made
-    const bool isBegun = record.isBegun || TranscriptFormatter::isBegun(file);
-    return isBegun && !meeting.isOngoing() ? Owner::userOfBeginning : Owner::user;
+    if (wasWrittenByLavena(file, meeting, record) && !SpeakerSection::hasNotes(file)) return Owner::lavena;
+    if (record.isPartial && record.file.empty())
+        return Owner::stranger; // the meeting's own is yet to be made
+    const bool isPartial = record.isPartial || TranscriptFormatter::isPartial(file);
+    return isPartial && !meeting.isOngoing() ? Owner::userPartial : Owner::user;
 }
 
 /// Returns the file's text, and records where the meeting's file is in case its title or time zone changes.
@@ -105,7 +107,7 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     TranscriptRecord record = records_.find(meeting);
     record.isUnfinished = true; // until all is done
     records_.set(record);
-    meeting = inItsZone(meeting, record);
+    meeting = withRecordedOffset(meeting, record);
 
     Path file = find(meeting, folder).value_or(TranscriptFiles::file(meeting, folder));
     auto found = files::readIfPresent(file);
@@ -115,23 +117,23 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
                              store_->setSpeakerNames(meetingId, SpeakerSection::names(*found));
     if (hadNewNames) transcript->formatter.speakers.names = store_->speakerNames(meetingId);
 
-    if (owner == Owner::userOfBeginning || owner == Owner::stranger) {
+    if (owner == Owner::userPartial || owner == Owner::stranger) {
         // The complete transcript gets another file, named after the next free second.
         while (files::exists(file = TranscriptFiles::file(meeting, folder))) {
             ++record.offsetSeconds;
-            meeting = inItsZone(meeting, record);
+            meeting = withRecordedOffset(meeting, record);
         }
         record.file.clear(); // until it exists
         found.reset();
     }
     if (owner != Owner::user) {
         const std::string text = transcript->markdown();
-        claim(digest(text), record);
+        rememberVersion(digest(text), record);
         records_.set(record); // before the file: after a crash in between, both versions are known
         const auto written = found == text ? file : TranscriptFiles::write(text, file, found);
         if (!written) return {file, hadNewNames}; // somebody has just saved it: retry next time
         file = *written;
-        record.isBegun = meeting.isOngoing();
+        record.isPartial = meeting.isOngoing();
     }
     record.file = TranscriptFiles::rename(file, meeting);
     // On a slow disk this takes a while, and the meeting may have been renamed meanwhile.
@@ -158,8 +160,8 @@ TranscriptKeeper::Result TranscriptKeeper::rename(const Meeting& before, const P
     return update(before.id, folder);
 }
 
-void TranscriptKeeper::expect(std::int64_t meetingId) {
-    if (const auto meeting = store_->meeting(meetingId); meeting && !records_.expect(*meeting))
+void TranscriptKeeper::requireFile(std::int64_t meetingId) {
+    if (const auto meeting = store_->meeting(meetingId); meeting && !records_.requireFile(*meeting))
         throw StoreError(StoreError::Case::full);
 }
 
@@ -188,7 +190,7 @@ std::vector<std::int64_t> TranscriptKeeper::changedMeetings(const std::vector<Me
         if (!file || !hasChanged(*file)) continue;
         const std::string text = examine(*file, meeting);
         if (!changedNames(SpeakerSection::names(text), store_->speakerNames(meeting.id)).empty() ||
-            (!meeting.isOngoing() && TranscriptFormatter::isBegun(text))) // an editor saved an old text
+            (!meeting.isOngoing() && TranscriptFormatter::isPartial(text))) // an editor saved an old text
             found.push_back(meeting.id);
     }
     return found;

@@ -43,11 +43,11 @@ public:
 
     /// Records that the meeting needs a file, so that it gets one even after a crash. Thread-safe. Throws
     /// StoreError, also if the disk is full.
-    void expect(std::int64_t meetingId);
+    void requireFile(std::int64_t meetingId);
     /// Records that the meeting's file, if it has one, is outdated, so that it is updated even after a crash.
     /// Thread-safe.
-    void outdate(std::int64_t meetingId, const platform::Path& folder) {
-        records_.outdate(meetingId, folder);
+    void markUnfinished(std::int64_t meetingId, const platform::Path& folder) {
+        records_.markUnfinished(meetingId, folder);
     }
     /// Returns the meetings that are over but whose files are unfinished. Throws StoreError.
     std::vector<std::int64_t> unfinishedMeetings();
@@ -63,13 +63,13 @@ public:
 private:
     /// Who owns the file that was found for a meeting.
     enum class Owner {
-        lavena,          ///< nobody has changed more than the speakers' names
-        user,            ///< somebody has
-        userOfBeginning, ///< the same, and the file ends before the call did
-        stranger,        ///< it was there before the meeting's own, as in a shared folder
+        lavena,      ///< nobody has changed more than the speakers' names
+        user,        ///< somebody has
+        userPartial, ///< the same, and the file ends before the call did
+        stranger,    ///< it was there before the meeting's own, as in a shared folder
     };
 
-    bool recognise(std::string_view file, const Meeting& meeting, TranscriptRecord& record);
+    bool wasWrittenByLavena(std::string_view file, const Meeting& meeting, TranscriptRecord& record);
     Owner ownerOf(std::string_view file, const Meeting& meeting, TranscriptRecord& record);
     std::string examine(const platform::Path& file, const Meeting& meeting);
     bool hasChanged(const platform::Path& file);

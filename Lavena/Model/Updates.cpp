@@ -1,4 +1,4 @@
-#include "Lavena/Model/Jobs.h"
+#include "Lavena/Model/AppModelImpl.h"
 #include "Lavena/Texts/L.h"
 #include "LavenaCore/Support/WebPages.h"
 #include "Platform/Desktop/Opener.h"
@@ -10,7 +10,7 @@
 namespace lavena {
 
 /// Runs four times a day; the settings decide how often that leads to a check.
-void AppModel::Jobs::checkForUpdatesWhenDue() {
+void AppModel::Impl::checkForUpdatesWhenDue() {
     if (state.settings.onboardingDone && state.settings.updateCheckDue(services.loop.now()))
         model.checkForUpdates(false);
     background.mailbox->after(6 * 3600, [this] { checkForUpdatesWhenDue(); });
@@ -19,31 +19,31 @@ void AppModel::Jobs::checkForUpdatesWhenDue() {
 void AppModel::checkForUpdates(bool manual) {
     using Case = UpdateState::Case;
     using Result = UpdateCheckResult;
-    Jobs& jobs = *jobs_;
+    Impl& impl = *impl_;
     if (state().updateState.kind == Case::checking) return;
-    jobs.setUpdateState({Case::checking});
-    jobs.background.run(
-        [transport = jobs.services.updateTransport] {
+    impl.setUpdateState({Case::checking});
+    impl.background.run(
+        [transport = impl.services.updateTransport] {
             return UpdateChecker(UpdateChecker::defaultFeed(), transport).check(LAVENA_VERSION);
         },
-        [this, &jobs, manual](const std::shared_future<Result>& answer) {
+        [this, &impl, manual](const std::shared_future<Result>& answer) {
             Result result;
             try {
                 result = answer.get();
             } catch (const std::exception&) {
                 // An automatic check is repeated later.
-                return jobs.setUpdateState({manual ? Case::failed : Case::idle});
+                return impl.setUpdateState({manual ? Case::failed : Case::idle});
             }
-            update([&](LavenaSettings& settings) { settings.lastUpdateCheck = jobs.services.loop.now(); });
-            if (result.kind == Result::Case::upToDate) return jobs.setUpdateState({Case::upToDate});
+            update([&](LavenaSettings& settings) { settings.lastUpdateCheck = impl.services.loop.now(); });
+            if (result.kind == Result::Case::upToDate) return impl.setUpdateState({Case::upToDate});
             // Ignores the minimum system version, which refers to another system.
-            jobs.setUpdateState({Case::available, result.info});
+            impl.setUpdateState({Case::available, result.info});
             if (!manual)
-                jobs.notifier.post(L::updateAvailableTitle(result.info.version), L::updateAvailableBody());
+                impl.notifier.post(L::updateAvailableTitle(result.info.version), L::updateAvailableBody());
         });
 }
 
-void AppModel::Jobs::setUpdateState(UpdateState update) {
+void AppModel::Impl::setUpdateState(UpdateState update) {
     state.updateState = std::move(update);
     changed(Change::update);
 }
@@ -102,12 +102,12 @@ DiagnosticsInfo AppModel::diagnostics() const {
         .identifySpeakers = settings.identifySpeakers,
         .chatEngine = std::string(rawValue(settings.engine())),
         .hasAPIKey = state().hasAPIKey,
-        .lastError = jobs_->lastError,
+        .lastError = impl_->lastError,
     };
 }
 
 void AppModel::openThirdPartyNotices() {
-    jobs_->open([notices = jobs_->services.resources / "ThirdPartyNotices.txt"](platform::Opener& opener) {
+    impl_->open([notices = impl_->services.resources / "ThirdPartyNotices.txt"](platform::Opener& opener) {
         platform::files::exists(notices) ? opener.open(notices) : opener.openLink(WebPages::product());
     });
 }

@@ -36,11 +36,11 @@ AssistantPane::AssistantPane(AppModel& model) : Pane(model) {
     addProgram();
 }
 
-bool AssistantPane::isProgram() const { return settings().engine() != ChatEngine::api; }
+bool AssistantPane::usesProgram() const { return settings().engine() != ChatEngine::api; }
 
 void AssistantPane::addProvider() {
     auto* section = addSection(L::assistant());
-    auto* only = new LineLabel(L::engineName(ChatEngine::api), Colour::softer);
+    auto* only = new LineLabel(L::engineName(ChatEngine::api), Colour::secondaryText);
     auto* fixed = section->add(new CardRow(L::provider(), {}, only));
     std::vector<std::string> engines;
     for (const ChatEngine engine : allChatEngines) engines.emplace_back(rawValue(engine));
@@ -60,18 +60,20 @@ void AssistantPane::addProvider() {
                 window(), [&model = model_] { model.setLocalProgramsAllowed(true); });
         }));
 
-    follow([=, this] {
+    autoRefresh([=, this] {
         const bool isAllowed = settings().allowLocalPrograms;
         fixed->setVisible(!isAllowed);
         chosen->setVisible(isAllowed);
         choice->choose(rawValue(settings().engine()));
-        section->setFooter(isProgram() ? L::engineHelp() : isAllowed ? L::apiHelpShort() : L::apiHelpOnly());
+        section->setFooter(usesProgram() ? L::engineHelp()
+                           : isAllowed   ? L::apiHelpShort()
+                                         : L::apiHelpOnly());
     });
 }
 
 void AssistantPane::addKey() {
     auto* section = addSection(L::keySection(), L::apiKeyHelp());
-    follow([=, this] { section->setVisible(!isProgram()); });
+    autoRefresh([=, this] { section->setVisible(!usesProgram()); });
     if (Keychain::environmentKey()) {
         section->add(new StatusLabel)
             ->set(Symbol::checkmarkCircleFilled, Colour::done, L::apiKeyFromEnvironment());
@@ -105,10 +107,10 @@ void AssistantPane::addKey() {
             });
     });
     section->add(sideBySide({status, remove}));
-    follow([=, this] {
+    autoRefresh([=, this] {
         const bool hasKey = state().hasAPIKey;
         hasKey ? status->set(Symbol::checkmarkCircleFilled, Colour::done, L::keySaved())
-               : status->set(Symbol::circle, Colour::softer, L::noKey());
+               : status->set(Symbol::circle, Colour::secondaryText, L::noKey());
         remove->setVisible(hasKey);
     });
 }
@@ -132,7 +134,7 @@ void AssistantPane::addAdvanced() {
                                   [](const std::string& effort) { return L::effortName(effort); },
                                   &LavenaSettings::claudeEffort)));
     advanced->add(makeToggle(L::showUsage(), {}, &LavenaSettings::showUsage));
-    follow([=, this] { section->setVisible(!isProgram()); });
+    autoRefresh([=, this] { section->setVisible(!usesProgram()); });
 }
 
 void AssistantPane::addProgram() {
@@ -171,14 +173,14 @@ void AssistantPane::addProgram() {
     auto* result = (new StatusLabel)->selectable();
     section->add(sideBySide({check, result}));
 
-    follow([=, this] {
-        section->setVisible(isProgram());
-        if (!isProgram()) return;
+    autoRefresh([=, this] {
+        section->setVisible(usesProgram());
+        if (!usesProgram()) return;
         const ChatEngine engine = settings().engine();
         if (!state().cliPaths)
             place->setWaiting(L::engineSearching());
         else if (isMissing())
-            place->set(Symbol::exclamationCircle, Colour::act, L::engineMissing(*executable(engine)));
+            place->set(Symbol::exclamationCircle, Colour::warning, L::engineMissing(*executable(engine)));
         else
             place->set(Symbol::checkmarkCircleFilled, Colour::done,
                        L::engineFound(state().cliPaths->at(std::string(rawValue(engine)))));

@@ -33,7 +33,8 @@ protected:
         const bool isLeft = layoutDirection() == Qt::LeftToRight;
         const int symbol = Style::symbolSize(), indent = symbol + step(2);
         drawSymbol(painter, QRect(isLeft ? 0 : width() - symbol, 0, symbol, height()),
-                   isChecked() ? Symbol::chevronDown : Symbol::chevronRight, Style::colour(Colour::softer));
+                   isChecked() ? Symbol::chevronDown : Symbol::chevronRight,
+                   Style::colour(Colour::secondaryText));
         painter.setPen(Style::colour(Colour::text));
         painter.drawText(
             rect().adjusted(isLeft ? indent : 0, 0, isLeft ? 0 : -indent, 0),

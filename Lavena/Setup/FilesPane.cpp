@@ -6,7 +6,7 @@ namespace lavena {
 
 namespace {
 
-SymbolLabel* makeFolderSymbol() { return new SymbolLabel(Symbol::folder, Style::Colour::softer); }
+SymbolLabel* makeFolderSymbol() { return new SymbolLabel(Symbol::folder, Style::Colour::secondaryText); }
 
 } // namespace
 
@@ -17,7 +17,7 @@ FilesPane::FilesPane(AppModel& model) : Pane(model) {
     auto* folder = files->add(sideBySide(
         {makeFolderSymbol(), path, makeButton(L::chooseFolder(), [this] { model_.chooseTranscriptFolder(); }),
          makeButton(L::openFolder(), [this] { model_.showTranscriptFolder(); })}));
-    follow([=, this] {
+    autoRefresh([=, this] {
         path->setPath(settings().transcriptFolderURL().string());
         folder->setVisible(settings().saveTranscriptFiles);
     });

@@ -52,7 +52,7 @@ std::string textOf(PermissionState state) {
 class PermissionRow : public QWidget {
 public:
     PermissionRow(std::string_view title, std::function<void()> request)
-        : symbol_(new SymbolLabel(Symbol::exclamationCircle, Colour::act)),
+        : symbol_(new SymbolLabel(Symbol::exclamationCircle, Colour::warning)),
           request_(makeButton({}, std::move(request))),
           text_(new CardRow(title, {}, request_)) {
         auto* line = new QHBoxLayout(this);
@@ -65,7 +65,7 @@ public:
     void set(PermissionState state) {
         const bool isGranted = state == PermissionState::granted;
         symbol_->setSymbol(isGranted ? Symbol::checkmarkCircleFilled : Symbol::exclamationCircle,
-                           isGranted ? Colour::done : Colour::act);
+                           isGranted ? Colour::done : Colour::warning);
         text_->setHelp(textOf(state));
         // No desktop has a settings page for this: the only way to find out is to try again.
         request_->setText(
@@ -110,7 +110,7 @@ void GeneralPane::addReadiness() {
     auto* progress = new ModelStatusView;
     steps->addBelow(progress);
 
-    follow([=, this] {
+    autoRefresh([=, this] {
         using State = StepRow::State;
         ready->setVisible(isReady());
         steps->setVisible(!isReady());
@@ -135,8 +135,8 @@ void GeneralPane::addPermissions() {
     auto* restart = section->add(
         new CardRow({}, L::restartHint(), makeButton(L::restartApp(), [this] { model_.relaunch(); })));
     auto* stale = section->add(new Disclosure(L::stalePermissionQuestion()));
-    stale->add(new Label(L::stalePermissionHint(), Colour::softer, Style::TextSize::caption));
-    follow([=, this] {
+    stale->add(new Label(L::stalePermissionHint(), Colour::secondaryText, Style::TextSize::caption));
+    autoRefresh([=, this] {
         microphone->set(state().microphone);
         others->set(state().screenRecording);
         restart->setVisible(state().screenRecording != PermissionState::granted);
@@ -151,7 +151,7 @@ void GeneralPane::addBackground() {
         [this] { return state().loginItem != LoginItemState::disabled; },
         [this](bool isOn) { model_.setLaunchAtLogin(isOn); }));
     auto* approval = section->add(new CardRow({}, L::launchAtLoginApproval()));
-    follow([=, this] { approval->setVisible(state().loginItem == LoginItemState::needsApproval); });
+    autoRefresh([=, this] { approval->setVisible(state().loginItem == LoginItemState::needsApproval); });
 
     constexpr int columns = 5;
     auto* icons = new QWidget;
@@ -163,7 +163,7 @@ void GeneralPane::addBackground() {
             model_.update([&](LavenaSettings& settings) { settings.selectMenuBarIcon(icon); });
         });
         grid->addWidget(tile, grid->count() / columns, grid->count() % columns);
-        follow([=, this] { tile->setChosen(settings().menuBarIcon == icon); });
+        autoRefresh([=, this] { tile->setChosen(settings().menuBarIcon == icon); });
     }
     section->add(new CardRow(L::menuBarIcon(), {}, icons));
     section->add(new CardRow(L::recordingIndicator(), L::recordingIndicatorHelp(), makeIndicators()));
@@ -177,7 +177,7 @@ QWidget* GeneralPane::makeIndicators() {
     line->setSpacing(step(2));
     using Tiles = std::vector<std::pair<std::string, IconChoice*>>;
     const auto tiles = std::make_shared<Tiles>();
-    follow([=, this, shown = std::string()]() mutable {
+    autoRefresh([=, this, shown = std::string()]() mutable {
         if (const std::string& icon = settings().menuBarIcon; shown != icon) {
             for (const auto& [name, tile] : std::exchange(*tiles, {})) delete tile;
             shown = icon;
@@ -206,7 +206,7 @@ void GeneralPane::addUpdates() {
         if (address.starts_with("https:")) model_.openLink(address);
     });
     section->add(sideBySide({check, result, download}));
-    follow([=, this] {
+    autoRefresh([=, this] {
         using Case = UpdateState::Case;
         const auto& [now, info] = state().updateState;
         check->setEnabled(now != Case::checking);
@@ -217,7 +217,7 @@ void GeneralPane::addUpdates() {
         if (now == Case::available)
             result->set(Symbol::arrowDownCircleFilled, Colour::accent, L::updateAvailable(info.version));
         else if (now == Case::needsNewerMacOS)
-            result->set(Symbol::exclamationCircle, Colour::act,
+            result->set(Symbol::exclamationCircle, Colour::warning,
                         L::updateNeedsMacOS(info.version, info.minimumMacOS.value_or("")));
         else if (now == Case::upToDate)
             result->set(Symbol::checkmarkCircleFilled, Colour::done, L::upToDate());

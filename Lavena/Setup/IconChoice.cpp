@@ -64,7 +64,7 @@ void IconChoice::paintEvent(QPaintEvent*) {
     const int top = (height() - side - step(0.75) - line) / 2;
     MenuBarIcon::draw(painter, QRectF((width() - side) / 2.0, top, side, side), style_, badge_, indicator_);
     painter.setFont(Style::caption());
-    painter.setPen(Style::colour(isChecked() ? Colour::text : Colour::softer));
+    painter.setPen(Style::colour(isChecked() ? Colour::text : Colour::secondaryText));
     painter.drawText(QRect(0, top + side + step(0.75), width(), line), Qt::AlignCenter | Qt::TextShowMnemonic,
                      text());
 }

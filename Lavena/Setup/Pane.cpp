@@ -23,7 +23,7 @@ Section::Section(std::string_view title, std::string_view footer)
     : title_(new Label({}, Colour::text, Style::TextSize::body, QFont::DemiBold)),
       card_(new Card),
       below_(new QVBoxLayout),
-      footer_(new Label({}, Colour::softer, Style::TextSize::caption)) {
+      footer_(new Label({}, Colour::secondaryText, Style::TextSize::caption)) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->setSpacing(step(1.5));
@@ -92,7 +92,7 @@ Section* Pane::addSection(std::string_view title, std::string_view footer) {
     return section;
 }
 
-void Pane::follow(std::function<void()> refresh) {
+void Pane::autoRefresh(std::function<void()> refresh) {
     refresh();
     refreshes_.push_back(std::move(refresh));
 }
@@ -105,13 +105,14 @@ void Pane::changed(Changes changes) {
 }
 
 CardRow* Pane::makeToggle(std::string_view title, std::string_view help, std::function<bool()> isOn,
-                          std::function<void(bool)> turn) {
+                          std::function<void(bool)> onToggle) {
     auto* toggle = new Switch;
-    connect(toggle, &QAbstractButton::clicked, this, [toggle, isOn, turn = std::move(turn)](bool wanted) {
-        turn(wanted);
-        toggle->setChecked(isOn());
-    });
-    follow([toggle, isOn] { toggle->setChecked(isOn()); });
+    connect(toggle, &QAbstractButton::clicked, this,
+            [toggle, isOn, onToggle = std::move(onToggle)](bool wanted) {
+                onToggle(wanted);
+                toggle->setChecked(isOn());
+            });
+    autoRefresh([toggle, isOn] { toggle->setChecked(isOn()); });
     return new CardRow(title, help, toggle);
 }
 
@@ -126,7 +127,7 @@ Choice* Pane::makeChoice(const std::vector<std::string>& values,
                          std::string LavenaSettings::*setting) {
     auto* choice =
         new Choice(values, name, [this, setting](const std::string& value) { set(setting, value); });
-    follow([this, choice, setting] { choice->choose(settings().*setting); });
+    autoRefresh([this, choice, setting] { choice->choose(settings().*setting); });
     return choice;
 }
 
@@ -147,7 +148,7 @@ QPushButton* Pane::makeCopyButton(std::string_view title, std::function<std::str
             changed(Change::settings);
         });
     });
-    follow([this, button, title = std::string(title)] {
+    autoRefresh([this, button, title = std::string(title)] {
         button->setText(plainForButton(copied_ == button ? L::copied() : title));
     });
     return button;

@@ -47,11 +47,11 @@ public:
 protected:
     Section* addSection(std::string_view title = {}, std::string_view footer = {});
     /// Runs it now, and whenever something that the setup shows has changed.
-    void follow(std::function<void()> refresh);
+    void autoRefresh(std::function<void()> refresh);
 
     /// A row with a switch.
     CardRow* makeToggle(std::string_view title, std::string_view help, std::function<bool()> isOn,
-                        std::function<void(bool)> turn);
+                        std::function<void(bool)> onToggle);
     CardRow* makeToggle(std::string_view title, std::string_view help, bool LavenaSettings::*setting);
     Choice* makeChoice(const std::vector<std::string>& values,
                        const std::function<std::string(const std::string&)>& name,

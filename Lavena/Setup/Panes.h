@@ -57,7 +57,7 @@ public:
     explicit AssistantPane(AppModel& model);
 
 private:
-    bool isProgram() const;
+    bool usesProgram() const;
     void addProvider();
     void addKey();
     void saveKey(QLineEdit& field);

@@ -24,7 +24,9 @@ bool contains(const std::vector<std::string>& keys, const std::string& key) {
     return std::ranges::find(keys, key) != keys.end();
 }
 
-Label* makeHelp(std::string_view text) { return new Label(text, Colour::softer, Style::TextSize::caption); }
+Label* makeHelp(std::string_view text) {
+    return new Label(text, Colour::secondaryText, Style::TextSize::caption);
+}
 
 } // namespace
 
@@ -56,7 +58,7 @@ void RecordingPane::addAutomaticStart() {
         section->add(makeToggle(L::autoNewApps(), L::autoNewAppsHelp(), &LavenaSettings::autoNewApps));
     auto* limit = section->add(makeToggle(L::limitHours(), {}, &LavenaSettings::limitHours));
     auto* hours = section->add(new CardRow(L::hours(), {}, makeHours()));
-    follow([=, this] {
+    autoRefresh([=, this] {
         const bool isOn = settings().autoRecord;
         blocker->setVisible(isOn && model_.startBlocker());
         apps->setVisible(isOn && !model_.callAppChoices().empty());
@@ -71,14 +73,14 @@ QWidget* RecordingPane::makeBlocker() {
     auto* reason = new StatusLabel;
     auto* permissions = makeButton(L::setUp(), [this] { model_.setSetupPane(SetupPane::general); });
     auto* prepare = makeButton({}, [this] { model_.prepareModel(); });
-    follow([=, this] {
+    autoRefresh([=, this] {
         const auto blocker = model_.startBlocker();
         permissions->setVisible(blocker == StartBlocker::permissions);
         prepare->setVisible(blocker && *blocker != StartBlocker::permissions &&
                             *blocker != StartBlocker::modelPreparing);
         prepare->setText(plainForButton(blocker == StartBlocker::modelNotPrepared ? L::prepareModel()
                                                                                   : L::downloadAndPrepare()));
-        if (blocker) reason->set(Symbol::exclamationCircle, Colour::act, L::autoBlocked(*blocker));
+        if (blocker) reason->set(Symbol::exclamationCircle, Colour::warning, L::autoBlocked(*blocker));
     });
     return sideBySide({reason, permissions, prepare});
 }
@@ -102,7 +104,7 @@ QWidget* RecordingPane::makeApps() {
         std::vector<CallAppChoice> apps;
         std::vector<std::pair<QWidget*, LineCheckBox*>> cells = {};
     };
-    follow([=, this, shown = Shown()]() mutable {
+    autoRefresh([=, this, shown = Shown()]() mutable {
         const auto& enabled = settings().autoApps;
         if (auto apps = model_.callAppChoices(); apps != shown.apps) {
             for (const auto& [cell, box] : std::exchange(shown.cells, {})) delete cell;
@@ -137,7 +139,7 @@ QWidget* RecordingPane::makeHours() {
     const auto makeField = [this](std::string_view name, std::int64_t LavenaSettings::*setting) {
         auto* field =
             new TimeField(name, [this, setting](int minutes) { set(setting, std::int64_t(minutes)); });
-        follow([this, field, setting] { field->setMinutes(settings().*setting); });
+        autoRefresh([this, field, setting] { field->setMinutes(settings().*setting); });
         return field;
     };
     return sideBySide({makeField(L::from(), &LavenaSettings::activeFrom), new LineLabel("–"),
@@ -198,7 +200,7 @@ void RecordingPane::addModel() {
     auto* status = new ModelStatusView;
     auto* prepare = makeButton({}, [this] { model_.prepareModel(); });
     section->add(sideBySide({status, prepare}));
-    follow([=, this] {
+    autoRefresh([=, this] {
         const ModelStatus& now = state().modelStatus;
         status->set(now);
         const std::string action = ModelStatusView::action(now);

@@ -11,7 +11,9 @@ using Style::Colour;
 using Style::step;
 
 StatusLabel::StatusLabel()
-    : symbol_(new SymbolLabel(Symbol::circle, Colour::softer)), spinner_(new Spinner), text_(new Label) {
+    : symbol_(new SymbolLabel(Symbol::circle, Colour::secondaryText)),
+      spinner_(new Spinner),
+      text_(new Label) {
     auto* line = new QHBoxLayout(this);
     line->setContentsMargins({});
     line->setSpacing(step(2));
@@ -43,7 +45,7 @@ StatusLabel* StatusLabel::selectable() {
 
 ModelStatusView::ModelStatusView()
     : state_(new StatusLabel),
-      message_((new Label({}, Colour::softer, Style::TextSize::caption))->selectable()),
+      message_((new Label({}, Colour::secondaryText, Style::TextSize::caption))->selectable()),
       progress_(new QProgressBar) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
@@ -71,9 +73,9 @@ void ModelStatusView::set(const ModelStatus& status) {
     case Case::failed:
         return state_->set(Symbol::xmarkOctagonFilled, Colour::recording, L::modelFailed());
     case Case::missing:
-        return state_->set(Symbol::arrowDownCircle, Colour::softer, L::modelMissing());
+        return state_->set(Symbol::arrowDownCircle, Colour::secondaryText, L::modelMissing());
     case Case::downloaded:
-        return state_->set(Symbol::checkmarkCircle, Colour::softer, L::modelDownloaded());
+        return state_->set(Symbol::checkmarkCircle, Colour::secondaryText, L::modelDownloaded());
     case Case::loading:
         return state_->setWaiting(L::modelLoading());
     case Case::ready:

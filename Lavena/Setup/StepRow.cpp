@@ -23,11 +23,11 @@ Look look(StepRow::State state) {
     case StepRow::State::done:
         return {Symbol::checkmarkCircleFilled, Colour::done, L::stepDone};
     case StepRow::State::todo:
-        return {Symbol::circle, Colour::act, L::stepToDo};
+        return {Symbol::circle, Colour::warning, L::stepToDo};
     case StepRow::State::inProgress:
         return {Symbol::clock, Colour::running, L::stepInProgress};
     case StepRow::State::optional:
-        return {Symbol::circleDashed, Colour::softer, L::stepOptional};
+        return {Symbol::circleDashed, Colour::secondaryText, L::stepOptional};
     case StepRow::State::failed:
         break;
     }
@@ -37,13 +37,13 @@ Look look(StepRow::State state) {
 } // namespace
 
 StepRow::StepRow(std::string_view title, std::function<void()> onAction)
-    : symbol_(new SymbolLabel(Symbol::circle, Colour::softer)),
-      state_(new Label({}, Colour::softer, Style::TextSize::caption)),
+    : symbol_(new SymbolLabel(Symbol::circle, Colour::secondaryText)),
+      state_(new Label({}, Colour::secondaryText, Style::TextSize::caption)),
       action_(makeButton({}, std::move(onAction))) {
     auto* line = new QHBoxLayout(this);
     line->setSpacing(step(2));
     line->addWidget(symbol_);
-    line->addWidget((new Label(title))->naming(action_), 1);
+    line->addWidget((new Label(title))->withBuddy(action_), 1);
     state_->setWordWrap(false);
     line->addWidget(state_);
     line->addWidget(action_);

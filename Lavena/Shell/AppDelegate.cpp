@@ -27,7 +27,7 @@ namespace lavena {
 
 namespace {
 
-QString nameOf(const platform::Path& path) { return QFile::decodeName(path.c_str()); }
+QString toQString(const platform::Path& path) { return QFile::decodeName(path.c_str()); }
 
 /// Without a folder from the start, the dialog looks into the last one used, perhaps on a disk that no longer
 /// responds.
@@ -44,7 +44,7 @@ void ask(QFileDialog* dialog, const AppServices::PathReceiver& receive) {
 }
 
 /// Qt looks for a panel with icons only once, and after a login the panel may still be starting.
-bool isPanelThere() {
+bool hasTrayHost() {
     constexpr const char* watcher = "org.kde.StatusNotifierWatcher";
     constexpr int limitMilliseconds = 1000;
     auto question = QDBusMessage::createMethodCall(watcher, "/StatusNotifierWatcher",
@@ -59,11 +59,11 @@ bool isPanelThere() {
 
 AppDelegate::AppDelegate(AppServices services)
     : mailbox_(std::make_shared<Mailbox>(services.loop)),
-      model_(withWindows(services)),
+      model_(withDialogs(services)),
       quitting_(
           model_, services.loop, [this] { return confirmQuitting(); }, [] { QCoreApplication::exit(); }),
       session_(
-          services.loop, [this] { return model_.state().isAllSaved(); }, [this] { return maySessionEnd(); }),
+          services.loop, [this] { return model_.state().isAllSaved(); }, [this] { return quitForLogout(); }),
       menu_(std::make_unique<MenuContent>(
           model_, quitting_, [this] { openPanel(); }, [this] { return visibleWindow(); })) {
     services.notifications->setClickHandler(
@@ -83,9 +83,9 @@ AppDelegate::AppDelegate(AppServices services)
 
 AppDelegate::~AppDelegate() { mailbox_->close(); }
 
-AppServices AppDelegate::withWindows(AppServices services) {
+AppServices AppDelegate::withDialogs(AppServices services) {
     services.askForFile = [this](const platform::Path& proposed, const AppServices::PathReceiver& receive) {
-        auto* dialog = makeDialog(window_.get(), L::exportMarkdown(), nameOf(proposed.parent_path()));
+        auto* dialog = makeDialog(window_.get(), L::exportMarkdown(), toQString(proposed.parent_path()));
         dialog->setAcceptMode(QFileDialog::AcceptSave);
         dialog->setNameFilter("Markdown (*.md)");
         dialog->setDefaultSuffix("md");
@@ -94,7 +94,7 @@ AppServices AppDelegate::withWindows(AppServices services) {
         ask(dialog, receive);
     };
     services.askForFolder = [this](const platform::Path& start, const AppServices::PathReceiver& receive) {
-        auto* dialog = makeDialog(window_.get(), L::chooseFolder(), nameOf(start));
+        auto* dialog = makeDialog(window_.get(), L::chooseFolder(), toQString(start));
         dialog->setFileMode(QFileDialog::Directory);
         dialog->setOption(QFileDialog::ShowDirsOnly);
         dialog->setLabelText(QFileDialog::Accept, plainForButton(L::choose()));
@@ -107,15 +107,15 @@ AppServices AppDelegate::withWindows(AppServices services) {
 
 void AppDelegate::launch(bool isAtLogin) {
     constexpr int loginSeconds = 10;
-    showLabel(isAtLogin, isAtLogin ? loginSeconds : 0);
+    showTrayIcon(isAtLogin, isAtLogin ? loginSeconds : 0);
 }
 
-void AppDelegate::showLabel(bool isAtLogin, int patience) {
-    if (patience > 0 && !isPanelThere())
-        return mailbox_->after(1, [this, isAtLogin, patience] { showLabel(isAtLogin, patience - 1); });
-    const bool isSeen = QSystemTrayIcon::isSystemTrayAvailable(); // before the panel asks for the icon
+void AppDelegate::showTrayIcon(bool isAtLogin, int retries) {
+    if (retries > 0 && !hasTrayHost())
+        return mailbox_->after(1, [this, isAtLogin, retries] { showTrayIcon(isAtLogin, retries - 1); });
+    const bool hasTray = QSystemTrayIcon::isSystemTrayAvailable(); // before the panel asks for the icon
     label_ = std::make_unique<MenuBarLabel>(model_, *menu_, [this] { openPanel(); });
-    if (!isAtLogin || model_.needsSetup() || !isSeen) openPanel();
+    if (!isAtLogin || model_.needsSetup() || !hasTray) openPanel();
 }
 
 void AppDelegate::openPanel(const std::string& activationToken) {
@@ -128,7 +128,7 @@ void AppDelegate::openPanel(const std::string& activationToken) {
 }
 
 bool AppDelegate::reopen(const std::string& activationToken) {
-    if (!quitting_.stay()) return false;
+    if (!quitting_.tryCancel()) return false;
     openPanel(activationToken);
     return true;
 }
@@ -181,12 +181,12 @@ void AppDelegate::endSession(QSessionManager& session) {
     // Xfce also asks this when the user only saves the session for later. If the session does end, a request
     // to quit follows.
     if (model_.state().isAllSaved() || !session.allowsInteraction()) return;
-    maySessionEnd() ? session.release() : session.cancel();
+    quitForLogout() ? session.release() : session.cancel();
 }
 
 /// Returns when the user wants to stay, or everything is saved. Until then, the session manager sees an open
 /// question, for which it waits longer than for a program that doesn't respond.
-bool AppDelegate::maySessionEnd() {
+bool AppDelegate::quitForLogout() {
     quit(Quitting::By::user);
     while (isQuitting() && !quitting_.isDone() && !model_.state().isAllSaved())
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);

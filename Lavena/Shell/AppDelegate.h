@@ -50,13 +50,13 @@ protected:
     bool eventFilter(QObject* object, QEvent* event) override;
 
 private:
-    AppServices withWindows(AppServices services);
-    void showLabel(bool isAtLogin, int patience);
+    AppServices withDialogs(AppServices services);
+    void showTrayIcon(bool isAtLogin, int retries);
     /// The window over which questions open; null if the user sees none.
     QWidget* visibleWindow() const;
     bool confirmQuitting();
     void endSession(QSessionManager& session);
-    bool maySessionEnd();
+    bool quitForLogout();
 
     const std::shared_ptr<Mailbox> mailbox_;
     AppModel model_;

@@ -38,25 +38,25 @@ void callOnMainThread() {
 }
 
 /// Called on any thread.
-void tellOfLoss() {
+void reportLoss() {
     if (!qApp) return;
     if (QThread::currentThread() == qApp->thread()) return callOnMainThread();
     QMetaObject::invokeMethod(qApp, callOnMainThread, Qt::QueuedConnection);
     std::unique_lock lock(mutex);
     // The main thread may be busy on a slow computer, or also waiting for the display, and forever.
-    constexpr std::chrono::seconds patience(30);
-    changed.wait_for(lock, patience, [] { return isCalled || !onLoss; });
+    constexpr std::chrono::seconds timeout(30);
+    changed.wait_for(lock, timeout, [] { return isCalled || !onLoss; });
     changed.wait(lock, [] { return !isCalled; });
 }
 
 /// Qt reports the loss only in its log, on any thread, and then ends the program.
 void handle(QtMsgType type, const QMessageLogContext& context, const QString& text) {
     write(type, context, text);
-    if (text.contains("connection broke")) tellOfLoss();
+    if (text.contains("connection broke")) reportLoss();
 }
 
 /// So does GTK on Wayland, often before Qt notices. Qt takes the look of GNOME from it.
-GLogWriterOutput handleForWayland(GLogLevelFlags level, const GLogField* fields, gsize count, void*) {
+GLogWriterOutput handleGtkMessage(GLogLevelFlags level, const GLogField* fields, gsize count, void*) {
     const auto output = g_log_writer_default(level, fields, count, nullptr);
     std::string_view domain, text;
     for (const GLogField& field : std::span(fields, count)) {
@@ -66,20 +66,20 @@ GLogWriterOutput handleForWayland(GLogLevelFlags level, const GLogField* fields,
     }
     const bool isEnd = text.starts_with("Lost connection") ||
                        (text.starts_with("Error ") && text.find(" display") != text.npos);
-    if (domain == "Gdk" && isEnd) tellOfLoss();
+    if (domain == "Gdk" && isEnd) reportLoss();
     return output;
 }
 
 /// GTK, from which Qt takes the look of GNOME, has a connection of its own to an X11 display. When that is
 /// lost, Xlib ends the program, on the main thread and perhaps before Qt notices.
-int handleForGtk(Display*) {
+int handleX11Loss(Display*) {
     callOnMainThread();
     std::_Exit(EXIT_FAILURE);
 }
 
 /// On X11, Qt is connected to the session manager. That may end before the display, and would end the program
 /// with it.
-void handleForManager(IceConn) { handleForGtk(nullptr); }
+void handleSessionManagerLoss(IceConn) { handleX11Loss(nullptr); }
 
 } // namespace
 
@@ -92,9 +92,9 @@ void whenDisplayIsLost(std::function<void()> function) {
     }
     if (write) return;
     write = qInstallMessageHandler(handle);
-    XSetIOErrorHandler(handleForGtk);
-    if (QGuiApplication::platformName() == "xcb") IceSetIOErrorHandler(handleForManager);
-    g_log_set_writer_func(handleForWayland, nullptr, nullptr);
+    XSetIOErrorHandler(handleX11Loss);
+    if (QGuiApplication::platformName() == "xcb") IceSetIOErrorHandler(handleSessionManagerLoss);
+    g_log_set_writer_func(handleGtkMessage, nullptr, nullptr);
 }
 
 } // namespace lavena

@@ -30,34 +30,34 @@ void Quitting::request(By by) {
     if (model_.state().isAllSaved()) return begin(Stage::saving);
 
     stage_ = Stage::asking;
-    const bool tellsOfLoss = !model_.state().unsavedReason.empty();
+    const bool warnsOfLoss = !model_.state().unsavedReason.empty();
     const bool isConfirmed = confirm_(); // the event loop runs meanwhile
     if (stage_ != Stage::asking) return; // the system didn't wait for the answer
     stage_ = Stage::running;
-    if (isConfirmed) begin(tellsOfLoss ? Stage::savingWhatFits : Stage::saving);
+    if (isConfirmed) begin(warnsOfLoss ? Stage::savingWhatFits : Stage::saving);
 }
 
-bool Quitting::stay() {
+bool Quitting::tryCancel() {
     constexpr double patienceSeconds = 10; // so that a user who has just updated Lavena gets the new version
     if (!isUnderWay()) return true;
     const bool isSlow = savedAt_ && loop_.steadySeconds() >= *savedAt_ + patienceSeconds;
     if (stage_ >= Stage::leaving || (model_.state().isAllSaved() && !isSlow)) return false;
-    giveUp();
-    model_.noticeCallAnew();
+    cancel();
+    model_.rearmAutomaticStart();
     return true;
 }
 
 void Quitting::begin(Stage stage) {
     stage_ = stage;
-    model_.setEnding(true);
-    goOn();
+    model_.setQuitting(true);
+    advance();
 }
 
 void Quitting::changed(Changes changes) {
-    if (changes.has(Change::recording | Change::identifying)) goOn();
+    if (changes.has(Change::recording | Change::identifying)) advance();
 }
 
-void Quitting::goOn() {
+void Quitting::advance() {
     if (!isUnderWay()) return;
     const AppState& state = model_.state();
     if (state.recording.isRecording()) model_.stopMeeting(AppModel::StopReason::manual);
@@ -67,7 +67,7 @@ void Quitting::goOn() {
         // would keep the other observers from hearing of it.
         return mailbox_->post([this] {
             if (stage_ != Stage::saving) return;
-            giveUp();
+            cancel();
             request(lastRequest_);
         });
     if (state.identifyingSpeakers.empty() || !state.unsavedReason.empty())
@@ -83,10 +83,10 @@ void Quitting::finish() {
     if (std::exchange(stage_, Stage::over) != Stage::over) end_();
 }
 
-void Quitting::giveUp() {
+void Quitting::cancel() {
     stage_ = Stage::running;
     savedAt_.reset();
-    model_.setEnding(false);
+    model_.setQuitting(false);
 }
 
 } // namespace lavena

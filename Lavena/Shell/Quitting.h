@@ -35,7 +35,7 @@ public:
     void request(By by);
     /// Call it when the user starts the application again before it has ended. Cancels quitting and returns
     /// true, unless the system ends it or everything is saved and the end is only seconds away.
-    bool stay();
+    bool tryCancel();
 
     bool isUnderWay() const { return stage_ >= Stage::saving; }
     bool isDone() const { return stage_ == Stage::over; }
@@ -58,9 +58,9 @@ private:
 
     void changed(Changes changes) override;
     void begin(Stage stage);
-    void goOn();
+    void advance();
     void finish();
-    void giveUp();
+    void cancel();
 
     AppModel& model_;
     platform::MainLoop& loop_;

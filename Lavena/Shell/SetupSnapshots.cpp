@@ -23,7 +23,7 @@ struct Step {
 };
 
 /// Returns the questions of the first run, which cover the window's content.
-QWidget* questions(const MainWindow* window) {
+QWidget* findOnboarding(const MainWindow* window) {
     for (auto* widget : window->findChildren<QWidget*>())
         if (dynamic_cast<Onboarding*>(widget)) return widget;
     return nullptr;
@@ -49,7 +49,7 @@ void takeSetupSnapshots(AppDelegate& application, platform::MainLoop& loop, cons
         {2.5, [&application] { application.openPanel(); }},
         {1,
          [&application, &model, save] {
-             if (QWidget* sheet = questions(application.window())) {
+             if (QWidget* sheet = findOnboarding(application.window())) {
                  save(sheet, "onboarding.png");
                  model.hideOnboarding();
              }

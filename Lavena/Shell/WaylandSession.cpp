@@ -18,16 +18,16 @@ namespace lavena {
 
 namespace {
 
-void introduce(SmcConn connection) {
-    const auto tell = [&](const char* name, const char* type, void* value, std::size_t length) {
+void setClientProperties(SmcConn connection) {
+    const auto setProperty = [&](const char* name, const char* type, void* value, std::size_t length) {
         SmPropValue content{int(length), value};
         SmProp property{const_cast<char*>(name), const_cast<char*>(type), 1, &content}, *all = &property;
         SmcSetProperties(connection, 1, &all);
     };
     std::string entry(desktopEntry); // otherwise GNOME's logout dialog omits Lavena
     char restart = SmRestartNever;   // the user decides in the setup whether Lavena starts at login
-    tell(SmProgram, SmARRAY8, entry.data(), entry.size());
-    tell(SmRestartStyleHint, SmCARD8, &restart, 1);
+    setProperty(SmProgram, SmARRAY8, entry.data(), entry.size());
+    setProperty(SmRestartStyleHint, SmCARD8, &restart, 1);
 }
 
 } // namespace
@@ -58,7 +58,8 @@ WaylandSession::Connection WaylandSession::connect(WaylandSession* self) {
                  self};
     calls.save_complete = {[](SmcConn, SmPointer) {}, self};
     calls.shutdown_cancelled = {
-        [](SmcConn, SmPointer session) { static_cast<WaylandSession*>(session)->stay(); }, self};
+        [](SmcConn, SmPointer session) { static_cast<WaylandSession*>(session)->handleCancelledLogout(); },
+        self};
     char* id = nullptr;
     const Connection connection(SmcOpenConnection(nullptr, nullptr, SmProtoMajor, SmProtoMinor,
                                                   SmcSaveYourselfProcMask | SmcDieProcMask |
@@ -74,7 +75,7 @@ WaylandSession::Connection WaylandSession::connect(WaylandSession* self) {
 void WaylandSession::listen(Connection connection) {
     if (!connection) return;
     connection_ = std::move(connection);
-    introduce(connection_.get());
+    setClientProperties(connection_.get());
     const IceConn messages = SmcGetIceConnection(connection_.get());
     notifier_ = std::make_unique<QSocketNotifier>(IceConnectionNumber(messages), QSocketNotifier::Read);
     QObject::connect(notifier_.get(), &QSocketNotifier::activated, [this, messages] {
@@ -88,20 +89,21 @@ void WaylandSession::prepareEnd(bool mayAsk) {
         auto* self = static_cast<WaylandSession*>(session);
         self->background_.mailbox->post([self] { self->ask(); });
     };
-    isAwaited_ = mayAsk && !isAllSaved_() && SmcInteractRequest(connection_.get(), SmDialogNormal, ask, this);
-    if (!isAwaited_) SmcSaveYourselfDone(connection_.get(), True);
+    isAnswerPending_ =
+        mayAsk && !isAllSaved_() && SmcInteractRequest(connection_.get(), SmDialogNormal, ask, this);
+    if (!isAnswerPending_) SmcSaveYourselfDone(connection_.get(), True);
 }
 
 /// The user has cancelled the logout, in the desktop or in another program.
-void WaylandSession::stay() {
-    if (!std::exchange(isAwaited_, false)) return;
+void WaylandSession::handleCancelledLogout() {
+    if (!std::exchange(isAnswerPending_, false)) return;
     SmcSaveYourselfDone(connection_.get(), False);
     if (QWidget* question = QApplication::activeModalWidget()) question->close();
 }
 
 void WaylandSession::ask() {
     const bool mayEnd = mayEnd_();
-    if (!std::exchange(isAwaited_, false)) return;
+    if (!std::exchange(isAnswerPending_, false)) return;
     SmcInteractDone(connection_.get(), !mayEnd);
     SmcSaveYourselfDone(connection_.get(), mayEnd);
 }

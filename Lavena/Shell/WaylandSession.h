@@ -26,12 +26,12 @@ private:
     void listen(Connection connection);
     void prepareEnd(bool mayAsk);
     void ask();
-    void stay();
+    void handleCancelledLogout();
 
     const std::function<bool()> isAllSaved_, mayEnd_;
     Connection connection_;
     std::unique_ptr<QSocketNotifier> notifier_;
-    bool isAwaited_ = false; ///< the session manager waits for the answer to a question
+    bool isAnswerPending_ = false; ///< the session manager waits for the answer to a question
     Background background_;
 };
 

@@ -37,7 +37,7 @@ std::string quitWhileUnsaved(std::string_view reason) {
                    "If you quit now, the latest utterances will be lost. {}"},
                   reason);
 }
-std::string onlyReading(const platform::Path& database, std::string_view transcriptFolder) {
+std::string databaseReadOnly(const platform::Path& database, std::string_view transcriptFolder) {
     return filled({"{} Transkrypcje można tylko czytać, tutaj i jako pliki w „{}”.",
                    "{} The transcripts can only be read, here and as files in “{}”."},
                   describe(platform::FileError("open", database, EROFS)), transcriptFolder);
@@ -75,7 +75,7 @@ std::string autoFailedTitle(std::string_view application) {
 std::string autoEndedTitle(std::string_view application) {
     return filled({"Rozmowa zakończona: {}", "Call ended: {}"}, application);
 }
-std::string cutOffBody(const std::vector<std::string>& titles) {
+std::string interruptedBody(const std::vector<std::string>& titles) {
     return filled(
         {"Lavena przestała działać podczas transkrypcji: {}", "Lavena stopped while it was transcribing: {}"},
         fmt::join(titles, ", "));
@@ -148,7 +148,7 @@ std::string autoBlocked(StartBlocker blocker) {
 std::string deleteTitle(std::string_view title) {
     return filled({"Usunąć spotkanie „{}”?", "Delete “{}”?"}, title);
 }
-std::string deletedFileStays(std::string_view file) {
+std::string transcriptFileKept(std::string_view file) {
     return filled({"Plik transkrypcji pozostanie: {}", "Its transcript file is kept: {}"}, file);
 }
 std::string segmentsCount(std::int64_t count) {
@@ -239,10 +239,10 @@ constexpr Named icons[] = {
 };
 
 template<std::size_t size>
-std::string nameIn(const Named (&table)[size], std::string_view id, std::string_view otherwise) {
+std::string nameIn(const Named (&table)[size], std::string_view id, std::string_view fallback) {
     const auto found =
         std::find_if(std::begin(table), std::end(table), [&](const Named& entry) { return entry.id == id; });
-    return found == std::end(table) ? std::string(otherwise) : found->name();
+    return found == std::end(table) ? std::string(fallback) : found->name();
 }
 
 } // namespace

@@ -29,7 +29,7 @@ std::string transcriptFileFailed(std::string_view folder, std::string_view reaso
 std::string storingFailed(std::string_view reason);
 std::string quitWhileUnsaved(std::string_view reason);
 /// For a disk that can only be read.
-std::string onlyReading(const platform::Path& database, std::string_view transcriptFolder);
+std::string databaseReadOnly(const platform::Path& database, std::string_view transcriptFolder);
 std::string loginItemFailed(std::string_view reason);
 std::string exportFailed(std::string_view reason);
 std::string settingsFailed(std::string_view reason);
@@ -40,7 +40,7 @@ std::string meetingTitle(platform::Date startedAt);
 std::string autoStartedTitle(std::string_view application);
 std::string autoFailedTitle(std::string_view application);
 std::string autoEndedTitle(std::string_view application);
-std::string cutOffBody(const std::vector<std::string>& titles); ///< follows `cutOffTitle`
+std::string interruptedBody(const std::vector<std::string>& titles); ///< follows `interruptedTitle`
 std::string updateAvailableTitle(std::string_view version);
 std::string updateAvailable(std::string_view version);
 std::string updateNeedsMacOS(std::string_view version, std::string_view system);
@@ -56,7 +56,7 @@ std::string blocked(StartBlocker blocker); ///< why a recording can't start
 std::string autoBlocked(StartBlocker blocker);
 
 std::string deleteTitle(std::string_view title);
-std::string deletedFileStays(std::string_view file); ///< follows `deleteBody` if there is a transcript file
+std::string transcriptFileKept(std::string_view file); ///< follows `deleteBody` if there is a transcript file
 std::string segmentsCount(std::int64_t count);
 std::string shortDate(platform::Date date); ///< "14 mar 2025, 10:15"
 std::string duration(double seconds);       ///< "1 godz. 5 min"
@@ -152,7 +152,7 @@ inline constexpr Text deleteBody{
 };
 /// Follows `deleteBody` if no transcript file was found: Lavena doesn't know those that were exported or
 /// moved.
-inline constexpr Text deletedFilesStay{
+inline constexpr Text transcriptFilesKept{
     "Pliki transkrypcji, jeśli istnieją, pozostaną.",
     "Its transcript files, if any, are kept.",
 };
@@ -189,7 +189,7 @@ inline constexpr Text autoEndedBody{
     "Transkrypcja jest zapisana w panelu Laveni.",
     "The transcript is saved in the Lavena panel.",
 };
-inline constexpr Text cutOffTitle{"Część wypowiedzi mogła przepaść", "Some utterances may be lost"};
+inline constexpr Text interruptedTitle{"Część wypowiedzi mogła przepaść", "Some utterances may be lost"};
 inline constexpr Text consentNotificationBody{
     "Transkrypcja się rozpoczęła. Poinformuj uczestników, że spotkanie jest transkrybowane.",
     "Transcription has started. Tell the participants that the meeting is being transcribed.",

@@ -81,7 +81,7 @@ void MessageBanner::changed(Changes changes) {
     if (!banner) return;
     message_->setText(banner->message);
     const bool isError = banner->kind == Banner::Kind::error;
-    isError ? symbol_->setSymbol(Symbol::exclamationTriangleFilled, Colour::act)
+    isError ? symbol_->setSymbol(Symbol::exclamationTriangleFilled, Colour::warning)
             : symbol_->setSymbol(Symbol::infoCircleFilled, Colour::running);
     update();
 }
@@ -89,7 +89,7 @@ void MessageBanner::changed(Changes changes) {
 void MessageBanner::paintEvent(QPaintEvent*) {
     if (!state().banner) return;
     const bool isError = state().banner->kind == Banner::Kind::error;
-    isError ? fill(*this, Colour::act, 0.1) : fill(*this, Colour::running, 0.08);
+    isError ? fill(*this, Colour::warning, 0.1) : fill(*this, Colour::running, 0.08);
 }
 
 } // namespace lavena

@@ -26,7 +26,7 @@ ChatItems::ChatItems() : thinking_(new QWidget(viewport())) {
     line->setContentsMargins({});
     line->setSpacing(step(1.75));
     line->addWidget(new Spinner);
-    line->addWidget(new Label(L::thinking(), Colour::softer), 1);
+    line->addWidget(new Label(L::thinking(), Colour::secondaryText), 1);
     thinking_->hide();
 }
 
@@ -98,12 +98,12 @@ ChatItems::Row ChatItems::row(std::size_t index) const {
     const int inset = step(1.75);
     switch (entry.kind) {
     case Entry::Kind::hint:
-        write(entry.text, Colour::softer);
+        write(entry.text, Colour::secondaryText);
         break;
     case Entry::Kind::question:
         write(entry.text);
         row.margins = {inset, inset, inset, inset};
-        row.behind = [inset, document = row.text.get()](QPainter& painter, QRectF text) {
+        row.drawBackground = [inset, document = row.text.get()](QPainter& painter, QRectF text) {
             const double width = std::min(text.width(), document->idealWidth() + 1);
             if (document->firstBlock().textDirection() == Qt::RightToLeft) text.setLeft(text.right() - width);
             text.setWidth(width);
@@ -114,10 +114,10 @@ ChatItems::Row ChatItems::row(std::size_t index) const {
     case Entry::Kind::notice:
         write(entry.text);
         row.margins.setLeft(Style::symbolSize() + step(1.25));
-        row.behind = [left = row.margins.left()](QPainter& painter, const QRectF& text) {
+        row.drawBackground = [left = row.margins.left()](QPainter& painter, const QRectF& text) {
             const double line = QFontMetricsF(Style::body()).height();
             drawSymbol(painter, {text.left() - left, text.top(), double(Style::symbolSize()), line},
-                       Symbol::exclamationCircle, Style::colour(Colour::act));
+                       Symbol::exclamationCircle, Style::colour(Colour::warning));
         };
         break;
     case Entry::Kind::block:
@@ -161,7 +161,7 @@ QPushButton* ChatItems::makeCopyButton(const ChatItem& item) {
     button->setFont(Style::caption());
     button->setCursor(Qt::ArrowCursor);
     const auto show = [button](Symbol symbol, const std::string& title) {
-        button->setIcon(lavena::symbol(symbol, Colour::softer));
+        button->setIcon(lavena::symbol(symbol, Colour::secondaryText));
         button->setText(plainForButton(title));
     };
     show(Symbol::copy, L::copyAnswer());

@@ -83,13 +83,13 @@ private:
 ChatView::ChatView(AppModel& model)
     : View(model),
       items_(new ChatItems),
-      noMeeting_(new Label(L::noMeeting(), Colour::softer)),
+      noMeeting_(new Label(L::noMeeting(), Colour::secondaryText)),
       quickActions_(new QuickActions([this](std::string_view question) { ask(question); })),
       question_(new TextField(L::askPlaceholder(), 1, 5)),
       send_(makeButton(L::send(), [this] { send(); })),
       stop_(makeButton(L::stopAnswer(), [this] { model_.cancelAsk(); })),
-      privacy_(new Label({}, Colour::softer, Style::TextSize::caption)),
-      usage_(new Label({}, Colour::softer, Style::TextSize::caption)) {
+      privacy_(new Label({}, Colour::secondaryText, Style::TextSize::caption)),
+      usage_(new Label({}, Colour::secondaryText, Style::TextSize::caption)) {
     auto* title = new Label(L::chat(), Colour::text, Style::TextSize::title, QFont::DemiBold);
     title->setContentsMargins(step(2.5), 0, step(2.5), 0);
     title->setMinimumHeight(Style::symbolSize() + step(2)); // as high as the transcript's title and buttons
@@ -98,13 +98,13 @@ ChatView::ChatView(AppModel& model)
     question_->onReturn = [this] { send(); };
     question_->onChange = [this] { send_->setEnabled(model_.canAsk(question_->text())); };
     send_->setDefault(true);
-    const auto press = [this](QPushButton* button, const QKeySequence& keys) {
+    const auto addShortcut = [this](QPushButton* button, const QKeySequence& keys) {
         connect(new QShortcut(keys, this), &QShortcut::activated, button, [button] {
             if (button->isVisible()) button->click();
         });
     };
-    press(send_, QKeySequence("Ctrl+Return"));
-    press(stop_, QKeySequence("Ctrl+."));
+    addShortcut(send_, QKeySequence("Ctrl+Return"));
+    addShortcut(stop_, QKeySequence("Ctrl+."));
 
     // Both have the same width, so that the field keeps its own when one replaces the other.
     const int widest = std::max(send_->sizeHint().width(), stop_->sizeHint().width());
@@ -138,14 +138,14 @@ QSize ChatView::minimumSizeHint() const {
 
 /// Hides the quick actions if very large letters leave no room: squashed, they couldn't be read.
 bool ChatView::event(QEvent* event) {
-    const bool isTaken = View::event(event);
+    const bool isHandled = View::event(event);
     if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest) {
         int needed = layout()->minimumHeightForWidth(width());
         if (quickActions_->isHidden())
             needed += quickActions_->heightForWidth(width() - 2 * step(2.5)) + step(1.75);
         quickActions_->setVisible(needed <= height());
     }
-    return isTaken;
+    return isHandled;
 }
 
 bool ChatView::ask(std::string_view question) {

@@ -32,9 +32,9 @@ using Style::step;
 namespace {
 
 /// A part of the window with its own background colour, and perhaps a hairline at its lower edge.
-class Ground : public QWidget {
+class FilledWidget : public QWidget {
 public:
-    explicit Ground(Style::Colour colour, bool hasLine = false) : colour_(colour), hasLine_(hasLine) {}
+    explicit FilledWidget(Style::Colour colour, bool hasLine = false) : colour_(colour), hasLine_(hasLine) {}
 
 protected:
     void paintEvent(QPaintEvent*) override {
@@ -57,9 +57,9 @@ QSplitter* makeSplitter(std::initializer_list<QWidget*> parts) {
 }
 
 /// Dims what is behind it, and shows the questions of the first run in the middle.
-class Veil : public QWidget {
+class Overlay : public QWidget {
 public:
-    Veil(QWidget* window, QWidget* content)
+    Overlay(QWidget* window, QWidget* content)
         : QWidget(window), content_(content), area_(new QScrollArea(this)) {
         area_->setFrameShape(QFrame::NoFrame);
         area_->setFocusPolicy(Qt::NoFocus);
@@ -97,8 +97,8 @@ struct MainWindow::Parts {
     QStackedWidget* detail = nullptr;
     QWidget* meeting = nullptr;
     SetupView* setup = nullptr;
-    QWidget* below = nullptr; ///< everything below the top line
-    Veil* veil = nullptr;     ///< with the questions of the first run, while they are open
+    QWidget* below = nullptr;   ///< everything below the top line
+    Overlay* overlay = nullptr; ///< with the questions of the first run, while they are open
     RecordButton* record = nullptr;
     Sidebar* meetings = nullptr;
 };
@@ -106,7 +106,7 @@ struct MainWindow::Parts {
 MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
     Parts& parts = *parts_;
     setWindowTitle("Lavena");
-    auto* top = new Ground(Style::Colour::sidebar, true);
+    auto* top = new FilledWidget(Style::Colour::sidebar, true);
     auto* line = new QHBoxLayout(top);
     line->setContentsMargins(step(1.75), step(1.5), step(2.5), step(1.5) + 1);
     line->addWidget(makeMenus(model, this), 0, Qt::AlignVCenter);
@@ -126,7 +126,7 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     parts.detail = new QStackedWidget;
     parts.detail->addWidget(parts.meeting);
     parts.detail->addWidget(parts.setup = new SetupView(model));
-    auto* right = new Ground(Style::Colour::surface);
+    auto* right = new FilledWidget(Style::Colour::surface);
     auto* column = new QVBoxLayout(right);
     column->setContentsMargins({});
     column->setSpacing(0);
@@ -134,7 +134,7 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     column->addWidget(new MessageBanner(model));
     column->addWidget(parts.detail, 1);
 
-    auto* left = new Ground(Style::Colour::sidebar);
+    auto* left = new FilledWidget(Style::Colour::sidebar);
     auto* meetings = new QVBoxLayout(left);
     meetings->setContentsMargins({});
     meetings->addWidget(parts.meetings = new Sidebar(model));
@@ -204,14 +204,14 @@ void MainWindow::changed(Changes changes) {
             parts.meetings->setFocus();
         parts.detail->setCurrentWidget(page);
     }
-    if (changes.has(Change::onboarding) && state.showOnboarding == !parts.veil) {
-        delete std::exchange(parts.veil,
-                             state.showOnboarding ? new Veil(this, new Onboarding(parts.model)) : nullptr);
-        parts.below->setEnabled(!parts.veil);
-        parts.record->setEnabled(!parts.veil);
-        if (parts.veil) {
-            parts.veil->setGeometry(parts.below->geometry());
-            parts.veil->show();
+    if (changes.has(Change::onboarding) && state.showOnboarding == !parts.overlay) {
+        delete std::exchange(parts.overlay,
+                             state.showOnboarding ? new Overlay(this, new Onboarding(parts.model)) : nullptr);
+        parts.below->setEnabled(!parts.overlay);
+        parts.record->setEnabled(!parts.overlay);
+        if (parts.overlay) {
+            parts.overlay->setGeometry(parts.below->geometry());
+            parts.overlay->show();
         } else {
             parts.meetings->setFocus();
         }
@@ -221,7 +221,7 @@ void MainWindow::changed(Changes changes) {
 void MainWindow::resizeEvent(QResizeEvent* event) {
     QWidget::resizeEvent(event);
     layout()->activate();
-    if (parts_->veil) parts_->veil->setGeometry(parts_->below->geometry());
+    if (parts_->overlay) parts_->overlay->setGeometry(parts_->below->geometry());
 }
 
 } // namespace lavena

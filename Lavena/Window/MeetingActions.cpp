@@ -23,7 +23,7 @@ void MeetingActions::addTo(QMenu& menu, AppModel& model, const Meeting& meeting,
     menu.addAction(plainForButton(L::rename()), &menu, [=, &model] { rename(model, meeting, owner); });
     menu.addAction(plainForButton(L::askToDelete()), &menu,
                    [=, &model] { askToDelete(model, meeting, owner); })
-        ->setEnabled(!model.state().recording.concerns(meeting.id));
+        ->setEnabled(!model.state().recording.isProcessing(meeting.id));
 }
 
 void MeetingActions::rename(AppModel& model, const Meeting& meeting, QWidget* owner) {
@@ -64,9 +64,9 @@ void MeetingActions::askToDelete(AppModel& model, const Meeting& meeting, QWidge
     model.findTranscriptFile(meeting.id, [&model, meeting, owner = QPointer(owner)](const auto& file) {
         // The user may have asked twice, while the folder was slow to respond.
         if (!owner || QApplication::activeModalWidget()) return;
-        if (model.state().recording.concerns(meeting.id)) return;
-        const std::string message =
-            L::deleteBody() + "\n\n" + (file ? L::deletedFileStays(file->string()) : L::deletedFilesStay());
+        if (model.state().recording.isProcessing(meeting.id)) return;
+        const std::string message = L::deleteBody() + "\n\n" +
+                                    (file ? L::transcriptFileKept(file->string()) : L::transcriptFilesKept());
         if (Alert{.title = L::deleteTitle(isolated(meeting.title)),
                   .message = message,
                   .accept = L::deleteMeeting(),

@@ -46,7 +46,7 @@ Onboarding::Onboarding(AppModel& model)
     when->addWidget(new Label(L::welcomeWhen(), Style::Colour::text, Style::TextSize::body, QFont::DemiBold));
     when->addWidget(byHand_);
     when->addWidget(automatically_);
-    when->addWidget(new Label(L::welcomeConsent(), Style::Colour::softer, Style::TextSize::caption));
+    when->addWidget(new Label(L::welcomeConsent(), Style::Colour::secondaryText, Style::TextSize::caption));
     column->addLayout(when);
 
     auto* rows = new Card;
@@ -58,7 +58,7 @@ Onboarding::Onboarding(AppModel& model)
     last->addStretch();
     continue_->setDefault(true);
     for (QWidget* each : std::initializer_list<QWidget*>{byHand_, automatically_, language_, updates_})
-        leaveReturn(each);
+        ignoreReturnKey(each);
     last->addWidget(continue_);
     column->addLayout(last);
 }

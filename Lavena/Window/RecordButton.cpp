@@ -46,7 +46,7 @@ void RecordButton::showState(const RecordingState& recording) {
     using Style::Colour;
     shown_ = recording;
     const bool isRecording = recording.isRecording();
-    const bool isBusy = !isRecording && (recording.isEnding || !recording.isIdle());
+    const bool isBusy = !isRecording && (recording.isAppQuitting || !recording.isIdle());
     spinner_->setVisible(isBusy);
     progress_->setVisible(isBusy);
     // Once everything is transcribed, quitting waits only for the speakers.

@@ -64,7 +64,7 @@ public:
     }
     SidebarItem item(int row) const { return row == 0 ? SidebarItem::setup() : SidebarItem{at(row).id}; }
 
-    bool isLive(int row) const { return model_.state().recording.concerns(at(row).id); }
+    bool isLive(int row) const { return model_.state().recording.isProcessing(at(row).id); }
     std::string title(int row) const {
         switch (kind(row)) {
         case setup:
@@ -107,9 +107,9 @@ private:
     std::vector<Meeting> meetings_;
 };
 
-class Sidebar::Painter : public QStyledItemDelegate {
+class Sidebar::RowDelegate : public QStyledItemDelegate {
 public:
-    Painter(AppModel& model, const Rows& rows) : model_(model), rows_(rows) {}
+    RowDelegate(AppModel& model, const Rows& rows) : model_(model), rows_(rows) {}
 
     QSize sizeHint(const QStyleOptionViewItem&, const QModelIndex& index) const override {
         switch (rows_.kind(index.row())) {
@@ -143,11 +143,11 @@ public:
             break;
         case Rows::heading:
             drawLine(*painter, inside.adjusted(0, step(1.75), 0, 0),
-                     Style::font(Style::TextSize::caption, QFont::DemiBold), Colour::softer,
+                     Style::font(Style::TextSize::caption, QFont::DemiBold), Colour::secondaryText,
                      rows_.title(row));
             break;
         case Rows::nothing:
-            drawLine(*painter, inside, title, Colour::softer, rows_.title(row));
+            drawLine(*painter, inside, title, Colour::secondaryText, rows_.title(row));
             break;
         case Rows::meeting:
             drawMeeting(*painter, inside, title, row);
@@ -222,7 +222,7 @@ private:
         const bool needsSetup = model_.needsSetup();
         drawSymbol(painter, {box.left(), box.top(), side, box.height()},
                    needsSetup ? Symbol::exclamationTriangle : Symbol::gear,
-                   Style::colour(needsSetup ? Colour::act : Colour::text));
+                   Style::colour(needsSetup ? Colour::warning : Colour::text));
         if (isPreparing(model_.state())) {
             Spinner::draw(painter, {box.right() - side, box.center().y() - side / 2, side, side});
             box.setRight(box.right() - side - step(1));
@@ -242,7 +242,7 @@ private:
         title.setLeft(title.left() + dotWidth(row));
         drawLine(painter, title, font, Colour::text, rows_.title(row));
         drawLine(painter, {box.left(), top + first + step(0.5), box.width(), second}, Style::caption(),
-                 Colour::softer, rows_.caption(row), Qt::ElideRight);
+                 Colour::secondaryText, rows_.caption(row), Qt::ElideRight);
     }
 
     AppModel& model_;
@@ -250,9 +250,11 @@ private:
 };
 
 Sidebar::Sidebar(AppModel& model)
-    : View(model), rows_(std::make_unique<Rows>(model)), painter_(std::make_unique<Painter>(model, *rows_)) {
+    : View(model),
+      rows_(std::make_unique<Rows>(model)),
+      delegate_(std::make_unique<RowDelegate>(model, *rows_)) {
     setModel(rows_.get());
-    setItemDelegate(painter_.get());
+    setItemDelegate(delegate_.get());
     setFrameShape(NoFrame);
     setAccessibleName(plain(L::meetings()));
     setMouseTracking(true);
@@ -294,10 +296,10 @@ void Sidebar::showSelection() {
 }
 
 QSize Sidebar::minimumSizeHint() const {
-    return {painter_->leastWidth(), QListView::minimumSizeHint().height()};
+    return {delegate_->leastWidth(), QListView::minimumSizeHint().height()};
 }
 QSize Sidebar::sizeHint() const {
-    return {std::max(painter_->leastWidth(), painter_->liveWidth()), QListView::sizeHint().height()};
+    return {std::max(delegate_->leastWidth(), delegate_->liveWidth()), QListView::sizeHint().height()};
 }
 
 void Sidebar::contextMenuEvent(QContextMenuEvent* event) {

@@ -18,7 +18,7 @@ public:
 
 private:
     class Rows;
-    class Painter;
+    class RowDelegate;
 
     void changed(Changes changes) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
@@ -29,7 +29,7 @@ private:
     void showSelection();
 
     std::unique_ptr<Rows> rows_;
-    std::unique_ptr<Painter> painter_;
+    std::unique_ptr<RowDelegate> delegate_;
     bool isFollowing_ = false; ///< the selection follows the model, not the user
     RecordingState shown_;
     QBasicTimer spinning_;

@@ -23,9 +23,9 @@ StatusLine::StatusLine(AppModel& model)
       symbol_(new SymbolLabel(Symbol::recordCircleFilled, Style::Colour::recording)),
       spinner_(new Spinner),
       text_(new Label),
-      time_(new Label({}, Style::Colour::softer)),
-      backlog_(new LineLabel({}, Style::Colour::softer)),
-      echo_(new LineLabel({}, Style::Colour::softer)) {
+      time_(new Label({}, Style::Colour::secondaryText)),
+      backlog_(new LineLabel({}, Style::Colour::secondaryText)),
+      echo_(new LineLabel({}, Style::Colour::secondaryText)) {
     auto* line = new QHBoxLayout(this);
     line->setContentsMargins({});
     line->setSpacing(Style::step(2));
@@ -40,7 +40,7 @@ void StatusLine::changed(Changes changes) {
     if (!changes.has(Change::meeting | Change::recording | Change::identifying)) return;
     const auto& meeting = state().meeting;
     const RecordingState& recording = state().recording;
-    const bool isLive = meeting && recording.concerns(meeting->id);
+    const bool isLive = meeting && recording.isProcessing(meeting->id);
     const bool isRecording = isLive && !recording.finishing.contains(meeting->id);
     const bool isIdentifying = meeting && !isLive && state().identifyingSpeakers.contains(meeting->id);
     const auto show = [](Label* label, const std::string& text) {
@@ -49,7 +49,7 @@ void StatusLine::changed(Changes changes) {
     };
     symbol_->setVisible(isRecording);
     spinner_->setVisible((isLive && !isRecording) || isIdentifying);
-    text_->setColour(isLive || isIdentifying ? Style::Colour::text : Style::Colour::softer);
+    text_->setColour(isLive || isIdentifying ? Style::Colour::text : Style::Colour::secondaryText);
     show(text_, !meeting        ? ""
                 : isRecording   ? L::recording()
                 : isLive        ? L::stopping()

@@ -44,7 +44,7 @@ protected:
         QTextCharFormat caption, body;
         caption.setFont(Style::caption());
         caption.setForeground(
-            Style::colour(segment.speaker == Speaker::me ? Colour::inAccent : Colour::softer));
+            Style::colour(segment.speaker == Speaker::me ? Colour::accentText : Colour::secondaryText));
         QTextBlockFormat tight, apart;
         tight.setTopMargin(step(0.25));
         for (const auto& piece : state_.speakers.pieces(segment)) {
@@ -82,7 +82,7 @@ TranscriptView::TranscriptView(AppModel& model)
       share_(new SymbolButton(Symbol::share, L::exportMarkdown(), [this] { model_.exportMarkdown(); })),
       more_(new SymbolButton(Symbol::ellipsisCircle, L::more())),
       utterances_(new Utterances(state())),
-      empty_(new Label({}, Colour::softer)) {
+      placeholder_(new Label({}, Colour::secondaryText)) {
     auto* header = new QHBoxLayout;
     header->setContentsMargins(step(3.25), 0, step(2), 0);
     header->setSpacing(step(0.75));
@@ -103,8 +103,8 @@ TranscriptView::TranscriptView(AppModel& model)
     around->setContentsMargins(0, 0, step(4), step(2));
     around->addWidget(jump);
     jump_->hide();
-    empty_->setAlignment(Qt::AlignCenter);
-    empty_->setContentsMargins(step(4), step(4), step(4), step(4));
+    placeholder_->setAlignment(Qt::AlignCenter);
+    placeholder_->setContentsMargins(step(4), step(4), step(4), step(4));
 
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(0, step(2), 0, 0);
@@ -115,7 +115,7 @@ TranscriptView::TranscriptView(AppModel& model)
     column->addWidget(status);
     auto* list = new QGridLayout;
     list->addWidget(utterances_, 0, 0);
-    list->addWidget(empty_, 0, 0);
+    list->addWidget(placeholder_, 0, 0);
     list->addWidget(jump_, 0, 0, Qt::AlignRight | Qt::AlignBottom);
     column->addLayout(list, 1);
 
@@ -141,27 +141,27 @@ void TranscriptView::changed(Changes changes) {
         more_->setVisible(meeting.has_value());
     }
     if (changes.has(Change::speakers)) utterances_->relabel();
-    if (changes.has(Change::meeting | Change::recording)) showEmptiness();
+    if (changes.has(Change::meeting | Change::recording)) updatePlaceholder();
 }
 
 void TranscriptView::segmentsReplaced() {
     utterances_->reset();
     jump_->hide();
-    showEmptiness();
+    updatePlaceholder();
 }
 
 void TranscriptView::segmentInserted(std::size_t index) {
     utterances_->inserted(index);
     if (!utterances_->isAtEnd()) jump_->show();
-    showEmptiness();
+    updatePlaceholder();
 }
 
-void TranscriptView::showEmptiness() {
+void TranscriptView::updatePlaceholder() {
     const bool isEmpty = state().segments.empty();
     copy_->setEnabled(!isEmpty);
-    empty_->setVisible(isEmpty);
-    const bool isLive = state().meeting && state().recording.concerns(state().meeting->id);
-    empty_->setText(isLive ? L::noSegmentsLive() : L::noSegmentsFinished());
+    placeholder_->setVisible(isEmpty);
+    const bool isLive = state().meeting && state().recording.isProcessing(state().meeting->id);
+    placeholder_->setText(isLive ? L::noSegmentsLive() : L::noSegmentsFinished());
 }
 
 void TranscriptView::copyTranscript() {

@@ -26,13 +26,13 @@ private:
     void changed(Changes changes) override;
     void segmentsReplaced() override;
     void segmentInserted(std::size_t index) override;
-    void showEmptiness();
+    void updatePlaceholder();
     void copyTranscript();
 
     LineLabel* title_;
     SymbolButton *copy_, *share_, *more_;
     Utterances* utterances_;
-    Label* empty_;
+    Label* placeholder_;
     QWidget* jump_; ///< shown while there are new utterances below
 };
 

@@ -27,22 +27,22 @@ std::string contentText(const JSONValue* content) {
 
 /// Some programs report the JSON document that their service sent. Replaces it by the message in it, and
 /// keeps the text around it: there Claude Code says what to do, "Please run /login".
-std::string inWords(const std::string& message) {
+std::string readableMessage(const std::string& message) {
     std::string_view document;
-    const CLIEvent said = CLIOutputParser::documentIn(message, &document);
-    if (said.kind != CLIEvent::Case::error) return message;
+    const CLIEvent event = CLIOutputParser::findLastResult(message, &document);
+    if (event.kind != CLIEvent::Case::error) return message;
     const auto start = static_cast<std::size_t>(document.data() - message.data());
-    return message.substr(0, start) + inWords(said.text) + message.substr(start + document.size());
+    return message.substr(0, start) + readableMessage(event.text) + message.substr(start + document.size());
 }
 
 /// Throws if Codex can't find its service, as it would go on trying for minutes: at once without a network,
 /// otherwise after the last try, as a name may be unknown for a moment. Not with a proxy, which may know the
 /// name. Other errors may pass without the internet: a local server is busy, a proxy allows no WebSockets.
-void endVainSearch(const CLIEvent& event) {
+void throwIfUnreachable(const CLIEvent& event) {
     using Case = platform::HttpError::Case;
     const auto says = [&event](const char* words) { return event.text.find(words) != event.text.npos; };
     if (event.kind != CLIEvent::Case::error || !says("failed to lookup address")) return;
-    if (!platform::networkIsReachable()) throw platform::HttpError(Case::offline);
+    if (!platform::isNetworkReachable()) throw platform::HttpError(Case::offline);
     const bool wasLastTry = says(" 5/5");
     if (wasLastTry && !platform::hasProxy("https://chatgpt.com"))
         throw platform::HttpError(Case::hostNotFound);
@@ -73,14 +73,14 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
                             const std::optional<std::string>& path) {
     const CLIProgram program = cliProgram(engine, model, system);
     auto prompt = CLIPrompt::render(systemInPrompt(engine) ? std::optional(system) : std::nullopt, messages);
-    prompt = platform::text::replacing(prompt, "@", program.at);
+    prompt = platform::text::replacing(prompt, "@", program.escapedAt);
     CLIOutputParser parser(engine);
     std::optional<CLIRunError> failure;
     try {
         const auto onLine = [&](std::string_view line) {
             const CLIEvent event = parser.consume(line);
             if (event.kind == CLIEvent::Case::delta && onDelta) onDelta(event.text);
-            endVainSearch(event);
+            throwIfUnreachable(event);
         };
         CLIRunner::run(executable, program, prompt, path, onLine);
     } catch (const CLIRunError& error) {
@@ -88,14 +88,15 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
     }
     parser.finish();
     // The program's own message explains more than its exit status.
-    if (const auto& message = parser.errorMessage()) throw CLIRunError::answer(inWords(*message));
+    if (const auto& message = parser.errorMessage()) throw CLIRunError::answer(readableMessage(*message));
     if (failure) {
-        const CLIEvent said = CLIOutputParser::documentIn(failure->message);
-        throw said.kind == CLIEvent::Case::error ? CLIRunError::answer(inWords(said.text)) : *failure;
+        const CLIEvent event = CLIOutputParser::findLastResult(failure->message);
+        throw event.kind == CLIEvent::Case::error ? CLIRunError::answer(readableMessage(event.text))
+                                                  : *failure;
     }
     if (platform::text::trimmed(parser.text(), platform::text::Space::blanksAndBreaks).empty())
         throw CLIRunError::emptyAnswer();
-    return platform::text::replacing(parser.text(), program.at, "@");
+    return platform::text::replacing(parser.text(), program.escapedAt, "@");
 }
 
 } // namespace lavena

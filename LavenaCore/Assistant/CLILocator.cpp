@@ -40,7 +40,7 @@ std::string readShellPath() {
 namespace {
 
 /// Returns the folders of the Node versions that nvm has installed, newest first.
-std::vector<platform::Path> foldersOfNode() {
+std::vector<platform::Path> nodeFolders() {
     std::vector<platform::Path> folders;
     try {
         folders = platform::files::list(platform::folders::home() / ".nvm/versions/node");
@@ -70,7 +70,7 @@ std::optional<platform::Path> find(std::string_view name, std::string_view path)
     // Node's version managers add their folder only in interactive shells: it is in our PATH if we were
     // started from one, but not from the desktop.
     add(platform::environment::get("PATH").value_or(""));
-    for (const platform::Path& node : foldersOfNode()) folders.push_back(node / "bin");
+    for (const platform::Path& node : nodeFolders()) folders.push_back(node / "bin");
 
     for (const platform::Path& folder : folders)
         if (auto program = folder / name; platform::files::isExecutable(program)) return program;

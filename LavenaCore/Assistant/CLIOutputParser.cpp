@@ -12,7 +12,7 @@ namespace lavena {
 namespace {
 
 /// Returns the text under a key of the object, if its "type" is the given one.
-const std::string* typedText(const JSONValue* object, std::string_view type, std::string_view key) {
+const std::string* textOfType(const JSONValue* object, std::string_view type, std::string_view key) {
     const std::string* found = object ? object->findText("type") : nullptr;
     return found && *found == type ? object->findText(key) : nullptr;
 }
@@ -36,7 +36,7 @@ CLIEvent CLIOutputParser::error(std::string message) {
 
 CLIEvent CLIOutputParser::consume(std::string_view line) {
     if (engine_ == ChatEngine::gemini) {
-        if (raw_.size() + line.size() > LineSplitter::longest) throw LineTooLong();
+        if (raw_.size() + line.size() > LineSplitter::maxLineBytes) throw LineTooLong();
         raw_.append(line).append("\n");
         return {};
     }
@@ -53,13 +53,13 @@ CLIEvent CLIOutputParser::consumeClaudeCode(const JSONValue& event, std::string_
         const JSONValue* inner = event.find("event");
         const std::string* innerType = inner ? inner->findText("type") : nullptr;
         if (innerType && *innerType == "message_start") {
-            if (unfinished_) text_.resize(*unfinished_);
-            unfinished_ = text_.size();
+            if (openMessageStart_) text_.resize(*openMessageStart_);
+            openMessageStart_ = text_.size();
         } else if (innerType && *innerType == "message_delta") {
-            unfinished_.reset(); // this event says why the message ends
+            openMessageStart_.reset(); // this event says why the message ends
         }
         if (!innerType || *innerType != "content_block_delta") return {};
-        const std::string* piece = typedText(inner->find("delta"), "text_delta", "text");
+        const std::string* piece = textOfType(inner->find("delta"), "text_delta", "text");
         if (!piece) return {};
         sawDelta_ = true;
         text_ += *piece;
@@ -68,18 +68,18 @@ CLIEvent CLIOutputParser::consumeClaudeCode(const JSONValue& event, std::string_
     if (type != "result") return {};
     const std::string* result = event.findText("result");
     const JSONValue* failed = event.find("is_error");
-    if ((failed && failed->boolValue() == true) || (unfinished_ && !result)) {
+    if ((failed && failed->boolValue() == true) || (openMessageStart_ && !result)) {
         const std::string* message = result ? result : firstText(event.find("errors"));
         if (!message) message = event.findText("subtype");
         return error(message ? *message : "error");
     }
-    if (unfinished_) return answer(text_.substr(0, *unfinished_) + *result);
+    if (openMessageStart_) return answer(text_.substr(0, *openMessageStart_) + *result);
     return result && !sawDelta_ ? answer(*result) : CLIEvent();
 }
 
 CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view type) {
     if (type == "item.completed") {
-        const std::string* message = typedText(event.find("item"), "agent_message", "text");
+        const std::string* message = textOfType(event.find("item"), "agent_message", "text");
         if (!message) return {};
         // Messages before the final answer only say what Codex is about to do.
         const std::string* phase = event.find("item")->findText("phase");
@@ -95,7 +95,7 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
     return error(message ? *message : std::string(type));
 }
 
-CLIEvent CLIOutputParser::documentIn(std::string_view output, std::string_view* place) {
+CLIEvent CLIOutputParser::findLastResult(std::string_view output, std::string_view* place) {
     constexpr const char* wordless = "[object Object]"; // from JavaScript, for an error that isn't text
     CLIEvent last;
     for (std::size_t start; (start = output.find('{')) != output.npos;) {
@@ -122,9 +122,9 @@ CLIEvent CLIOutputParser::documentIn(std::string_view output, std::string_view* 
 
 CLIEvent CLIOutputParser::finish() {
     if (engine_ != ChatEngine::gemini) return {};
-    const CLIEvent said = documentIn(raw_);
-    if (said.kind == CLIEvent::Case::error) return error(said.text);
-    if (said.kind == CLIEvent::Case::answer) return answer(said.text);
+    const CLIEvent event = findLastResult(raw_);
+    if (event.kind == CLIEvent::Case::error) return error(event.text);
+    if (event.kind == CLIEvent::Case::answer) return answer(event.text);
     const auto output = platform::text::trimmed(raw_, platform::text::Space::blanksAndBreaks);
     return output.empty() ? CLIEvent() : answer(std::string(output));
 }

@@ -39,7 +39,7 @@ public:
     /// Returns the answer or the error in the last JSON document that has one: an error before an answer was
     /// temporary, one after it means that the answer is incomplete. There may be other text around the
     /// documents. `place` is set to the document itself.
-    static CLIEvent documentIn(std::string_view output, std::string_view* place = nullptr);
+    static CLIEvent findLastResult(std::string_view output, std::string_view* place = nullptr);
 
     ChatEngine engine() const { return engine_; }
     const std::string& text() const { return text_; } ///< the answer so far
@@ -59,7 +59,7 @@ private:
     bool sawDelta_ = false;
     /// Where the message that Claude Code is still streaming begins in `text_`. If the connection is lost,
     /// the whole message is sent again, in pieces or with the result.
-    std::optional<std::size_t> unfinished_;
+    std::optional<std::size_t> openMessageStart_;
     std::string raw_; ///< Gemini's output, which is one document
 };
 

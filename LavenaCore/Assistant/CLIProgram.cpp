@@ -108,7 +108,7 @@ CLIProgram codex(const Model& model) {
         add(program, {"-c", setting});
     const std::string settings = codexSettings();
     // It calls read-only tools of the user's MCP servers without asking, and has no switch for all servers.
-    if (const auto servers = withoutServers(settings); !servers.empty())
+    if (const auto servers = disabledServers(settings); !servers.empty())
         add(program, {"-c", "mcp_servers=" + servers});
     // A program that notifies the user gets the whole conversation as an argument, which all users can read.
     if (settings.find("notify") != settings.npos) add(program, {"-c", "notify=[]"});
@@ -130,7 +130,7 @@ CLIProgram gemini(const Model& model) {
     addModel(program, "-m", model);
     // It mistakes the text after an "@" for a file, attaches that if it may, and hangs for ever on some
     // names. This escapes the "@".
-    program.at = "\\@";
+    program.escapedAt = "\\@";
     program.environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true"; // otherwise it refuses unknown folders
     program.environment["GEMINI_TELEMETRY_ENABLED"] = "false";  // takes precedence over the settings
     // A container gets the meeting as an argument: all users can read that, and it is limited to 128 kB.
@@ -186,15 +186,15 @@ void removeConversations(const Path& workFolder) {
     // folder, those of early versions under a digest of its path.
     using platform::Digest;
     std::error_code ignored; // the next question tries again
-    const Path asSeenInside = std::filesystem::weakly_canonical(workFolder, ignored);
+    const Path canonicalFolder = std::filesystem::weakly_canonical(workFolder, ignored);
     const Path own[] = {platform::text::lowercased(workFolder.filename().native()),
-                        Digest::hex(Digest::Kind::sha256, asSeenInside.native())};
+                        Digest::hex(Digest::Kind::sha256, canonicalFolder.native())};
     const Path home = platform::environment::get("GEMINI_CLI_HOME").value_or(platform::folders::home());
     for (const char* kept : {".gemini/tmp", ".gemini/history"}) {
         try {
             for (const Path& conversation : platform::files::list(home / kept))
                 if (std::ranges::count(own, conversation.filename()) ||
-                    isAbandoned(conversation, asSeenInside.parent_path()))
+                    isAbandoned(conversation, canonicalFolder.parent_path()))
                     std::filesystem::remove_all(conversation, ignored);
         } catch (const platform::FileError&) {
             // Most users have none.

@@ -16,7 +16,7 @@ struct CLIProgram {
     std::vector<std::string> arguments;
     std::map<std::string, std::string> environment; ///< overrides this process's own
     std::map<std::string, std::string> files;       ///< contents by path, relative to its working folder
-    std::string at = "@"; ///< replaces each "@" in its input; the answer may contain it, too
+    std::string escapedAt = "@"; ///< replaces each "@" in its input; the answer may contain it, too
 };
 
 /// Returns how to run the engine's program. If the model is blank or missing, the program uses its own

@@ -14,7 +14,7 @@ namespace lavena {
 namespace {
 
 /// "error: …", "Error loading …", "TypeError: …"
-bool namesError(std::string_view line) {
+bool isErrorLine(std::string_view line) {
     const auto isLetter = [](char byte) { return byte >= 'a' && byte <= 'z'; };
     const std::string text = platform::text::lowercased(line);
     const std::string_view firstWord(text.begin(), std::ranges::find_if_not(text, isLetter));
@@ -27,7 +27,7 @@ std::string reasonIn(std::string_view message) {
     const auto isHelp = [](std::string_view line) { return line.starts_with("Usage:"); };
     if (const auto help = std::ranges::find_if(lines, isHelp); help != lines.begin())
         lines.erase(help, lines.end());
-    if (const auto error = std::ranges::find_if(lines, namesError); error != lines.end()) {
+    if (const auto error = std::ranges::find_if(lines, isErrorLine); error != lines.end()) {
         const auto end = std::find(error, lines.end(), "");
         lines = {error, error + std::min(longest, end - error)};
     }

@@ -24,15 +24,15 @@ std::string withoutKey(std::string_view text, std::string_view apiKey) {
 
 constexpr std::size_t keptErrorBytes = 1 << 20;
 /// How long to wait for the response to end after a complete answer, so that the connection can be reused.
-constexpr double secondsToEnd = 1;
+constexpr double drainSeconds = 1;
 
 /// Returns the first line of an error that comes from a gateway, not from the service. Empty for a web page,
 /// which would say nothing here.
 std::string firstLine(std::string_view body) {
-    constexpr std::size_t mostCharacters = 200;
+    constexpr std::size_t maxCharacters = 200;
     const auto line = platform::text::lines(platform::text::trimmed(body, Space::blanksAndBreaks)).front();
     if (line.starts_with('<') || line.starts_with("\uFEFF<")) return "";
-    const auto start = platform::text::prefix(line, mostCharacters);
+    const auto start = platform::text::prefix(line, maxCharacters);
     return std::string(start) + (start.size() < line.size() ? "…" : "");
 }
 
@@ -75,7 +75,7 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
     receiver.onResponse = [&](const platform::HttpResponse& response) {
         status = response.status;
         // The service never redirects: this is a filter, or a network that requires a sign-in.
-        if (platform::isRefusedOnTheWay(response) || (status >= 300 && status <= 399))
+        if (platform::isBlockedByNetwork(response) || (status >= 300 && status <= 399))
             throw platform::HttpError(platform::HttpError::Case::proxy);
         return true;
     };
@@ -83,7 +83,7 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
         if (status == 200) {
             if (answer.finished()) return false;
             lines.append(bytes);
-            if (answer.finished()) request.silenceSeconds = secondsToEnd;
+            if (answer.finished()) request.idleTimeoutSeconds = drainSeconds;
             return true;
         }
         errorBody += bytes.substr(0, keptErrorBytes - errorBody.size());
@@ -122,8 +122,8 @@ StreamAccumulator ClaudeClient::send(std::string_view system, const JSONValue::A
     request.method = "POST";
     for (auto& [name, value] : ClaudeRequest::headers(config, apiKey)) request.headers.add(name, value);
     request.body = ClaudeRequest::body(config, system, messages, true).serializedString();
-    request.silenceSeconds = 600;
-    request.redirects = platform::HttpRequest::Redirects::handBack; // they would send the key elsewhere
+    request.idleTimeoutSeconds = 600;
+    request.redirects = platform::HttpRequest::Redirects::manual; // they would send the key elsewhere
 
     double delaySeconds = retryBaseDelaySeconds;
     for (int attempt = 0;; ++attempt, delaySeconds *= 3) {

@@ -52,8 +52,8 @@ ClaudeError ClaudeError::invalidResponse(std::string message) {
 ClaudeError ClaudeError::missingAPIKey() { return {Case::missingAPIKey, 0, std::nullopt, ""}; }
 
 bool ClaudeError::isRetryable() const {
-    constexpr std::array passing{408, 429, 500, 502, 503, 504, 529};
-    if (kind == Case::http) return std::find(passing.begin(), passing.end(), status) != passing.end();
+    constexpr std::array temporary{408, 429, 500, 502, 503, 504, 529};
+    if (kind == Case::http) return std::find(temporary.begin(), temporary.end(), status) != temporary.end();
     return kind == Case::stream && (type == "overloaded_error" || type == "api_error");
 }
 

@@ -30,7 +30,7 @@ std::string_view unquoted(std::string_view name) {
 
 } // namespace
 
-std::string withoutServers(std::string_view settings) {
+std::string disabledServers(std::string_view settings) {
     struct Level {
         char opening = 0; ///< '{' for an inline table, '[' for an array
         Names table, key; ///< the key includes its table's once its value has begun
@@ -44,28 +44,29 @@ std::string withoutServers(std::string_view settings) {
     };
     for (std::size_t start = 0, end = 0; start < settings.size(); start = end) {
         Level& level = levels.back();
-        const char letter = settings[start];
+        const char character = settings[start];
         end = start + 1;
-        if (letter == '#') {
+        if (character == '#') {
             end = std::min(settings.find('\n', start), settings.size());
-        } else if (const bool isText = letter == '"' || letter == '\'';
+        } else if (const bool isText = character == '"' || character == '\'';
                    isText || endOfName(settings, start) > start) {
             end = isText ? endOfText(settings, start) : endOfName(settings, start);
             if (!level.inValue) level.key.push_back(settings.substr(start, end - start));
-        } else if (level.inValue && (letter == '{' || letter == '[')) {
-            levels.push_back({letter, level.key, letter == '[' ? level.key : Names(), letter == '['});
-        } else if (levels.size() > 1 && (letter == '}' || letter == ']')) {
+        } else if (level.inValue && (character == '{' || character == '[')) {
+            levels.push_back(
+                {character, level.key, character == '[' ? level.key : Names(), character == '['});
+        } else if (levels.size() > 1 && (character == '}' || character == ']')) {
             levels.pop_back();
-        } else if (letter == ']' && !level.key.empty()) {
+        } else if (character == ']' && !level.key.empty()) {
             level.table = std::exchange(level.key, {});
             note(level.table);
-        } else if (letter == '[') {
+        } else if (character == '[') {
             level.table.clear();
-        } else if (letter == '=') {
+        } else if (character == '=') {
             level.key.insert(level.key.begin(), level.table.begin(), level.table.end());
             level.inValue = true;
             note(level.key);
-        } else if (letter == (levels.size() == 1 ? '\n' : ',') && level.opening != '[') {
+        } else if (character == (levels.size() == 1 ? '\n' : ',') && level.opening != '[') {
             level.key.clear();
             level.inValue = false;
         }

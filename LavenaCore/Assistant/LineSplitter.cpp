@@ -6,18 +6,18 @@ namespace lavena {
 
 void LineSplitter::append(std::string_view bytes) {
     for (std::size_t end; (end = bytes.find_first_of(breaks_)) != bytes.npos; bytes.remove_prefix(end + 1)) {
-        begun_ += bytes.substr(0, end);
-        onLine_(platform::utf8::repaired(std::exchange(begun_, "")));
+        partialLine_ += bytes.substr(0, end);
+        onLine_(platform::utf8::repaired(std::exchange(partialLine_, "")));
     }
-    if (begun_.size() + bytes.size() > longest) {
-        begun_.clear();
+    if (partialLine_.size() + bytes.size() > maxLineBytes) {
+        partialLine_.clear();
         throw LineTooLong();
     }
-    begun_ += bytes;
+    partialLine_ += bytes;
 }
 
 void LineSplitter::flush() {
-    if (!begun_.empty()) onLine_(platform::utf8::repaired(std::exchange(begun_, "")));
+    if (!partialLine_.empty()) onLine_(platform::utf8::repaired(std::exchange(partialLine_, "")));
 }
 
 } // namespace lavena

@@ -60,7 +60,7 @@ std::vector<std::string> cells(std::string_view line) {
 class Parser {
 public:
     std::vector<MarkdownBlock> parse(std::string_view text) {
-        for (const std::string_view line : platform::text::split(text, "\n")) take(line);
+        for (const std::string_view line : platform::text::split(text, "\n")) addLine(line);
         if (code_) endCode();
         endTable();
         endParagraph();
@@ -68,9 +68,9 @@ public:
     }
 
 private:
-    void take(std::string_view line) {
-        const std::string widened = platform::text::replacing(line, "\t", "    ");
-        const std::string content = trimmed(widened);
+    void addLine(std::string_view line) {
+        const std::string withoutTabs = platform::text::replacing(line, "\t", "    ");
+        const std::string content = trimmed(withoutTabs);
         const bool isFence = content.starts_with("```");
         if (code_) {
             isFence ? endCode() : code_->push_back(line);
@@ -83,7 +83,7 @@ private:
             if (!isSeparator(content)) rows_.push_back(cells(content));
         } else {
             endTable();
-            if (auto block = singleLine(widened, content)) {
+            if (auto block = singleLine(withoutTabs, content)) {
                 endParagraph();
                 blocks_.push_back(*std::move(block));
             } else if (content.empty()) {
@@ -95,11 +95,11 @@ private:
     }
 
     /// Blocks that are one line long.
-    static std::optional<MarkdownBlock> singleLine(std::string_view widened, std::string_view content) {
+    static std::optional<MarkdownBlock> singleLine(std::string_view withoutTabs, std::string_view content) {
         if (auto block = heading(content)) return block;
         if (content == "---" || content == "***" || content == "___") return MarkdownBlock{Kind::rule};
         if (content.starts_with('>')) return MarkdownBlock{Kind::quote, trimmed(content.substr(1))};
-        return listItem(widened);
+        return listItem(withoutTabs);
     }
 
     void endCode() {

@@ -44,9 +44,9 @@ public:
     static double containment(std::string_view text, std::string_view other);
 
 private:
-    std::vector<TranscribedUtterance> ownParts(const TranscribedUtterance& mine) const;
-    bool repeatsOneOfOthers(const TranscribedUtterance& mine) const;
-    std::vector<TimedWord> saidMeanwhile(const TranscribedUtterance& mine) const;
+    std::vector<TranscribedUtterance> partsWithoutEcho(const TranscribedUtterance& mine) const;
+    bool resemblesOthers(const TranscribedUtterance& mine) const;
+    std::vector<TimedWord> othersWordsDuring(const TranscribedUtterance& mine) const;
 
     std::int64_t suppressedCount_ = 0;
     std::vector<TranscribedUtterance> heldMine_, recentOthers_; ///< as submitted

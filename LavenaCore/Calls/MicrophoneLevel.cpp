@@ -11,7 +11,7 @@ namespace lavena {
 
 namespace {
 
-constexpr SpeechSegmenter::Config usual;
+constexpr SpeechSegmenter::Config defaults;
 /// A voice of at least this level loses hardly a word to the usual threshold.
 constexpr float usualVoice = 0.01f;
 
@@ -37,8 +37,9 @@ bool isVoiced(std::span<const float> wave, std::size_t at, std::size_t frame) {
 }
 
 /// Returns the level of the voice, or nothing if there is less voice than an utterance needs. Only frames
-/// count in which low frequencies make up at least `deepShare` of the level.
-std::optional<float> voiceLevel(std::span<const float> samples, float quietest, float deepShare = 0) {
+/// count in which low frequencies make up at least `minLowFrequencyShare` of the level.
+std::optional<float> voiceLevel(std::span<const float> samples, float quietest,
+                                float minLowFrequencyShare = 0) {
     constexpr std::size_t step = 4, frame = 120; // 30 ms at 4 kHz
     std::vector<float> wave(samples.size() / step);
     for (std::size_t i = 0; i < wave.size() * step; ++i) wave[i / step] += samples[i];
@@ -47,13 +48,16 @@ std::optional<float> voiceLevel(std::span<const float> samples, float quietest, 
     float sum = 0, squares = 0;
     for (std::size_t at = longestPeriod; at + frame <= wave.size(); at += frame) {
         const float level = SpeechSegmenter::rms(samples.subspan(at * step, frame * step));
-        const float deep = SpeechSegmenter::rms(std::span(wave).subspan(at, frame)) / float(step);
-        if (level <= quietest || deep < deepShare * level || !isVoiced(wave, at, frame)) continue;
+        const float lowFrequencyLevel =
+            SpeechSegmenter::rms(std::span(wave).subspan(at, frame)) / float(step);
+        if (level <= quietest || lowFrequencyLevel < minLowFrequencyShare * level ||
+            !isVoiced(wave, at, frame))
+            continue;
         ++voiced;
         sum += level;
         squares += level * level;
     }
-    if (voiced * usual.frameDuration < usual.minSpeech) return std::nullopt;
+    if (voiced * defaults.frameDuration < defaults.minSpeech) return std::nullopt;
     const float mean = sum / float(voiced), variance = squares / float(voiced) - mean * mean;
     // A hum has a pitch, too. But even a trained voice rises and falls by more than an eighth.
     if (variance < mean * mean / 64) return std::nullopt;
@@ -62,22 +66,23 @@ std::optional<float> voiceLevel(std::span<const float> samples, float quietest, 
 
 } // namespace
 
-std::optional<Utterance> MicrophoneLevel::hear(std::span<const float> samples, std::int64_t at,
+std::optional<Utterance> MicrophoneLevel::feed(std::span<const float> samples, std::int64_t at,
                                                bool othersSpeak) {
     std::optional<Utterance> missed;
-    std::vector<Utterance> completed = listener_.advanceSilence(at - listener_.position());
-    std::ranges::move(listener_.feed(samples), std::back_inserter(completed));
+    std::vector<Utterance> completed =
+        sensitiveSegmenter_.advanceSilence(at - sensitiveSegmenter_.position());
+    std::ranges::move(sensitiveSegmenter_.feed(samples), std::back_inserter(completed));
     for (Utterance& utterance : completed)
-        if (showsQuiet(utterance)) missed = std::move(utterance);
-    if (listener_.returnedUntil() == listener_.position()) heard_ = heardWithOthers_ = 0;
+        if (lowersThreshold(utterance)) missed = std::move(utterance);
+    if (sensitiveSegmenter_.returnedUntil() == sensitiveSegmenter_.position()) heard_ = heardWithOthers_ = 0;
     heard_ += samples.size();
     if (othersSpeak) heardWithOthers_ += samples.size();
     return missed;
 }
 
 std::optional<Utterance> MicrophoneLevel::flush() {
-    auto last = listener_.flush();
-    return last && showsQuiet(*last) ? std::move(last) : std::nullopt;
+    auto last = sensitiveSegmenter_.flush();
+    return last && lowersThreshold(*last) ? std::move(last) : std::nullopt;
 }
 
 bool MicrophoneLevel::hasVoice(std::span<const float> samples) {
@@ -111,14 +116,14 @@ float MicrophoneLevel::gain(std::span<const float> recording) {
 }
 
 /// Judges the utterance, and returns whether it lowers the threshold.
-bool MicrophoneLevel::showsQuiet(const Utterance& utterance) {
+bool MicrophoneLevel::lowersThreshold(const Utterance& utterance) {
     const float before = minThreshold();
     judge(utterance, heardWithOthers_ * 2 > heard_);
     heard_ = heardWithOthers_ = 0;
     return minThreshold() < before;
 }
 
-float MicrophoneLevel::minThreshold() const { return evidence_ >= 4 ? quietest : usual.minThreshold; }
+float MicrophoneLevel::minThreshold() const { return evidence_ >= 4 ? quietest : defaults.minThreshold; }
 
 void MicrophoneLevel::judge(const Utterance& utterance, bool isOfOthers) {
     const auto level = voiceLevel(utterance.samples, quietest);

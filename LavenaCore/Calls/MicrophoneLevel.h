@@ -18,7 +18,7 @@ public:
     /// Takes 16 kHz sound from the microphone, with the position of its first sample on the user's timeline,
     /// and whether the others were speaking. Gaps count as silence. Returns the utterance that ends there if
     /// it lowers the threshold, as little of it could be heard until then.
-    std::optional<Utterance> hear(std::span<const float> samples, std::int64_t at, bool othersSpeak);
+    std::optional<Utterance> feed(std::span<const float> samples, std::int64_t at, bool othersSpeak);
     /// Ends the stream. Returns the open utterance if it lowers the threshold.
     std::optional<Utterance> flush();
 
@@ -26,7 +26,7 @@ public:
     /// the microphone side.
     float minThreshold() const;
     /// A segmenter that hears everything that may be speech, and doesn't mistake a quiet voice for noise.
-    const SpeechSegmenter& listener() const { return listener_; }
+    const SpeechSegmenter& sensitiveSegmenter() const { return sensitiveSegmenter_; }
 
     /// Returns whether the samples have as much voice as an utterance needs.
     static bool hasVoice(std::span<const float> samples);
@@ -34,12 +34,12 @@ public:
     static float gain(std::span<const float> recording);
 
 private:
-    bool showsQuiet(const Utterance& utterance);
+    bool lowersThreshold(const Utterance& utterance);
     void judge(const Utterance& utterance, bool isOfOthers);
 
     static constexpr float quietest = 0.002f;
-    SpeechSegmenter listener_{{.minThreshold = quietest}}; ///< also hears much that isn't speech
-    std::size_t heard_ = 0, heardWithOthers_ = 0;          ///< samples of its open utterance
+    SpeechSegmenter sensitiveSegmenter_{{.minThreshold = quietest}}; ///< also hears much that isn't speech
+    std::size_t heard_ = 0, heardWithOthers_ = 0;                    ///< samples of its open utterance
     int evidence_ = 2; ///< for a quiet microphone; at first a single sentence is enough
 };
 

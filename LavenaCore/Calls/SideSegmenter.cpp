@@ -14,26 +14,27 @@ std::int64_t endOf(const Utterance& utterance) {
 } // namespace
 
 std::vector<Utterance> SideSegmenter::feed(std::span<const float> samples, std::int64_t at, bool othersSpeak,
-                                           bool isFromNextDevice) {
+                                           bool isFirstFromDevice) {
     std::vector<Utterance> completed = segmenter_.advanceSilence(at - position());
     std::ranges::move(segmenter_.feed(samples), std::back_inserter(completed));
     for (const Utterance& utterance : completed)
         spoken_.emplace_back(utterance.startSample, endOf(utterance));
     if (speaker_ == Speaker::others) return completed;
 
-    if (isFromNextDevice) addMissed(std::exchange(microphone_, {}).flush(), completed);
-    if (const auto sentence = microphone_.hear(samples, at, othersSpeak)) {
+    if (isFirstFromDevice) addMissed(std::exchange(microphone_, {}).flush(), completed);
+    if (const auto sentence = microphone_.feed(samples, at, othersSpeak)) {
         // The old segmenter took the user's voice for noise. But it may still hold words from the previous
         // microphone.
-        if (returnedUntil() >= sentence->startSample) segmenter_ = microphone_.listener();
+        if (returnedUntil() >= sentence->startSample) segmenter_ = microphone_.sensitiveSegmenter();
         addMissed(sentence, completed);
         // If the sentence goes on, the new segmenter may hold words that the old one has already returned.
         if (returnedUntil() < spokenUntil()) addMissed(segmenter_.flush(), completed);
     }
     // The threshold isn't raised during a sentence, even if the microphone changes, so that its end is heard.
-    const bool goesOn = returnedUntil() < position() && completed.empty();
+    const bool isUtteranceOpen = returnedUntil() < position() && completed.empty();
     const float threshold = microphone_.minThreshold();
-    segmenter_.setMinThreshold(goesOn ? std::min(threshold, segmenter_.config().minThreshold) : threshold);
+    segmenter_.setMinThreshold(isUtteranceOpen ? std::min(threshold, segmenter_.config().minThreshold)
+                                               : threshold);
     return completed;
 }
 

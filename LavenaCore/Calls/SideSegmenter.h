@@ -27,7 +27,7 @@ public:
     /// Takes 16 kHz sound, with the position of its first sample; gaps count as silence. Returns the
     /// utterances that end there, and the missed parts of the one that reveals a quiet microphone.
     std::vector<Utterance> feed(std::span<const float> samples, std::int64_t at, bool othersSpeak,
-                                bool isFromNextDevice);
+                                bool isFirstFromDevice);
     /// Ends the stream and returns what is still open.
     std::vector<Utterance> flush();
 

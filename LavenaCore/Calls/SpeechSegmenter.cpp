@@ -98,21 +98,21 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
 /// becomes the next one, which is still open.
 Utterance SpeechSegmenter::split() {
     const std::size_t pause = 5 * frameSize_;
-    std::size_t behind = 0;
+    std::size_t restSize = 0;
     float quietest = std::numeric_limits<float>::max();
     for (std::size_t after = 0; after < current_.size() / 3; after += frameSize_) {
         const float level = rms(std::span(current_).last(after + pause).first(pause));
         if (level >= quietest) continue;
         quietest = level;
-        behind = after + 2 * frameSize_;
+        restSize = after + 2 * frameSize_;
     }
-    const auto next = current_.end() - std::ptrdiff_t(behind);
+    const auto next = current_.end() - std::ptrdiff_t(restSize);
     Utterance utterance{std::max<std::int64_t>(0, currentStart_), {current_.begin(), next}};
     currentStart_ += next - current_.begin();
     current_.erase(current_.begin(), next);
     // One frame of speech makes the rest an utterance, as the last word before silence may be short.
     speechFrames_ = int(std::ceil(config_.minSpeech / config_.frameDuration)) - 1 +
-                    std::max(0, int(behind / frameSize_) - silenceFrames_);
+                    std::max(0, int(restSize / frameSize_) - silenceFrames_);
     return utterance;
 }
 

@@ -53,7 +53,7 @@ platform::Json toJson(const JSONValue& value) {
 }
 
 template<class T>
-std::optional<T> payload(const T* value) {
+std::optional<T> toOptional(const T* value) {
     return value ? std::optional(*value) : std::nullopt;
 }
 
@@ -65,8 +65,8 @@ JSONValue JSONValue::object(std::initializer_list<std::pair<std::string, JSONVal
     return object;
 }
 
-std::optional<bool> JSONValue::boolValue() const { return payload(std::get_if<bool>(&value_)); }
-std::optional<double> JSONValue::doubleValue() const { return payload(std::get_if<double>(&value_)); }
+std::optional<bool> JSONValue::boolValue() const { return toOptional(std::get_if<bool>(&value_)); }
+std::optional<double> JSONValue::doubleValue() const { return toOptional(std::get_if<double>(&value_)); }
 
 std::optional<std::int64_t> JSONValue::intValue() const {
     const auto number = doubleValue();

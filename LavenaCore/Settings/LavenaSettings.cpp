@@ -1,7 +1,7 @@
 #include "LavenaCore/Settings/LavenaSettings.h"
 
 #include "LavenaCore/Calls/ActiveHours.h"
-#include "LavenaCore/Records/Coding.h"
+#include "LavenaCore/Records/JsonConversion.h"
 #include "LavenaCore/Transcripts/TranscriptFiles.h"
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
@@ -18,7 +18,7 @@ using platform::text::Space;
 
 constexpr double weekSeconds = 7 * 24 * 3600;
 
-bool holds(const std::vector<std::string>& values, std::string_view value) {
+bool contains(const std::vector<std::string>& values, std::string_view value) {
     return std::find(values.begin(), values.end(), value) != values.end();
 }
 
@@ -80,35 +80,35 @@ public:
     }
 };
 
-/// Calls `code` for every field, with the field's key in the file.
-template<class Settings, class Code>
-void eachField(Settings& settings, Code& code) {
-    code("speechModel", settings.speechModel);
-    code("language", settings.language);
-    code("vocabulary", settings.vocabulary);
-    code("echoSuppression", settings.echoSuppression);
-    code("identifySpeakers", settings.identifySpeakers);
-    code("claudeEffort", settings.claudeEffort);
-    code("showUsage", settings.showUsage);
-    code("autoRecord", settings.autoRecord);
-    code("autoApps", settings.autoApps);
-    code("discoveredApps", settings.discoveredApps);
-    code("autoNewApps", settings.autoNewApps);
-    code("hiddenApps", settings.hiddenApps);
-    code("limitHours", settings.limitHours);
-    code("activeFrom", settings.activeFrom);
-    code("activeTo", settings.activeTo);
-    code("chatEngine", settings.chatEngine);
-    code("cliModels", settings.cliModels);
-    code("saveTranscriptFiles", settings.saveTranscriptFiles);
-    code("transcriptFolder", settings.transcriptFolder);
-    code("consentReminder", settings.consentReminder);
-    code("recordingIndicator", settings.recordingIndicator);
-    code("menuBarIcon", settings.menuBarIcon);
-    code("onboardingDone", settings.onboardingDone);
-    code("allowLocalPrograms", settings.allowLocalPrograms);
-    code("checkUpdatesAutomatically", settings.checkUpdatesAutomatically);
-    code("lastUpdateCheck", settings.lastUpdateCheck);
+/// Calls `visit` for every field, with the field's key in the file.
+template<class Settings, class Visitor>
+void forEachField(Settings& settings, Visitor& visit) {
+    visit("speechModel", settings.speechModel);
+    visit("language", settings.language);
+    visit("vocabulary", settings.vocabulary);
+    visit("echoSuppression", settings.echoSuppression);
+    visit("identifySpeakers", settings.identifySpeakers);
+    visit("claudeEffort", settings.claudeEffort);
+    visit("showUsage", settings.showUsage);
+    visit("autoRecord", settings.autoRecord);
+    visit("autoApps", settings.autoApps);
+    visit("discoveredApps", settings.discoveredApps);
+    visit("autoNewApps", settings.autoNewApps);
+    visit("hiddenApps", settings.hiddenApps);
+    visit("limitHours", settings.limitHours);
+    visit("activeFrom", settings.activeFrom);
+    visit("activeTo", settings.activeTo);
+    visit("chatEngine", settings.chatEngine);
+    visit("cliModels", settings.cliModels);
+    visit("saveTranscriptFiles", settings.saveTranscriptFiles);
+    visit("transcriptFolder", settings.transcriptFolder);
+    visit("consentReminder", settings.consentReminder);
+    visit("recordingIndicator", settings.recordingIndicator);
+    visit("menuBarIcon", settings.menuBarIcon);
+    visit("onboardingDone", settings.onboardingDone);
+    visit("allowLocalPrograms", settings.allowLocalPrograms);
+    visit("checkUpdatesAutomatically", settings.checkUpdatesAutomatically);
+    visit("lastUpdateCheck", settings.lastUpdateCheck);
 }
 
 } // namespace
@@ -116,18 +116,18 @@ void eachField(Settings& settings, Code& code) {
 LavenaSettings LavenaSettings::fromJson(const platform::Json& json) {
     LavenaSettings settings;
     const Reader reader(json);
-    eachField(settings, reader);
+    forEachField(settings, reader);
     return settings;
 }
 
 platform::Json LavenaSettings::toJson() const {
     Writer writer;
-    eachField(*this, writer);
+    forEachField(*this, writer);
     return std::move(writer.json);
 }
 
 std::optional<std::string> LavenaSettings::whisperLanguage() const {
-    if (!holds(whisperLanguages(), language)) return std::nullopt;
+    if (!contains(whisperLanguages(), language)) return std::nullopt;
     return language;
 }
 
@@ -154,7 +154,7 @@ std::vector<ChatEngine> LavenaSettings::availableEngines() const {
 
 std::string LavenaSettings::effectiveIndicator() const {
     if (shapeIcons().contains(menuBarIcon)) return recordingIndicator == "tint" ? "tint" : "shape";
-    return holds(indicators(), recordingIndicator) ? recordingIndicator : "tint";
+    return contains(indicators(), recordingIndicator) ? recordingIndicator : "tint";
 }
 
 void LavenaSettings::selectMenuBarIcon(std::string_view icon) {
@@ -189,7 +189,7 @@ std::string LavenaSettings::suggestedLanguage(const std::vector<std::string>& pr
         std::string code = platform::text::lowercased(
             identifier.substr(begin, identifier.find_first_of("-_", begin) - begin));
         if (code == "nb") code = "no"; // the recogniser's name for Norwegian
-        if (holds(whisperLanguages(), code)) return code;
+        if (contains(whisperLanguages(), code)) return code;
     }
     return "auto";
 }

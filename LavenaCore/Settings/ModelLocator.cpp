@@ -22,7 +22,7 @@ bool hasTokenizer(const platform::Path& base) {
     bool isFound = false;
     try {
         files::walk(base / "models", [&](const platform::Path& path, const files::Info&) {
-            if (path == modelRoot(base)) return files::Walk::past;
+            if (path == modelRoot(base)) return files::Walk::skip;
             isFound = path.filename() == "tokenizer.json";
             return isFound ? files::Walk::stop : files::Walk::into;
         });

@@ -10,7 +10,7 @@ namespace lavena {
 namespace {
 
 /// Renames the file to "settings-unreadable.json", with a number appended if that name is taken.
-void keep(const platform::Path& url) {
+void moveAside(const platform::Path& url) {
     for (int number = 1;; ++number) {
         platform::Path kept = url;
         kept.replace_filename(url.stem().string() + "-unreadable" +
@@ -33,13 +33,13 @@ platform::Path SettingsStore::defaultURL(const platform::Path& databasePath) {
 
 LavenaSettings SettingsStore::load() {
     const std::lock_guard lock(mutex_);
-    isLost_ = false;
+    isUnreadable_ = false;
     try {
         if (const auto text = platform::files::readIfPresent(url_))
             return LavenaSettings::fromJson(
                 platform::Json::parse(*text, platform::Json::RepeatedKeys::allowed));
     } catch (const platform::Error&) {
-        isLost_ = true; // the next `save` keeps the file
+        isUnreadable_ = true; // the next `save` keeps the file
     }
     return {};
 }
@@ -47,8 +47,8 @@ LavenaSettings SettingsStore::load() {
 void SettingsStore::save(const LavenaSettings& settings) {
     const std::lock_guard lock(mutex_);
     if (url_.has_parent_path()) platform::files::createFolder(url_.parent_path());
-    if (isLost_ && platform::files::exists(url_)) keep(url_);
-    isLost_ = false;
+    if (isUnreadable_ && platform::files::exists(url_)) moveAside(url_);
+    isUnreadable_ = false;
     platform::files::write(
         url_, settings.toJson().write({.pretty = true, .sortedKeys = true, .escapeSlashes = true}));
 }

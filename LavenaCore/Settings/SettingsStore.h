@@ -24,7 +24,7 @@ public:
 private:
     const platform::Path url_;
     std::mutex mutex_;
-    bool isLost_ = false; ///< the last `load` couldn't use the file
+    bool isUnreadable_ = false; ///< the last `load` couldn't use the file
 };
 
 } // namespace lavena

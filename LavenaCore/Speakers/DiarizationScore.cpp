@@ -50,7 +50,7 @@ private:
     DiarizationScore::Assignment current_, best_;
 };
 
-DiarizationScore::Assignment largestFirst(const std::vector<std::vector<std::int64_t>>& matrix) {
+DiarizationScore::Assignment greedyAssignment(const std::vector<std::vector<std::int64_t>>& matrix) {
     std::vector<std::pair<std::size_t, std::size_t>> cells;
     for (std::size_t row = 0; row < matrix.size(); ++row)
         for (std::size_t column = 0; column < matrix[row].size(); ++column)
@@ -90,7 +90,7 @@ DiarizationScore::bestAssignment(const std::vector<std::vector<std::int64_t>>& m
     if (matrix.empty() || matrix.front().empty()) return {};
     if (matrix.size() <= largestExact && matrix.front().size() <= largestExact)
         return ExhaustiveSearch(matrix).best();
-    return largestFirst(matrix);
+    return greedyAssignment(matrix);
 }
 
 DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& reference,
@@ -121,7 +121,8 @@ DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& r
     std::set<std::int64_t> changes;
     for (const auto* stretches : {&wanted, &found})
         for (const Stretch& stretch : *stretches) changes.insert({stretch.first, stretch.end});
-    std::vector<std::vector<std::int64_t>> together(labels.size(), std::vector<std::int64_t>(numbers.size()));
+    std::vector<std::vector<std::int64_t>> sharedFrames(labels.size(),
+                                                        std::vector<std::int64_t>(numbers.size()));
     std::int64_t scored = 0, missed = 0;
     for (auto change = changes.begin(); change != changes.end(); ++change) {
         const auto next = std::next(change);
@@ -132,10 +133,10 @@ DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& r
         scored += count;
         const auto heard = talkingAt(*change, found);
         if (heard.empty()) missed += count;
-        for (const std::size_t column : heard) together[*talking.begin()][column] += count;
+        for (const std::size_t column : heard) sharedFrames[*talking.begin()][column] += count;
     }
 
-    const Assignment assignment = bestAssignment(together);
+    const Assignment assignment = bestAssignment(sharedFrames);
     const auto share = [&](std::int64_t count) {
         return static_cast<double>(count) / static_cast<double>(std::max<std::int64_t>(scored, 1));
     };

@@ -43,11 +43,11 @@ MeetingSpeakers::MeetingSpeakers(std::vector<SpeakerTurn> givenTurns, double giv
 
 std::optional<int> MeetingSpeakers::speaker(double from, double to) const {
     if (!(from < to)) return std::nullopt;
-    const auto behind = std::partition_point(turns.begin(), turns.end(),
-                                             [to](const SpeakerTurn& turn) { return turn.start < to; });
-    const auto count = std::min(examinedTurns, static_cast<std::size_t>(behind - turns.begin()));
+    const auto firstLater = std::partition_point(turns.begin(), turns.end(),
+                                                 [to](const SpeakerTurn& turn) { return turn.start < to; });
+    const auto count = std::min(examinedTurns, static_cast<std::size_t>(firstLater - turns.begin()));
     std::map<int, double> seconds;
-    for (auto turn = behind; turn != behind - static_cast<std::ptrdiff_t>(count);) {
+    for (auto turn = firstLater; turn != firstLater - static_cast<std::ptrdiff_t>(count);) {
         --turn;
         if (turn->end > from) seconds[turn->speaker] += std::min(to, turn->end) - std::max(from, turn->start);
     }

@@ -65,9 +65,9 @@ void Database::open(const std::string& name, int flags) {
 void Database::openForReading() {
     open(path_, SQLITE_OPEN_READONLY);
     const char* anything = "SELECT 1 FROM sqlite_master LIMIT 1";
-    isFrozen_ = sqlite3_exec(handle_.get(), anything, nullptr, nullptr, nullptr) == SQLITE_CANTOPEN &&
-                !platform::files::exists(path_.string() + "-wal");
-    if (isFrozen_)
+    isImmutable_ = sqlite3_exec(handle_.get(), anything, nullptr, nullptr, nullptr) == SQLITE_CANTOPEN &&
+                   !platform::files::exists(path_.string() + "-wal");
+    if (isImmutable_)
         open(platform::Url::ofFile(std::filesystem::absolute(path_).string()) + "?immutable=1",
              SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
 }
@@ -75,14 +75,14 @@ void Database::openForReading() {
 bool Database::isReadOnly() const { return sqlite3_db_readonly(handle_.get(), "main") == 1; }
 
 void Database::refresh() {
-    if (isFrozen_) openForReading();
+    if (isImmutable_) openForReading();
 }
 
 void Database::execute(const char* sql) {
     if (sqlite3_exec(handle_.get(), sql, nullptr, nullptr, nullptr) != SQLITE_OK) fail();
 }
 
-void Database::executeWhenFree(const char* sql) {
+void Database::executeWithRetry(const char* sql) {
     const double deadline = platform::clocks::steadySeconds() + busyMilliseconds / 1000.0;
     while (true) {
         try {

@@ -32,7 +32,7 @@ public:
     void execute(const char* sql);
     /// Runs a script that may safely run twice, and retries while the database is busy: SQLite fails at once,
     /// instead of waiting, while another program sets the journal mode of a new file.
-    void executeWhenFree(const char* sql);
+    void executeWithRetry(const char* sql);
     std::int64_t lastInsertedId() const;
 
     /// Commits everything that `body` writes, or nothing.
@@ -52,7 +52,7 @@ private:
     };
     const platform::Path path_;
     std::unique_ptr<sqlite3, Close> handle_;
-    bool isFrozen_ = false; ///< opened as immutable
+    bool isImmutable_ = false;
 };
 
 using Argument = std::variant<std::int64_t, double, std::string_view>;

@@ -1,6 +1,6 @@
 #include "LavenaCore/Storage/TranscriptStore.h"
 
-#include "LavenaCore/Records/Coding.h"
+#include "LavenaCore/Records/JsonConversion.h"
 #include "LavenaCore/Storage/Database.h"
 #include "LavenaCore/Transcripts/TextFolding.h"
 #include "Platform/Json/Json.h"
@@ -163,7 +163,7 @@ StoreError::StoreError(Case kind, std::string_view message) : Error(describe(kin
 
 TranscriptStore::TranscriptStore(const platform::Path& path, bool readOnly)
     : database_(std::make_unique<Database>(path, readOnly)), path_(path), readOnly_(database_->isReadOnly()) {
-    if (!readOnly_) database_->executeWhenFree(schema);
+    if (!readOnly_) database_->executeWithRetry(schema);
 }
 
 TranscriptStore::~TranscriptStore() = default;

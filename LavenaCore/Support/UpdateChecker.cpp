@@ -58,7 +58,7 @@ std::string UpdateChecker::defaultFeed() { return WebPages::updateFeed(); }
 UpdateCheckResult UpdateChecker::check(std::string_view currentVersion, platform::host::Version macOS) const {
     platform::HttpRequest request;
     request.url = feed_;
-    request.silenceSeconds = 20;
+    request.idleTimeoutSeconds = 20;
     request.totalSeconds = 60;
     request.redirects = platform::HttpRequest::Redirects::followSecurely;
     request.maximumBodyBytes = 1 << 20;

@@ -44,16 +44,16 @@ std::string portable(std::string name) {
 }
 
 /// Returns whether this is one of the errors by which disks refuse a name that they can't store.
-bool isRefusal(int number) { return number == EINVAL || number == ENOENT || number == EPERM; }
+bool isRefusedName(int number) { return number == EINVAL || number == ENOENT || number == EPERM; }
 
 /// Runs the operation with the file's name or, if the disk refuses that, with the portable one.
 template<class Operation>
-platform::Path underName(const platform::Path& file, const Operation& operation) {
+platform::Path withAcceptedName(const platform::Path& file, const Operation& operation) {
     try {
         operation(file);
     } catch (const platform::FileError& error) {
         const platform::Path other = file.parent_path() / portable(file.filename());
-        if (!isRefusal(error.number) || other == file) throw;
+        if (!isRefusedName(error.number) || other == file) throw;
         operation(other);
         return other;
     }
@@ -62,12 +62,12 @@ platform::Path underName(const platform::Path& file, const Operation& operation)
 
 /// Moves the file in two steps. On a disk that ignores case, a new name that differs only in case is the same
 /// file, which can't be moved onto itself.
-void moveByWayOf(const platform::Path& between, const platform::Path& from, const platform::Path& to) {
-    platform::files::move(from, between);
+void moveVia(const platform::Path& temporary, const platform::Path& from, const platform::Path& to) {
+    platform::files::move(from, temporary);
     try {
-        platform::files::move(between, to);
+        platform::files::move(temporary, to);
     } catch (const platform::FileError&) {
-        platform::files::move(between, from);
+        platform::files::move(temporary, from);
         throw;
     }
 }
@@ -89,9 +89,9 @@ std::string fileName(const Meeting& meeting) {
 
 platform::Path file(const Meeting& meeting, const platform::Path& folder) {
     const std::string name = fileName(meeting);
-    std::error_code isMissing;
-    if (!std::filesystem::exists(folder / name, isMissing))
-        if (platform::Path other = folder / portable(name); std::filesystem::exists(other, isMissing))
+    std::error_code ignored;
+    if (!std::filesystem::exists(folder / name, ignored))
+        if (platform::Path other = folder / portable(name); std::filesystem::exists(other, ignored))
             return other;
     return folder / name;
 }
@@ -100,9 +100,9 @@ std::optional<platform::Path> write(std::string_view text, const platform::Path&
                                     const std::optional<std::string>& before) {
     namespace files = platform::files;
     files::createFolder(file.parent_path());
-    files::clearAbandoned(file.parent_path());
+    files::removeStaleTemporaryFiles(file.parent_path());
     bool isWritten = false;
-    const platform::Path written = underName(file, [&](const platform::Path& target) {
+    const platform::Path written = withAcceptedName(file, [&](const platform::Path& target) {
         isWritten = files::write(target, text, [&] { return files::readIfPresent(target) == before; });
     });
     return isWritten ? std::optional(written) : std::nullopt;
@@ -114,9 +114,9 @@ platform::Path rename(const platform::Path& file, const Meeting& meeting) {
     if (before == after || before == portable(after)) return file;
     const bool isSameFile = platform::text::lowercased(before) == platform::text::lowercased(after);
     try {
-        return underName(folder / after, [&](const platform::Path& target) {
+        return withAcceptedName(folder / after, [&](const platform::Path& target) {
             if (isSameFile && platform::files::exists(target))
-                moveByWayOf(folder / (".lavena-rename-" + platform::uuid() + ".md"), file, target);
+                moveVia(folder / (".lavena-rename-" + platform::uuid() + ".md"), file, target);
             else
                 platform::files::move(file, target);
         });

@@ -30,7 +30,7 @@ struct TranscriptFormatter {
     std::string markdown(const Meeting& meeting, const std::vector<Segment>& segments) const;
     /// Returns whether such a text, in any language, was written before the meeting ended: it has no end
     /// time.
-    static bool isBegun(std::string_view markdown);
+    static bool isPartial(std::string_view markdown);
 };
 
 } // namespace lavena

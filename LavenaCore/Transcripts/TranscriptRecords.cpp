@@ -12,7 +12,7 @@ namespace {
 
 using platform::Json;
 
-constexpr std::size_t mostRecords = 500; // the window doesn't list more meetings
+constexpr std::size_t maxRecords = 500; // the window doesn't list more meetings
 
 /// A long meeting has hundreds of versions. Once finished, it keeps only the last one, except for the latest
 /// meeting: an editor may still have one of its versions open.
@@ -26,7 +26,7 @@ Json toJson(const TranscriptRecord& record, bool isLatest) {
         {"isUnfinished", record.isUnfinished},
         {"file", record.file.string()},
         {"versions", versions},
-        {"isBegun", record.isBegun},
+        {"isBegun", record.isPartial},
     });
 }
 
@@ -68,15 +68,15 @@ void TranscriptRecords::set(const TranscriptRecord& record) {
     store(record);
 }
 
-bool TranscriptRecords::expect(const Meeting& meeting) {
+bool TranscriptRecords::requireFile(const Meeting& meeting) {
     const std::lock_guard lock(mutex_);
     TranscriptRecord record = recordOf(meeting);
-    record.isUnfinished = record.isBegun = true;
+    record.isUnfinished = record.isPartial = true;
     store(record);
     return failure_ != platform::FileError::Case::noSpace;
 }
 
-void TranscriptRecords::outdate(std::int64_t meetingId, const platform::Path& folder) {
+void TranscriptRecords::markUnfinished(std::int64_t meetingId, const platform::Path& folder) {
     const std::lock_guard lock(mutex_);
     const auto stored = std::ranges::find(records_, meetingId, &TranscriptRecord::meetingId);
     if (stored == records_.end() || !stored->wasIn(folder)) return;
@@ -106,7 +106,7 @@ TranscriptRecord TranscriptRecords::recordOf(const Meeting& meeting) const {
     TranscriptRecord record{meeting.id,
                             platform::numbers::truncated(meeting.startedAt.secondsSince1970).value_or(0),
                             platform::calendar::local(meeting.startedAt).offsetSeconds};
-    record.isBegun = meeting.isOngoing();
+    record.isPartial = meeting.isOngoing();
     const auto stored = std::ranges::find(records_, meeting.id, &TranscriptRecord::meetingId);
     if (stored != records_.end() && stored->startSeconds == record.startSeconds) return *stored;
     // After clocks are put back, two meetings may start at the same local time. Each needs a file of its own.
@@ -121,7 +121,7 @@ void TranscriptRecords::store(const TranscriptRecord& record) {
     if (!failure_ && std::ranges::find(records_, record) != records_.end()) return;
     std::erase_if(records_, [&](const auto& stored) { return stored.meetingId == record.meetingId; });
     records_.push_back(record);
-    if (records_.size() > mostRecords) records_.erase(records_.begin());
+    if (records_.size() > maxRecords) records_.erase(records_.begin());
     write();
 }
 

@@ -19,7 +19,7 @@ struct TranscriptRecord {
     bool isUnfinished = false;         ///< the file isn't up to date
     platform::Path file;               ///< last known path; empty until the file is created or found
     std::vector<std::string> versions; ///< digests of all texts written to it, the latest last
-    bool isBegun = false;              ///< the latest text was written before the meeting ended
+    bool isPartial = false;            ///< the latest text was written before the meeting ended
 
     /// Returns false if the file was in another folder, or doesn't exist yet.
     bool wasIn(const platform::Path& folder) const { return file == folder / file.filename(); }
@@ -37,9 +37,9 @@ public:
     void set(const TranscriptRecord& record);
     /// Notes that the meeting needs a file, or more text in it. Returns false if the disk is too full to
     /// store that: it would be forgotten at the next start.
-    bool expect(const Meeting& meeting);
+    bool requireFile(const Meeting& meeting);
     /// Marks the file as unfinished if it was last in this folder.
-    void outdate(std::int64_t meetingId, const platform::Path& folder);
+    void markUnfinished(std::int64_t meetingId, const platform::Path& folder);
     void remove(std::int64_t meetingId);
     /// Also retries to store the records after a failure, as this is called every minute.
     std::vector<std::int64_t> unfinishedMeetings();

@@ -52,7 +52,7 @@ public:
         if (!processingFormat_.isValid())
             throw unsupported("no sound is like that: " + processingFormat_.description());
         // Some files have their index at the end: by the time a pipe delivers it, the audio has gone by.
-        if (atEnd_ && format_->pb->seekable == 0 && isMp4(*format_->iformat) && isCutShort())
+        if (atEnd_ && format_->pb->seekable == 0 && isMp4(*format_->iformat) && isTruncated())
             throw unsupported("this kind of file can't come through a pipe");
         runs_.resize(processingFormat_.channelCount);
         if (!atEnd_) convertFrame();
@@ -83,9 +83,9 @@ public:
         return pause_ > 0 ? std::min(pause_, silence.size()) : length_ - taken_;
     }
 
-    bool isCutShort() const {
+    bool isTruncated() const {
         if (!atEnd_) return false;
-        if (input_.isCutShort()) return true;
+        if (input_.isTruncated()) return true;
         const auto* stream = format_->streams[stream_];
         if (format_->duration_estimation_method != AVFMT_DURATION_FROM_STREAM) return false; // a guess
         // In Windows Media files, the audio has the duration of the video.
@@ -97,8 +97,8 @@ public:
             promised = static_cast<double>(format_->duration) / AV_TIME_BASE;
         // That may be the length of a film's video. The audio's own is in a tag, which excerpts inherit.
         const auto* tag = av_dict_get(stream->metadata, "DURATION", nullptr, 0);
-        if (std::int64_t told = 0; tag && av_parse_time(&told, tag->value, 1) >= 0) {
-            const double seconds = static_cast<double>(told) / AV_TIME_BASE;
+        if (std::int64_t tagDuration = 0; tag && av_parse_time(&tagDuration, tag->value, 1) >= 0) {
+            const double seconds = static_cast<double>(tagDuration) / AV_TIME_BASE;
             promised = promised > 0 ? std::min(promised, seconds) : seconds;
         }
         // Some recorders omit silence: only the packets' timestamps reveal it.
@@ -197,15 +197,16 @@ private:
             resampler_.emplace(layout, target);
             layout_ = layout;
         }
-        const auto room = static_cast<std::size_t>(std::ceil(static_cast<double>(soundFrames()) *
-                                                             processingFormat_.sampleRate / layout.rate)) +
-                          1;
+        const auto capacity =
+            static_cast<std::size_t>(
+                std::ceil(static_cast<double>(soundFrames()) * processingFormat_.sampleRate / layout.rate)) +
+            1;
         std::vector<std::uint8_t*> pointers;
         for (auto& run : runs_) {
-            if (run.size() < room) run.resize(room);
+            if (run.size() < capacity) run.resize(capacity);
             pointers.push_back(reinterpret_cast<std::uint8_t*>(run.data()));
         }
-        length_ = resampler_->convert(pointers.data(), static_cast<int>(room), frame_->extended_data,
+        length_ = resampler_->convert(pointers.data(), static_cast<int>(capacity), frame_->extended_data,
                                       soundFrames());
         for (auto& run : runs_) cleanSamples({run.data(), length_});
         decoded_ += length_;
@@ -227,13 +228,13 @@ private:
         const double start = format_->start_time == AV_NOPTS_VALUE
                                  ? time
                                  : static_cast<double>(format_->start_time) / AV_TIME_BASE;
-        const double hole = time - std::exchange(frameEnd_, time + duration).value_or(start);
+        const double gap = time - std::exchange(frameEnd_, time + duration).value_or(start);
         // Other recorders store when a batch of frames arrived: there, gaps and overlaps cancel out.
-        missing_ += hole;
-        const double pause = std::min(hole, missing_);
-        if (pause < (isMemo ? 0.015 : 0.2) || pause > mostSilence_) return 0;
+        missing_ += gap;
+        const double pause = std::min(gap, missing_);
+        if (pause < (isMemo ? 0.015 : 0.2) || pause > silenceLeft_) return 0;
         missing_ -= pause;
-        mostSilence_ -= pause;
+        silenceLeft_ -= pause;
         return static_cast<std::size_t>(std::lround(pause * processingFormat_.sampleRate));
     }
 
@@ -265,7 +266,7 @@ private:
     double end_ = 0;                     ///< of the last packet, in seconds
     std::optional<double> frameEnd_;     ///< of the last frame, in seconds
     double missing_ = 0;                 ///< seconds by which the timestamps are ahead of the audio
-    double mostSilence_ = 3 * 3600; ///< seconds that may still be inserted: a small file can claim any number
+    double silenceLeft_ = 3 * 3600; ///< seconds that may still be inserted: a small file can claim any number
     std::size_t pause_ = 0;         ///< frames of silence before those in runs_
     bool atEnd_ = false;
 };
@@ -278,7 +279,7 @@ AVAudioFile& AVAudioFile::operator=(AVAudioFile&&) noexcept = default;
 const AVAudioFormat& AVAudioFile::processingFormat() const { return decoder_->processingFormat(); }
 std::int64_t AVAudioFile::estimatedLength() const { return decoder_->estimatedLength(); }
 std::size_t AVAudioFile::trackCount() const { return decoder_->trackCount(); }
-bool AVAudioFile::isCutShort() const { return decoder_->isCutShort(); }
+bool AVAudioFile::isTruncated() const { return decoder_->isTruncated(); }
 
 void AVAudioFile::read(AVAudioPCMBuffer& buffer, std::size_t frameCount) {
     if (buffer.format() != processingFormat()) {

@@ -41,7 +41,7 @@ public:
 
     /// After everything has been read: whether the file promised more, as an incomplete copy does. False if
     /// that cannot be determined.
-    bool isCutShort() const;
+    bool isTruncated() const;
 
 private:
     class Decoder;

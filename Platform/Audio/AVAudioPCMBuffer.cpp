@@ -49,9 +49,9 @@ std::vector<float> AVAudioPCMBuffer::loudMean() const {
     std::vector<float> mean = this->mean();
     if (format_.channelCount == 1) return mean;
     // In blocks of 50 ms, as the next speaker may be closer to another microphone.
-    const auto stretch = static_cast<std::size_t>(format_.sampleRate / 20);
-    for (std::size_t at = 0; at < mean.size(); at += stretch) {
-        const std::span samples(mean.data() + at, std::min(stretch, mean.size() - at));
+    const auto blockLength = static_cast<std::size_t>(format_.sampleRate / 20);
+    for (std::size_t at = 0; at < mean.size(); at += blockLength) {
+        const std::span samples(mean.data() + at, std::min(blockLength, mean.size() - at));
         float loudest = 0;
         for (std::size_t channel = 0; channel < format_.channelCount; ++channel)
             loudest = std::max(loudest, power({floatChannelData(channel) + at, samples.size()}));

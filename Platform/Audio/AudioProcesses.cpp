@@ -20,7 +20,7 @@ bool runs(std::int32_t pid, const std::string& executable) {
 }
 
 /// Returns the process ID inside the innermost sandbox, or 0 if the process has ended.
-std::int32_t innerNumber(const Path& process) {
+std::int32_t innermostPid(const Path& process) {
     std::int32_t number = 0;
     std::istringstream lines(files::readIfPossible(process / "status"));
     for (std::string line; std::getline(lines, line);) {
@@ -39,7 +39,7 @@ std::optional<std::int32_t> pidOf(const SoundServer::Program& program) {
         std::int32_t pid = 0;
         const auto name = process.path().filename().string();
         std::from_chars(name.data(), name.data() + name.size(), pid);
-        if (pid > 0 && runs(pid, program.executable) && innerNumber(process) == *program.pid) return pid;
+        if (pid > 0 && runs(pid, program.executable) && innermostPid(process) == *program.pid) return pid;
     }
     return std::nullopt;
 }
@@ -63,7 +63,7 @@ std::map<std::uint32_t, Use> usesOf(SoundServer& server) {
     server.each<pa_source_output_info>(
         pa_context_get_source_output_info_list, [&](const pa_source_output_info& stream) {
             uses[stream.client].input |=
-                !stream.corked && !SoundServer::isMeter(stream) && microphones.contains(stream.source);
+                !stream.corked && !SoundServer::isLevelMeter(stream) && microphones.contains(stream.source);
         });
     server.each<pa_sink_input_info>(
         pa_context_get_sink_input_info_list,
@@ -75,7 +75,7 @@ std::map<std::uint32_t, Use> usesOf(SoundServer& server) {
 
 std::vector<AudioProcess> audioProcesses(const KnownApplications& known) {
     static std::mutex mutex;
-    static LastingSoundServer connection; // called every few seconds
+    static ReconnectingSoundServer connection; // called every few seconds
     std::lock_guard lock(mutex);
     const auto server = connection.get();
     if (!server) return {}; // without a server, nobody uses audio

@@ -64,10 +64,10 @@ FileInput::~FileInput() {
     avio_context_free(&context_);
 }
 
-bool FileInput::isCutShort() const {
+bool FileInput::isTruncated() const {
     std::array<char, 8> head{};
     return size_ >= 0 && pread(file_.get(), head.data(), head.size(), 0) == std::ssize(head) &&
-           isWavCutShort({head.data(), head.size()}, static_cast<std::uint64_t>(size_));
+           isWavTruncated({head.data(), head.size()}, static_cast<std::uint64_t>(size_));
 }
 
 std::size_t FileInput::read(std::uint8_t* buffer, std::size_t size) {

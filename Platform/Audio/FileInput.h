@@ -23,7 +23,7 @@ public:
     FileInput& operator=(const FileInput&) = delete;
 
     AVIOContext* context() const { return context_; }
-    bool isCutShort() const; ///< a WAV file that is shorter than its header says
+    bool isTruncated() const; ///< a WAV file that is shorter than its header says
     /// Throws the cause if reading has failed: the library only reports that it has.
     void rethrowFailure() const {
         if (failure_) std::rethrow_exception(failure_);

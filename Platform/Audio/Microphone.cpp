@@ -42,7 +42,7 @@ struct Microphone::Recording {
     }
 
     ~Recording() {
-        server->giveUp();
+        server->abortWaits();
         thread.join();
     }
 
@@ -77,14 +77,14 @@ struct Microphone::Recording {
             while (recorded.size() >= samples) {
                 const double rest = static_cast<double>(recorded.size()) /
                                     static_cast<double>(format.channelCount) / format.sampleRate;
-                handOver(buffer, *end - rest);
+                deliver(buffer, *end - rest);
                 recorded.erase(recorded.begin(), recorded.begin() + static_cast<std::ptrdiff_t>(samples));
             }
         }
         if (onEnd && stream->hasEnded()) onEnd();
     }
 
-    void handOver(AVAudioPCMBuffer& buffer, double time) {
+    void deliver(AVAudioPCMBuffer& buffer, double time) {
         for (std::size_t channel = 0; channel < format.channelCount; ++channel) {
             float* samples = buffer.floatChannelData(channel);
             for (std::size_t frame = 0; frame < buffer.frameLength(); ++frame)
@@ -96,7 +96,7 @@ struct Microphone::Recording {
     /// Returns false if the recording has ended or is about to end.
     bool waitForSound() {
         std::lock_guard guard(*server);
-        const auto isOver = [&] { return server->isGivenUp() || stream->hasEnded(); };
+        const auto isOver = [&] { return server->isAborted() || stream->hasEnded(); };
         while (!isOver() && !stream->hasSamples()) server->wait();
         return !isOver();
     }
@@ -159,22 +159,22 @@ struct MicrophoneObserver::State {
                          changed = true;
                          wake.notify_all();
                      }) {
-        current = look();
+        current = select();
         thread = std::jthread([this](const std::stop_token& stop) { run(stop); });
     }
 
     ~State() {
         thread.request_stop();
-        connection.giveUp();
+        connection.abortWaits();
     }
 
     /// The microphone and its server. A recording is lost as soon as either changes.
-    struct Seen {
+    struct Selection {
         std::shared_ptr<SoundServer> server;
         std::optional<std::uint32_t> device;
-        bool operator==(const Seen&) const = default;
+        bool operator==(const Selection&) const = default;
     };
-    Seen look() {
+    Selection select() {
         auto server = connection.get();
         isConnected = server != nullptr;
         const auto microphone = server ? server->callMicrophone(caller) : std::nullopt;
@@ -184,11 +184,11 @@ struct MicrophoneObserver::State {
 
     void run(const std::stop_token& stop) {
         while (!stop.stop_requested()) {
-            Seen seen = look();
-            const bool mayComeBack = !seen.device && connection.isRecovering();
-            if (seen != current && !mayComeBack && !stop.stop_requested()) {
+            Selection selection = select();
+            const bool mayComeBack = !selection.device && connection.isRecovering();
+            if (selection != current && !mayComeBack && !stop.stop_requested()) {
                 std::unique_lock lock(mutex);
-                std::swap(current, seen);
+                std::swap(current, selection);
                 lock.unlock();
                 onChange();
             }
@@ -205,10 +205,10 @@ struct MicrophoneObserver::State {
     std::mutex mutex;
     std::condition_variable_any wake;
     bool changed = false;
-    LastingSoundServer connection;
+    ReconnectingSoundServer connection;
     bool isConnected = false;
     std::string caller; ///< the program that uses the microphone
-    Seen current;       ///< written by the thread, under the mutex
+    Selection current;  ///< written by the thread, under the mutex
     std::jthread thread;
 };
 

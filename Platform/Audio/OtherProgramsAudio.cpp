@@ -29,21 +29,21 @@ namespace {
 constexpr std::size_t bufferFrames = 1600;
 constexpr double bufferSeconds = bufferFrames / SoundTrack::sampleRate;
 /// Seconds by which the mix lags behind the present: the server sends sound in pieces of about 50 ms.
-constexpr double reserve = 0.2;
+constexpr double mixDelay = 0.2;
 
 /// One playback stream of another program.
 struct Playback {
     SoundStream::Source source;
-    pa_channel_map output{}; ///< all channels of the output it plays on
-    bool isRecorded = false; ///< certain to deliver samples: without any, the recording is deaf
-    float level = 1;         ///< gain that undoes the program's volume setting
+    pa_channel_map output{};      ///< all channels of the output it plays on
+    bool deliversSamples = false; ///< if none arrive, the recording has stalled
+    float level = 1;              ///< gain that undoes the program's volume setting
 };
 
 /// The recording of one playback stream, on its way into the mix.
-class Voice {
+class StreamRecording {
 public:
     /// The mix is complete up to the time `mixed`.
-    Voice(std::shared_ptr<SoundServer> server, const Playback& playback, double mixed)
+    StreamRecording(std::shared_ptr<SoundServer> server, const Playback& playback, double mixed)
         : stream_(std::move(server), "Other programs", playback.source),
           rate_(playback.source.format.rate),
           channels_(playback.source.channels.channels),
@@ -53,16 +53,16 @@ public:
           track_(mixed) {}
 
     bool hasEnded() const { return stream_.hasEnded(); }
-    bool isOver() const { return hasEnded() && track_.isEmpty(); }
-    /// On PipeWire, a recording goes deaf, without ending, when its program moves to an output with different
+    bool isFinished() const { return hasEnded() && track_.isEmpty(); }
+    /// On PipeWire, a recording stalls, without ending, when its program moves to an output with different
     /// channels: from a headset to the loudspeakers, say.
-    bool isDeaf(const Playback& now) const {
-        return !pa_channel_map_equal(&now.output, &output_) || (now.isRecorded && isStill());
+    bool isStalled(const Playback& now) const {
+        return !pa_channel_map_equal(&now.output, &output_) || (now.deliversSamples && isIdle());
     }
     /// Nothing has arrived for a while: the program is paused, or it has moved to another output and back.
-    bool isStill() const { return clocks::steadySeconds() - received_ > 1; }
-    /// The program is paused: the recording isn't deaf and will be complete when the program continues.
-    void rest() { received_ = clocks::steadySeconds(); }
+    bool isIdle() const { return clocks::steadySeconds() - receivedAt_ > 1; }
+    /// The program is paused: the recording hasn't stalled and will be complete when the program continues.
+    void rest() { receivedAt_ = clocks::steadySeconds(); }
 
     /// The next samples may have been recorded before the change: better too quiet for a moment than a
     /// hundred times too loud.
@@ -77,10 +77,10 @@ public:
     void receive() {
         recorded_.clear();
         end_ = stream_.read(recorded_);
-        if (!recorded_.empty()) received_ = clocks::steadySeconds();
+        if (!recorded_.empty()) receivedAt_ = clocks::steadySeconds();
     }
 
-    /// Converts the received samples for the mix. Returns the time up to which this voice is known.
+    /// Converts the received samples for the mix. Returns the time up to which this recording is known.
     double prepare() {
         if (!end_) return std::numeric_limits<double>::infinity();
         std::vector<float> mono(recorded_.size() / channels_), converted;
@@ -102,7 +102,7 @@ private:
     pa_channel_map output_;
     float level_, nextLevel_;
     double levelChanged_ = 0; ///< when the change was noticed
-    double received_ = clocks::steadySeconds();
+    double receivedAt_ = clocks::steadySeconds();
     std::vector<float> recorded_; ///< as the server sent it
     std::optional<double> end_;   ///< when the sample after `recorded_` is to be heard
     SoundTrack track_;
@@ -113,16 +113,16 @@ struct Output {
     /// The server records a program after applying its volume. On an output with flat volumes, the loudest
     /// program is at full scale.
     pa_volume_t fullScale = PA_VOLUME_NORM;
-    bool takesAhead = true; ///< buffers up to two seconds of a program's sound while nobody listens
+    bool buffersAhead = true; ///< buffers up to two seconds of a program's sound while nobody listens
 };
 
 /// Returns the outputs by index.
 std::map<std::uint32_t, Output> outputsOf(SoundServer& server) {
     std::map<std::uint32_t, Output> outputs;
     server.each<pa_sink_info>(pa_context_get_sink_info_list, [&](const pa_sink_info& sink) {
-        const bool movesTogether = (sink.flags & PA_SINK_FLAT_VOLUME) != 0;
+        const bool hasFlatVolumes = (sink.flags & PA_SINK_FLAT_VOLUME) != 0;
         outputs[sink.index] = {{sink.monitor_source_name, sink.sample_spec, sink.channel_map},
-                               movesTogether ? PA_VOLUME_MUTED : PA_VOLUME_NORM,
+                               hasFlatVolumes ? PA_VOLUME_MUTED : PA_VOLUME_NORM,
                                std::string_view(sink.driver ? sink.driver : "") != "PipeWire"};
     });
     return outputs;
@@ -160,7 +160,7 @@ std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::u
         Playback& playback = found[index];
         playback.source = output.source;
         playback.output = output.source.channels;
-        playback.isRecorded = !output.takesAhead && !isPaused;
+        playback.deliversSamples = !output.buffersAhead && !isPaused;
         playback.source.channels = playedChannels(channels, output.source.channels);
         playback.source.program = index;
         const double loudness = pa_sw_volume_to_linear(volume);
@@ -186,7 +186,7 @@ struct OtherProgramsAudio::Capture {
 
     ~Capture() {
         thread.request_stop();
-        connection.giveUp();
+        connection.abortWaits();
     }
 
     void run(const std::stop_token& stop) {
@@ -199,13 +199,13 @@ struct OtherProgramsAudio::Capture {
                 return;
             }
             // If the server doesn't answer, the mix waits here, and the missing sound arrives later.
-            for (auto& [index, voice] : voices) voice.receive();
-            const bool isStill =
-                std::ranges::any_of(voices, [](const auto& each) { return each.second.isStill(); });
-            if (server && (changed.exchange(false) || (isStill && clocks::steadySeconds() > lookedAt + 1)))
-                follow(server);
-            double known = clocks::steadySeconds() - reserve;
-            for (auto& [index, voice] : voices) known = std::min(known, voice.prepare());
+            for (auto& [index, recording] : recordings) recording.receive();
+            const bool isIdle =
+                std::ranges::any_of(recordings, [](const auto& each) { return each.second.isIdle(); });
+            if (server && (changed.exchange(false) || (isIdle && clocks::steadySeconds() > updatedAt + 1)))
+                updateRecordings(server);
+            double known = clocks::steadySeconds() - mixDelay;
+            for (auto& [index, recording] : recordings) known = std::min(known, recording.prepare());
             for (; mixed + bufferSeconds <= known && !stop.stop_requested(); mixed += bufferSeconds) {
                 fill({mix.floatChannelData(0), bufferFrames});
                 onBuffer(mix, mixed);
@@ -224,48 +224,49 @@ struct OtherProgramsAudio::Capture {
 
     /// Starts to record new playback streams and those that have moved to another output: the server ends the
     /// recording of a stream that moves.
-    void follow(const std::shared_ptr<SoundServer>& server) {
-        lookedAt = clocks::steadySeconds();
+    void updateRecordings(const std::shared_ptr<SoundServer>& server) {
+        updatedAt = clocks::steadySeconds();
         const auto outputs = outputsOf(*server);
-        if (std::exchange(followed, server) != server) listeners.clear();
+        if (std::exchange(listenersServer, server) != server) listeners.clear();
         std::erase_if(listeners, [&](const auto& each) { return !outputs.contains(each.first); });
         for (const auto& [index, output] : outputs) {
-            if (!output.takesAhead) continue;
+            if (!output.buffersAhead) continue;
             SoundStream::Source source = output.source;
             source.isPaused = true;
             listeners.try_emplace(index, server, "Other programs", source);
         }
         for (const auto& [index, playback] : playbacks(*server, outputs)) {
-            const auto known = voices.find(index);
-            if (known != voices.end() && !known->second.hasEnded() && !known->second.isDeaf(playback)) {
+            const auto known = recordings.find(index);
+            if (known != recordings.end() && !known->second.hasEnded() &&
+                !known->second.isStalled(playback)) {
                 known->second.setLevel(playback.level);
-                if (!playback.isRecorded) known->second.rest();
+                if (!playback.deliversSamples) known->second.rest();
                 continue;
             }
-            voices.erase(index);
-            voices.try_emplace(index, server, playback, mixed);
+            recordings.erase(index);
+            recordings.try_emplace(index, server, playback, mixed);
         }
     }
 
     void fill(std::span<float> mix) {
         std::ranges::fill(mix, 0.0f);
-        for (auto& [index, voice] : voices) voice.mixInto(mix);
-        std::erase_if(voices, [](const auto& each) { return each.second.isOver(); });
+        for (auto& [index, recording] : recordings) recording.mixInto(mix);
+        std::erase_if(recordings, [](const auto& each) { return each.second.isFinished(); });
     }
 
     BufferHandler onBuffer;
     ErrorHandler onError;
-    std::atomic<bool> changed = true; ///< whether playback has changed since follow() looked
-    double lookedAt = 0;              ///< when follow() last looked
-    LastingSoundServer connection;
-    std::map<std::uint32_t, Voice> voices; ///< by the index of the playback stream
-    std::shared_ptr<SoundServer> followed; ///< the server that `listeners` belong to
+    std::atomic<bool> changed = true; ///< whether playback has changed since the last update
+    double updatedAt = 0;             ///< when updateRecordings() was last called
+    ReconnectingSoundServer connection;
+    std::map<std::uint32_t, StreamRecording> recordings; ///< by the index of the playback stream
+    std::shared_ptr<SoundServer> listenersServer;        ///< the server that `listeners` belong to
     /// A paused recording for each output that buffers ahead: without it, a new recording would miss what was
     /// buffered while nobody listened. One that fails isn't retried: retrying wakes the output, which counts
     /// as another change. On PipeWire they are useless, and after it restarts they could make it hang for
     /// everybody.
     std::map<std::uint32_t, SoundStream> listeners;
-    double mixed = clocks::steadySeconds() - reserve; ///< the mix has been delivered up to this time
+    double mixed = clocks::steadySeconds() - mixDelay; ///< the mix has been delivered up to this time
     std::jthread thread;
 };
 

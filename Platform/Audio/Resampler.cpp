@@ -72,10 +72,11 @@ void Resampler::restart() {
     if (swr_init(context_.get()) < 0) throw unsupported();
 }
 
-int Resampler::room(int count) const { return swr_get_out_samples(context_.get(), count); }
+int Resampler::maxOutputFrames(int count) const { return swr_get_out_samples(context_.get(), count); }
 
-int Resampler::convert(std::uint8_t* const* output, int room, const std::uint8_t* const* input, int count) {
-    const int frames = swr_convert(context_.get(), const_cast<std::uint8_t**>(output), room,
+int Resampler::convert(std::uint8_t* const* output, int capacity, const std::uint8_t* const* input,
+                       int count) {
+    const int frames = swr_convert(context_.get(), const_cast<std::uint8_t**>(output), capacity,
                                    const_cast<const std::uint8_t**>(input), count);
     if (frames < 0) throw AudioError(AudioError::Case::conversionFailed, "The audio conversion failed.");
     return frames;

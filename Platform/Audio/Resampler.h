@@ -29,9 +29,9 @@ public:
     Resampler& operator=(Resampler&&) noexcept;
 
     /// Returns the maximum number of frames that `count` more input frames can produce.
-    int room(int count) const;
+    int maxOutputFrames(int count) const;
     /// Consumes all input and buffers what doesn't fit into the output. Returns the number of frames written.
-    int convert(std::uint8_t* const* output, int room, const std::uint8_t* const* input, int count);
+    int convert(std::uint8_t* const* output, int capacity, const std::uint8_t* const* input, int count);
 
     /// Discards all buffered audio, ready for another stream.
     void restart();

@@ -39,25 +39,25 @@ SampleConverter::~SampleConverter() = default;
 SampleConverter::SampleConverter(SampleConverter&&) noexcept = default;
 SampleConverter& SampleConverter::operator=(SampleConverter&&) noexcept = default;
 
-double SampleConverter::waiting() const {
-    return static_cast<double>(taken_) * targetRate_ / sourceRate_ - static_cast<double>(given_);
+double SampleConverter::pendingSamples() const {
+    return static_cast<double>(inputCount_) * targetRate_ / sourceRate_ - static_cast<double>(outputCount_);
 }
 
 void SampleConverter::convert(std::span<const float> samples, double sourceRate,
                               std::vector<float>& converted) {
     if (samples.empty()) return;
-    if (const int rate = validRate(sourceRate); rate != sourceRate_) changeOver(rate, converted);
+    if (const int rate = validRate(sourceRate); rate != sourceRate_) changeSourceRate(rate, converted);
     while (!samples.empty()) {
         const auto piece = samples.first(std::min(samples.size(), pieceLength));
         samples = samples.subspan(piece.size());
         piece_.assign(piece.begin(), piece.end());
         cleanSamples(piece_);
-        taken_ += std::ssize(piece);
+        inputCount_ += std::ssize(piece);
         run(converted);
     }
 }
 
-void SampleConverter::changeOver(int sourceRate, std::vector<float>& converted) {
+void SampleConverter::changeSourceRate(int sourceRate, std::vector<float>& converted) {
     std::unique_ptr<Resampler> next;
     if (sourceRate != targetRate_)
         next = std::make_unique<Resampler>(Resampler::Layout{AV_SAMPLE_FMT_FLT, sourceRate, 1},
@@ -70,7 +70,7 @@ void SampleConverter::changeOver(int sourceRate, std::vector<float>& converted) 
 void SampleConverter::finish(std::vector<float>& converted) {
     if (resampler_) {
         // Silence after the end flushes the filter, even if the stream was shorter than the filter.
-        const auto rest = static_cast<std::size_t>(std::nearbyint(std::max(0.0, waiting())));
+        const auto rest = static_cast<std::size_t>(std::nearbyint(std::max(0.0, pendingSamples())));
         const std::size_t end = converted.size() + rest;
         piece_.assign(pieceLength, 0.0f);
         while (converted.size() < end) run(converted);
@@ -81,7 +81,7 @@ void SampleConverter::finish(std::vector<float>& converted) {
 
 void SampleConverter::reset() {
     if (resampler_) resampler_->restart();
-    taken_ = given_ = 0;
+    inputCount_ = outputCount_ = 0;
 }
 
 void SampleConverter::run(std::vector<float>& converted) {
@@ -90,14 +90,14 @@ void SampleConverter::run(std::vector<float>& converted) {
         converted.insert(converted.end(), piece_.begin(), piece_.end());
     } else {
         const auto count = static_cast<int>(piece_.size());
-        const int room = resampler_->room(count);
-        converted.resize(length + static_cast<std::size_t>(room));
+        const int capacity = resampler_->maxOutputFrames(count);
+        converted.resize(length + static_cast<std::size_t>(capacity));
         auto* output = reinterpret_cast<std::uint8_t*>(converted.data() + length);
         const auto* input = reinterpret_cast<const std::uint8_t*>(piece_.data());
         converted.resize(length +
-                         static_cast<std::size_t>(resampler_->convert(&output, room, &input, count)));
+                         static_cast<std::size_t>(resampler_->convert(&output, capacity, &input, count)));
     }
-    given_ += static_cast<std::int64_t>(converted.size() - length);
+    outputCount_ += static_cast<std::int64_t>(converted.size() - length);
 }
 
 } // namespace platform

@@ -33,16 +33,16 @@ public:
     /// Discards the samples held back. The next sample starts a new signal.
     void reset();
     /// Returns the number of samples held back, including fractions.
-    double waiting() const;
+    double pendingSamples() const;
 
 private:
-    void changeOver(int sourceRate, std::vector<float>& converted);
+    void changeSourceRate(int sourceRate, std::vector<float>& converted);
     void run(std::vector<float>& converted);
 
     int targetRate_, sourceRate_;
-    std::unique_ptr<Resampler> resampler_; ///< null if the rates are equal
-    std::vector<float> piece_;             ///< being converted
-    std::int64_t taken_ = 0, given_ = 0;   ///< input and output samples of this signal
+    std::unique_ptr<Resampler> resampler_;          ///< null if the rates are equal
+    std::vector<float> piece_;                      ///< being converted
+    std::int64_t inputCount_ = 0, outputCount_ = 0; ///< input and output samples of this signal
 };
 
 } // namespace platform

@@ -12,7 +12,7 @@ namespace {
 
 constexpr double pieceSeconds = 30;
 /// For all channels together. Only a file with a false header exceeds this.
-constexpr std::size_t mostPieceSamples = 1 << 24;
+constexpr std::size_t maxPieceSamples = 1 << 24;
 
 /// Also returns 0 for NaN. The upper limit is far beyond the end of any file.
 std::int64_t frameAt(double seconds, double sampleRate) {
@@ -40,7 +40,7 @@ void SampleReader::read(std::vector<float>& samples) {
     file_.skip(std::exchange(framesToSkip_, 0));
     const AVAudioFormat& format = file_.processingFormat();
     const auto length = std::min(static_cast<std::size_t>(pieceSeconds * format.sampleRate),
-                                 mostPieceSamples / format.channelCount);
+                                 maxPieceSamples / format.channelCount);
     AVAudioPCMBuffer piece(format, static_cast<std::size_t>(std::min<std::int64_t>(
                                        static_cast<std::int64_t>(length), framesLeft_)));
     file_.read(piece);

@@ -26,7 +26,7 @@ public:
     void read(std::vector<float>& samples);
     bool isAtEnd() const { return isAtEnd_; }
     /// At the end: whether the file is incomplete; see AVAudioFile.
-    bool isCutShort() const { return isAtEnd_ && framesLeft_ > 0 && file_.isCutShort(); }
+    bool isTruncated() const { return isAtEnd_ && framesLeft_ > 0 && file_.isTruncated(); }
     /// Reads the rest.
     std::vector<float> readAll();
 

@@ -30,17 +30,17 @@ void SoundServer::connect() {
     pa_time_event* const limit = pa_context_rttime_new(
         context_, pa_rtclock_now() + 10'000'000,
         [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
-            static_cast<SoundServer*>(self)->isGivenUp_ = true;
+            static_cast<SoundServer*>(self)->isAborted_ = true;
             static_cast<SoundServer*>(self)->wake();
         },
         this);
     while (PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)) &&
-           pa_context_get_state(context_) != PA_CONTEXT_READY && !isGivenUp_) {
+           pa_context_get_state(context_) != PA_CONTEXT_READY && !isAborted_) {
         wait();
     }
     pa_threaded_mainloop_get_api(loop_)->time_free(limit);
     if (isConnected()) return;
-    const int reason = isGivenUp_ ? PA_ERR_TIMEOUT : pa_context_errno(context_);
+    const int reason = isAborted_ ? PA_ERR_TIMEOUT : pa_context_errno(context_);
     throw AudioError(reason == PA_ERR_ACCESS ? AudioError::Case::captureDenied
                                              : AudioError::Case::serverUnavailable,
                      std::string("The sound server cannot be reached: ") + pa_strerror(reason));
@@ -63,9 +63,9 @@ bool SoundServer::isConnected() {
     return pa_context_get_state(context_) == PA_CONTEXT_READY;
 }
 
-void SoundServer::giveUp() {
+void SoundServer::abortWaits() {
     std::lock_guard guard(*this);
-    isGivenUp_ = true;
+    isAborted_ = true;
     wake();
 }
 
@@ -93,8 +93,8 @@ void SoundServer::finish(pa_operation* operation) {
     if (!operation) return; // the connection is gone
     pa_operation_set_state_callback(
         operation, [](pa_operation*, void* self) { static_cast<SoundServer*>(self)->wake(); }, this);
-    while (pa_operation_get_state(operation) == PA_OPERATION_RUNNING && !isGivenUp_) wait();
-    pa_operation_cancel(operation); // after giving up, the callback's data is about to vanish
+    while (pa_operation_get_state(operation) == PA_OPERATION_RUNNING && !isAborted_) wait();
+    pa_operation_cancel(operation); // after an abort, the callback's data is about to vanish
     pa_operation_unref(operation);
 }
 
@@ -134,8 +134,8 @@ std::optional<SoundServer::Microphone> SoundServer::defaultAmong(const std::vect
 
 std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& caller) {
     const auto all = microphones();
-    const auto usual = defaultAmong(all);
-    if (!usual) return std::nullopt;
+    const auto defaultDevice = defaultAmong(all);
+    if (!defaultDevice) return std::nullopt;
     const auto find = [&](std::uint32_t index) { return std::ranges::find(all, index, &Microphone::index); };
 
     // Programs are identified by name: one may have several connections and several processes.
@@ -151,36 +151,36 @@ std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& 
         std::uint32_t index = 0, microphone = 0;
         auto operator<=>(const Recording&) const = default;
     };
-    struct Listener {
+    struct Recorder {
         bool plays = false, usesDefault = false;
         Recording latest; ///< a program may leave the previous one open
     };
-    std::map<std::string, Listener> listeners;
+    std::map<std::string, Recorder> recorders;
     each<pa_source_output_info>(
         pa_context_get_source_output_info_list, [&](const pa_source_output_info& stream) {
             const auto program = clients.find(stream.client);
             const bool isFilter = pa_proplist_contains(stream.proplist, "node.link-group");
-            if (program == clients.end() || program->second.isThisProcess() || isFilter || isMeter(stream) ||
-                find(stream.source) == all.end())
+            if (program == clients.end() || program->second.isThisProcess() || isFilter ||
+                isLevelMeter(stream) || find(stream.source) == all.end())
                 return;
             const std::string& name = program->second.executable;
             const bool plays = playing.contains(name);
             if (stream.corked && !plays) return; // a call may pause it while the user is muted
-            Listener& listener = listeners[name];
-            listener.plays = plays;
-            listener.usesDefault |= stream.source == usual->index;
-            listener.latest = std::max(listener.latest, {!stream.corked, stream.index, stream.source});
+            Recorder& recorder = recorders[name];
+            recorder.plays = plays;
+            recorder.usesDefault |= stream.source == defaultDevice->index;
+            recorder.latest = std::max(recorder.latest, {!stream.corked, stream.index, stream.source});
         });
-    const auto call = std::ranges::max_element(listeners, {}, [&](const auto& each) {
-        const auto& [name, listener] = each;
-        return std::tuple(listener.plays, name == caller, listener.usesDefault, listener.latest);
+    const auto call = std::ranges::max_element(recorders, {}, [&](const auto& each) {
+        const auto& [name, recorder] = each;
+        return std::tuple(recorder.plays, name == caller, recorder.usesDefault, recorder.latest);
     });
-    if (call == listeners.end()) return usual;
+    if (call == recorders.end()) return defaultDevice;
     caller = call->first;
     return *find(call->second.latest.microphone);
 }
 
-bool SoundServer::isMeter(const pa_source_output_info& stream) {
+bool SoundServer::isLevelMeter(const pa_source_output_info& stream) {
     // PulseAudio marks it by the method, PipeWire by the property.
     return std::string_view(stream.resample_method ? stream.resample_method : "") == "peaks" ||
            pa_proplist_contains(stream.proplist, "resample.peaks");
@@ -211,14 +211,14 @@ bool SoundServer::Program::isThisProcess() const {
     return pid == getpid() && executable == folders::executable().filename();
 }
 
-std::shared_ptr<SoundServer> LastingSoundServer::connect() {
+std::shared_ptr<SoundServer> ReconnectingSoundServer::connect() {
     if (server_ && server_->isConnected()) return server_;
     if (server_) lostAt_ = clocks::steadySeconds();
-    hold(std::make_shared<SoundServer>()); // before it connects, so that giveUp() reaches it
+    setServer(std::make_shared<SoundServer>()); // before it connects, so that abortWaits() reaches it
     try {
         server_->connect();
     } catch (const AudioError&) {
-        hold(nullptr);
+        setServer(nullptr);
         throw;
     }
     if (onChange_) {
@@ -228,13 +228,13 @@ std::shared_ptr<SoundServer> LastingSoundServer::connect() {
     return server_;
 }
 
-void LastingSoundServer::hold(std::shared_ptr<SoundServer> server) {
+void ReconnectingSoundServer::setServer(std::shared_ptr<SoundServer> server) {
     std::lock_guard lock(mutex_);
-    if (server && isGivenUp_) server->giveUp();
+    if (server && isAborted_) server->abortWaits();
     server_.swap(server); // destroys the old one after releasing the lock
 }
 
-std::shared_ptr<SoundServer> LastingSoundServer::get() {
+std::shared_ptr<SoundServer> ReconnectingSoundServer::get() {
     try {
         return connect();
     } catch (const AudioError&) {
@@ -242,12 +242,14 @@ std::shared_ptr<SoundServer> LastingSoundServer::get() {
     }
 }
 
-bool LastingSoundServer::isRecovering() const { return lostAt_ && clocks::steadySeconds() - *lostAt_ < 10; }
+bool ReconnectingSoundServer::isRecovering() const {
+    return lostAt_ && clocks::steadySeconds() - *lostAt_ < 10;
+}
 
-void LastingSoundServer::giveUp() {
+void ReconnectingSoundServer::abortWaits() {
     std::lock_guard lock(mutex_);
-    isGivenUp_ = true;
-    if (server_) server_->giveUp();
+    isAborted_ = true;
+    if (server_) server_->abortWaits();
 }
 
 SoundStream::SoundStream(std::shared_ptr<SoundServer> server, const char* title, const Source& source)
@@ -303,7 +305,7 @@ bool SoundStream::hasSamples() const {
 std::optional<double> SoundStream::read(std::vector<float>& samples) {
     std::lock_guard guard(*server_);
     if (state() != PA_STREAM_READY) return std::nullopt;
-    const double asked = clocks::steadySeconds();
+    const double requestedAt = clocks::steadySeconds();
     server_->finish(pa_stream_update_timing_info(stream_, nullptr, nullptr));
     const pa_timing_info* timing = pa_stream_get_timing_info(stream_);
     if (state() != PA_STREAM_READY || !timing) return std::nullopt;
@@ -330,10 +332,11 @@ std::optional<double> SoundStream::read(std::vector<float>& samples) {
         return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) * 1e-6;
     };
     const double present = clocks::steadySeconds();
-    const double answered = std::clamp(present - (seconds(now) - seconds(timing->timestamp)), asked, present);
+    const double measuredAt =
+        std::clamp(present - (seconds(now) - seconds(timing->timestamp)), requestedAt, present);
     const auto delay = static_cast<double>(timing->source_usec) - static_cast<double>(timing->sink_usec);
     const auto unread = static_cast<double>(timing->write_index - timing->read_index);
-    return answered - delay * 1e-6 - unread / static_cast<double>(pa_bytes_per_second(&format_));
+    return measuredAt - delay * 1e-6 - unread / static_cast<double>(pa_bytes_per_second(&format_));
 }
 
 void SoundStream::setPaused(bool paused) {

@@ -38,8 +38,8 @@ public:
 
     bool isConnected();
     /// Aborts all current and future waits for the server, which is no longer needed. Thread-safe.
-    void giveUp();
-    bool isGivenUp() const { return isGivenUp_; } ///< under the lock
+    void abortWaits();
+    bool isAborted() const { return isAborted_; } ///< under the lock
     /// Calls `onChange` on the loop's thread whenever something of these kinds changes, and when the server
     /// goes away.
     void observe(int kinds, std::function<void()> onChange);
@@ -72,7 +72,7 @@ public:
     /// Updates `caller`.
     std::optional<Microphone> callMicrophone(std::string& caller);
     /// A volume control's level meter, which doesn't count as a program that records.
-    static bool isMeter(const pa_source_output_info& stream);
+    static bool isLevelMeter(const pa_source_output_info& stream);
 
     /// What a program reports about itself when it connects.
     struct Program {
@@ -94,15 +94,15 @@ private:
     pa_threaded_mainloop* loop_ = nullptr;
     pa_context* context_ = nullptr;
     std::function<void()> onChange_;
-    bool isGivenUp_ = false;
+    bool isAborted_ = false;
 };
 
-/// A connection that is restored when the sound server restarts. Not thread-safe, except for giveUp().
-class LastingSoundServer {
+/// A connection that is restored when the sound server restarts. Not thread-safe, except for abortWaits().
+class ReconnectingSoundServer {
 public:
-    LastingSoundServer() = default;
+    ReconnectingSoundServer() = default;
     /// `onChange` as in SoundServer::observe(); also called for each new connection.
-    LastingSoundServer(int kinds, std::function<void()> onChange)
+    ReconnectingSoundServer(int kinds, std::function<void()> onChange)
         : kinds_(kinds), onChange_(std::move(onChange)) {}
 
     /// Returns the server, reconnecting if necessary. Throws like SoundServer::connect().
@@ -111,16 +111,16 @@ public:
     std::shared_ptr<SoundServer> get();
     /// The server was lost a moment ago: it, its devices and the programs may still be coming back.
     bool isRecovering() const;
-    void giveUp();
+    void abortWaits();
 
 private:
-    void hold(std::shared_ptr<SoundServer> server);
+    void setServer(std::shared_ptr<SoundServer> server);
 
     int kinds_ = 0;
     std::function<void()> onChange_;
-    std::mutex mutex_; ///< protects what giveUp() uses
+    std::mutex mutex_; ///< protects what abortWaits() uses
     std::shared_ptr<SoundServer> server_;
-    bool isGivenUp_ = false;
+    bool isAborted_ = false;
     std::optional<double> lostAt_;
 };
 

@@ -14,35 +14,35 @@ constexpr double tolerance = 0.25; ///< in seconds; the times are never off by m
 void SoundTrack::add(std::span<const float> samples, double end) {
     const double late = end - static_cast<double>(samples.size()) / sampleRate - this->end();
     if (samples.empty()) {
-        known_ = late > tolerance ? end : this->end();
+        knownUntil_ = late > tolerance ? end : this->end();
         return;
     }
     if (late > tolerance || !isPlaying_) {
-        waiting_.resize(waiting_.size() + static_cast<std::size_t>(std::max(0.0, late) * sampleRate));
+        pending_.resize(pending_.size() + static_cast<std::size_t>(std::max(0.0, late) * sampleRate));
         drift_ = std::min(0.0, late);
     } else {
         drift_ += (late - drift_) / 32;
     }
-    waiting_.insert(waiting_.end(), samples.begin(), samples.end());
+    pending_.insert(pending_.end(), samples.begin(), samples.end());
     isPlaying_ = true;
-    known_ = this->end();
+    knownUntil_ = this->end();
 }
 
 void SoundTrack::mixInto(std::span<float> mix) {
-    const auto count = std::min(waiting_.size(), mix.size());
-    for (std::size_t i = 0; i < count; ++i) mix[i] += waiting_[i];
-    mixed_ += static_cast<double>(mix.size()) / sampleRate;
+    const auto count = std::min(pending_.size(), mix.size());
+    for (std::size_t i = 0; i < count; ++i) mix[i] += pending_[i];
+    mixedUntil_ += static_cast<double>(mix.size()) / sampleRate;
     isPlaying_ = count == mix.size();
 
     // A sound card's clock runs slightly faster or slower than ours. Dropping or repeating single samples
     // makes up for it, which is inaudible.
     std::size_t used = count;
     if (drift_ > 0.01 && isPlaying_) --used;
-    if (drift_ < -0.01 && used < waiting_.size()) ++used;
+    if (drift_ < -0.01 && used < pending_.size()) ++used;
     // After a wrong time, the track may be late by more than that. It catches up in the next pause.
-    for (; drift_ < -0.1 && used < waiting_.size() && std::abs(waiting_[used]) < 0.001f; ++used)
+    for (; drift_ < -0.1 && used < pending_.size() && std::abs(pending_[used]) < 0.001f; ++used)
         drift_ += 1 / sampleRate;
-    waiting_.erase(waiting_.begin(), waiting_.begin() + static_cast<std::ptrdiff_t>(used));
+    pending_.erase(pending_.begin(), pending_.begin() + static_cast<std::ptrdiff_t>(used));
 }
 
 } // namespace platform

@@ -12,24 +12,24 @@ public:
     static constexpr double sampleRate = 16'000;
 
     /// The mix begins at `start`.
-    explicit SoundTrack(double start) : mixed_(start), known_(start) {}
+    explicit SoundTrack(double start) : mixedUntil_(start), knownUntil_(start) {}
 
     /// Appends the next samples, which end at the time `end`. Without samples: nothing heard before `end`
     /// will follow.
     void add(std::span<const float> samples, double end);
     /// The time up to which the mix can be made without further samples.
-    double knownUntil() const { return known_; }
-    bool isEmpty() const { return waiting_.empty(); }
+    double knownUntil() const { return knownUntil_; }
+    bool isEmpty() const { return pending_.empty(); }
 
     /// Adds the next stretch of this track to the mix.
     void mixInto(std::span<float> mix);
 
 private:
-    double end() const { return mixed_ + static_cast<double>(waiting_.size()) / sampleRate; }
+    double end() const { return mixedUntil_ + static_cast<double>(pending_.size()) / sampleRate; }
 
-    std::vector<float> waiting_; ///< starts at the time `mixed_`
-    double mixed_, known_;
-    bool isPlaying_ = false; ///< the next samples directly follow `waiting_`, unless their time is far off
+    std::vector<float> pending_; ///< starts at the time `mixedUntil_`
+    double mixedUntil_, knownUntil_;
+    bool isPlaying_ = false; ///< the next samples directly follow `pending_`, unless their time is far off
     double drift_ = 0;       ///< seconds by which the sound was heard later than it's mixed, on average
 };
 

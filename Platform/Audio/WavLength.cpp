@@ -4,7 +4,7 @@
 
 namespace platform {
 
-bool isWavCutShort(std::string_view head, std::uint64_t fileSize) {
+bool isWavTruncated(std::string_view head, std::uint64_t fileSize) {
     // A program that writes into a pipe can't know the size and fills in roughly the maximum.
     constexpr std::uint32_t unknown = 0x7FFF'0000;
     constexpr std::uint32_t tolerance = 4096; // many programs get the last bytes wrong

@@ -6,6 +6,6 @@
 namespace platform {
 
 /// Returns whether a WAV file that begins with `head` claims to be longer than `fileSize`.
-bool isWavCutShort(std::string_view head, std::uint64_t fileSize);
+bool isWavTruncated(std::string_view head, std::uint64_t fileSize);
 
 } // namespace platform

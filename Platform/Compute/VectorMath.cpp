@@ -10,39 +10,39 @@
 // The version is chosen at program start by the processor's features. Its model name would be misleading:
 // many later ones are as capable as a Haswell, and Haswells sold as Celerons lack the wide registers.
 #if defined(__x86_64__)
-#define LAVENA_WIDEST __attribute__((target_clones("arch=x86-64-v3", "default")))
+#define LAVENA_TARGET_CLONES __attribute__((target_clones("arch=x86-64-v3", "default")))
 #else
-#define LAVENA_WIDEST
+#define LAVENA_TARGET_CLONES
 #endif
 
 namespace platform {
 namespace {
 
-LAVENA_WIDEST float sumOf(const float* values, std::size_t count) {
+LAVENA_TARGET_CLONES float sumOf(const float* values, std::size_t count) {
     float total = 0;
     for (std::size_t i = 0; i < count; ++i) total += values[i];
     return total;
 }
 
-LAVENA_WIDEST double sumOf(const double* values, std::size_t count) {
+LAVENA_TARGET_CLONES double sumOf(const double* values, std::size_t count) {
     double total = 0;
     for (std::size_t i = 0; i < count; ++i) total += values[i];
     return total;
 }
 
-LAVENA_WIDEST float dot(const float* a, const float* b, std::size_t count) {
+LAVENA_TARGET_CLONES float dot(const float* a, const float* b, std::size_t count) {
     float total = 0;
     for (std::size_t i = 0; i < count; ++i) total += a[i] * b[i];
     return total;
 }
 
-LAVENA_WIDEST double dot(const double* a, const double* b, std::size_t count) {
+LAVENA_TARGET_CLONES double dot(const double* a, const double* b, std::size_t count) {
     double total = 0;
     for (std::size_t i = 0; i < count; ++i) total += a[i] * b[i];
     return total;
 }
 
-LAVENA_WIDEST double squares(const float* values, std::size_t count) {
+LAVENA_TARGET_CLONES double squares(const float* values, std::size_t count) {
     double total = 0;
     for (std::size_t i = 0; i < count; ++i) total += static_cast<double>(values[i]) * values[i];
     return total;
@@ -51,20 +51,20 @@ LAVENA_WIDEST double squares(const float* values, std::size_t count) {
 /// Without the sign bit, floats have the same order as their bits, and integers can be compared in parallel.
 std::int32_t magnitude(float value) { return std::bit_cast<std::int32_t>(value) & 0x7fffffff; }
 
-LAVENA_WIDEST float largest(const float* values, std::size_t count) {
+LAVENA_TARGET_CLONES float maxMagnitude(const float* values, std::size_t count) {
     std::int32_t bits = 0;
     for (std::size_t i = 0; i < count; ++i) bits = std::max(bits, magnitude(values[i]));
     return std::bit_cast<float>(bits);
 }
 
-LAVENA_WIDEST float smallest(const float* values, std::size_t count) {
+LAVENA_TARGET_CLONES float minMagnitude(const float* values, std::size_t count) {
     std::int32_t bits = std::numeric_limits<std::int32_t>::max();
     for (std::size_t i = 0; i < count; ++i) bits = std::min(bits, magnitude(values[i]));
     return std::bit_cast<float>(bits);
 }
 
 /// Uses parallel lanes, which the compiler can keep in registers.
-LAVENA_WIDEST float greatest(const float* values, std::size_t count) {
+LAVENA_TARGET_CLONES float maxValue(const float* values, std::size_t count) {
     constexpr std::size_t lanes = 32;
     float best[lanes];
     std::fill_n(best, lanes, -std::numeric_limits<float>::infinity());
@@ -76,17 +76,18 @@ LAVENA_WIDEST float greatest(const float* values, std::size_t count) {
     return *std::max_element(best, best + lanes);
 }
 
-LAVENA_WIDEST double distance(const double* a, const double* b, std::size_t count) {
+LAVENA_TARGET_CLONES double distance(const double* a, const double* b, std::size_t count) {
     double total = 0;
     for (std::size_t i = 0; i < count; ++i) total += (a[i] - b[i]) * (a[i] - b[i]);
     return total;
 }
 
-LAVENA_WIDEST void addMultiple(float* target, float factor, const float* source, std::size_t count) {
+LAVENA_TARGET_CLONES void addMultiple(float* target, float factor, const float* source, std::size_t count) {
     for (std::size_t i = 0; i < count; ++i) target[i] += factor * source[i];
 }
 
-LAVENA_WIDEST void addMultiple(double* target, double factor, const double* source, std::size_t count) {
+LAVENA_TARGET_CLONES void addMultiple(double* target, double factor, const double* source,
+                                      std::size_t count) {
     for (std::size_t i = 0; i < count; ++i) target[i] += factor * source[i];
 }
 
@@ -105,13 +106,13 @@ double dotProduct(std::span<const double> a, std::span<const double> b) {
 
 double sumOfSquares(std::span<const float> values) { return squares(values.data(), values.size()); }
 
-float largestMagnitude(std::span<const float> values) { return largest(values.data(), values.size()); }
+float largestMagnitude(std::span<const float> values) { return maxMagnitude(values.data(), values.size()); }
 float smallestMagnitude(std::span<const float> values) {
-    return values.empty() ? 0 : smallest(values.data(), values.size());
+    return values.empty() ? 0 : minMagnitude(values.data(), values.size());
 }
 
 std::size_t indexOfGreatest(std::span<const float> values) {
-    const auto found = std::find(values.begin(), values.end(), greatest(values.data(), values.size()));
+    const auto found = std::find(values.begin(), values.end(), maxValue(values.data(), values.size()));
     return found == values.end() ? 0 : std::size_t(found - values.begin());
 }
 

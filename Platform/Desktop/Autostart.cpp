@@ -26,10 +26,10 @@ std::string inQuotes(std::string_view argument) {
     return result + '"';
 }
 
-bool flag(GKeyFile* entry, const char* key, bool otherwise) {
+bool flag(GKeyFile* entry, const char* key, bool fallback) {
     desktop::Failure failure;
     const bool value = g_key_file_get_boolean(entry, group, key, failure.out());
-    return failure ? otherwise : value;
+    return failure ? fallback : value;
 }
 
 } // namespace

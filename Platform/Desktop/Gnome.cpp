@@ -10,13 +10,13 @@ using namespace desktop;
 
 namespace {
 
-bool isThere() {
+bool isGnome() {
     return environment::get("XDG_CURRENT_DESKTOP").value_or("").find("GNOME") != std::string::npos;
 }
 
 /// Returns null on other desktops, and if the group isn't installed: GLib would abort the program.
 Object<GSettings> settings(const char* group) {
-    GSettingsSchemaSource* installed = isThere() ? g_settings_schema_source_get_default() : nullptr;
+    GSettingsSchemaSource* installed = isGnome() ? g_settings_schema_source_get_default() : nullptr;
     const std::unique_ptr<GSettingsSchema, Release<g_settings_schema_unref>> schema(
         installed ? g_settings_schema_source_lookup(installed, group, TRUE) : nullptr);
     return Object<GSettings>(schema ? g_settings_new(group) : nullptr);
@@ -42,11 +42,11 @@ std::string proxyExceptions() {
 }
 
 bool hasFileDialog(double limitSeconds) {
-    if (!isThere()) return false;
+    if (!isGnome()) return false;
     try {
-        Conversation conversation;
-        const auto connection = conversation.sharedConnection();
-        const auto result = conversation.wait(limitSeconds, [&](auto... arguments) {
+        GioLoop loop;
+        const auto connection = loop.sharedConnection();
+        const auto result = loop.wait(limitSeconds, [&](auto... arguments) {
             g_dbus_connection_call(connection.get(), "org.freedesktop.portal.Desktop",
                                    "/org/freedesktop/portal/desktop", "org.freedesktop.portal.Settings",
                                    "Read",

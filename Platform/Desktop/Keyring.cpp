@@ -15,7 +15,7 @@ using desktop::Failure;
 using desktop::Object;
 
 /// The time that the user has to answer a prompt of the keyring.
-constexpr double userSeconds = 120;
+constexpr double promptSeconds = 120;
 
 /// The type of secrets stored by hand, with secret-tool for example, so that these are found as well.
 const SecretSchema schema{
@@ -36,18 +36,18 @@ using Value = std::unique_ptr<SecretValue, desktop::Release<secret_value_unref>>
 
 [[noreturn]] void fail(const Failure& failure) {
     const GError* error = failure.get();
-    const bool isMissing = !error || error->domain == G_DBUS_ERROR || error->domain == G_IO_ERROR;
-    throw DesktopError(isMissing ? DesktopError::Case::unavailable : DesktopError::Case::refused,
+    const bool isUnavailable = !error || error->domain == G_DBUS_ERROR || error->domain == G_IO_ERROR;
+    throw DesktopError(isUnavailable ? DesktopError::Case::unavailable : DesktopError::Case::refused,
                        "Keyring: " + failure.message());
 }
 
 /// One access to the keyring. Its connection and state end with it, so the next access works even if the
 /// keyring has been restarted.
-class Visit {
+class KeyringConnection {
 public:
-    explicit Visit(const Keyring::Name& name)
+    explicit KeyringConnection(const Keyring::Name& name)
         : name_(name),
-          connection_(conversation_.sharedConnection()),
+          connection_(loop_.sharedConnection()),
           attributes_(secret_attributes_build(&schema, "service", name.service.c_str(), "account",
                                               name.account.c_str(), nullptr)) {
         const auto result = wait(desktop::serviceSeconds, [](auto... arguments) {
@@ -79,7 +79,7 @@ public:
             if (secret_item_get_locked(item.get())) locked = g_list_prepend(locked, item.get());
         if (!locked) return;
         const std::unique_ptr<GList, desktop::Release<g_list_free>> owner(locked);
-        const auto result = wait(userSeconds, [&](auto... arguments) {
+        const auto result = wait(promptSeconds, [&](auto... arguments) {
             secret_service_unlock(service_.get(), locked, arguments...);
         });
         Failure failure;
@@ -103,7 +103,7 @@ public:
 
     void remove(SecretItem* item) {
         const auto result =
-            wait(userSeconds, [&](auto... arguments) { secret_item_delete(item, arguments...); });
+            wait(promptSeconds, [&](auto... arguments) { secret_item_delete(item, arguments...); });
         Failure failure;
         if (!secret_item_delete_finish(item, result.get(), failure.out())) fail(failure);
     }
@@ -120,8 +120,8 @@ public:
 
 private:
     /// If the bus closes meanwhile, a missing answer can look like a real one: nothing found, or stored.
-    Object<GAsyncResult> wait(double limitSeconds, const desktop::Conversation::Start& start) {
-        auto result = conversation_.wait(limitSeconds, start);
+    Object<GAsyncResult> wait(double limitSeconds, const desktop::GioLoop::Start& start) {
+        auto result = loop_.wait(limitSeconds, start);
         if (g_dbus_connection_is_closed(connection_.get()))
             throw DesktopError(DesktopError::Case::unavailable, "Keyring: the session bus has gone away");
         return result;
@@ -134,13 +134,15 @@ private:
                                         arguments...);
         });
         Failure failure;
-        const Object<SecretCollection> place(secret_collection_for_alias_finish(result.get(), failure.out()));
+        const Object<SecretCollection> collection(
+            secret_collection_for_alias_finish(result.get(), failure.out()));
         if (failure) fail(failure);
-        return place && !secret_collection_get_locked(place.get()) ? desktop::serviceSeconds : userSeconds;
+        return collection && !secret_collection_get_locked(collection.get()) ? desktop::serviceSeconds
+                                                                             : promptSeconds;
     }
 
     const Keyring::Name& name_;
-    desktop::Conversation conversation_;
+    desktop::GioLoop loop_;
     Object<GDBusConnection> connection_;
     Attributes attributes_;
     Object<SecretService> service_;
@@ -149,28 +151,30 @@ private:
 } // namespace
 
 std::optional<std::string> SessionKeyring::read(const Name& name) {
-    Visit visit(name);
-    auto items = visit.search();
+    KeyringConnection connection(name);
+    auto items = connection.search();
     if (items.empty()) return std::nullopt;
     // Several keyrings may have one; the most recent one counts.
     std::swap(items.front(), *std::max_element(items.begin(), items.end(), [](const auto& a, const auto& b) {
                   return secret_item_get_modified(a.get()) < secret_item_get_modified(b.get());
               }));
     items.resize(1);
-    visit.unlock(items);
-    return visit.read(items.front().get());
+    connection.unlock(items);
+    return connection.read(items.front().get());
 }
 
-bool SessionKeyring::has(const Name& name) { return !Visit(name).search().empty(); }
+bool SessionKeyring::has(const Name& name) { return !KeyringConnection(name).search().empty(); }
 
-void SessionKeyring::store(const Name& name, std::string_view secret) { Visit(name).store(secret); }
+void SessionKeyring::store(const Name& name, std::string_view secret) {
+    KeyringConnection(name).store(secret);
+}
 
 void SessionKeyring::remove(const Name& name) {
-    Visit visit(name);
-    const auto items = visit.search();
-    visit.unlock(items);
-    for (const auto& item : items) visit.remove(item.get());
-    if (!visit.search().empty())
+    KeyringConnection connection(name);
+    const auto items = connection.search();
+    connection.unlock(items);
+    for (const auto& item : items) connection.remove(item.get());
+    if (!connection.search().empty())
         throw DesktopError(DesktopError::Case::refused, "Keyring: the secret could not be removed");
 }
 

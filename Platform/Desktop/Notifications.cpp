@@ -21,7 +21,7 @@ using desktop::Variant;
 constexpr const char* service = "org.freedesktop.Notifications";
 constexpr const char* path = "/org/freedesktop/Notifications";
 
-std::string withoutMarkup(std::string_view text) {
+std::string escapeMarkup(std::string_view text) {
     std::string escaped;
     for (const char byte : text) {
         if (byte == '&')
@@ -94,7 +94,7 @@ struct SessionNotifications::State {
         g_dbus_connection_signal_subscribe(
             connection.get(), service, service, nullptr, path, nullptr, G_DBUS_SIGNAL_FLAGS_NONE,
             [](GDBusConnection*, const char*, const char*, const char*, const char* signal, GVariant* values,
-               gpointer data) { static_cast<State*>(data)->hear(signal, values); },
+               gpointer data) { static_cast<State*>(data)->handleSignal(signal, values); },
             this, nullptr);
         return true;
     }
@@ -105,19 +105,19 @@ struct SessionNotifications::State {
             G_DBUS_CALL_FLAGS_NONE, int(desktop::serviceSeconds * 1000), cancellable.get(), nullptr));
     }
 
-    void show(const Notification& notification, int patienceSeconds = 30) {
+    void show(const Notification& notification, int retriesLeft = 30) {
         // A notification that can't be shown must not make the reported operation fail.
         if (!connect()) return;
         const Variant answer = call("GetCapabilities", nullptr, "(as)");
         if (!answer) {
             // At login, the desktop's service may start later than this program.
-            if (patienceSeconds > 0) invoke([=, this] { show(notification, patienceSeconds - 1); }, 1);
+            if (retriesLeft > 0) invoke([=, this] { show(notification, retriesLeft - 1); }, 1);
             return;
         }
         const Variant list(g_variant_get_child_value(answer.get(), 0));
         const std::unique_ptr<const char*, desktop::Release<g_free>> names(
             g_variant_get_strv(list.get(), nullptr));
-        const bool readsMarkup = g_strv_contains(names.get(), "body-markup");
+        const bool supportsMarkup = g_strv_contains(names.get(), "body-markup");
 
         GVariantBuilder actions, hints;
         g_variant_builder_init(&actions, G_VARIANT_TYPE("as"));
@@ -127,7 +127,7 @@ struct SessionNotifications::State {
         g_variant_builder_add(&hints, "{sv}", "desktop-entry", g_variant_new_string(desktopEntry.c_str()));
         g_variant_builder_add(&hints, "{sv}", "suppress-sound",
                               g_variant_new_boolean(TRUE)); // a sound would be recorded
-        const std::string body = readsMarkup ? withoutMarkup(notification.body) : notification.body;
+        const std::string body = supportsMarkup ? escapeMarkup(notification.body) : notification.body;
         const Variant shown =
             call("Notify",
                  g_variant_new("(susssasa{sv}i)", application.c_str(), guint32(0), desktopEntry.c_str(),
@@ -139,7 +139,7 @@ struct SessionNotifications::State {
         targets[id] = notification.target;
     }
 
-    void hear(std::string_view signal, GVariant* values) {
+    void handleSignal(std::string_view signal, GVariant* values) {
         if (!g_variant_is_of_type(values, G_VARIANT_TYPE("(us)"))) {
             if (signal != "NotificationClosed" || !g_variant_is_of_type(values, G_VARIANT_TYPE("(uu)")))
                 return;

@@ -16,7 +16,7 @@ using desktop::Object;
 using desktop::Variant;
 
 /// A file manager may have to start first.
-constexpr double managerSeconds = 15;
+constexpr double fileManagerSeconds = 15;
 
 using desktop::Text;
 
@@ -27,14 +27,14 @@ std::string uriOf(const Path& path) {
 
 void launch(const std::string& uri) {
     // GLib uses this connection for every program that it starts, so hold it; see sharedConnection().
-    desktop::Conversation conversation;
+    desktop::GioLoop loop;
     Object<GDBusConnection> connection;
     try {
-        connection = conversation.sharedConnection();
+        connection = loop.sharedConnection();
     } catch (const DesktopError&) {
         // Programs can be started without a bus, too.
     }
-    const auto result = conversation.wait(desktop::serviceSeconds, [&](auto... arguments) {
+    const auto result = loop.wait(desktop::serviceSeconds, [&](auto... arguments) {
         g_app_info_launch_default_for_uri_async(uri.c_str(), nullptr, arguments...);
     });
     Failure failure;
@@ -61,10 +61,10 @@ void SessionOpener::show(const Path& fileOrFolder) {
     if (!files::exists(fileOrFolder)) throw FileError("show", fileOrFolder, ENOENT);
     const std::string uri = uriOf(fileOrFolder);
     try {
-        desktop::Conversation conversation;
-        const auto connection = conversation.sharedConnection();
+        desktop::GioLoop loop;
+        const auto connection = loop.sharedConnection();
         const char* uris[] = {uri.c_str(), nullptr};
-        const auto result = conversation.wait(managerSeconds, [&](auto... arguments) {
+        const auto result = loop.wait(fileManagerSeconds, [&](auto... arguments) {
             g_dbus_connection_call(connection.get(), "org.freedesktop.FileManager1",
                                    "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1",
                                    "ShowItems", g_variant_new("(^ass)", uris, ""), nullptr,

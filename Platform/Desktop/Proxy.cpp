@@ -12,17 +12,17 @@ using namespace desktop;
 
 std::string desktopProxy(const std::string& url) {
     // Outside its own network, a proxy script's server may not answer: then don't ask again for a while.
-    constexpr double secondsWithout = 60;
-    static std::atomic<double> silentUntil = 0;
-    if (busAddress().empty() || clocks::steadySeconds() < silentUntil) return "";
+    constexpr double retrySeconds = 60;
+    static std::atomic<double> retryAt = 0;
+    if (busAddress().empty() || clocks::steadySeconds() < retryAt) return "";
 
-    // Created before the conversation, because it listens for changes on the thread's current context.
+    // Created before the loop, because it listens for changes on the thread's current context.
     GProxyResolver* settings = g_proxy_resolver_get_default();
-    Conversation conversation;
+    GioLoop loop;
     try {
         // GIO alone would wait forever for a bus that hangs, and couldn't be cancelled.
-        const auto bus = conversation.sharedConnection();
-        const auto result = conversation.wait(serviceSeconds, [&](auto... arguments) {
+        const auto bus = loop.sharedConnection();
+        const auto result = loop.wait(serviceSeconds, [&](auto... arguments) {
             g_proxy_resolver_lookup_async(settings, url.c_str(), arguments...);
         });
         const std::unique_ptr<char*, Release<g_strfreev>> proxies(
@@ -32,7 +32,7 @@ std::string desktopProxy(const std::string& url) {
         // With GIO's "socks5", the proxy resolves the host name.
         return first.starts_with("socks5:") ? "socks5h" + first.substr(6) : first;
     } catch (const DesktopError&) {
-        silentUntil = clocks::steadySeconds() + secondsWithout;
+        retryAt = clocks::steadySeconds() + retrySeconds;
         return "";
     }
 }

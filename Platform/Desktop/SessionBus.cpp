@@ -17,11 +17,9 @@ std::string busAddress() {
     return files::exists(socket) ? "unix:path=" + socket.string() : "";
 }
 
-Conversation::Conversation() : context_(g_main_context_new()) {
-    g_main_context_push_thread_default(context_);
-}
+GioLoop::GioLoop() : context_(g_main_context_new()) { g_main_context_push_thread_default(context_); }
 
-Conversation::~Conversation() {
+GioLoop::~GioLoop() {
     // A last iteration releases completed operations.
     while (g_main_context_iteration(context_, FALSE)) {
     }
@@ -29,7 +27,7 @@ Conversation::~Conversation() {
     g_main_context_unref(context_);
 }
 
-Object<GAsyncResult> Conversation::wait(double limitSeconds, const Start& start) {
+Object<GAsyncResult> GioLoop::wait(double limitSeconds, const Start& start) {
     checkCancellation();
     const CancellationHandler wake([this] { g_main_context_wakeup(context_); });
     const Object<GCancellable> cancellable(g_cancellable_new());
@@ -45,17 +43,17 @@ Object<GAsyncResult> Conversation::wait(double limitSeconds, const Start& start)
         },
         new Answer(answer));
 
-    const auto runUntil = [&](double end, bool heedsCancellation) {
-        while (!*answer && !(heedsCancellation && isCancelled())) {
+    const auto runUntil = [&](double end, bool stopsOnCancel) {
+        while (!*answer && !(stopsOnCancel && isCancelled())) {
             const double left = end - clocks::steadySeconds();
             if (left <= 0) return;
-            GSource* alarm = g_timeout_source_new(guint(left * 1000) + 1);
+            GSource* timer = g_timeout_source_new(guint(left * 1000) + 1);
             g_source_set_callback(
-                alarm, [](gpointer) -> gboolean { return G_SOURCE_REMOVE; }, nullptr, nullptr);
-            g_source_attach(alarm, context_);
+                timer, [](gpointer) -> gboolean { return G_SOURCE_REMOVE; }, nullptr, nullptr);
+            g_source_attach(timer, context_);
             g_main_context_iteration(context_, TRUE);
-            g_source_destroy(alarm);
-            g_source_unref(alarm);
+            g_source_destroy(timer);
+            g_source_unref(timer);
         }
     };
     runUntil(clocks::steadySeconds() + limitSeconds, true);
@@ -69,7 +67,7 @@ Object<GAsyncResult> Conversation::wait(double limitSeconds, const Start& start)
     return std::move(*answer);
 }
 
-Object<GDBusConnection> Conversation::sharedConnection() {
+Object<GDBusConnection> GioLoop::sharedConnection() {
     if (busAddress().empty()) throw DesktopError(DesktopError::Case::unavailable, "There is no session bus.");
     const auto result =
         wait(serviceSeconds, [](auto... arguments) { g_bus_get(G_BUS_TYPE_SESSION, arguments...); });

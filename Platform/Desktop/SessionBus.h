@@ -46,11 +46,11 @@ constexpr double serviceSeconds = 5;
 std::string busAddress();
 
 /// Runs asynchronous GIO operations to completion, one after the other, on the thread that created it.
-class Conversation {
+class GioLoop {
 public:
-    Conversation();
-    Conversation(const Conversation&) = delete;
-    ~Conversation();
+    GioLoop();
+    GioLoop(const GioLoop&) = delete;
+    ~GioLoop();
 
     using Start = std::function<void(GCancellable*, GAsyncReadyCallback, gpointer)>;
     /// Throws DesktopError on a timeout, and CancellationError if the task is cancelled.

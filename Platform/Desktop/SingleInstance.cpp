@@ -26,8 +26,8 @@ namespace platform {
 namespace {
 
 constexpr int answerSeconds = 3;
-constexpr double endingSeconds = 60;
-constexpr std::size_t longestToken = 4096;
+constexpr double exitSeconds = 60;
+constexpr std::size_t maxTokenLength = 4096;
 
 Path runtimeFolder() {
     const Path folder = folders::runtime();
@@ -41,7 +41,7 @@ Descriptor newSocket() {
     return result;
 }
 
-void limitWaiting(const Descriptor& connection, int seconds) {
+void setTimeout(const Descriptor& connection, int seconds) {
     const timeval limit{seconds, 0};
     setsockopt(connection.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
     setsockopt(connection.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
@@ -49,7 +49,7 @@ void limitWaiting(const Descriptor& connection, int seconds) {
 
 } // namespace
 
-void SingleInstance::ShowRequest::shown() { send(connection_.get(), "!", 1, MSG_NOSIGNAL | MSG_DONTWAIT); }
+void SingleInstance::ShowRequest::confirm() { send(connection_.get(), "!", 1, MSG_NOSIGNAL | MSG_DONTWAIT); }
 
 struct SingleInstance::State {
     explicit State(std::string_view name)
@@ -65,13 +65,13 @@ struct SingleInstance::State {
     /// Returns nullopt if nobody listens: the instance that holds the lock is just starting or exiting.
     std::optional<Other> ask(std::string_view activationToken) const {
         const Descriptor connection = newSocket();
-        limitWaiting(connection, answerSeconds);
+        setTimeout(connection, answerSeconds);
         if (connect(connection.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
             return std::nullopt;
         ucred peer{};
         socklen_t size = sizeof peer;
         getsockopt(connection.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
-        if (activationToken.size() < longestToken)
+        if (activationToken.size() < maxTokenLength)
             send(connection.get(), activationToken.data(), activationToken.size(), MSG_NOSIGNAL);
         shutdown(connection.get(), SHUT_WR);
         char answer;
@@ -87,12 +87,12 @@ struct SingleInstance::State {
         if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
             ::listen(listener.get(), SOMAXCONN) != 0)
             throw FileError("listen at", path, errno);
-        ending = Descriptor(eventfd(0, EFD_CLOEXEC));
+        stopEvent = Descriptor(eventfd(0, EFD_CLOEXEC));
         thread = std::thread([this] { answer(); });
     }
 
     void answer() {
-        pollfd events[] = {{ending.get(), POLLIN, 0}, {listener.get(), POLLIN, 0}};
+        pollfd events[] = {{stopEvent.get(), POLLIN, 0}, {listener.get(), POLLIN, 0}};
         while (true) {
             if (poll(events, 2, -1) < 0) continue;
             if (events[0].revents) return;
@@ -102,12 +102,12 @@ struct SingleInstance::State {
                 std::this_thread::sleep_for(std::chrono::milliseconds(20));
                 continue;
             }
-            limitWaiting(connection, 1);
+            setTimeout(connection, 1);
             std::string token;
             char buffer[512];
             ssize_t count;
             while ((count = recv(connection.get(), buffer, sizeof buffer, 0)) > 0 &&
-                   token.size() < longestToken)
+                   token.size() < maxTokenLength)
                 token.append(buffer, std::size_t(count));
             if (count != 0) continue;
             auto request = std::make_shared<ShowRequest>(std::move(connection), std::move(token));
@@ -115,7 +115,7 @@ struct SingleInstance::State {
             {
                 std::lock_guard lock(mutex);
                 show = handler;
-                if (!show) early.push_back(request);
+                if (!show) earlyRequests.push_back(request);
             }
             if (show) show(std::move(request));
         }
@@ -123,10 +123,10 @@ struct SingleInstance::State {
 
     void stop() {
         if (!thread.joinable()) return;
-        eventfd_write(ending.get(), 1);
+        eventfd_write(stopEvent.get(), 1);
         thread.join();
         listener.close();
-        early.clear();
+        earlyRequests.clear();
     }
 
     const Path path;
@@ -135,18 +135,18 @@ struct SingleInstance::State {
     std::optional<Other> other;
     std::optional<FileLock> lock;
 
-    Descriptor listener, ending;
+    Descriptor listener, stopEvent;
     std::thread thread;
     std::mutex mutex;
     ShowHandler handler;
-    std::vector<std::shared_ptr<ShowRequest>> early; ///< requests received before there was a handler
+    std::vector<std::shared_ptr<ShowRequest>> earlyRequests; ///< requests received before there was a handler
 };
 
 SingleInstance::SingleInstance(std::string_view name, std::string_view activationToken)
     : state_(std::make_unique<State>(name)) {
     struct HandedOver {};
     const Path file = Path(state_->path).replace_extension("lock");
-    const double end = clocks::steadySeconds() + endingSeconds;
+    const double end = clocks::steadySeconds() + exitSeconds;
     try {
         state_->lock.emplace(file, [&] {
             state_->other = state_->ask(activationToken);
@@ -166,13 +166,13 @@ SingleInstance::~SingleInstance() { stopAnswering(); }
 const std::optional<SingleInstance::Other>& SingleInstance::other() const { return state_->other; }
 
 void SingleInstance::setShowHandler(ShowHandler handler) {
-    std::vector<std::shared_ptr<ShowRequest>> early;
+    std::vector<std::shared_ptr<ShowRequest>> earlyRequests;
     {
         std::lock_guard lock(state_->mutex);
         state_->handler = handler;
-        early.swap(state_->early);
+        earlyRequests.swap(state_->earlyRequests);
     }
-    for (auto& request : early) handler(std::move(request));
+    for (auto& request : earlyRequests) handler(std::move(request));
 }
 
 void SingleInstance::stopAnswering() { state_->stop(); }

@@ -19,13 +19,13 @@ namespace platform {
 /// the other's request.
 class SingleInstance {
 public:
-    /// A request from another instance. If it's destroyed without `shown()`, that instance asks again, and
+    /// A request from another instance. If it's destroyed without `confirm()`, that instance asks again, and
     /// takes the lock once this process has released it.
     class ShowRequest {
     public:
         ShowRequest(Descriptor connection, std::string activationToken)
             : activationToken(std::move(activationToken)), connection_(std::move(connection)) {}
-        void shown();
+        void confirm();
 
         const std::string activationToken; ///< allows a window to come to the front; may be empty
 

@@ -12,9 +12,9 @@ std::shared_ptr<void> stayAwake(const std::string& application, const std::strin
     if (address.empty()) return nullptr;
     constexpr guint32 suspend = 4;
     try {
-        Conversation conversation;
+        GioLoop loop;
         // The request lasts as long as its connection, so it gets its own.
-        const auto connected = conversation.wait(serviceSeconds, [&](auto... arguments) {
+        const auto connected = loop.wait(serviceSeconds, [&](auto... arguments) {
             g_dbus_connection_new_for_address(
                 address.c_str(),
                 GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
@@ -24,9 +24,9 @@ std::shared_ptr<void> stayAwake(const std::string& application, const std::strin
         Object<GDBusConnection> connection(
             g_dbus_connection_new_for_address_finish(connected.get(), nullptr));
         if (!connection) return nullptr;
-        const auto agrees = [&](const char* service, const char* path, const char* interface,
-                                GVariant* request) {
-            const auto answer = conversation.wait(serviceSeconds, [&](auto... arguments) {
+        const auto inhibit = [&](const char* service, const char* path, const char* interface,
+                                 GVariant* request) {
+            const auto answer = loop.wait(serviceSeconds, [&](auto... arguments) {
                 g_dbus_connection_call(connection.get(), service, path, interface, "Inhibit", request,
                                        nullptr, G_DBUS_CALL_FLAGS_NONE, G_MAXINT, arguments...);
             });
@@ -35,11 +35,11 @@ std::shared_ptr<void> stayAwake(const std::string& application, const std::strin
         // GNOME requires the program's name, so ask it directly first. The portal doesn't know the name of a
         // program started in a terminal, but reports success all the same.
         constexpr const char* gnome = "org.gnome.SessionManager";
-        if (agrees(gnome, "/org/gnome/SessionManager", gnome,
-                   g_variant_new("(susu)", application.c_str(), 0, reason.c_str(), suspend)) ||
-            agrees("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
-                   "org.freedesktop.portal.Inhibit",
-                   g_variant_new_parsed("('', %u, {'reason': <%s>})", suspend, reason.c_str())))
+        if (inhibit(gnome, "/org/gnome/SessionManager", gnome,
+                    g_variant_new("(susu)", application.c_str(), 0, reason.c_str(), suspend)) ||
+            inhibit("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
+                    "org.freedesktop.portal.Inhibit",
+                    g_variant_new_parsed("('', %u, {'reason': <%s>})", suspend, reason.c_str())))
             return connection;
         return nullptr;
     } catch (const DesktopError&) {

@@ -131,9 +131,9 @@ public:
     template<class T>
     std::optional<T> optional(std::string_view key) const;
     template<class T>
-    T valueOr(std::string_view key, T otherwise) const {
+    T valueOr(std::string_view key, T fallback) const {
         auto value = optional<T>(key);
-        return value ? std::move(*value) : std::move(otherwise);
+        return value ? std::move(*value) : std::move(fallback);
     }
     /// Nested records. `record` throws like `required`, `records` needs an array of objects.
     JsonRecord record(std::string_view key) const;

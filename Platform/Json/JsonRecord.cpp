@@ -7,7 +7,7 @@ namespace platform {
 namespace {
 
 /// The location of a value. Its path is only built for an error message.
-struct Place {
+struct Location {
     const std::string& record;
     std::string_view key;
     std::optional<std::size_t> index = std::nullopt;
@@ -21,77 +21,77 @@ struct Place {
     }
 };
 
-[[noreturn]] void fail(JsonError::Case kind, const Place& place, std::string_view what) {
-    std::string path = place.path();
+[[noreturn]] void fail(JsonError::Case kind, const Location& location, std::string_view what) {
+    std::string path = location.path();
     std::string message = path.empty() ? "The value" : path;
     message += " ";
     message += what;
     throw JsonError(kind, std::move(path), message);
 }
 
-void read(const Json& json, const Place& place, bool& value) {
-    if (!json.boolean()) fail(JsonError::Case::wrongType, place, "is no Boolean");
+void read(const Json& json, const Location& location, bool& value) {
+    if (!json.boolean()) fail(JsonError::Case::wrongType, location, "is no Boolean");
     value = *json.boolean();
 }
 
-void read(const Json& json, const Place& place, std::int64_t& value) {
+void read(const Json& json, const Location& location, std::int64_t& value) {
     const auto whole = json.wholeNumber();
-    if (!whole) fail(JsonError::Case::wrongType, place, "is no whole number");
+    if (!whole) fail(JsonError::Case::wrongType, location, "is no whole number");
     value = *whole;
 }
 
-void read(const Json& json, const Place& place, int& value) {
+void read(const Json& json, const Location& location, int& value) {
     const auto whole = json.wholeNumber();
     if (!whole || !std::in_range<int>(*whole))
-        fail(JsonError::Case::wrongType, place, "is no whole number of 32 bits");
+        fail(JsonError::Case::wrongType, location, "is no whole number of 32 bits");
     value = static_cast<int>(*whole);
 }
 
-void read(const Json& json, const Place& place, double& value) {
+void read(const Json& json, const Location& location, double& value) {
     const auto number = json.number();
-    if (!number) fail(JsonError::Case::wrongType, place, "is no number");
+    if (!number) fail(JsonError::Case::wrongType, location, "is no number");
     value = *number;
 }
 
-void read(const Json& json, const Place& place, float& value) {
+void read(const Json& json, const Location& location, float& value) {
     const auto number = json.number();
     if (!number || !std::isfinite(static_cast<float>(*number)))
-        fail(JsonError::Case::wrongType, place, "is no number of 32 bits");
+        fail(JsonError::Case::wrongType, location, "is no number of 32 bits");
     value = static_cast<float>(*number);
 }
 
-void read(const Json& json, const Place& place, std::string& value) {
-    if (!json.string()) fail(JsonError::Case::wrongType, place, "is no text");
+void read(const Json& json, const Location& location, std::string& value) {
+    if (!json.string()) fail(JsonError::Case::wrongType, location, "is no text");
     value = *json.string();
 }
 
-void read(const Json& json, const Place&, Json& value) { value = json; }
+void read(const Json& json, const Location&, Json& value) { value = json; }
 
-const Json::Array& arrayAt(const Json& json, const Place& place) {
-    if (!json.array()) fail(JsonError::Case::wrongType, place, "is no array");
+const Json::Array& arrayAt(const Json& json, const Location& location) {
+    if (!json.array()) fail(JsonError::Case::wrongType, location, "is no array");
     return *json.array();
 }
 
 template<class T>
-T valueOf(const Json& json, const Place& place) {
-    if (!std::same_as<T, Json> && json.isNull()) fail(JsonError::Case::nullValue, place, "is null");
+T valueOf(const Json& json, const Location& location) {
+    if (!std::same_as<T, Json> && json.isNull()) fail(JsonError::Case::nullValue, location, "is null");
     T value;
-    read(json, place, value);
+    read(json, location, value);
     return value;
 }
 
 template<class T>
-void read(const Json& json, const Place& place, std::vector<T>& values) {
-    const Json::Array& elements = arrayAt(json, place);
+void read(const Json& json, const Location& location, std::vector<T>& values) {
+    const Json::Array& elements = arrayAt(json, location);
     values.reserve(elements.size());
     for (const Json& element : elements)
-        values.push_back(valueOf<T>(element, {place.record, place.key, values.size()}));
+        values.push_back(valueOf<T>(element, {location.record, location.key, values.size()}));
 }
 
-const Json& memberAt(const Json& object, const Place& place) {
-    const Json* member = object.find(place.key);
-    if (!member) fail(JsonError::Case::missingKey, place, "is missing");
-    if (member->isNull()) fail(JsonError::Case::nullValue, place, "is null");
+const Json& memberAt(const Json& object, const Location& location) {
+    const Json* member = object.find(location.key);
+    if (!member) fail(JsonError::Case::missingKey, location, "is missing");
+    if (member->isNull()) fail(JsonError::Case::nullValue, location, "is null");
     return *member;
 }
 
@@ -105,8 +105,8 @@ bool JsonRecord::has(std::string_view key) const { return object_->find(key) != 
 
 template<class T>
 T JsonRecord::required(std::string_view key) const {
-    const Place place{path_, key};
-    return valueOf<T>(memberAt(*object_, place), place);
+    const Location location{path_, key};
+    return valueOf<T>(memberAt(*object_, location), location);
 }
 
 template<class T>
@@ -117,15 +117,15 @@ std::optional<T> JsonRecord::optional(std::string_view key) const {
 }
 
 JsonRecord JsonRecord::record(std::string_view key) const {
-    const Place place{path_, key};
-    return JsonRecord(memberAt(*object_, place), place.path());
+    const Location location{path_, key};
+    return JsonRecord(memberAt(*object_, location), location.path());
 }
 
 std::vector<JsonRecord> JsonRecord::records(std::string_view key) const {
-    const Place place{path_, key};
+    const Location location{path_, key};
     std::vector<JsonRecord> result;
-    for (const Json& element : arrayAt(memberAt(*object_, place), place))
-        result.emplace_back(element, Place{path_, key, result.size()}.path());
+    for (const Json& element : arrayAt(memberAt(*object_, location), location))
+        result.emplace_back(element, Location{path_, key, result.size()}.path());
     return result;
 }
 

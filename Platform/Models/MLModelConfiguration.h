@@ -19,8 +19,8 @@ struct MLModelConfiguration {
     /// Products may run in 8 bits if their constant weights have at least this many rows and columns; 0
     /// disables that. It is several times as fast if the processor has instructions for it, takes half the
     /// memory of half precision, and is off by about 1 %.
-    std::int64_t eightBitWidth = 0;
-    static constexpr std::int64_t worthEightBits = 256; ///< below this, little is gained
+    std::int64_t minEightBitWidth = 0;
+    static constexpr std::int64_t recommendedEightBitWidth = 256; ///< below this, little is gained
 };
 
 struct MLPredictionOptions {

@@ -306,7 +306,7 @@ MLMultiArray MLMultiArray::copy() const {
     return result;
 }
 
-MLMultiArray MLMultiArray::unchanging() const {
+MLMultiArray MLMultiArray::asImmutable() const {
     const auto layout = std::make_shared<Layout>(*layout_);
     layout->fingerprint = std::make_shared<std::atomic<std::uint64_t>>(0);
     MLMultiArray result = *this;
@@ -314,6 +314,6 @@ MLMultiArray MLMultiArray::unchanging() const {
     return result;
 }
 
-std::atomic<std::uint64_t>* MLMultiArray::knownFingerprint() const { return layout_->fingerprint.get(); }
+std::atomic<std::uint64_t>* MLMultiArray::cachedFingerprint() const { return layout_->fingerprint.get(); }
 
 } // namespace platform

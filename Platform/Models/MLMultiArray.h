@@ -83,9 +83,9 @@ public:
 
     /// Returns a handle to the same elements, with the caller's promise that nobody changes them while the
     /// handle or a copy of it lives. Later predictions then recognise them without reading them again.
-    MLMultiArray unchanging() const;
+    MLMultiArray asImmutable() const;
     /// The fingerprint of the elements, 0 until it is computed; null without that promise.
-    std::atomic<std::uint64_t>* knownFingerprint() const;
+    std::atomic<std::uint64_t>* cachedFingerprint() const;
 
 private:
     struct Layout;

@@ -13,10 +13,10 @@ namespace {
 
 constexpr std::size_t largePage = 2 << 20;
 
-std::atomic<std::uint64_t> refused = 0;
+std::atomic<std::uint64_t> failures = 0;
 
-[[noreturn]] void refuse() {
-    ++refused;
+[[noreturn]] void throwBadAlloc() {
+    ++failures;
     throw std::bad_alloc();
 }
 
@@ -24,10 +24,10 @@ std::atomic<std::uint64_t> refused = 0;
 std::shared_ptr<void> allocatePages(std::size_t bytes) {
     // Linux grants more memory than there is and kills programs that then use it.
     constexpr std::size_t large = std::size_t{1} << 30;
-    if (bytes >= large && bytes >= host::availableMemory()) refuse();
+    if (bytes >= large && bytes >= host::availableMemory()) throwBadAlloc();
     const std::size_t mapped = bytes + largePage;
     void* const block = mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (block == MAP_FAILED) refuse();
+    if (block == MAP_FAILED) throwBadAlloc();
     const std::shared_ptr<void> memory(block, [mapped](void* start) { munmap(start, mapped); });
     const auto address = (reinterpret_cast<std::uintptr_t>(block) + largePage - 1) / largePage * largePage;
     auto* const start = reinterpret_cast<void*>(address);
@@ -44,10 +44,10 @@ std::shared_ptr<void> allocate(std::size_t bytes) {
     if (bytes >= largePage / 2) return allocatePages(bytes);
     constexpr std::size_t cacheLine = 64;
     void* const block = std::aligned_alloc(cacheLine, bytes / cacheLine * cacheLine + cacheLine);
-    if (!block) refuse();
+    if (!block) throwBadAlloc();
     return {block, std::free};
 }
 
-std::uint64_t refusedAllocations() { return refused; }
+std::uint64_t failedAllocations() { return failures; }
 
 } // namespace platform::network

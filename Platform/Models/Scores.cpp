@@ -9,7 +9,7 @@
 namespace platform {
 namespace {
 
-LAVENA_VECTORIZED float scaledTop(float* x, std::size_t count, float factor) {
+LAVENA_VECTORIZED float scaleAndFindTop(float* x, std::size_t count, float factor) {
     float top = -std::numeric_limits<float>::infinity();
 #pragma omp simd reduction(max : top)
     for (std::size_t i = 0; i < count; ++i) {
@@ -38,9 +38,9 @@ ScoreSummary summarizeScores(std::span<const Float16> scores, float factor) {
     for (std::size_t start = 0; start < scores.size(); start += most) {
         const std::size_t count = std::min(most, scores.size() - start);
         convert(scores.data() + start, block, count);
-        if (const float here = scaledTop(block, count, factor); here > top) {
+        if (const float here = scaleAndFindTop(block, count, factor); here > top) {
             summary.greatest = here;
-            summary.greatestAt =
+            summary.greatestIndex =
                 start + static_cast<std::size_t>(std::find(block, block + count, here) - block);
             sum *= std::exp(top - here);
             top = here;

@@ -11,7 +11,7 @@ namespace platform {
 /// Turns the scores (logits) of a model into probabilities: that of score x is exp(x - logSumExp).
 struct ScoreSummary {
     float greatest = -std::numeric_limits<float>::infinity();
-    std::size_t greatestAt = 0; ///< index of the greatest score, the first if there are several
+    std::size_t greatestIndex = 0; ///< index of the greatest score, the first if there are several
     float logSumExp = -std::numeric_limits<float>::infinity(); ///< NaN if a score is NaN or +infinity
 };
 

@@ -19,7 +19,7 @@ std::string lowercased(std::string text) {
     return text;
 }
 
-[[noreturn]] void refuseNoFile(std::string_view start) {
+[[noreturn]] void throwNotAFile(std::string_view start) {
     throw DownloadFailure(Case::invalid,
                           start.empty() ? "empty file" : "response body begins with HTML markup");
 }
@@ -41,9 +41,9 @@ public:
         std::string text = files::readIfPresent(validatorFile_).value_or("");
         text.erase(text.find_last_not_of(" \t\r\n") + 1);
         // Text that is invalid in a header wasn't written by this program.
-        const bool isSound =
+        const bool isValid =
             std::all_of(text.begin(), text.end(), [](unsigned char c) { return c >= ' ' && c != 0x7f; });
-        return isSound ? text : "";
+        return isValid ? text : "";
     }
     void saveValidator(const HttpResponse& response) const {
         if (isNamedByVersion_) return;
@@ -78,25 +78,25 @@ public:
           watchesForStalls_(download.minStallBytes > 0 && download.stallWindow > 0) {}
 
     void run(HttpRequest request) {
-        const bool silenceIsStall = watchesForStalls_ && download_.stallWindow <= request.silenceSeconds;
-        if (silenceIsStall) request.silenceSeconds = download_.stallWindow;
+        const bool timeoutIsStall = watchesForStalls_ && download_.stallWindow <= request.idleTimeoutSeconds;
+        if (timeoutIsStall) request.idleTimeoutSeconds = download_.stallWindow;
         windowStart_ = clocks::steadySeconds();
         try {
             HttpClient::shared().stream(request, {.onResponse =
                                                       [this](const HttpResponse& answer) {
-                                                          takeAnswer(answer);
+                                                          handleResponse(answer);
                                                           return true;
                                                       },
                                                   .onData =
                                                       [this](std::string_view piece) {
-                                                          takeData(piece);
+                                                          handleData(piece);
                                                           return true;
                                                       }});
         } catch (const HttpError& error) {
-            if (silenceIsStall && error.kind == HttpError::Case::timedOut) stalled();
+            if (timeoutIsStall && error.kind == HttpError::Case::timedOut) stalled();
             throw;
         }
-        if (!file_) refuseSize(""); // an answer without a body
+        if (!file_) throwWrongSize(""); // an answer without a body
         file_->flushToDisk();
         file_->close();
         // Without an announced length, the end looks the same as a lost connection.
@@ -105,7 +105,7 @@ public:
     }
 
 private:
-    void takeAnswer(const HttpResponse& answer) {
+    void handleResponse(const HttpResponse& answer) {
         if (answer.status == 416) {
             partial_.clear();
             throw DownloadFailure(Case::invalid, "server rejected resume range (416)");
@@ -123,15 +123,15 @@ private:
                 partial_.clear();
                 throw DownloadFailure(Case::invalid, "server sent another range than asked for");
             }
-            if (answer.contentLength) announcedEnd_ = offset_ + *answer.contentLength;
-            if (range->total) announcedEnd_ = range->total;
-            if (hasOtherEnd()) return;
+            if (answer.contentLength) announcedSize_ = offset_ + *answer.contentLength;
+            if (range->total) announcedSize_ = range->total;
+            if (hasWrongSize()) return;
             file_.emplace(download_.partialFile, File::Mode::write);
             file_->seek(offset_);
             written_ = offset_;
         } else {
-            announcedEnd_ = answer.contentLength;
-            if (hasOtherEnd()) return;
+            announcedSize_ = answer.contentLength;
+            if (hasWrongSize()) return;
             // Truncate the file before saving the new validator, which must never vouch for the old bytes.
             file_.emplace(download_.partialFile, File::Mode::create);
             partial_.saveValidator(answer);
@@ -140,12 +140,12 @@ private:
         if (download_.onProgress) download_.onProgress(written_);
     }
 
-    void takeData(std::string_view piece) {
-        if (!file_) refuseSize(piece);
+    void handleData(std::string_view piece) {
+        if (!file_) throwWrongSize(piece);
         if (download_.expectedSize && piece.size() > *download_.expectedSize - written_) {
             partial_.clear(); // it's part of a longer file, and may already have the expected size
-            announcedEnd_ = written_ + piece.size();
-            refuseSize("");
+            announcedSize_ = written_ + piece.size();
+            throwWrongSize("");
         }
         file_->write(piece);
         written_ += piece.size();
@@ -154,14 +154,14 @@ private:
     }
 
     /// A wrong size: the partial file is kept, and the body is only examined to find the reason.
-    bool hasOtherEnd() const {
-        return announcedEnd_ && download_.expectedSize && announcedEnd_ != download_.expectedSize;
+    bool hasWrongSize() const {
+        return announcedSize_ && download_.expectedSize && announcedSize_ != download_.expectedSize;
     }
-    [[noreturn]] void refuseSize(std::string_view start) const {
-        if (download_.refusesMarkup && (announcedEnd_ == 0u || looksLikeMarkup(start))) refuseNoFile(start);
+    [[noreturn]] void throwWrongSize(std::string_view start) const {
+        if (download_.refusesMarkup && (announcedSize_ == 0u || looksLikeMarkup(start))) throwNotAFile(start);
         throw DownloadFailure(Case::invalid, "size mismatch (expected " +
                                                  std::to_string(*download_.expectedSize) + " bytes, got " +
-                                                 std::to_string(*announcedEnd_) + ")");
+                                                 std::to_string(*announcedSize_) + ")");
     }
 
     void checkStall() {
@@ -179,7 +179,7 @@ private:
     const bool watchesForStalls_;
     std::optional<File> file_;
     std::uint64_t written_ = 0;
-    std::optional<std::uint64_t> announcedEnd_;
+    std::optional<std::uint64_t> announcedSize_;
     std::uint64_t writtenAtWindowStart_ = 0;
     double windowStart_ = 0;
 };
@@ -187,12 +187,12 @@ private:
 void refuseMarkup(const Path& file) {
     char start[512];
     const std::size_t size = File(file, File::Mode::read).read(start, sizeof start);
-    if (size == 0 || looksLikeMarkup({start, size})) refuseNoFile({start, size});
+    if (size == 0 || looksLikeMarkup({start, size})) throwNotAFile({start, size});
 }
 
 } // namespace
 
-bool isRefusedOnTheWay(const HttpResponse& answer) {
+bool isBlockedByNetwork(const HttpResponse& answer) {
     constexpr int statuses[] = {403, 407, 451, 511};
     return std::ranges::count(statuses, answer.status) &&
            lowercased(answer.headers.get("Content-Type").value_or("")).starts_with("text/html");
@@ -207,7 +207,7 @@ bool looksLikeMarkup(std::string_view start) {
 
 void Download::run() const {
     const PartialFile partial(*this);
-    for (bool mayRepeat = true;;) {
+    for (bool canRetry = true;;) {
         std::uint64_t offset = partial.size();
         const std::string validator = partial.validator();
         const bool isKnown = isNamedByVersion || !validator.empty() || content; // `content` checks the whole
@@ -236,13 +236,13 @@ void Download::run() const {
 
         try {
             if (refusesMarkup) refuseMarkup(partialFile);
-            if (content && !content->isOf(partialFile, checkCancellation))
+            if (content && !content->matches(partialFile, checkCancellation))
                 throw DownloadFailure(Case::content, "its content is not the published one");
             return partial.complete();
         } catch (const DownloadFailure& failure) {
             partial.clear();
             if (wasComplete) continue;
-            if (failure.kind != Case::content || !std::exchange(mayRepeat, false)) throw;
+            if (failure.kind != Case::content || !std::exchange(canRetry, false)) throw;
         }
     }
 }

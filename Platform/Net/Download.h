@@ -16,7 +16,7 @@ namespace platform {
 bool looksLikeMarkup(std::string_view start);
 /// Returns whether a filter, or a network that requires a sign-in, refused the request with such a page.
 /// Servers of files and data don't use them, although a private one may reject a wrong token like this, too.
-bool isRefusedOnTheWay(const HttpResponse& answer);
+bool isBlockedByNetwork(const HttpResponse& answer);
 
 /// The server answered, but not with the file. `what()` is a brief reason.
 class DownloadFailure : public Error {

@@ -26,10 +26,10 @@ namespace {
 using Case = HttpError::Case;
 
 /// The body of a redirect is read so that the connection can be reused, unless it's longer than this.
-constexpr std::size_t longestIgnoredBody = 64 * 1024;
-constexpr int mostRedirects = 20;
+constexpr std::size_t maxIgnoredBytes = 64 * 1024;
+constexpr int maxRedirects = 20;
 
-bool sameName(std::string_view a, std::string_view b) {
+bool equalsIgnoringCase(std::string_view a, std::string_view b) {
     return a.size() == b.size() && curl_strnequal(a.data(), b.data(), a.size());
 }
 
@@ -40,7 +40,7 @@ std::string_view trimmed(std::string_view text) {
 }
 
 /// Some servers don't encode file names in redirects.
-std::string withoutBlanks(std::string_view address) {
+std::string encodeSpaces(std::string_view address) {
     std::string result;
     for (const char c : address) c == ' ' ? result += "%20" : result += c;
     return result;
@@ -87,7 +87,7 @@ Case kindOf(CURLcode code, long systemError) {
     switch (code) {
     case CURLE_COULDNT_RESOLVE_HOST:
     case CURLE_COULDNT_RESOLVE_PROXY:
-        return networkIsReachable() ? Case::hostNotFound : Case::offline;
+        return isNetworkReachable() ? Case::hostNotFound : Case::offline;
     case CURLE_COULDNT_CONNECT:
         if (systemError == ENETUNREACH || systemError == ENETDOWN || systemError == EHOSTUNREACH)
             return Case::offline;
@@ -123,10 +123,11 @@ Case kindOf(CURLcode code, long systemError) {
     }
 }
 
-bool isOnThisMachine(std::string_view host) {
+bool isLocalhost(std::string_view host) {
     constexpr std::string_view local = "localhost";
     return host == "[::1]" || host.starts_with("127.") ||
-           (host.size() >= local.size() && sameName(host.substr(host.size() - local.size()), local) &&
+           (host.size() >= local.size() &&
+            equalsIgnoringCase(host.substr(host.size() - local.size()), local) &&
             (host.size() == local.size() || host[host.size() - local.size() - 1] == '.'));
 }
 
@@ -138,16 +139,16 @@ std::optional<std::string> firstVariable(std::initializer_list<const char*> name
 
 /// Returns the proxy from the environment, by the same rules as other programs: lower case first, and never
 /// HTTP_PROXY, as a web server may set that for its child processes. Empty if no proxy is to be used.
-std::optional<std::string> namedProxy(const Url& url) {
-    return sameName(url.scheme, "https")
+std::optional<std::string> environmentProxy(const Url& url) {
+    return equalsIgnoringCase(url.scheme, "https")
                ? firstVariable({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
                : firstVariable({"http_proxy", "all_proxy", "ALL_PROXY"});
 }
 
 /// A program started in a terminal has the desktop's settings in its environment, but not one from the menu.
 std::string proxyFor(const Url& url) {
-    if (isOnThisMachine(url.host)) return "";
-    if (auto named = namedProxy(url)) return *std::move(named);
+    if (isLocalhost(url.host)) return "";
+    if (auto named = environmentProxy(url)) return *std::move(named);
     // A proxy script doesn't get the path, which may contain secrets.
     return desktopProxy(Url{.scheme = url.scheme, .host = url.host, .port = url.port, .path = "/"}.text());
 }
@@ -255,7 +256,7 @@ public:
             }
             checkCancellation();
             const double left =
-                std::min(lastByteSeconds_ + request_.silenceSeconds, deadline_) - clocks::steadySeconds();
+                std::min(lastByteSeconds_ + request_.idleTimeoutSeconds, deadline_) - clocks::steadySeconds();
             if (left <= 0) throw HttpError(Case::timedOut);
             curl_multi_poll(multi_, nullptr, 0, int(std::ceil(std::min(left, 60.0) * 1000)), nullptr);
         }
@@ -300,7 +301,7 @@ private:
             code == CURLE_COULDNT_CONNECT || (code == CURLE_OPERATION_TIMEDOUT && connectSeconds == 0);
         const bool isAboutProxy =
             code == CURLE_COULDNT_RESOLVE_PROXY || (reachedNobody && usesProxy_ && !hasExceptions_);
-        if (isAboutProxy && (kind != Case::offline || networkIsReachable())) kind = Case::proxyMissing;
+        if (isAboutProxy && (kind != Case::offline || isNetworkReachable())) kind = Case::proxyMissing;
         // The detailed text may contain the proxy's address, or the rest of its password after a "#".
         throw HttpError(kind, *detail_ && !usesProxy_ ? detail_ : curl_easy_strerror(code));
     }
@@ -320,11 +321,11 @@ private:
 
     static std::size_t onHeader(char* text, std::size_t, std::size_t size, void* self) {
         auto& transfer = *static_cast<Transfer*>(self);
-        return transfer.guarded(size, [&] { return transfer.takeHeader({text, size}); });
+        return transfer.guarded(size, [&] { return transfer.parseHeader({text, size}); });
     }
 
-    bool takeHeader(std::string_view line) {
-        if (headIsComplete_) return true; // trailers
+    bool parseHeader(std::string_view line) {
+        if (hasAllHeaders_) return true; // trailers
         if (line.starts_with("HTTP/")) {
             response_.headers = {};
             const auto digits = trimmed(line.substr(std::min(line.find(' '), line.size())));
@@ -335,19 +336,19 @@ private:
                 response_.headers.add(std::string(text.substr(0, colon)),
                                       std::string(trimmed(text.substr(colon + 1))));
         } else if (response_.status >= 200) { // a 1xx status isn't the final answer
-            return completeHead();
+            return finishHeaders();
         }
         return true;
     }
 
-    bool completeHead() {
-        headIsComplete_ = true;
+    bool finishHeaders() {
+        hasAllHeaders_ = true;
         if (const auto length = response_.headers.get("Content-Length")) {
             std::uint64_t bytes = 0;
             const char* end = length->data() + length->size();
             if (std::from_chars(length->data(), end, bytes).ptr == end) response_.contentLength = bytes;
         }
-        if (request_.redirects != HttpRequest::Redirects::handBack && response_.status >= 300 &&
+        if (request_.redirects != HttpRequest::Redirects::manual && response_.status >= 300 &&
             response_.status < 400 && response_.status != 304)
             redirect_ = response_.headers.get("Location");
         return redirect_ || !receiver_.onResponse || receiver_.onResponse(response_);
@@ -355,7 +356,7 @@ private:
 
     static std::size_t onData(char* bytes, std::size_t, std::size_t size, void* self) {
         auto& transfer = *static_cast<Transfer*>(self);
-        if (transfer.redirect_) return (transfer.ignored_ += size) > longestIgnoredBody ? size + 1 : size;
+        if (transfer.redirect_) return (transfer.ignored_ += size) > maxIgnoredBytes ? size + 1 : size;
         return transfer.guarded(size, [&] {
             return !transfer.receiver_.onData || transfer.receiver_.onData({bytes, size});
         });
@@ -378,7 +379,7 @@ private:
     std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> easy_{curl_easy_init(), curl_easy_cleanup};
 
     HttpResponse response_;
-    bool headIsComplete_ = false;
+    bool hasAllHeaders_ = false;
     std::optional<std::string> redirect_;
     std::size_t ignored_ = 0;
     double lastByteSeconds_ = 0;
@@ -393,7 +394,7 @@ HttpError::HttpError(Case kind, std::string_view detail) : Error(describe(kind, 
 
 std::optional<std::string> HttpHeaders::get(std::string_view name) const {
     for (const auto& field : fields_)
-        if (sameName(field.first, name)) return std::string(trimmed(field.second));
+        if (equalsIgnoringCase(field.first, name)) return std::string(trimmed(field.second));
     return std::nullopt;
 }
 
@@ -403,7 +404,7 @@ void HttpHeaders::set(std::string_view name, std::string value) {
 }
 
 void HttpHeaders::remove(std::string_view name) {
-    std::erase_if(fields_, [&](const auto& field) { return sameName(field.first, name); });
+    std::erase_if(fields_, [&](const auto& field) { return equalsIgnoringCase(field.first, name); });
 }
 
 std::optional<ContentRange> HttpResponse::contentRange() const {
@@ -433,9 +434,9 @@ struct HttpClient::Pool {
         for (CURLM* multi : idle) curl_multi_cleanup(multi);
     }
 
-    class Loan {
+    class Lease {
     public:
-        explicit Loan(Pool& pool) : pool_(pool) {
+        explicit Lease(Pool& pool) : pool_(pool) {
             {
                 std::lock_guard lock(pool_.mutex);
                 if (!pool_.idle.empty()) {
@@ -446,8 +447,8 @@ struct HttpClient::Pool {
             if (!multi_) multi_ = curl_multi_init();
             if (!multi_) throw std::bad_alloc();
         }
-        Loan(const Loan&) = delete;
-        ~Loan() {
+        Lease(const Lease&) = delete;
+        ~Lease() {
             std::lock_guard lock(pool_.mutex);
             pool_.idle.push_back(multi_);
         }
@@ -482,9 +483,9 @@ bool hasProxy(const std::string& url) {
 }
 
 std::map<std::string, std::string> proxyVariables() {
-    const Url farAway = *Url::parse("https://example.com");
-    if (namedProxy(farAway)) return {};
-    const std::string proxy = desktopProxy(farAway.text());
+    const Url remoteUrl = *Url::parse("https://example.com");
+    if (environmentProxy(remoteUrl)) return {};
+    const std::string proxy = desktopProxy(remoteUrl.text());
     if (!proxy.starts_with("http")) return {}; // many programs fail with other kinds of proxy
     // Not every desktop reports its exceptions, and not every program understands "127.0.0.0/8": the proxy
     // would get requests for servers on this machine.
@@ -504,25 +505,25 @@ HttpResponse HttpClient::send(const HttpRequest& request) {
 }
 
 HttpResponse HttpClient::stream(const HttpRequest& request, const Receiver& receiver) {
-    const auto usable = [](std::optional<Url> url) {
-        if (!url || !(sameName(url->scheme, "http") || sameName(url->scheme, "https")))
+    const auto requireHttp = [](std::optional<Url> url) {
+        if (!url || !(equalsIgnoringCase(url->scheme, "http") || equalsIgnoringCase(url->scheme, "https")))
             throw HttpError(Case::badAddress);
         return *std::move(url);
     };
-    Hop hop{usable(Url::parse(request.url)), request.method, request.headers, !request.body.empty()};
+    Hop hop{requireHttp(Url::parse(request.url)), request.method, request.headers, !request.body.empty()};
 
-    Pool::Loan multi(*pool_);
+    Pool::Lease multi(*pool_);
     CancellationHandler wake([&] { curl_multi_wakeup(multi.get()); });
     const double deadline =
         clocks::steadySeconds() + request.totalSeconds.value_or(std::numeric_limits<double>::infinity());
-    for (int redirects = 0; redirects <= mostRedirects; ++redirects) {
+    for (int redirects = 0; redirects <= maxRedirects; ++redirects) {
         checkCancellation();
         Transfer transfer(multi.get(), pool_->lostAfterSeconds, request, deadline, hop, receiver);
         HttpResponse response = transfer.run();
         if (!transfer.redirect()) return response;
-        Url to = usable(hop.url.resolving(withoutBlanks(*transfer.redirect())));
+        Url to = requireHttp(hop.url.resolving(encodeSpaces(*transfer.redirect())));
         if (request.redirects == HttpRequest::Redirects::followSecurely &&
-            sameName(hop.url.scheme, "https") && !sameName(to.scheme, "https"))
+            equalsIgnoringCase(hop.url.scheme, "https") && !equalsIgnoringCase(to.scheme, "https"))
             throw HttpError(Case::badAddress, to.text());
         hop.redirect(response.status, std::move(to));
     }

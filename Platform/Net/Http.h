@@ -72,7 +72,7 @@ struct HttpResponse {
     std::string body;                           ///< only from `send`
 
     /// Whether the server is busy or unreachable from its gateway: the same request may succeed later.
-    bool failsForNow() const { return status == 429 || (status >= 502 && status <= 504); }
+    bool isTemporaryFailure() const { return status == 429 || (status >= 502 && status <= 504); }
     /// Parses the header "Content-Range". Returns nullopt if it's missing or doesn't specify a part.
     std::optional<ContentRange> contentRange() const;
 };
@@ -83,14 +83,14 @@ struct HttpRequest {
     HttpHeaders headers;
     std::string body;
 
-    double silenceSeconds = 60;              ///< longest wait without data; the receiver may change it
+    double idleTimeoutSeconds = 60;          ///< longest wait without data; the receiver may change it
     std::optional<double> totalSeconds = {}; ///< limit including redirects; none by default
     /// Redirected requests lose "Authorization" if the scheme, host or port changes. If another header
-    /// contains a secret, use `handBack` and follow redirects yourself.
+    /// contains a secret, use `manual` and follow redirects yourself.
     enum class Redirects {
         follow,
         followSecurely, ///< throws badAddress instead of leaving https
-        handBack,
+        manual,
     } redirects = Redirects::follow;
     /// Requests gzip and decompresses it. Leave this off if sizes or ranges matter.
     bool acceptCompressed = false;
@@ -131,7 +131,7 @@ private:
 /// Parses a date from a header, such as "Wed, 21 Oct 2015 07:28:00 GMT".
 std::optional<Date> httpDate(const std::string& text);
 /// Returns whether this machine has a network, or true if that can't be determined.
-bool networkIsReachable();
+bool isNetworkReachable();
 /// Whether a proxy is used for this URL, according to the environment or, failing that, the desktop.
 bool hasProxy(const std::string& url);
 /// Environment variables that pass on the desktop's proxy. Empty if the environment already names one.

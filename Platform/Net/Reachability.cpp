@@ -23,7 +23,7 @@ bool hasRoute(const Address& address, int family) {
 
 } // namespace
 
-bool networkIsReachable() {
+bool isNetworkReachable() {
     // Addresses reserved for documentation, which are only reachable by a default route.
     sockaddr_in v4{};
     v4.sin_family = AF_INET;

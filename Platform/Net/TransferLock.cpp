@@ -10,7 +10,7 @@ namespace platform {
 namespace {
 
 /// Reads the progress from the lock file, which contains it as a percentage.
-std::optional<double> fractionIn(const Path& file) {
+std::optional<double> readProgress(const Path& file) {
     const std::string text = files::readIfPresent(file).value_or("");
     int percent = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), percent);
@@ -29,13 +29,13 @@ void note(const Path& file, const std::string& text) {
     }
 }
 
-FileLock take(const Path& file, const std::function<void(std::optional<double>)>& onWait) {
+FileLock acquire(const Path& file, const std::function<void(std::optional<double>)>& onWait) {
     bool hasWaited = false;
     std::optional<double> last;
     return FileLock(file, [&] {
         checkCancellation();
         if (!onWait) return;
-        const auto fraction = fractionIn(file);
+        const auto fraction = readProgress(file);
         if (hasWaited && fraction == last) return;
         hasWaited = true;
         last = fraction;
@@ -46,7 +46,7 @@ FileLock take(const Path& file, const std::function<void(std::optional<double>)>
 } // namespace
 
 TransferLock::TransferLock(const Path& file, const std::function<void(std::optional<double>)>& onWait)
-    : file_(file), lock_(take(file, onWait)) {
+    : file_(file), lock_(acquire(file, onWait)) {
     note(file_, "");
 }
 

@@ -43,11 +43,11 @@ std::string withoutDotSegments(std::string_view path) {
     return result;
 }
 
-bool sameText(std::string_view a, std::string_view b) {
+bool equalsIgnoringCase(std::string_view a, std::string_view b) {
     return a.size() == b.size() && curl_strnequal(a.data(), b.data(), a.size());
 }
 
-int portOf(const Url& url) { return url.port.value_or(sameText(url.scheme, "https") ? 443 : 80); }
+int portOf(const Url& url) { return url.port.value_or(equalsIgnoringCase(url.scheme, "https") ? 443 : 80); }
 
 } // namespace
 
@@ -116,7 +116,8 @@ std::string Url::text() const {
 }
 
 bool Url::sameOrigin(const Url& other) const {
-    return sameText(scheme, other.scheme) && sameText(host, other.host) && portOf(*this) == portOf(other);
+    return equalsIgnoringCase(scheme, other.scheme) && equalsIgnoringCase(host, other.host) &&
+           portOf(*this) == portOf(other);
 }
 
 std::string Url::encoded(std::string_view text, std::string_view keep) {

@@ -126,7 +126,7 @@ struct SpawnPlan {
 };
 
 /// Our parent may have made us ignore SIGCHLD, in which case the system discards our children's exit codes.
-void hearOfChildren() {
+void restoreChildSignal() {
     struct sigaction action {};
     sigaction(SIGCHLD, nullptr, &action);
     if (action.sa_handler != SIG_IGN && !(action.sa_flags & SA_NOCLDWAIT)) return;
@@ -173,7 +173,7 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
     const Path program = std::filesystem::absolute(options.program, failure);
     if (options.program.empty() || failure) failToStart(options.program, ENOENT);
 
-    hearOfChildren();
+    restoreChildSignal();
     SpawnPlan plan;
     PipePair pipes[3];
     const ChildOptions::Pipe kinds[] = {options.input, options.output, options.errors};
@@ -184,8 +184,8 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
             pair = makePipe(program);
             // Node programs may exit before they have written what doesn't fit into the pipe. This is the
             // most that users are allowed by default; if it's refused, the normal size has to do.
-            constexpr int room = 1 << 20;
-            if (!isInput) fcntl(pair.writing.get(), F_SETPIPE_SZ, room);
+            constexpr int pipeSize = 1 << 20;
+            if (!isInput) fcntl(pair.writing.get(), F_SETPIPE_SZ, pipeSize);
             posix_spawn_file_actions_adddup2(&plan.files, (isInput ? pair.reading : pair.writing).get(),
                                              number);
         } else {
@@ -281,8 +281,8 @@ std::optional<ChildProcess::Exit> ChildProcess::waitFor(double seconds) {
     return end->exit;
 }
 
-ChildResult run(ChildOptions options, std::string_view input, const RunOptions& limits) {
-    constexpr int patienceSeconds = 3;
+ChildResult run(ChildOptions options, std::string_view input, const RunOptions& runOptions) {
+    constexpr int gracePeriodSeconds = 3;
     options.ownSession = true;
     // A cancelled caller still waits for the program to end, so all waits from here on use another flag.
     checkCancellation();
@@ -304,9 +304,9 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
         sleepSeconds(seconds);
         child.stopPipes();
     };
-    if (limits.limitSeconds)
+    if (runOptions.limitSeconds)
         timers.add([&] {
-            sleepSeconds(*limits.limitSeconds);
+            sleepSeconds(*runOptions.limitSeconds);
             timedOut = true;
             // Processes that outlive the program, such as a login shell's agents, may stay.
             if (!child.waitFor(0)) child.kill();
@@ -314,11 +314,11 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
         });
     timers.add([&] {
         for (int seconds = 0; !child.waitFor(1);)
-            if (caller.isCancelled() && ++seconds == patienceSeconds) child.kill();
+            if (caller.isCancelled() && ++seconds == gracePeriodSeconds) child.kill();
         if (caller.isCancelled())
             endPipes(0);
-        else if (limits.drainSeconds)
-            endPipes(*limits.drainSeconds);
+        else if (runOptions.drainSeconds)
+            endPipes(*runOptions.drainSeconds);
     });
     transfers.add([&] {
         child.write(input); // the program need not read its input
@@ -328,14 +328,14 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
         char buffer[16384];
         while (const std::size_t size = child.readErrors(buffer, sizeof buffer)) {
             result.errors.append(buffer, size);
-            if (result.errors.size() > limits.keptErrorBytes)
-                result.errors.erase(0, result.errors.size() - limits.keptErrorBytes);
+            if (result.errors.size() > runOptions.keptErrorBytes)
+                result.errors.erase(0, result.errors.size() - runOptions.keptErrorBytes);
         }
     });
     char buffer[16384];
     while (const std::size_t size = child.readOutput(buffer, sizeof buffer))
-        if (limits.onOutput)
-            limits.onOutput({buffer, size});
+        if (runOptions.onOutput)
+            runOptions.onOutput({buffer, size});
         else
             result.output.append(buffer, size);
     result.exit = child.wait();

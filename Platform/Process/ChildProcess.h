@@ -94,7 +94,7 @@ struct RunOptions {
 };
 /// Runs a program in its own session to its end, reading its output. If the task is cancelled, asks it and
 /// the processes it has started to end, kills them if they don't, and then throws CancellationError.
-ChildResult run(ChildOptions options, std::string_view input, const RunOptions& limits);
+ChildResult run(ChildOptions options, std::string_view input, const RunOptions& runOptions);
 inline ChildResult run(ChildOptions options, std::string_view input,
                        std::optional<double> limitSeconds = {}) {
     return run(std::move(options), input, RunOptions{.limitSeconds = limitSeconds});

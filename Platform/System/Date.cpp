@@ -26,7 +26,7 @@ int localOffset(double utcSeconds) {
     return localtime_r(&seconds, &local) ? static_cast<int>(local.tm_gmtoff) : 0;
 }
 
-CalendarTime fields(double utcSeconds, int offset) {
+CalendarTime toCalendarTime(double utcSeconds, int offset) {
     double local = clamped(utcSeconds + offset);
     double dayNumber = std::floor(local / 86400);
     sys_days day{days(static_cast<int>(dayNumber))};
@@ -45,7 +45,7 @@ CalendarTime fields(double utcSeconds, int offset) {
 
 std::string text(Date date, int offset, std::string_view pattern) {
     double seconds = clamped(date.secondsSince1970);
-    CalendarTime time = fields(seconds, offset);
+    CalendarTime time = toCalendarTime(seconds, offset);
     // 0.123 is stored as slightly less. Multiplied first, it becomes 123 thousandths again.
     int thousandths = static_cast<int>(std::floor(seconds * 1000) - std::floor(seconds) * 1000);
     static constexpr const char* weekdays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
@@ -91,7 +91,7 @@ namespace calendar {
 
 CalendarTime local(Date date) {
     double seconds = clamped(date.secondsSince1970);
-    return fields(seconds, localOffset(seconds));
+    return toCalendarTime(seconds, localOffset(seconds));
 }
 
 Date fromUtc(const CalendarTime& time) {

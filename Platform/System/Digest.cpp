@@ -47,7 +47,7 @@ std::string Digest::hex(Kind kind, std::string_view bytes) {
     return digest.finishHex();
 }
 
-bool ContentID::isOf(const Path& path, const std::function<void()>& betweenPieces) const {
+bool ContentID::matches(const Path& path, const std::function<void()>& betweenPieces) const {
     File file(path, File::Mode::read);
     Digest content(kind == Kind::gitBlob ? Digest::Kind::sha1 : Digest::Kind::sha256);
     if (kind == Kind::gitBlob) content.update("blob " + std::to_string(file.size()) + '\0');

@@ -45,7 +45,7 @@ struct ContentID {
 
     /// Returns whether the file has this content. False if `digest` is malformed. Throws FileError if the
     /// file can't be read.
-    bool isOf(const Path& file, const std::function<void()>& betweenPieces = {}) const;
+    bool matches(const Path& file, const std::function<void()>& betweenPieces = {}) const;
     bool operator==(const ContentID&) const = default;
 };
 

@@ -48,8 +48,8 @@ std::map<std::string, std::string> all() {
     char** list = variables();
     for (; list && *list; ++list) {
         std::string_view entry = *list;
-        if (auto sign = entry.find('='); sign != entry.npos)
-            result.emplace(entry.substr(0, sign), entry.substr(sign + 1));
+        if (auto separatorAt = entry.find('='); separatorAt != entry.npos)
+            result.emplace(entry.substr(0, separatorAt), entry.substr(separatorAt + 1));
     }
     return result;
 }
@@ -74,11 +74,11 @@ void set(std::string_view name, std::optional<std::string_view> value) {
 
 void platform::ignoreBrokenPipes() { std::signal(SIGPIPE, SIG_IGN); }
 
-void platform::keepMemoryOutOfCrashFiles() {
+void platform::excludeMemoryFromCoreDumps() {
     std::ofstream("/proc/self/coredump_filter") << "0x10"; // only the ELF headers, see core(5)
 }
 
-void platform::keepHeapsSmall() {
+void platform::enableHeapTrimming() {
     ::mallopt(M_TRIM_THRESHOLD, 1 << 20);
     // The C library normally raises this itself, but not once the other option is set. Neural networks
     // allocate megabytes for every operation: getting them from the system costs a seventh of their time.

@@ -23,10 +23,10 @@ void ignoreBrokenPipes();
 
 /// Excludes this process's memory, including the stack, from core dumps: only a debugger attached at the time
 /// can show where it crashed. Child processes inherit this.
-void keepMemoryOutOfCrashFiles();
+void excludeMemoryFromCoreDumps();
 
 /// Makes the heap of each thread return free memory at its top. Otherwise it may permanently keep twice as
 /// much as the largest block ever freed.
-void keepHeapsSmall();
+void enableHeapTrimming();
 
 } // namespace platform

@@ -73,21 +73,21 @@ std::optional<files::Info> infoOf(const Path& path, bool followingLinks) {
 Path folderOf(const Path& path) { return path.has_parent_path() ? path.parent_path() : Path("."); }
 
 /// The prefix of temporary files that are about to replace others, followed by 12 of the letters.
-constexpr std::string_view unfinished = ".lavena-";
+constexpr std::string_view temporaryPrefix = ".lavena-";
 constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789";
 
 /// Returns an unused name next to `path`.
 Path unusedNameBeside(const Path& path) {
-    std::string name(unfinished);
+    std::string name(temporaryPrefix);
     unsigned char random[12];
     fillRandom(random, sizeof random);
     for (unsigned char byte : random) name += letters[byte % letters.size()];
     return folderOf(path) / name;
 }
 
-bool isUnfinished(const std::string& name) {
-    return name.size() == unfinished.size() + 12 && name.starts_with(unfinished) &&
-           name.find_first_not_of(letters, unfinished.size()) == name.npos;
+bool isTemporaryName(const std::string& name) {
+    return name.size() == temporaryPrefix.size() + 12 && name.starts_with(temporaryPrefix) &&
+           name.find_first_not_of(letters, temporaryPrefix.size()) == name.npos;
 }
 
 /// Returns the end of a chain of links, whether it exists or not.
@@ -107,11 +107,11 @@ void flushFolder(const Path& folder) {
 }
 
 /// Removes the incomplete result of a failed operation.
-class Leftover {
+class TemporaryPath {
 public:
-    explicit Leftover(Path path) : path_(std::move(path)) {}
-    Leftover(Leftover&& other) noexcept : path_(std::exchange(other.path_, Path())) {}
-    ~Leftover() {
+    explicit TemporaryPath(Path path) : path_(std::move(path)) {}
+    TemporaryPath(TemporaryPath&& other) noexcept : path_(std::exchange(other.path_, Path())) {}
+    ~TemporaryPath() {
         std::error_code ignored;
         if (!path_.empty()) std::filesystem::remove_all(path_, ignored);
     }
@@ -122,12 +122,12 @@ private:
     Path path_;
 };
 
-/// Calls `readOn` with the number of bytes read so far, until there are enough or the file ends.
-template<class ReadOn>
-std::size_t readWhole(const Path& path, std::size_t size, const ReadOn& readOn) {
+/// Calls `readMore` with the number of bytes read so far, until there are enough or the file ends.
+template<class ReadMore>
+std::size_t readFully(const Path& path, std::size_t size, const ReadMore& readMore) {
     std::size_t done = 0;
     while (done < size) {
-        const ssize_t got = readOn(done);
+        const ssize_t got = readMore(done);
         if (got == 0) break;
         if (got > 0)
             done += static_cast<std::size_t>(got);
@@ -139,20 +139,20 @@ std::size_t readWhole(const Path& path, std::size_t size, const ReadOn& readOn) 
 
 /// Sets the access rights of something new, which is private until then. Ignores errors: on some disks,
 /// everything has the same rights.
-void giveRights(const Path& path, mode_t rights) { chmod(path.c_str(), rights); }
+void setPermissions(const Path& path, mode_t permissions) { chmod(path.c_str(), permissions); }
 
-void copyFile(const Path& from, const Path& to, const struct stat& data, mode_t rights) {
+void copyFile(const Path& from, const Path& to, const struct stat& data, mode_t permissions) {
     File source(from, File::Mode::read);
     File target(to, File::Mode::create);
     std::string buffer(1 << 20, '\0');
     while (std::size_t size = source.read(buffer.data(), buffer.size())) target.write(buffer.data(), size);
-    giveRights(to, data.st_mode & rights);
+    setPermissions(to, data.st_mode & permissions);
     target.flushToDisk();
     target.close();
 }
 
-/// `to` must not exist. Keeps the modification times, and the access rights that are also in `rights`.
-void copyTree(const Path& from, const Path& to, mode_t rights) {
+/// `to` must not exist. Keeps the modification times, and the access rights that are also in `permissions`.
+void copyTree(const Path& from, const Path& to, mode_t permissions) {
     struct stat data;
     if (lstat(from.c_str(), &data) != 0) fail("copy", from);
     if (S_ISLNK(data.st_mode)) {
@@ -163,10 +163,10 @@ void copyTree(const Path& from, const Path& to, mode_t rights) {
     }
     if (S_ISDIR(data.st_mode)) {
         if (mkdir(to.c_str(), privateFolder) != 0) fail("create", to);
-        for (const Path& entry : files::list(from)) copyTree(entry, to / entry.filename(), rights);
-        giveRights(to, data.st_mode & rights);
+        for (const Path& entry : files::list(from)) copyTree(entry, to / entry.filename(), permissions);
+        setPermissions(to, data.st_mode & permissions);
     } else if (S_ISREG(data.st_mode)) {
-        copyFile(from, to, data, rights);
+        copyFile(from, to, data, permissions);
     } else {
         fail("copy", from, EINVAL); // a device or a pipe has no end
     }
@@ -175,7 +175,7 @@ void copyTree(const Path& from, const Path& to, mode_t rights) {
 }
 
 /// Makes a complete copy next to `to`, which can then replace it atomically.
-Leftover copyBeside(const Path& from, const Path& to, mode_t rights) {
+TemporaryPath copyBeside(const Path& from, const Path& to, mode_t permissions) {
     // Only a folder can contain its own copy. A link is copied as a link, wherever it leads.
     if (auto found = files::linkInfo(from); found && found->isFolder) {
         std::error_code failure;
@@ -185,13 +185,13 @@ Leftover copyBeside(const Path& from, const Path& to, mode_t rights) {
             std::mismatch(source.begin(), source.end(), target.begin(), target.end()).first == source.end())
             fail("copy into itself", from, EINVAL);
     }
-    Leftover copy(unusedNameBeside(to));
-    copyTree(from, copy.path(), rights);
+    TemporaryPath copy(unusedNameBeside(to));
+    copyTree(from, copy.path(), permissions);
     return copy;
 }
 
 /// Returns 0 or the errno.
-int renameToFreeName(const Path& from, const Path& to) {
+int renameNoReplace(const Path& from, const Path& to) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
     if (errno != EINVAL && errno != ENOSYS) return errno;
     // Many file systems on servers can't do it in one call. The file then has both names for a moment.
@@ -204,9 +204,9 @@ int renameToFreeName(const Path& from, const Path& to) {
     auto source = files::linkInfo(from);
     if (!source) return ENOENT;
     const int flags = O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC;
-    const bool isMade = source->isFolder ? mkdir(to.c_str(), privateFolder) == 0
-                                         : Descriptor(open(to.c_str(), flags, privateFile)).get() >= 0;
-    if (!isMade) return errno;
+    const bool isReserved = source->isFolder ? mkdir(to.c_str(), privateFolder) == 0
+                                             : Descriptor(open(to.c_str(), flags, privateFile)).get() >= 0;
+    if (!isReserved) return errno;
     if (rename(from.c_str(), to.c_str()) == 0) return 0;
     int number = errno;
     ::remove(to.c_str());
@@ -260,11 +260,11 @@ namespace {
 
 /// Never throws: what can't be removed now will be tried again next time.
 template<class LastChange>
-void clearUnfinished(const Path& folder, const LastChange& lastChange) {
+void removeStale(const Path& folder, const LastChange& lastChange) {
     std::error_code ignored;
     for (std::filesystem::directory_iterator entry(folder, ignored), end; !ignored && entry != end;
          entry.increment(ignored)) {
-        if (!isUnfinished(entry->path().filename())) continue;
+        if (!isTemporaryName(entry->path().filename())) continue;
         const auto found = linkInfo(entry->path());
         if (found && Date::now() - lastChange(entry->path(), *found) > 3600)
             std::filesystem::remove_all(entry->path(), ignored);
@@ -273,13 +273,13 @@ void clearUnfinished(const Path& folder, const LastChange& lastChange) {
 
 } // namespace
 
-void clearAbandoned(const Path& folder) {
-    clearUnfinished(
-        folder, [](const Path&, const Info& found) { return found.isFile ? found.modified : Date::now(); });
+void removeStaleTemporaryFiles(const Path& folder) {
+    removeStale(folder,
+                [](const Path&, const Info& found) { return found.isFile ? found.modified : Date::now(); });
 }
 
-void clearAbandonedFolders(const Path& folder) {
-    clearUnfinished(folder, [](const Path& path, const Info& found) {
+void removeStaleTemporaryFolders(const Path& folder) {
+    removeStale(folder, [](const Path& path, const Info& found) {
         if (!found.isFolder) return Date::now();
         Date last = found.modified;
         try {
@@ -308,16 +308,16 @@ bool write(const Path& file, std::string_view content, const std::function<bool(
         return true;
     }
     Path place = followingLinks(file);
-    Leftover temporary(unusedNameBeside(place));
+    TemporaryPath temporary(unusedNameBeside(place));
     File target(temporary.path(), File::Mode::create);
     target.write(content);
-    if (exists) giveRights(temporary.path(), old.st_mode & 07777);
+    if (exists) setPermissions(temporary.path(), old.st_mode & 07777);
     target.flushToDisk();
     target.close();
     if (isWanted && !isWanted()) return false;
     if (exists || !isWanted) {
         if (rename(temporary.path().c_str(), place.c_str()) != 0) fail("write", file);
-    } else if (const int number = renameToFreeName(temporary.path(), place)) {
+    } else if (const int number = renameNoReplace(temporary.path(), place)) {
         if (number == EEXIST) return false;
         fail("write", file, number);
     }
@@ -351,10 +351,10 @@ void createFolder(const Path& folder) {
 }
 
 void move(const Path& from, const Path& to) {
-    int number = renameToFreeName(from, to);
+    int number = renameNoReplace(from, to);
     if (number == EXDEV) {
-        Leftover copied = copyBeside(from, to, 07777);
-        number = renameToFreeName(copied.path(), to);
+        TemporaryPath copied = copyBeside(from, to, 07777);
+        number = renameNoReplace(copied.path(), to);
         if (number == 0) {
             copied.keep();
             files::remove(from);
@@ -367,7 +367,7 @@ void replace(const Path& from, const Path& to) {
     if (rename(from.c_str(), to.c_str()) == 0) return;
     int number = errno;
     if (number == EXDEV) {
-        Leftover copied = copyBeside(from, to, 07777);
+        TemporaryPath copied = copyBeside(from, to, 07777);
         replace(copied.path(), to);
         copied.keep();
         files::remove(from);
@@ -381,12 +381,12 @@ void replace(const Path& from, const Path& to) {
 }
 
 void copy(const Path& from, const Path& to) {
-    Leftover copied = copyBeside(from, to, privateFolder);
-    if (int number = renameToFreeName(copied.path(), to)) fail("copy to", to, number);
+    TemporaryPath copied = copyBeside(from, to, privateFolder);
+    if (int number = renameNoReplace(copied.path(), to)) fail("copy to", to, number);
     copied.keep();
 }
 
-void copyOrShare(const Path& file, const Path& to) {
+void linkOrCopy(const Path& file, const Path& to) {
     if (linkat(AT_FDCWD, file.c_str(), AT_FDCWD, to.c_str(), AT_SYMLINK_FOLLOW) == 0) return;
     if (errno == EEXIST) fail("copy to", to, EEXIST);
     files::copy(followingLinks(file), to);
@@ -422,7 +422,7 @@ bool walkEntries(const std::vector<Path>& entries,
         if (!found) continue; // removed in the meantime
         Walk answer = visitor(entry, *found);
         if (answer == Walk::stop) return false;
-        if (answer == Walk::past || !found->isFolder) continue;
+        if (answer == Walk::skip || !found->isFolder) continue;
         std::vector<Path> below;
         try {
             below = list(entry);
@@ -479,13 +479,13 @@ File::File(const Path& file, Mode mode) : path_(file) {
 }
 
 std::size_t File::read(void* buffer, std::size_t size) {
-    return readWhole(path_, size, [&](std::size_t done) {
+    return readFully(path_, size, [&](std::size_t done) {
         return ::read(descriptor_.get(), static_cast<char*>(buffer) + done, size - done);
     });
 }
 
 std::size_t File::readAt(std::uint64_t offset, void* buffer, std::size_t size) const {
-    return readWhole(path_, size, [&](std::size_t done) {
+    return readFully(path_, size, [&](std::size_t done) {
         return pread(descriptor_.get(), static_cast<char*>(buffer) + done, size - done,
                      static_cast<off_t>(offset + done));
     });
@@ -526,13 +526,13 @@ void File::close() {
 }
 
 FileLock::FileLock(const Path& file, const std::function<void()>& shouldStop, double pollSeconds) {
-    while (!tryTake(file)) {
+    while (!tryLock(file)) {
         if (shouldStop) shouldStop();
         std::this_thread::sleep_for(std::chrono::duration<double>(pollSeconds));
     }
 }
 
-bool FileLock::tryTake(const Path& file) {
+bool FileLock::tryLock(const Path& file) {
     descriptor_ = Descriptor(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, privateFile));
     if (descriptor_.get() < 0) fail("lock", file);
     if (flock(descriptor_.get(), LOCK_EX | LOCK_NB) == 0) return true;
@@ -549,7 +549,7 @@ TemporaryFolder::TemporaryFolder(std::string_view prefix) {
 TemporaryFolder TemporaryFolder::beside(const Path& target) {
     Path place = unusedNameBeside(target);
     if (mkdir(place.c_str(), privateFolder) != 0) fail("create", target);
-    return TemporaryFolder(Made{std::move(place)});
+    return TemporaryFolder(Existing{std::move(place)});
 }
 
 TemporaryFolder::TemporaryFolder(TemporaryFolder&& other) noexcept

@@ -46,9 +46,9 @@ void write(const Path& file, std::string_view content);
 bool write(const Path& file, std::string_view content, const std::function<bool()>& isWanted);
 /// Removes temporary files that killed processes left in the folder while writing, more than an hour ago.
 /// Never throws.
-void clearAbandoned(const Path& folder);
+void removeStaleTemporaryFiles(const Path& folder);
 /// The same for folders created by TemporaryFolder::beside().
-void clearAbandonedFolders(const Path& folder);
+void removeStaleTemporaryFolders(const Path& folder);
 
 struct Info {
     bool isFolder = false;
@@ -78,7 +78,7 @@ void replace(const Path& from, const Path& to);
 void copy(const Path& from, const Path& to);
 /// Creates a hard link to a large file, or a copy if the file system doesn't support links. Such files may be
 /// replaced, but never changed in place, which would affect both names. Follows links; never overwrites.
-void copyOrShare(const Path& file, const Path& to);
+void linkOrCopy(const Path& file, const Path& to);
 
 /// Removes a file, a link or a whole folder. Returns false if there was nothing to remove.
 bool remove(const Path& path);
@@ -86,9 +86,9 @@ bool remove(const Path& path);
 /// The entries of one folder, sorted by name.
 std::vector<Path> list(const Path& folder);
 
-enum class Walk { into, past, stop };
+enum class Walk { into, skip, stop };
 /// Visits everything below the folder, parents first, siblings sorted by name. Doesn't follow links. If the
-/// visitor returns `past` for a folder, its contents are skipped. Subfolders that can't be read count as
+/// visitor returns `skip` for a folder, its contents are skipped. Subfolders that can't be read count as
 /// empty.
 void walk(const Path& folder, const std::function<Walk(const Path&, const Info&)>& visitor);
 
@@ -142,7 +142,7 @@ public:
                       double pollSeconds = 0.05);
 
 private:
-    bool tryTake(const Path& file);
+    bool tryLock(const Path& file);
     Descriptor descriptor_;
 };
 
@@ -159,10 +159,10 @@ public:
     Path operator/(std::string_view name) const { return path_ / name; }
 
 private:
-    struct Made {
+    struct Existing {
         Path path;
     };
-    explicit TemporaryFolder(Made made) : path_(std::move(made.path)) {}
+    explicit TemporaryFolder(Existing existing) : path_(std::move(existing.path)) {}
     Path path_;
 };
 

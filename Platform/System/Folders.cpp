@@ -11,9 +11,9 @@ namespace platform::folders {
 namespace {
 
 /// By the XDG rules, relative values are ignored.
-Path fromVariable(const char* name, const char* otherwiseInHome) {
+Path fromVariable(const char* name, const char* defaultInHome) {
     if (auto value = environment::get(name); value && value->starts_with('/')) return *value;
-    return home() / otherwiseInHome;
+    return home() / defaultInHome;
 }
 
 } // namespace
@@ -34,7 +34,7 @@ Path caches() { return fromVariable("XDG_CACHE_HOME", ".cache"); }
 Path documents() {
     const std::string text = files::readIfPossible(configuration() / "user-dirs.dirs");
     // Lines like XDG_DOCUMENTS_DIR="$HOME/Dokumenty". The last one counts, as in a shell.
-    constexpr std::string_view key = "XDG_DOCUMENTS_DIR=\"", homeSign = "$HOME";
+    constexpr std::string_view key = "XDG_DOCUMENTS_DIR=\"", homeVariable = "$HOME";
     std::optional<Path> result;
     for (std::string_view rest = text; !rest.empty();) {
         auto line = rest.substr(0, rest.find('\n'));
@@ -42,8 +42,8 @@ Path documents() {
         line.remove_prefix(std::min(line.size(), line.find_first_not_of(" \t")));
         if (!line.starts_with(key)) continue;
         line.remove_prefix(key.size());
-        bool inHome = line == homeSign || line.starts_with("$HOME/") || line.starts_with("$HOME\"");
-        if (inHome) line.remove_prefix(homeSign.size());
+        bool inHome = line == homeVariable || line.starts_with("$HOME/") || line.starts_with("$HOME\"");
+        if (inHome) line.remove_prefix(homeVariable.size());
         std::string value;
         for (std::size_t i = 0; i < line.size() && line[i] != '"'; ++i) {
             if (line[i] == '\\' && i + 1 < line.size()) ++i;
@@ -64,9 +64,9 @@ Path temporary() {
 
 Path runtime() {
     // The variable is missing under cron and "sudo -u". After "su" it's another user's, where root may write.
-    const Path told = environment::get("XDG_RUNTIME_DIR").value_or(""),
-               usual = "/run/user/" + std::to_string(getuid());
-    for (const Path& folder : {told, usual}) {
+    const Path configured = environment::get("XDG_RUNTIME_DIR").value_or(""),
+               defaultFolder = "/run/user/" + std::to_string(getuid());
+    for (const Path& folder : {configured, defaultFolder}) {
         struct stat status;
         if (folder.is_absolute() && stat(folder.c_str(), &status) == 0 && status.st_uid == getuid())
             return folder;

@@ -15,17 +15,17 @@ std::string valueOf(std::string_view text, std::string_view key, char separator)
     while (!text.empty()) {
         auto line = text.substr(0, text.find('\n'));
         text.remove_prefix(std::min(text.size(), line.size() + 1));
-        auto sign = line.find(separator);
-        if (sign == line.npos || !line.starts_with(key)) continue;
-        if (line.substr(key.size(), sign - key.size()).find_first_not_of(" \t") != line.npos) continue;
-        auto value = line.substr(sign + 1);
+        auto separatorAt = line.find(separator);
+        if (separatorAt == line.npos || !line.starts_with(key)) continue;
+        if (line.substr(key.size(), separatorAt - key.size()).find_first_not_of(" \t") != line.npos) continue;
+        auto value = line.substr(separatorAt + 1);
         auto start = value.find_first_not_of(" \t\"'"), end = value.find_last_not_of(" \t\"'");
         return start == value.npos ? "" : std::string(value.substr(start, end - start + 1));
     }
     return "";
 }
 
-std::uint64_t kilobytesIn(const char* file, std::string_view key) {
+std::uint64_t readMemoryField(const char* file, std::string_view key) {
     std::string text = valueOf(files::readIfPossible(file), key, ':');
     std::uint64_t value = 0;
     std::from_chars(text.data(), text.data() + text.size(), value);
@@ -47,13 +47,13 @@ std::uint64_t physicalMemory() {
            static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));
 }
 std::uint64_t availableMemory() {
-    std::uint64_t available = kilobytesIn("/proc/meminfo", "MemAvailable");
+    std::uint64_t available = readMemoryField("/proc/meminfo", "MemAvailable");
     return available > 0 ? available : physicalMemory();
 }
-std::uint64_t memoryInUse() { return kilobytesIn("/proc/self/status", "VmRSS"); }
-std::uint64_t peakMemoryInUse() { return kilobytesIn("/proc/self/status", "VmHWM"); }
+std::uint64_t memoryInUse() { return readMemoryField("/proc/self/status", "VmRSS"); }
+std::uint64_t peakMemoryInUse() { return readMemoryField("/proc/self/status", "VmHWM"); }
 std::uint64_t memoryFootprint() {
-    return kilobytesIn("/proc/self/status", "RssAnon") + kilobytesIn("/proc/self/status", "VmSwap");
+    return readMemoryField("/proc/self/status", "RssAnon") + readMemoryField("/proc/self/status", "VmSwap");
 }
 
 std::string processor() {

@@ -20,7 +20,7 @@ std::atomic<LogCapture*> activeCapture{nullptr};
 std::recursive_mutex captureMutex; // recursive: a receiver may call log()
 
 /// Datagrams are limited to about 200 kB. Longer messages are truncated.
-constexpr std::size_t longestMessage = 100'000;
+constexpr std::size_t maxMessageSize = 100'000;
 
 int syslogPriority(LogLevel level) {
     constexpr int priorities[] = {7, 6, 5, 4, 3, 2};
@@ -87,17 +87,17 @@ bool logTransport::sendToSyslog(const char* socketPath, const LogCapture::Entry&
 }
 
 void log(LogLevel level, std::string_view subsystem, std::string_view category, std::string_view message,
-         bool isShown) {
+         bool isPrinted) {
     try {
         LogCapture::Entry entry{level, std::string(subsystem), std::string(category),
-                                std::string(message.substr(0, longestMessage))};
+                                std::string(message.substr(0, maxMessageSize))};
         if (activeCapture) {
             std::lock_guard lock(captureMutex);
             if (LogCapture* capture = activeCapture) return capture->receiver_(entry);
         }
         if (logTransport::sendToJournal("/run/systemd/journal/socket", entry)) return;
         if (logTransport::sendToSyslog("/dev/log", entry)) return;
-        if (level >= LogLevel::notice && !isShown) writeToStandardError(entry);
+        if (level >= LogLevel::notice && !isPrinted) writeToStandardError(entry);
     } catch (...) {
         // Out of memory, or a receiver that throws: logging must not make the caller fail.
     }

@@ -36,7 +36,7 @@ int write(int descriptor, std::string_view text) {
 std::optional<std::string> InputLines::next() {
     std::string line;
     const auto take = [&](std::size_t count) {
-        line.append(read_, 0, std::min(count, longest_ + 1 - line.size()));
+        line.append(read_, 0, std::min(count, maxLength_ + 1 - line.size()));
         read_.erase(0, count);
     };
     while (true) {
@@ -65,7 +65,7 @@ bool writeOutput(std::string_view text) {
     return error == 0;
 }
 
-bool isOutputAbandoned() {
+bool isOutputPipeBroken() {
     pollfd output{STDOUT_FILENO, 0, 0};
     return poll(&output, 1, 0) > 0 && (output.revents & POLLERR);
 }

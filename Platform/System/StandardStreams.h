@@ -12,21 +12,21 @@ namespace platform::streams {
 /// Reads standard input line by line. Use one instance per process, on one thread.
 class InputLines {
 public:
-    /// Truncates longer lines to `longest` + 1 bytes, so that the caller can tell.
-    explicit InputLines(std::size_t longest) : longest_(longest) {}
+    /// Truncates longer lines to `maxLength` + 1 bytes, so that the caller can tell.
+    explicit InputLines(std::size_t maxLength) : maxLength_(maxLength) {}
 
     /// Returns a line without its line feed, or nullopt at the end. Throws FileError.
     std::optional<std::string> next();
 
 private:
-    const std::size_t longest_;
+    const std::size_t maxLength_;
     std::string read_; ///< read, but not returned yet
 };
 
 /// Returns false if the reader has gone. Throws FileError for other errors, such as a full disk.
 bool writeOutput(std::string_view text);
 /// Whether the reader of the output has gone, which only happens with a pipe.
-bool isOutputAbandoned();
+bool isOutputPipeBroken();
 /// Ignores errors, as there is no other place to report them.
 void writeErrors(std::string_view text);
 

@@ -10,11 +10,11 @@ namespace platform::interruption {
 namespace {
 
 /// Ending a session or a process group may send two signals at once, which count as one.
-constexpr std::chrono::milliseconds tellingTime{500};
+constexpr std::chrono::milliseconds duplicateWindow{500};
 
 std::atomic<int> received{0};
 
-void endBy(int signal) {
+void reraise(int signal) {
     std::signal(signal, SIG_DFL);
     sigset_t one;
     sigemptyset(&one);
@@ -42,15 +42,15 @@ Cancellation flag() {
         if (sigwait(&signals, &signal) != 0) return;
         received = signal;
         flag.cancel();
-        const auto told = Clock::now();
+        const auto firstSignalAt = Clock::now();
         while (sigwait(&signals, &signal) == 0)
-            if (Clock::now() - told > tellingTime) endBy(signal);
+            if (Clock::now() - firstSignalAt > duplicateWindow) reraise(signal);
     }).detach();
     return flag;
 }
 
 void finish() {
-    if (const int signal = received) endBy(signal);
+    if (const int signal = received) reraise(signal);
 }
 
 } // namespace platform::interruption

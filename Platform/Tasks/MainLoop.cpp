@@ -62,7 +62,7 @@ void ManualMainLoop::advance(double seconds) {
 
 Date ManualMainLoop::now() const {
     std::lock_guard lock(mutex_);
-    return start + (now_ + clockSetBy_);
+    return start + (now_ + clockAdjustment_);
 }
 
 double ManualMainLoop::steadySeconds() const {
@@ -70,9 +70,9 @@ double ManualMainLoop::steadySeconds() const {
     return now_;
 }
 
-void ManualMainLoop::setClock(double seconds) {
+void ManualMainLoop::adjustClock(double seconds) {
     std::lock_guard lock(mutex_);
-    clockSetBy_ += seconds;
+    clockAdjustment_ += seconds;
 }
 
 } // namespace platform

@@ -31,12 +31,12 @@ class ManualMainLoop : public MainLoop {
 public:
     void post(std::function<void()> function) override;
     void after(double seconds, std::function<void()> function) override;
-    /// `start` plus the simulated seconds since then, and the changes made by setClock().
+    /// `start` plus the simulated seconds since then, and the changes made by adjustClock().
     Date now() const override;
     /// Begins at 0.
     double steadySeconds() const override;
     /// Moves only the date by this number of seconds, as a sleep of the computer also does.
-    void setClock(double seconds);
+    void adjustClock(double seconds);
 
     Date start = Date::now(); ///< set it before the loop is used
 
@@ -54,7 +54,7 @@ private:
 
     mutable std::mutex mutex_;
     std::condition_variable posted_;
-    double now_ = 0, clockSetBy_ = 0;
+    double now_ = 0, clockAdjustment_ = 0;
     std::uint64_t nextId_ = 0;
     std::map<std::pair<double, std::uint64_t>, std::function<void()>> queue_;
 };

@@ -23,7 +23,7 @@ public:
                 std::lock_guard lock(gate.mutex_);
                 gate.changed_.notify_all();
             });
-            gate.requireOutside();
+            gate.checkNotReentrant();
             std::unique_lock lock(gate.mutex_);
             place_ = gate.queue_.insert(gate.queue_.end(), std::this_thread::get_id());
             gate.changed_.wait(lock, [&] { return place_ == gate.queue_.begin() || isCancelled(); });
@@ -46,9 +46,9 @@ public:
     };
 
     /// The same for work that must be completed even if the task is cancelled, which the work doesn't notice.
-    class UninterruptedTurn {
+    class UncancellableTurn {
     public:
-        explicit UninterruptedTurn(OperationGate& gate) : turn_(gate) {}
+        explicit UncancellableTurn(OperationGate& gate) : turn_(gate) {}
 
     private:
         const CancellationScope scope_{Cancellation()};
@@ -57,7 +57,7 @@ public:
 
     /// Call this before waiting in another way for a turn to end: throws std::logic_error if the turn belongs
     /// to the current thread.
-    void requireOutside() {
+    void checkNotReentrant() {
         std::lock_guard lock(mutex_);
         if (!queue_.empty() && queue_.front() == std::this_thread::get_id())
             throw std::logic_error("The operation was called from within one that it has to wait for.");

@@ -33,16 +33,16 @@ struct Outcome {
     }
 };
 
-/// Calls work(i) for every i below `count`, in parallel batches of `atOnce` (0: four per core), one batch
+/// Calls work(i) for every i below `count`, in parallel batches of `batchSize` (0: four per core), one batch
 /// after the other. Returns the outcomes in order; a failure doesn't stop the other calls. If the system
 /// refuses a new thread, uses the caller's.
 template<class Work>
-auto outcomes(std::size_t count, std::size_t atOnce, const Work& work) {
+auto runInParallel(std::size_t count, std::size_t batchSize, const Work& work) {
     using Result = Outcome<std::invoke_result_t<const Work&, std::size_t>>;
     std::vector<Result> results(count);
-    if (atOnce == 0) atOnce = 4 * static_cast<std::size_t>(host::cores());
+    if (batchSize == 0) batchSize = 4 * static_cast<std::size_t>(host::cores());
     for (std::size_t begin = 0; begin < count;) {
-        const std::size_t end = begin + std::min(atOnce, count - begin);
+        const std::size_t end = begin + std::min(batchSize, count - begin);
         std::vector<Task<>> others;
         others.reserve(end - begin);
         for (; begin < end; ++begin) {

@@ -19,9 +19,9 @@ template<class Report>
 class Outbox {
 public:
     void add(const Report& report) {
-        constexpr std::size_t longestQueue = 64;
+        constexpr std::size_t maxQueueSize = 64;
         std::lock_guard lock(mutex_);
-        if (reports_.size() == longestQueue) reports_.pop_back();
+        if (reports_.size() == maxQueueSize) reports_.pop_back();
         reports_.push_back(report);
         changed_.notify_one();
     }

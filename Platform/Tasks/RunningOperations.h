@@ -19,7 +19,7 @@ public:
 
     private:
         const Cancellation cancellation_;
-        const CancellationHandler withTask_{[this] { cancellation_.cancel(); }};
+        const CancellationHandler cancelWithTask_{[this] { cancellation_.cancel(); }};
         const CancellationScope scope_{cancellation_};
     };
 

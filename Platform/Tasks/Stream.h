@@ -54,7 +54,7 @@ public:
         state->values.pop_front();
         return value;
     }
-    std::size_t waiting() const {
+    std::size_t pendingCount() const {
         std::lock_guard lock(state_->mutex);
         return state_->values.size();
     }

@@ -27,14 +27,14 @@ bool isCrLf(std::string_view text, std::size_t at) {
 /// iterator does the same, but takes longer to set up than most texts take to read.
 class ClusterRules {
 public:
-    explicit ClusterRules(char32_t first) { take(first, breakOf(first)); }
+    explicit ClusterRules(char32_t first) { append(first, breakOf(first)); }
 
     /// Adds `next` if it belongs to the cluster. Returns whether it does.
-    bool joins(char32_t next) {
+    bool tryAppend(char32_t next) {
         if (last_ < 0x300 && next < 0x300 && next != '\n') return false;
         const auto nextBreak = breakOf(next);
-        if (!holds(next, nextBreak)) return false;
-        take(next, nextBreak);
+        if (!accepts(next, nextBreak)) return false;
+        append(next, nextBreak);
         return true;
     }
 
@@ -46,7 +46,7 @@ private:
         return u_hasBinaryProperty(static_cast<UChar32>(codePoint), UCHAR_EXTENDED_PICTOGRAPHIC);
     }
 
-    bool holds(char32_t next, int nextBreak) const {
+    bool accepts(char32_t next, int nextBreak) const {
         if (lastBreak_ == U_GCB_CR) return nextBreak == U_GCB_LF;
         if (lastBreak_ == U_GCB_CONTROL || lastBreak_ == U_GCB_LF) return false;
         switch (nextBreak) {
@@ -72,7 +72,7 @@ private:
                 return true;
             break;
         case U_GCB_REGIONAL_INDICATOR:
-            if (halfFlag_) return true;
+            if (hasHalfFlag_) return true;
             break;
         default:
             break;
@@ -80,8 +80,8 @@ private:
         return lastBreak_ == U_GCB_PREPEND || (emoji_ == Emoji::awaitsNext && isPictograph(next));
     }
 
-    void take(char32_t next, int nextBreak) {
-        halfFlag_ = nextBreak == U_GCB_REGIONAL_INDICATOR && !halfFlag_;
+    void append(char32_t next, int nextBreak) {
+        hasHalfFlag_ = nextBreak == U_GCB_REGIONAL_INDICATOR && !hasHalfFlag_;
         if (emoji_ == Emoji::open && nextBreak == U_GCB_ZWJ)
             emoji_ = Emoji::awaitsNext;
         else if (emoji_ != Emoji::open || nextBreak != U_GCB_EXTEND)
@@ -93,7 +93,7 @@ private:
     enum class Emoji { none, open, awaitsNext };
     char32_t last_ = 0;
     int lastBreak_ = U_GCB_OTHER;
-    bool halfFlag_ = false;
+    bool hasHalfFlag_ = false;
     Emoji emoji_ = Emoji::none;
 };
 
@@ -105,7 +105,7 @@ std::size_t characterEnd(std::string_view text, std::size_t begin) {
     std::size_t end = begin;
     ClusterRules cluster(utf8::next(text, end));
     for (std::size_t after = end; after < text.size(); end = after)
-        if (!cluster.joins(utf8::next(text, after))) break;
+        if (!cluster.tryAppend(utf8::next(text, after))) break;
     return end;
 }
 

@@ -106,25 +106,25 @@ const std::array<std::string, latinEnd>& foldedLatin() {
 } // namespace
 
 std::string_view unicode::withMarksInOrder(std::string_view text, std::string& storage) {
-    constexpr std::size_t tolerable = 512; // bytes in a row
-    if (text.size() <= tolerable) return text;
+    constexpr std::size_t maxUnsortedBytes = 512; // bytes in a row
+    if (text.size() <= maxUnsortedBytes) return text;
     struct Mark {
-        std::uint8_t place; ///< combining class, which determines the canonical order
+        std::uint8_t combiningClass; ///< determines the canonical order
         std::string_view bytes;
     };
     std::vector<Mark> marks; // since the last letter
     std::size_t begin = 0;   // of the marks
     for (std::size_t at = 0, next = 0; at <= text.size(); at = next) {
         const char32_t codePoint = at < text.size() ? utf8::next(text, next) : 0;
-        const std::uint8_t place =
+        const std::uint8_t combiningClass =
             codePoint < 0x300 ? 0 : u_getCombiningClass(static_cast<UChar32>(codePoint));
-        if (place != 0) {
+        if (combiningClass != 0) {
             if (marks.empty()) begin = at;
-            marks.push_back({place, text.substr(at, next - at)});
+            marks.push_back({combiningClass, text.substr(at, next - at)});
             continue;
         }
-        if (at - begin > tolerable && !marks.empty()) {
-            std::ranges::stable_sort(marks, {}, &Mark::place);
+        if (at - begin > maxUnsortedBytes && !marks.empty()) {
+            std::ranges::stable_sort(marks, {}, &Mark::combiningClass);
             if (storage.empty()) storage = text;
             for (std::size_t to = begin; const Mark& mark : marks) {
                 std::ranges::copy(mark.bytes, storage.begin() + static_cast<std::ptrdiff_t>(to));

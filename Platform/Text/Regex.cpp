@@ -60,7 +60,7 @@ private:
 
 /// In ICU's steps of about a millisecond. Some patterns would take more than a lifetime for thirty letters.
 /// The steps of all matches add up, but ordinary patterns need less than four per thousand letters.
-constexpr std::int32_t longestSearch = 3'000, lettersPerStep = 250;
+constexpr std::int32_t maxSearchSteps = 3'000, lettersPerStep = 250;
 
 void check(UErrorCode status) {
     if (status == U_REGEX_TIME_OUT) throw RegexError("This regular expression takes too long for the text");
@@ -84,7 +84,7 @@ struct Regex::Compiled {
         UErrorCode status = U_ZERO_ERROR;
         std::unique_ptr<icu::RegexMatcher> result(pattern->matcher(text.units(), status));
         check(status);
-        result->setTimeLimit(longestSearch + text.units().length() / lettersPerStep, status);
+        result->setTimeLimit(maxSearchSteps + text.units().length() / lettersPerStep, status);
         check(status);
         return result;
     }

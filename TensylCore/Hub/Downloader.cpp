@@ -23,7 +23,7 @@ constexpr int retriesAfterChunk = 5;
 } // namespace
 
 void Downloader::download(const ProgressHandler& progressHandler) const {
-    platform::Download transfer{.request = {.url = source, .silenceSeconds = timeoutSeconds},
+    platform::Download transfer{.request = {.url = source, .idleTimeoutSeconds = timeoutSeconds},
                                 .partialFile = incompleteDestination,
                                 .isNamedByVersion = true,
                                 .expectedSize = expectedSize};
@@ -34,14 +34,15 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
         const double expected = double(expectedSize.value_or(0));
         progressHandler(expected > 0 ? double(bytes) / expected : 0, speed);
     };
-    const auto part = files::info(incompleteDestination);
-    std::uint64_t reported = part && part->size <= expectedSize.value_or(part->size) ? part->size : 0;
+    const auto partialInfo = files::info(incompleteDestination);
+    std::uint64_t reported =
+        partialInfo && partialInfo->size <= expectedSize.value_or(partialInfo->size) ? partialInfo->size : 0;
     double reportedAt = steadySeconds();
     int retries = numRetries;
-    bool answered = false;
+    bool hasReceivedData = false;
     double wait = 1; // doubles each time: a lost network may need half a minute to come back
     transfer.onProgress = [&](std::uint64_t written) {
-        answered = true;
+        hasReceivedData = true;
         wait = 1;
         reported = std::min(reported, written); // the server may start again from the beginning
         while (written - reported >= chunkBytes) {
@@ -60,14 +61,14 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
             transfer.run();
             isComplete = true;
         } catch (const platform::HttpError&) {
-            if (!answered || retries-- <= 0) throw;
+            if (!hasReceivedData || retries-- <= 0) throw;
         } catch (const DownloadFailure& failure) {
             if (failure.kind == DownloadFailure::Case::content)
                 throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
                                        "Hash mismatch for " + destination.filename().string());
-            if (platform::isRefusedOnTheWay(failure.answer)) // some proxies do that with large files only
+            if (platform::isBlockedByNetwork(failure.answer)) // some proxies do that with large files only
                 throw HubClientError(platform::HttpError(platform::HttpError::Case::proxy));
-            if (!failure.answer.failsForNow() || retries-- <= 0) {
+            if (!failure.answer.isTemporaryFailure() || retries-- <= 0) {
                 HubClientError unexpected(HubClientError::Case::unexpectedError);
                 unexpected.network = platform::HttpError::Case::badAnswer;
                 throw unexpected;

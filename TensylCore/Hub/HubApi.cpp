@@ -36,7 +36,7 @@ using platform::Url;
 namespace {
 
 constexpr auto publicHub = "https://huggingface.co";
-constexpr int mostRedirects = 20;
+constexpr int maxRedirects = 20;
 
 std::string tokenFromEnvironment() {
     for (const char* name : {"HF_TOKEN", "HUGGING_FACE_HUB_TOKEN"})
@@ -50,32 +50,32 @@ bool matchesAny(std::string_view name, const std::vector<std::string>& globs) {
 
 /// Retries while the hub is busy or unavailable, which happens among the many requests of a snapshot.
 HttpResponse send(const HttpRequest& request) {
-    constexpr double longestWait = 4;
+    constexpr double maxDelay = 4;
     for (double wait = 1;; wait *= 2) {
         HttpResponse response = platform::HttpClient::shared().send(request);
-        if (!response.failsForNow() || wait > longestWait) return response;
+        if (!response.isTemporaryFailure() || wait > maxDelay) return response;
         platform::sleepSeconds(wait);
     }
 }
 
 /// Retries if the network fails during a snapshot, so that the files before weren't downloaded in vain.
 template<class Fetch>
-auto waitingForTheNetwork(const Fetch& fetch) {
-    constexpr double longestWait = 16;
+auto withNetworkRetries(const Fetch& fetch) {
+    constexpr double maxDelay = 16;
     for (double wait = 1;; wait *= 2) {
         try {
             return fetch();
         } catch (const HttpError&) {
-            if (wait > longestWait) throw;
+            if (wait > maxDelay) throw;
         }
         platform::sleepSeconds(wait);
     }
 }
 
-void requireStatus(const HttpResponse& response, const std::string& url, int highest) {
+void requireStatus(const HttpResponse& response, const std::string& url, int maxStatus) {
     using Case = HubClientError::Case;
-    if (response.status >= 200 && response.status <= highest) return;
-    if (platform::isRefusedOnTheWay(response)) throw HubClientError(HttpError(HttpError::Case::proxy));
+    if (response.status >= 200 && response.status <= maxStatus) return;
+    if (platform::isBlockedByNetwork(response)) throw HubClientError(HttpError(HttpError::Case::proxy));
     if (response.status == 401 || response.status == 403)
         throw HubClientError(Case::authorizationRequired, response.status);
     if (response.status == 404) {
@@ -114,7 +114,7 @@ std::vector<std::string> visibleFiles(const Path& folder) {
     std::vector<std::string> names;
     if (!files::isFolder(folder)) return names;
     files::walk(folder, [&](const Path& path, const files::Info& info) {
-        if (path.filename().string().starts_with('.')) return files::Walk::past;
+        if (path.filename().string().starts_with('.')) return files::Walk::skip;
         if (info.isFile && !info.isLink) names.push_back(path.lexically_relative(folder).string());
         return files::Walk::into;
     });
@@ -130,11 +130,12 @@ void verifyMirror(const Path& repository, const std::vector<std::string>& globs)
     if (!globs.empty()) std::erase_if(names, [&](const auto& name) { return !matchesAny(name, globs); });
     if (names.empty()) throw offline("No files matching the requested patterns are available locally");
 
-    std::set<std::string> tops;
+    std::set<std::string> topLevelNames;
     for (const std::string& name : names)
-        if (const auto slash = name.find('/'); slash != name.npos) tops.insert(name.substr(0, slash));
-    for (const std::string& top : tops)
-        for (const auto& [name, arrival] : mirror::awaitedFiles(repository, top))
+        if (const auto slash = name.find('/'); slash != name.npos)
+            topLevelNames.insert(name.substr(0, slash));
+    for (const std::string& top : topLevelNames)
+        for (const auto& [name, newFile] : mirror::pendingFiles(repository, top))
             if (globs.empty() || matchesAny(name, globs))
                 throw offline("Metadata not available for " + Path(name).filename().string());
 
@@ -202,8 +203,8 @@ HubApi::HubApi(const HubSettings& settings)
       hfToken_(settings.hfToken ? *settings.hfToken : tokenFromEnvironment()),
       endpoint_(settings.endpoint ? *settings.endpoint : environment::get("HF_ENDPOINT").value_or(publicHub)),
       useOfflineMode_(settings.useOfflineMode),
-      provesFiles_(settings.provesFiles),
-      silenceSeconds_(settings.silenceSeconds) {
+      verifiesFiles_(settings.verifiesFiles),
+      idleTimeoutSeconds_(settings.idleTimeoutSeconds) {
     if (environment::get("CI_DISABLE_NETWORK_MONITOR") == "1") // standard output is for results
         std::fputs(settings.hfToken || !hfToken_.empty() ? "✅ got token\n" : "🔴 NO TOKEN **\n", stderr);
 }
@@ -221,9 +222,11 @@ std::string HubApi::address(const std::string& path, const std::string& revision
 Path HubApi::localRepoLocation(const Repo& repo) const { return downloadBase_ / name(repo.type) / repo.id; }
 
 HttpRequest HubApi::request(const std::string& method, const std::string& url) const {
-    constexpr std::uint64_t longestList = 16 << 20; // parsing takes forty times as much memory
-    HttpRequest request{
-        .url = url, .method = method, .silenceSeconds = silenceSeconds_, .maximumBodyBytes = longestList};
+    constexpr std::uint64_t maxBodyBytes = 16 << 20; // parsing takes forty times as much memory
+    HttpRequest request{.url = url,
+                        .method = method,
+                        .idleTimeoutSeconds = idleTimeoutSeconds_,
+                        .maximumBodyBytes = maxBodyBytes};
     if (!hfToken_.empty()) request.headers.set("Authorization", "Bearer " + hfToken_);
     return request;
 }
@@ -242,9 +245,9 @@ std::string HubApi::httpGet(const std::string& url) const {
 
 HttpResponse HubApi::httpHead(const std::string& url) const {
     HttpRequest head = request("HEAD", url);
-    head.redirects = HttpRequest::Redirects::handBack;
+    head.redirects = HttpRequest::Redirects::manual;
     head.headers.set("Accept-Encoding", "identity");
-    for (int redirects = 0; redirects <= mostRedirects; ++redirects) {
+    for (int redirects = 0; redirects <= maxRedirects; ++redirects) {
         HttpResponse response = send(head);
         const auto next = relativeRedirect(response, *Url::parse(url));
         if (!next) {
@@ -281,42 +284,42 @@ Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::
                       const ProgressHandler& progressHandler) const {
     const Path repository = localRepoLocation(repo);
     // A private hub may run on this machine or in its network, and a proxy may lead to the public one.
-    const bool mayBeNear = endpoint_ != publicHub || platform::hasProxy(endpoint_);
-    if (useOfflineMode_.value_or(!mayBeNear && shouldUseOfflineMode())) {
+    const bool mayBeReachable = endpoint_ != publicHub || platform::hasProxy(endpoint_);
+    if (useOfflineMode_.value_or(!mayBeReachable && shouldUseOfflineMode())) {
         verifyMirror(repository, globs);
         return repository;
     }
 
     return platform::withReports<platform::Progress>(progressHandler, [&](const ProgressHandler& report) {
-        while (!fetchMatches(repo, revision, globs, report)) {
+        while (!fetchMatchingFiles(repo, revision, globs, report)) {
         }
         return repository;
     });
 }
 
 /// Returns false if it had to wait for another task or program and there is a newer release by now.
-bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
-                          const std::vector<std::string>& globs, const ProgressHandler& report) const {
+bool HubApi::fetchMatchingFiles(const Repo& repo, const std::string& revision,
+                                const std::vector<std::string>& globs, const ProgressHandler& report) const {
     const Listing listing = list(repo, revision, globs);
     const Path repository = localRepoLocation(repo);
     platform::Progress overall(std::int64_t(listing.names.size()));
-    const auto tell = [&] {
+    const auto reportProgress = [&] {
         if (report) report(overall);
     };
     const auto downloader = [&](const std::string& name) { // by commit: a new release may appear meanwhile
         return HubFileDownloader{*this, repo, listing.commit.value_or(revision), name};
     };
-    const auto topOf = [](const std::string& name) { return name.substr(0, name.find('/')); };
-    std::vector<std::string> tops;
+    const auto topLevelName = [](const std::string& name) { return name.substr(0, name.find('/')); };
+    std::vector<std::string> topLevelNames;
     for (const std::string& name : listing.names) {
         downloader(name).destination(); // rejects a bad name before anything is created
-        tops.push_back(topOf(name));
+        topLevelNames.push_back(topLevelName(name));
     }
-    if (!tops.empty()) files::createFolder(mirror::metadataFolder(repository));
+    if (!topLevelNames.empty()) files::createFolder(mirror::metadataFolder(repository));
 
     bool hasFetched = false;
     // One task or program at a time downloads a folder and leaves it complete. Other files don't wait for it.
-    for (const std::string& top : orderedSet(tops)) {
+    for (const std::string& top : orderedSet(topLevelNames)) {
         bool hasWaited = false;
         const auto onWait = [&](std::optional<double> fraction) {
             if (!std::exchange(hasWaited, true))
@@ -330,16 +333,16 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
         std::optional<platform::TransferLock> lock;
         try {
             lock.emplace(mirror::lockFile(repository, top), onWait);
-            mirror::takeInArrivals(repository, top); // left by a program that was killed
+            mirror::installPendingFiles(repository, top); // left by a program that was killed
         } catch (const platform::FileError& error) {
             // Without write access, the existing files may still be current.
             if (error.kind != platform::FileError::Case::denied) throw;
         }
         if (hasWaited && list(repo, revision, globs).commit != listing.commit) return false;
 
-        mirror::Arrivals arrivals;
+        mirror::NewFiles newFiles;
         for (const std::string& name : listing.names) {
-            if (topOf(name) != top) continue;
+            if (topLevelName(name) != top) continue;
             platform::Progress file(100);
             overall.addChild(file, 1);
             const auto fetch = [&] {
@@ -350,31 +353,33 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
                         overall.setThroughput(speed);
                     }
                     if (lock) lock->report(overall.fractionCompleted());
-                    tell();
+                    reportProgress();
                 });
             };
-            if (auto arrival = hasFetched ? waitingForTheNetwork(fetch) : fetch()) {
+            if (auto newFile = hasFetched ? withNetworkRetries(fetch) : fetch()) {
                 hasFetched = true;
-                arrivals.emplace(name, *std::move(arrival));
+                newFiles.emplace(name, *std::move(newFile));
             }
             platform::checkCancellation();
             file.setCompletedUnits(100);
         }
-        if (arrivals.contains(top)) {
-            mirror::takePlaces(repository, arrivals);
+        if (newFiles.contains(top)) {
+            mirror::moveIntoPlace(repository, newFiles);
             continue;
         }
         // Until here, the folder was unchanged: an interrupted update leaves it intact.
-        mirror::Arrivals awaited = mirror::awaitedFiles(repository, top);
-        if (!arrivals.empty()) {
-            arrivals.insert(awaited.begin(), awaited.end());
-            mirror::setAwaitedFiles(repository, top, arrivals);
-            mirror::takeInArrivals(repository, top);
+        mirror::NewFiles pending = mirror::pendingFiles(repository, top);
+        if (!newFiles.empty()) {
+            newFiles.insert(pending.begin(), pending.end());
+            mirror::setPendingFiles(repository, top, newFiles);
+            mirror::installPendingFiles(repository, top);
         }
-        const auto isThere = [&](const auto& file) { return globs.empty() || matchesAny(file.first, globs); };
-        if (std::erase_if(awaited, isThere) > 0) mirror::setAwaitedFiles(repository, top, awaited);
+        const auto wasRequested = [&](const auto& file) {
+            return globs.empty() || matchesAny(file.first, globs);
+        };
+        if (std::erase_if(pending, wasRequested) > 0) mirror::setPendingFiles(repository, top, pending);
     }
-    tell();
+    reportProgress();
     return true;
 }
 

@@ -31,9 +31,9 @@ struct HubSettings {
     std::optional<bool> useOfflineMode = {};
     /// For a model that can't be loaded: snapshots check the contents of existing files instead of trusting
     /// their records, and download those that differ from the hub's.
-    bool provesFiles = false;
+    bool verifiesFiles = false;
     /// How long the hub may be silent before it counts as unavailable.
-    double silenceSeconds = 60;
+    double idleTimeoutSeconds = 60;
 };
 
 /// The model hub and its mirror on this computer. Immutable, so it is thread-safe.
@@ -64,7 +64,7 @@ public:
     const platform::Path& downloadBase() const { return downloadBase_; }
     const std::string& hfToken() const { return hfToken_; } ///< empty: none
     const std::string& endpoint() const { return endpoint_; }
-    bool provesFiles() const { return provesFiles_; }
+    bool verifiesFiles() const { return verifiesFiles_; }
     /// Appends a path and the revision to the endpoint. The revision stays one segment, even with a "/".
     std::string address(const std::string& path, const std::string& revision) const;
 
@@ -100,8 +100,8 @@ private:
         std::optional<std::string> commit; ///< if the hub reports it
     };
     Listing list(const Repo& repo, const std::string& revision, const std::vector<std::string>& globs) const;
-    bool fetchMatches(const Repo& repo, const std::string& revision, const std::vector<std::string>& globs,
-                      const ProgressHandler& report) const;
+    bool fetchMatchingFiles(const Repo& repo, const std::string& revision,
+                            const std::vector<std::string>& globs, const ProgressHandler& report) const;
     std::string httpGet(const std::string& url) const;
     platform::HttpRequest request(const std::string& method, const std::string& url) const;
 
@@ -109,8 +109,8 @@ private:
     std::string hfToken_;
     std::string endpoint_;
     std::optional<bool> useOfflineMode_;
-    bool provesFiles_;
-    double silenceSeconds_;
+    bool verifiesFiles_;
+    double idleTimeoutSeconds_;
 };
 
 } // namespace tensyl

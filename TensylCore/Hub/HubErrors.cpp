@@ -6,7 +6,7 @@ namespace {
 
 std::string describe(HubClientError::Case kind, std::string_view text) {
     using Case = HubClientError::Case;
-    const auto with = [&](const char* beginning) { return beginning + std::string(text); };
+    const auto with = [&](const char* messagePrefix) { return messagePrefix + std::string(text); };
     switch (kind) {
     case Case::authorizationRequired:
         if (text.empty()) return "Authentication required. Please provide a valid Hugging Face token.";
@@ -37,7 +37,7 @@ std::string describe(HubClientError::Case kind, std::string_view text) {
     return "An unexpected error occurred.";
 }
 
-const char* beginning(EnvironmentError::Case kind) {
+const char* messagePrefix(EnvironmentError::Case kind) {
     using Case = EnvironmentError::Case;
     switch (kind) {
     case Case::invalidMetadataError:
@@ -67,6 +67,6 @@ HubClientError::HubClientError(const platform::HttpError& error)
 }
 
 EnvironmentError::EnvironmentError(Case kind, std::string message)
-    : Error(beginning(kind) + message), kind(kind), message(std::move(message)) {}
+    : Error(messagePrefix(kind) + message), kind(kind), message(std::move(message)) {}
 
 } // namespace tensyl

@@ -26,14 +26,14 @@ std::string normalizeEtag(std::string_view etag) {
 }
 
 /// Removes the partial files of other versions, which nobody needs any more.
-void removeOtherParts(const Path& file, const Path& arrived) {
+void removeOtherPartialFiles(const Path& file, const Path& current) {
     const std::string start = file.filename().string() + ".";
     for (const Path& entry : files::list(file.parent_path())) {
         const std::string name = entry.filename().string();
         if (!name.starts_with(start) || !name.ends_with(incompleteSuffix)) continue;
         const std::string tag =
             name.substr(start.size(), name.size() - start.size() - incompleteSuffix.size());
-        if (entry != arrived && tag.find('.') == tag.npos) // otherwise it may belong to "<file>.more"
+        if (entry != current && tag.find('.') == tag.npos) // otherwise it may belong to "<file>.more"
             files::remove(entry);
     }
 }
@@ -64,23 +64,23 @@ std::string HubFileDownloader::source() const {
 }
 
 Path HubFileDownloader::destination() const {
-    const auto place = files::joinedSafely(hub.localRepoLocation(repo), relativeFilename);
-    if (!place)
+    const auto localFile = files::joinedSafely(hub.localRepoLocation(repo), relativeFilename);
+    if (!localFile)
         throw EnvironmentError(EnvironmentError::Case::fileWriteError,
                                "\"" + relativeFilename + "\" is no path inside the repository");
-    return *place;
+    return *localFile;
 }
 
-std::optional<mirror::Arrival>
+std::optional<mirror::NewFile>
 HubFileDownloader::fetch(const Downloader::ProgressHandler& progressHandler) const {
-    const Path repository = hub.localRepoLocation(repo), place = destination();
+    const Path repository = hub.localRepoLocation(repo), localFile = destination();
     const Path record = mirror::recordFile(repository, relativeFilename);
 
     const FileMetadata remote = FileMetadata::of(hub.httpHead(source()));
     const auto local = mirror::readDownloadMetadata(record);
-    const auto info = files::info(place);
+    const auto info = files::info(localFile);
     const bool isHash = mirror::isSha256(remote.etag.value_or(""));
-    if (local && info && info->size == remote.size.value_or(info->size) && !hub.provesFiles()) {
+    if (local && info && info->size == remote.size.value_or(info->size) && !hub.verifiesFiles()) {
         // The record is valid if the file hasn't been written since its download. In a copied mirror, files
         // are newer than their records: without an ETag, the commit has to be enough.
         const bool isUntouched = info->modified - local->timestamp < 1;
@@ -96,31 +96,32 @@ HubFileDownloader::fetch(const Downloader::ProgressHandler& progressHandler) con
         throw EnvironmentError(EnvironmentError::Case::invalidMetadataError,
                                "File metadata must have been retrieved from server");
 
-    const auto isProven = [&] {
-        if (isHash) return mirror::computeFileHash(place) == *remote.etag;
+    const auto matchesEtag = [&] {
+        if (isHash) return mirror::computeFileHash(localFile) == *remote.etag;
         // The ETag of a small file is its Git blob ID.
-        return (local || hub.provesFiles()) &&
-               platform::ContentID{platform::ContentID::Kind::gitBlob, *remote.etag}.isOf(
-                   place, platform::checkCancellation);
+        return (local || hub.verifiesFiles()) &&
+               platform::ContentID{platform::ContentID::Kind::gitBlob, *remote.etag}.matches(
+                   localFile, platform::checkCancellation);
     };
-    if (info && isProven()) {
+    if (info && matchesEtag()) {
         mirror::writeDownloadMetadata(*remote.commitHash, *remote.etag, record);
         return std::nullopt;
     }
-    const Path parts = mirror::metadataFolder(repository) / relativeFilename;
+    const Path partialFilePrefix = mirror::metadataFolder(repository) / relativeFilename;
     const std::string tag = platform::text::replacing(*remote.etag, "/", "%2F");
-    const Path part = parts.string() + "." + tag + std::string(incompleteSuffix);
+    const Path partialFile = partialFilePrefix.string() + "." + tag + std::string(incompleteSuffix);
     Downloader{
         .source = source(),
-        .destination = part,
-        .incompleteDestination = part,
+        .destination = partialFile,
+        .incompleteDestination = partialFile,
         .authToken = hub.hfToken(),
         .expectedSize = remote.size,
         .sha256 = isHash ? remote.etag : std::nullopt,
     }
         .download(progressHandler);
-    removeOtherParts(parts, part);
-    return mirror::Arrival{part.lexically_relative(repository).string(), *remote.commitHash, *remote.etag};
+    removeOtherPartialFiles(partialFilePrefix, partialFile);
+    return mirror::NewFile{partialFile.lexically_relative(repository).string(), *remote.commitHash,
+                           *remote.etag};
 }
 
 } // namespace tensyl

@@ -34,7 +34,7 @@ struct HubFileDownloader {
     platform::Path destination() const;
     /// Downloads the whole file, without replacing the old one yet. Returns nothing, and doesn't call the
     /// handler, if the mirror's copy is current. Throws like `HubApi::snapshot`.
-    std::optional<mirror::Arrival> fetch(const Downloader::ProgressHandler& progressHandler) const;
+    std::optional<mirror::NewFile> fetch(const Downloader::ProgressHandler& progressHandler) const;
 };
 
 } // namespace tensyl

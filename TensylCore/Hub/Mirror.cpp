@@ -24,13 +24,13 @@ using platform::Path;
 
 namespace {
 
-constexpr auto incompleteMark = ".incomplete";
+constexpr auto incompleteMarker = ".incomplete";
 
 bool isLowerCaseHex(std::string_view text, std::size_t digits) {
     return text.size() == digits && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
 }
 
-bool hasArrived(const Arrivals::value_type& file) { return !file.second.part.empty(); }
+bool isDownloaded(const NewFiles::value_type& file) { return !file.second.temporaryPath.empty(); }
 
 LocalDownloadFileMetadata parseRecord(std::string_view record) {
     const auto invalid = [](const char* reason) {
@@ -94,60 +94,60 @@ void writeDownloadMetadata(std::string_view commitHash, std::string_view etag, c
     }
 }
 
-void takePlaces(const Path& repository, const Arrivals& arrivals) {
-    for (const auto& [name, arrival] : arrivals) {
-        const auto part = files::joinedSafely(repository, arrival.part);
-        const auto place = files::joinedSafely(repository, name);
-        if (!part || !place || !files::exists(*part)) continue;
-        files::createFolder(place->parent_path());
-        files::replace(*part, *place);
+void moveIntoPlace(const Path& repository, const NewFiles& newFiles) {
+    for (const auto& [name, newFile] : newFiles) {
+        const auto temporaryPath = files::joinedSafely(repository, newFile.temporaryPath);
+        const auto destination = files::joinedSafely(repository, name);
+        if (!temporaryPath || !destination || !files::exists(*temporaryPath)) continue;
+        files::createFolder(destination->parent_path());
+        files::replace(*temporaryPath, *destination);
     }
-    for (const auto& [name, arrival] : arrivals)
-        writeDownloadMetadata(arrival.commitHash, arrival.etag, recordFile(repository, name));
+    for (const auto& [name, newFile] : newFiles)
+        writeDownloadMetadata(newFile.commitHash, newFile.etag, recordFile(repository, name));
 }
 
-Arrivals awaitedFiles(const Path& repository, const std::string& folder) {
-    const std::string mark = files::readIfPresent(repository / folder / incompleteMark).value_or("");
-    Arrivals awaited;
-    for (const std::string_view line : text::split(mark, "\n")) {
+NewFiles pendingFiles(const Path& repository, const std::string& folder) {
+    const std::string marker = files::readIfPresent(repository / folder / incompleteMarker).value_or("");
+    NewFiles pending;
+    for (const std::string_view line : text::split(marker, "\n")) {
         if (line.empty()) continue;
         auto fields = text::split(line, " ");
         fields.resize(4);
         const auto field = [&](std::size_t index) { return platform::Url::decoded(fields[index]); };
-        awaited[field(0)] = {field(1), field(2), field(3)};
+        pending[field(0)] = {field(1), field(2), field(3)};
     }
-    return awaited;
+    return pending;
 }
 
-void setAwaitedFiles(const Path& repository, const std::string& folder, const Arrivals& awaited) {
-    const Path mark = repository / folder / incompleteMark;
-    if (awaited.empty()) {
-        files::remove(mark);
+void setPendingFiles(const Path& repository, const std::string& folder, const NewFiles& pending) {
+    const Path marker = repository / folder / incompleteMarker;
+    if (pending.empty()) {
+        files::remove(marker);
         return;
     }
     std::string content;
-    for (const auto& [name, arrival] : awaited) {
-        for (const std::string& field : {name, arrival.part, arrival.commitHash, arrival.etag})
+    for (const auto& [name, newFile] : pending) {
+        for (const std::string& field : {name, newFile.temporaryPath, newFile.commitHash, newFile.etag})
             content += platform::Url::encodedPath(field) + " ";
         content.back() = '\n';
     }
-    files::createFolder(mark.parent_path());
-    files::write(mark, content);
+    files::createFolder(marker.parent_path());
+    files::write(marker, content);
 }
 
-void takeInArrivals(const Path& repository, const std::string& folder) {
-    Arrivals awaited = awaitedFiles(repository, folder), arrived = awaited;
-    if (std::erase_if(awaited, hasArrived) == 0) return;
-    std::erase_if(arrived, std::not_fn(hasArrived));
-    takePlaces(repository, arrived);
-    setAwaitedFiles(repository, folder, awaited);
+void installPendingFiles(const Path& repository, const std::string& folder) {
+    NewFiles pending = pendingFiles(repository, folder), downloaded = pending;
+    if (std::erase_if(pending, isDownloaded) == 0) return;
+    std::erase_if(downloaded, std::not_fn(isDownloaded));
+    moveIntoPlace(repository, downloaded);
+    setPendingFiles(repository, folder, pending);
 }
 
 void recover(const Path& repository, const std::string& folder) {
     try {
-        if (std::ranges::none_of(awaitedFiles(repository, folder), hasArrived)) return;
+        if (std::ranges::none_of(pendingFiles(repository, folder), isDownloaded)) return;
         const platform::TransferLock lock(lockFile(repository, folder));
-        takeInArrivals(repository, folder);
+        installPendingFiles(repository, folder);
     } catch (const platform::Error&) {
         platform::checkCancellation(); // any other failure: the folder counts as incomplete
     }

@@ -30,22 +30,22 @@ void writeDownloadMetadata(std::string_view commitHash, std::string_view etag, c
 
 /// A new file that hasn't been moved to its place yet: its temporary path in the repository, and the content
 /// of its future record. Without a path, it hasn't arrived yet.
-struct Arrival {
-    std::string part = {}, commitHash = {}, etag = {};
+struct NewFile {
+    std::string temporaryPath = {}, commitHash = {}, etag = {};
 
-    bool operator==(const Arrival&) const = default;
+    bool operator==(const NewFile&) const = default;
 };
-using Arrivals = std::map<std::string, Arrival>; ///< by the files' final paths in the repository
+using NewFiles = std::map<std::string, NewFile>; ///< by the files' final paths in the repository
 
 /// Moves new files to their places. Can be repeated if it was interrupted.
-void takePlaces(const platform::Path& repository, const Arrivals& arrivals);
+void moveIntoPlace(const platform::Path& repository, const NewFiles& newFiles);
 
 /// Returns the files that a top-level folder of the repository is waiting for. They are listed in its file
 /// ".incomplete", which outlives the program: a folder is complete only without it.
-Arrivals awaitedFiles(const platform::Path& repository, const std::string& folder);
-void setAwaitedFiles(const platform::Path& repository, const std::string& folder, const Arrivals& files);
+NewFiles pendingFiles(const platform::Path& repository, const std::string& folder);
+void setPendingFiles(const platform::Path& repository, const std::string& folder, const NewFiles& files);
 /// Moves the folder's new files to their places and takes them off the list. One task or program at a time.
-void takeInArrivals(const platform::Path& repository, const std::string& folder);
+void installPendingFiles(const platform::Path& repository, const std::string& folder);
 /// Does the same if a program was killed before it could, otherwise nothing. Leaves the folder unchanged if
 /// it isn't writable.
 void recover(const platform::Path& repository, const std::string& folder);

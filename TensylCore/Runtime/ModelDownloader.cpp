@@ -39,7 +39,7 @@ bool existsLocally(const std::string& pattern, const Path& mirror) {
 }
 
 /// Returns whether the mirror's files differ from its records. A download must not trust the records then.
-bool isDamage(const platform::Error& error) {
+bool isIntegrityError(const platform::Error& error) {
     const auto* const failure = dynamic_cast<const EnvironmentError*>(&error);
     return failure && failure->kind == EnvironmentError::Case::fileIntegrityError;
 }
@@ -82,13 +82,13 @@ ModelDownloader::ModelDownloader(std::string endpoint, std::string repoName,
                                           .revision = std::move(revision)}) {}
 
 HubApi ModelDownloader::hub(const Base& downloadBase, std::optional<bool> useOfflineMode,
-                            bool provesFiles) const {
+                            bool verifiesFiles) const {
     return HubApi({.downloadBase = downloadBase ? downloadBase : Base(config_.downloadBase),
                    .hfToken = config_.modelToken,
                    .endpoint = config_.endpoint,
                    .useBackgroundSession = config_.useBackgroundSession,
                    .useOfflineMode = useOfflineMode,
-                   .provesFiles = provesFiles});
+                   .verifiesFiles = verifiesFiles});
 }
 
 Path ModelDownloader::localRepoLocation(const Base& downloadBase) const {
@@ -127,7 +127,7 @@ Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& mod
                                    const Base& modelFolder, const Base& downloadBase, bool download,
                                    const StateCallback& modelStateCallback) const {
     const auto modelIn = [&](const Path& root) { return modelURLIfExists(modelInfo.modelURL(root), name); };
-    const auto tell = [&](ModelState state) {
+    const auto reportState = [&](ModelState state) {
         if (modelStateCallback) modelStateCallback(state);
     };
 
@@ -141,21 +141,21 @@ Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& mod
     try {
         if (const auto model = modelIn(downloadModel(modelInfo, downloadBase, true))) {
             Logging::debug(logPrefix + "Found existing " + name + " in cache");
-            tell(ModelState::downloaded);
+            reportState(ModelState::downloaded);
             return *model;
         }
     } catch (const platform::Error& error) {
         // Whatever is wrong with the mirror, a download may repair it.
         platform::checkCancellation();
-        isDamaged = isDamage(error);
+        isDamaged = isIntegrityError(error);
     }
     if (!download) throw ModelDownloaderError("No model found for " + name + " (download disabled)");
 
-    tell(ModelState::downloading);
+    reportState(ModelState::downloading);
     const auto model = modelIn(fetch(modelInfo, hub(downloadBase, {}, isDamaged), false));
     if (!model) throw ModelDownloaderError("No model found for " + name);
     Logging::debug(logPrefix + "Downloaded " + name);
-    tell(ModelState::downloaded);
+    reportState(ModelState::downloaded);
     return *model;
 }
 
@@ -171,7 +171,7 @@ Path ModelDownloader::resolveRepo(const std::vector<std::string>& patterns, cons
             return folder;
         } catch (const platform::Error& error) {
             platform::checkCancellation();
-            isDamaged = isDamage(error);
+            isDamaged = isIntegrityError(error);
             Logging::debug(logPrefix + "Local cache for '" + config_.modelRepo + "' didn't validate (" +
                            error.what() + "); re-resolving.");
         }

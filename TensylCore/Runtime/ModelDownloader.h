@@ -86,7 +86,7 @@ public:
 
 private:
     HubApi hub(const Base& downloadBase, std::optional<bool> useOfflineMode = {},
-               bool provesFiles = false) const;
+               bool verifiesFiles = false) const;
     platform::Path fetch(const ModelInfo& modelInfo, const HubApi& client, bool isOffline) const;
     HubApi::Repo repo() const { return {config_.modelRepo}; }
 

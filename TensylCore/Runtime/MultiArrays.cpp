@@ -45,9 +45,10 @@ void withElements(const MLMultiArray& array, double value, Write write) {
     }
 }
 
-bool lies(const std::vector<std::int64_t>& index, const MLMultiArray::Shape& shape) {
-    return std::equal(index.begin(), index.end(), shape.begin(), shape.end(),
-                      [](std::int64_t place, std::int64_t size) { return place >= 0 && place < size; });
+bool isInside(const std::vector<std::int64_t>& index, const MLMultiArray::Shape& shape) {
+    return std::equal(
+        index.begin(), index.end(), shape.begin(), shape.end(),
+        [](std::int64_t position, std::int64_t size) { return position >= 0 && position < size; });
 }
 
 } // namespace
@@ -79,7 +80,7 @@ std::int64_t linearOffset(std::span<const std::int64_t> index, std::span<const s
 void fill(const MLMultiArray& array, const std::vector<std::vector<std::int64_t>>& indexes, double value) {
     withElements(array, value, [&](auto* elements, auto element) {
         for (const auto& index : indexes)
-            if (lies(index, array.shape())) elements[linearOffset(index, array.strides())] = element;
+            if (isInside(index, array.shape())) elements[linearOffset(index, array.strides())] = element;
     });
 }
 

@@ -58,7 +58,7 @@ std::optional<std::vector<std::vector<std::string>>> BPETokenizer::mergesFromCon
 namespace {
 
 /// Splits at spaces and drops them. A space with a combining mark is a character like any other.
-std::vector<std::string_view> cutAtBlanks(std::string_view symbol) {
+std::vector<std::string_view> splitAtSpaces(std::string_view symbol) {
     if (symbol.find(' ') == symbol.npos) return {symbol};
     std::vector<std::string_view> parts;
     bool isOpen = false;
@@ -153,7 +153,7 @@ std::string BPETokenizer::bpe(std::string_view token) const {
 std::vector<std::string> BPETokenizer::tokenize(std::string_view text) const {
     std::vector<std::string> tokens;
     for (std::string_view symbol : mergedSymbols(text)) {
-        for (std::string_view part : cutAtBlanks(symbol)) {
+        for (std::string_view part : splitAtSpaces(symbol)) {
             const auto id = valueIn(tokensToIds_, part);
             if (id && id != unknownTokenId()) {
                 tokens.emplace_back(part);

@@ -16,14 +16,14 @@ namespace tensyl {
 namespace {
 
 /// A normalizer without settings.
-class FormNormalizer : public Normalizer {
+class FunctionNormalizer : public Normalizer {
 public:
-    using Form = std::string (*)(std::string_view);
-    explicit FormNormalizer(Form form) : form_(form) {}
-    std::string normalize(std::string_view text) const override { return form_(text); }
+    using Function = std::string (*)(std::string_view);
+    explicit FunctionNormalizer(Function function) : function_(function) {}
+    std::string normalize(std::string_view text) const override { return function_(text); }
 
 private:
-    Form form_;
+    Function function_;
 };
 
 class NormalizerSequence : public Normalizer {
@@ -171,15 +171,15 @@ std::unique_ptr<Normalizer> NormalizerFactory::fromConfig(const Config& config) 
     if (type == "Sequence") return std::make_unique<NormalizerSequence>(config);
     if (type == "Prepend") return std::make_unique<PrependNormalizer>(config);
     if (type == "Replace") return std::make_unique<ReplaceNormalizer>(config);
-    if (type == "Lowercase") return std::make_unique<FormNormalizer>(platform::text::lowercased);
-    if (type == "NFD") return std::make_unique<FormNormalizer>(platform::text::nfd);
-    if (type == "NFC") return std::make_unique<FormNormalizer>(platform::text::nfc);
-    if (type == "NFKD") return std::make_unique<FormNormalizer>(platform::text::nfkd);
-    if (type == "NFKC") return std::make_unique<FormNormalizer>(platform::text::nfkc);
+    if (type == "Lowercase") return std::make_unique<FunctionNormalizer>(platform::text::lowercased);
+    if (type == "NFD") return std::make_unique<FunctionNormalizer>(platform::text::nfd);
+    if (type == "NFC") return std::make_unique<FunctionNormalizer>(platform::text::nfc);
+    if (type == "NFKD") return std::make_unique<FunctionNormalizer>(platform::text::nfkd);
+    if (type == "NFKC") return std::make_unique<FunctionNormalizer>(platform::text::nfkc);
     if (type == "Bert" || type == "BertNormalizer") return std::make_unique<BertNormalizer>(config);
-    if (type == "Precompiled") return std::make_unique<FormNormalizer>(normalizePrecompiled);
+    if (type == "Precompiled") return std::make_unique<FunctionNormalizer>(normalizePrecompiled);
     // Despite its name, this strips no accents: models that use it expect their text in NFKC.
-    if (type == "StripAccents") return std::make_unique<FormNormalizer>(platform::text::nfkc);
+    if (type == "StripAccents") return std::make_unique<FunctionNormalizer>(platform::text::nfkc);
     if (type == "Strip") return std::make_unique<StripNormalizer>(config);
     throw TokenizerError(TokenizerError::Case::unusableStage, "Unsupported Normalizer type: " + *type);
 }

@@ -21,7 +21,7 @@ constexpr std::string_view punctuationExpression =
 constexpr std::string_view byteLevelExpression =
     R"('s|'t|'re|'ve|'m|'ll|'d| ?\p{L}+| ?\p{N}+| ?[^\s\p{L}\p{N}]+|[\s]+(?!\S)|[\s]+)";
 
-std::vector<std::string> owned(const std::vector<std::string_view>& pieces) {
+std::vector<std::string> toStrings(const std::vector<std::string_view>& pieces) {
     return {pieces.begin(), pieces.end()};
 }
 
@@ -95,12 +95,12 @@ public:
             pattern_ = *literal;
             keepSeparators_ = !config["invert"].boolean().value_or(false);
         } else if (auto expression = pattern["Regex"].string()) {
-            pattern_ = stageExpression(*expression);
+            pattern_ = compileRegex(*expression);
         }
     }
     std::vector<std::string> preTokenize(std::string_view text, PreTokenizerOptions) const override {
         if (!pattern_) return {std::string(text)};
-        return owned(split(text, *pattern_, keepSeparators_));
+        return toStrings(split(text, *pattern_, keepSeparators_));
     }
 
 private:
@@ -115,7 +115,7 @@ public:
         : addPrefixSpace_(config["addPrefixSpace"].boolean().value_or(false)),
           replacement_(config["replacement"].string().value_or(" ")),
           stringReplacement_(config["strRep"].string().value_or(replacement_)),
-          separator_(stageExpression(replacement_)) {
+          separator_(compileRegex(replacement_)) {
         const auto scheme = config["prependScheme"].string();
         if (scheme == "first") prependScheme_ = PrependScheme::first;
         if (scheme == "never") prependScheme_ = PrependScheme::never;
@@ -127,7 +127,7 @@ public:
                             (prependScheme_ == PrependScheme::first && options.firstSection);
         if (addPrefixSpace_ && wanted && !marked.starts_with(replacement_))
             marked.insert(0, stringReplacement_);
-        return owned(split(marked, separator_, SplitDelimiterBehavior::mergedWithNext));
+        return toStrings(split(marked, separator_, SplitDelimiterBehavior::mergedWithNext));
     }
 
 private:

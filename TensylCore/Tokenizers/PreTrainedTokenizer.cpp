@@ -18,7 +18,7 @@ constexpr std::string_view metaspace = "\u2581";
 
 /// Turns a regular expression's failure on a text into a TokenizerError.
 template<class Work>
-auto withDeclaredErrors(const Work& work) {
+auto withTokenizerErrors(const Work& work) {
     try {
         return work();
     } catch (const platform::RegexError& error) {
@@ -26,7 +26,7 @@ auto withDeclaredErrors(const Work& work) {
     }
 }
 
-std::vector<AddedTokenSplitter::Token> readPatterns(const Config& addedTokens) {
+std::vector<AddedTokenSplitter::Token> readAddedTokens(const Config& addedTokens) {
     std::vector<AddedTokenSplitter::Token> patterns;
     if (const Config::Array* tokens = addedTokens.array())
         for (const Config& token : *tokens)
@@ -59,7 +59,7 @@ bool isLegacyLlama(const Config& tokenizerConfig) {
 
 PreTrainedTokenizer::PreTrainedTokenizer(const Config& tokenizerConfig, const Config& tokenizerData,
                                          bool strict)
-    : splitter_(readPatterns(tokenizerData["addedTokens"])) {
+    : splitter_(readAddedTokens(tokenizerData["addedTokens"])) {
     TokenIds addedIds;
     if (const Config::Array* tokens = tokenizerData["addedTokens"].array())
         for (const Config& token : *tokens) {
@@ -106,13 +106,13 @@ std::vector<std::string> PreTrainedTokenizer::tokenize(std::string_view text) co
 
 std::string PreTrainedTokenizer::normalize(std::string_view text) const {
     if (!normalizer_) return std::string(text);
-    return withDeclaredErrors([&] { return normalizer_->normalize(text); });
+    return withTokenizerErrors([&] { return normalizer_->normalize(text); });
 }
 
 std::vector<std::string> PreTrainedTokenizer::preTokenize(std::string_view text,
                                                           PreTokenizerOptions options) const {
     if (!preTokenizer_) return {std::string(text)};
-    return withDeclaredErrors([&] { return preTokenizer_->preTokenize(text, options); });
+    return withTokenizerErrors([&] { return preTokenizer_->preTokenize(text, options); });
 }
 
 std::vector<std::string> PreTrainedTokenizer::fuseUnknown(std::vector<std::string> tokens) const {
@@ -135,7 +135,7 @@ std::vector<std::string> PreTrainedTokenizer::postProcess(std::vector<std::strin
 
 std::vector<std::string> PreTrainedTokenizer::decodeTokens(std::vector<std::string> tokens) const {
     if (!decoder_) return tokens;
-    return withDeclaredErrors([&] { return decoder_->decode(tokens); });
+    return withTokenizerErrors([&] { return decoder_->decode(tokens); });
 }
 
 std::vector<int> PreTrainedTokenizer::encode(std::string_view text, bool addSpecialTokens) const {

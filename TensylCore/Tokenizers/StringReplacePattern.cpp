@@ -12,7 +12,7 @@ std::optional<StringReplacePattern> StringReplacePattern::from(const Config& con
     const Config& pattern = config["pattern"];
     if (auto literal = pattern["String"].string()) return StringReplacePattern(*literal, *replacement);
     if (auto expression = pattern["Regex"].string())
-        return StringReplacePattern(stageExpression(*expression), *replacement);
+        return StringReplacePattern(compileRegex(*expression), *replacement);
     return std::nullopt;
 }
 
@@ -22,7 +22,7 @@ std::string StringReplacePattern::applied(std::string_view text) const {
     return std::get<platform::Regex>(pattern_).replacing(text, replacement_);
 }
 
-platform::Regex stageExpression(const std::string& pattern) {
+platform::Regex compileRegex(const std::string& pattern) {
     try {
         return platform::Regex(pattern);
     } catch (const platform::RegexError&) {

@@ -28,6 +28,6 @@ private:
 };
 
 /// Compiles a regular expression from a stage's configuration. Throws TokenizerError.
-platform::Regex stageExpression(const std::string& pattern);
+platform::Regex compileRegex(const std::string& pattern);
 
 } // namespace tensyl

@@ -8,7 +8,7 @@ using platform::Regex;
 
 namespace {
 
-void appendIfAny(std::vector<std::string_view>& pieces, std::string_view piece) {
+void appendIfNotEmpty(std::vector<std::string_view>& pieces, std::string_view piece) {
     if (!piece.empty()) pieces.push_back(piece);
 }
 
@@ -32,11 +32,11 @@ std::vector<std::string_view> split(std::string_view text, const Separator& sepa
     std::vector<std::string_view> pieces;
     std::size_t start = 0;
     for (const auto& range : ranges(text, separator)) {
-        appendIfAny(pieces, text.substr(start, range.begin - start));
-        if (includeSeparators) appendIfAny(pieces, range.in(text));
+        appendIfNotEmpty(pieces, text.substr(start, range.begin - start));
+        if (includeSeparators) appendIfNotEmpty(pieces, range.in(text));
         start = range.end;
     }
-    appendIfAny(pieces, text.substr(start));
+    appendIfNotEmpty(pieces, text.substr(start));
     return pieces;
 }
 
@@ -48,10 +48,10 @@ std::vector<std::string_view> split(std::string_view text, const Separator& sepa
     std::size_t start = 0;
     for (const auto& range : ranges(text, separator)) {
         const std::size_t cut = behavior == SplitDelimiterBehavior::mergedWithNext ? range.begin : range.end;
-        appendIfAny(pieces, text.substr(start, cut - start));
+        appendIfNotEmpty(pieces, text.substr(start, cut - start));
         start = cut;
     }
-    appendIfAny(pieces, text.substr(start));
+    appendIfNotEmpty(pieces, text.substr(start));
     return pieces;
 }
 
@@ -59,14 +59,14 @@ std::vector<std::string_view> split(std::string_view text, const Regex& expressi
     std::vector<std::string_view> pieces;
     std::size_t start = 0;
     for (const auto& match : expression.all(text)) {
-        appendIfAny(pieces, text.substr(start, match.range.begin - start));
+        appendIfNotEmpty(pieces, text.substr(start, match.range.begin - start));
         Regex::Range kept = match.range;
         for (const auto& group : match.groups)
             if (group) kept = *group;
         pieces.push_back(kept.in(text));
         start = match.range.end;
     }
-    appendIfAny(pieces, text.substr(start));
+    appendIfNotEmpty(pieces, text.substr(start));
     return pieces;
 }
 

@@ -15,15 +15,15 @@ namespace TokenizerModel {
 
 namespace {
 
-using Make = std::unique_ptr<TokenizingModel> (*)(const Config&, const Config&, const TokenIds&);
+using Factory = std::unique_ptr<TokenizingModel> (*)(const Config&, const Config&, const TokenIds&);
 
 template<class Model>
 std::unique_ptr<TokenizingModel> make(const Config& config, const Config& data, const TokenIds& addedTokens) {
     return std::make_unique<Model>(config, data, addedTokens);
 }
 
-Make modelOf(std::string_view tokenizerClass) {
-    static const std::unordered_map<std::string_view, Make> models = {
+Factory findFactory(std::string_view tokenizerClass) {
+    static const std::unordered_map<std::string_view, Factory> models = {
         {"BertTokenizer", make<BertTokenizer>},          {"DistilbertTokenizer", make<BertTokenizer>},
         {"DistilBertTokenizer", make<BertTokenizer>},    {"T5Tokenizer", make<T5Tokenizer>},
         {"XLMRobertaTokenizer", make<UnigramTokenizer>}, {"CodeGenTokenizer", make<BPETokenizer>},
@@ -44,15 +44,15 @@ std::unique_ptr<TokenizingModel> from(const Config& tokenizerConfig, const Confi
                                       const TokenIds& addedTokens, bool strict) {
     const auto name = className(tokenizerConfig);
     if (!name) throw TokenizerError(TokenizerError::Case::missingTokenizerClassInConfig);
-    Make model = modelOf(*name);
-    if (!model) {
+    Factory factory = findFactory(*name);
+    if (!factory) {
         if (strict) throw TokenizerError(TokenizerError::Case::unsupportedTokenizer, *name);
         fmt::print("Warning: Tokenizer model class {} is not registered, falling back to a standard BPE "
                    "implementation.\n",
                    *name);
-        model = make<BPETokenizer>;
+        factory = make<BPETokenizer>;
     }
-    return model(tokenizerConfig, tokenizerData, addedTokens);
+    return factory(tokenizerConfig, tokenizerData, addedTokens);
 }
 
 std::optional<std::string> className(const Config& tokenizerConfig) {

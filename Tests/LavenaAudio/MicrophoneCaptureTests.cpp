@@ -24,7 +24,7 @@ class MicrophoneCaptureTests : public testing::TestWithParam<test::PrivateSoundS
 protected:
     MicrophoneCaptureTests() {
         capture.onSamples = [this](const TimedSamples& sound) {
-            devices += sound.isFromNextDevice;
+            devices += sound.isFirstFromDevice;
             probe.add(sound.samples);
         };
         capture.onError = [this](const std::exception_ptr& error) {
@@ -62,15 +62,15 @@ protected:
 TEST_P(MicrophoneCaptureTests, HearsEveryMicrophoneAtItsLevel) {
     const struct {
         int channels;
-        float spoken, shift;
+        float spoken, offset;
     } cases[] = {{1, 1.2f, 0}, {2, 0.1f, 0.05f}, {4, 0.01f, 0}, {4, 0.2f, -0.05f}};
-    for (const auto& [channels, spoken, shift] : cases) {
+    for (const auto& [channels, spoken, offset] : cases) {
         const auto device = server.plugInMicrophone("microphone", 16'000, channels);
         SoundProbe latest;
         capture.onSamples = [&](const TimedSamples& sound) { latest.add(sound.samples); };
         capture.start();
         std::vector<float> sound = tone(440, 16'000, 1, spoken);
-        for (float& sample : sound) sample += shift; // the offset of a cheap sound card
+        for (float& sample : sound) sample += offset; // the offset of a cheap sound card
         device->hear(sound);
         EXPECT_TRUE(latest.waitFor([spoken = spoken](const auto& samples) {
             if (samples.size() < 4000) return false;
@@ -117,7 +117,7 @@ TEST_P(MicrophoneCaptureTests, GoesOnAfterARestartOfTheSoundServer) {
     EXPECT_EQ(failure.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << "no reason to worry";
 }
 
-TEST_P(MicrophoneCaptureTests, SoundHasTheTimeWhenItWasHeard) {
+TEST_P(MicrophoneCaptureTests, TimestampsMatchTheSound) {
     furnishRoom({"desk"});
     std::vector<float> beats(16'000 * 60);
     for (std::size_t i = 0; i < beats.size(); ++i) beats[i] = i % 8000 < 800 ? 0.5f : 0;
@@ -148,7 +148,7 @@ TEST_P(MicrophoneCaptureTests, SoundHasTheTimeWhenItWasHeard) {
     EXPECT_NEAR(delay, 0, 0.8);
 }
 
-TEST_P(MicrophoneCaptureTests, NothingIsLostOrDoubledWhenTheCallTakesAnotherMicrophone) {
+TEST_P(MicrophoneCaptureTests, SwitchesMicrophonesWithoutGapOrOverlap) {
     furnishRoom({"desk", "head"});
     std::vector<float> rising = tone(1000, 16'000, 60, 1); // its level tells when it was played
     for (std::size_t i = 0; i < rising.size(); ++i) rising[i] *= float(i) / float(rising.size());
@@ -156,7 +156,7 @@ TEST_P(MicrophoneCaptureTests, NothingIsLostOrDoubledWhenTheCallTakesAnotherMicr
     std::vector<float> heard;
     std::vector<std::size_t> changes;
     capture.onSamples = [&](const TimedSamples& sound) {
-        if (sound.isFromNextDevice) changes.push_back(heard.size());
+        if (sound.isFirstFromDevice) changes.push_back(heard.size());
         heard.insert(heard.end(), sound.samples.begin(), sound.samples.end());
     };
     capture.start();
@@ -177,7 +177,7 @@ TEST_P(MicrophoneCaptureTests, NothingIsLostOrDoubledWhenTheCallTakesAnotherMicr
     EXPECT_NEAR(gaps[gaps.size() / 2], 0, 0.05) << "a busy machine may drop some";
 }
 
-TEST_P(MicrophoneCaptureTests, NoChangeOfDeviceReopensAStoppedMicrophone) {
+TEST_P(MicrophoneCaptureTests, DeviceChangesDoNotReopenAStoppedMicrophone) {
     const auto desk = server.plugInMicrophone("desk"), head = server.plugInMicrophone("head");
     for (int round = 0; round < 10; ++round) {
         capture.start();
@@ -192,7 +192,7 @@ TEST_P(MicrophoneCaptureTests, NoChangeOfDeviceReopensAStoppedMicrophone) {
     EXPECT_EQ(probe.samples().size(), size);
 }
 
-TEST_P(MicrophoneCaptureTests, TellsWhyItCannotStart) {
+TEST_P(MicrophoneCaptureTests, ReportsWhyItCannotStart) {
     const auto failure = [&]() -> std::optional<AudioCaptureError::Case> {
         try {
             capture.start();

@@ -51,7 +51,7 @@ TEST(SpeakerAudioBufferTests, KeepsStretchesAtTheirPlaces) {
     EXPECT_EQ(buffer.snapshot()->sampleCount(), 12);
 }
 
-TEST(SpeakerAudioBufferTests, CrossesItsChunks) {
+TEST(SpeakerAudioBufferTests, AppendsAcrossChunks) {
     SpeakerAudioBuffer buffer(60);
     std::vector<float> ramp(900'000);
     for (std::size_t i = 0; i < ramp.size(); ++i) ramp[i] = float(i % 1000) / 32767;
@@ -61,7 +61,7 @@ TEST(SpeakerAudioBufferTests, CrossesItsChunks) {
     for (std::size_t i = 0; i < read.size(); ++i) ASSERT_NEAR(read[i], ramp[i], 1.5 / 32768) << i;
 }
 
-TEST(SpeakerAudioBufferTests, TakesABatchWholeOrNotAtAll) {
+TEST(SpeakerAudioBufferTests, AppendsAllSamplesOrNone) {
     SpeakerAudioBuffer buffer(1);
     buffer.append(samples(16'001), 0);
     EXPECT_EQ(buffer.storedSamples(), 0);
@@ -69,7 +69,7 @@ TEST(SpeakerAudioBufferTests, TakesABatchWholeOrNotAtAll) {
     EXPECT_EQ(buffer.storedSamples(), 16'000);
 }
 
-TEST(SpeakerAudioBufferTests, LimitsWhatIsTooLoud) {
+TEST(SpeakerAudioBufferTests, ClipsLoudSamples) {
     SpeakerAudioBuffer buffer(1);
     buffer.append(std::vector<float>{1.5f, 1, -1.5f, 0.5f, std::numeric_limits<float>::quiet_NaN()}, 0);
     constexpr float most = 32767 / 32768.0f;

@@ -59,7 +59,7 @@ TEST_F(MCPServerTests, AnswersLineByLine) {
     for (const auto& [line, expected] : cases) EXPECT_EQ(answer(line), expected) << line;
 }
 
-TEST_F(MCPServerTests, AgreesOnAVersion) {
+TEST_F(MCPServerTests, NegotiatesTheProtocolVersion) {
     const std::pair<std::string, std::string> cases[] = {
         {R"("2024-11-05")", "2024-11-05"}, {R"("2020-01-01")", "2025-11-25"}, {"5", "2025-11-25"}};
     for (const auto& [asked, agreed] : cases)
@@ -106,7 +106,7 @@ TEST_F(MCPServerTests, ListsMeetings) {
     EXPECT_EQ(count("1000"), 12);
 }
 
-TEST_F(MCPServerTests, GivesTranscripts) {
+TEST_F(MCPServerTests, ReturnsTranscripts) {
     EXPECT_EQ(call("get_transcript"), "error Błąd: Brak spotkań w bazie Lavena.");
     store.createMeeting("A", {1741943707});
     store.createMeeting("B", {1741943708});
@@ -139,7 +139,7 @@ TEST_F(MCPServerTests, GivesTranscripts) {
         EXPECT_EQ(call("get_transcript", arguments), text) << arguments;
 }
 
-TEST_F(MCPServerTests, GivesTheNewestOfALongTranscriptAndAllOfItPageByPage) {
+TEST_F(MCPServerTests, PaginatesLongTranscripts) {
     store.createMeeting("A", {0});
     for (int count = 0; count < 3; ++count) say(1, Speaker::me, 0, 1, "żółć"); // lines of 22 characters
     const auto transcript = [&](int budget, const std::string& arguments) {

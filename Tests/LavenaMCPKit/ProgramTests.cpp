@@ -61,7 +61,7 @@ TEST(ProgramTests, MakesAnEmptyDatabaseAndAnswers) {
     EXPECT_EQ(TranscriptStore(folder / "new" / "lavena.sqlite", true).meetings(1).size(), 0u);
 }
 
-TEST(ProgramTests, GivesAFileWithoutTablesItsTables) {
+TEST(ProgramTests, CreatesMissingTables) {
     // Left behind by programs that were killed while starting: an empty file, or a first page and the journal
     // that rolls it back.
     using namespace std::string_literals;
@@ -78,7 +78,7 @@ TEST(ProgramTests, GivesAFileWithoutTablesItsTables) {
     }
 }
 
-TEST(ProgramTests, WorksOnPipesThatDoNotWait) {
+TEST(ProgramTests, WorksWithNonBlockingPipes) {
     const platform::TemporaryFolder folder;
     const platform::Path database = folder / "lavena.sqlite";
     TranscriptStore store(database);

@@ -20,7 +20,7 @@ std::shared_ptr<const SpeakerAudioSnapshot> seconds(int length) {
     return buffer.snapshot();
 }
 
-TEST(DiarizationEngineTests, RunsOnePassAfterTheOtherPastAFailure) {
+TEST(DiarizationEngineTests, RunsPassesOneAtATimeDespiteFailures) {
     Stream<int> begun;
     Stream<bool> mayGoOn;
     std::atomic<int> running = 0;
@@ -37,8 +37,8 @@ TEST(DiarizationEngineTests, RunsOnePassAfterTheOtherPastAFailure) {
     std::vector<Pass> passes;
     for (int length = 1; length <= 3; ++length) {
         passes.push_back(Pass([&engine, length] {
-            DiarizationEngine::Heard heard;
-            return engine.diarize(seconds(length), heard);
+            DiarizationEngine::Cache cache;
+            return engine.diarize(seconds(length), cache);
         }));
         if (length == 1) {
             EXPECT_EQ(begun.next(), 1); // the others queue behind it
@@ -51,7 +51,7 @@ TEST(DiarizationEngineTests, RunsOnePassAfterTheOtherPastAFailure) {
     EXPECT_THAT(passes[2].value(), ElementsAre(SpeakerTurn{0, 3, 1}));
 }
 
-TEST(DiarizationEngineTests, EndsItsPassesWithTheTaskThatMadeIt) {
+TEST(DiarizationEngineTests, CancelsPassesWithTheTaskThatCreatedIt) {
     const platform::Cancellation program;
     std::unique_ptr<DiarizationEngine> engine;
     Stream<bool> begun;
@@ -64,8 +64,8 @@ TEST(DiarizationEngineTests, EndsItsPassesWithTheTaskThatMadeIt) {
         });
     }
     const Task<> meeting([&] {
-        DiarizationEngine::Heard heard;
-        engine->diarize(seconds(1), heard);
+        DiarizationEngine::Cache cache;
+        engine->diarize(seconds(1), cache);
     });
     begun.next();
     program.cancel();

@@ -38,9 +38,9 @@ protected:
     const std::shared_ptr<TranscriptStore> store =
         std::make_shared<TranscriptStore>(folder / "lavena.sqlite");
     const std::int64_t meetingId = store->createMeeting("Call", platform::Date::now()).id;
-    MeetingDiarization meeting{std::make_shared<DiarizationEngine>([this](const auto& audio, auto& heard) {
-                                   heard = std::make_shared<const vantor::PreparedDiarization>();
-                                   left = heard;
+    MeetingDiarization meeting{std::make_shared<DiarizationEngine>([this](const auto& audio, auto& cache) {
+                                   cache = std::make_shared<const vantor::PreparedDiarization>();
+                                   left = cache;
                                    return find(audio->duration());
                                }),
                                store, meetingId};
@@ -83,7 +83,7 @@ TEST_F(MeetingDiarizationTests, SpeakersKeepTheirNumbers) {
     EXPECT_EQ(stored().coveredUntil, 180);
 }
 
-TEST_F(MeetingDiarizationTests, TheLastPassHearsEverythingAndLetsTheSoundGo) {
+TEST_F(MeetingDiarizationTests, LastPassCoversEverythingAndFreesTheSound) {
     hear(10);
     EXPECT_FALSE(meeting.livePassIfDue());
     EXPECT_TRUE(meeting.finish());
@@ -94,7 +94,7 @@ TEST_F(MeetingDiarizationTests, TheLastPassHearsEverythingAndLetsTheSoundGo) {
     EXPECT_FALSE(meeting.livePassIfDue());
 }
 
-TEST_F(MeetingDiarizationTests, AFailedLastPassLeavesTheTurnsOfTheOneBefore) {
+TEST_F(MeetingDiarizationTests, FailedLastPassKeepsEarlierTurns) {
     std::vector<std::string> log;
     const platform::LogCapture capture([&](const auto& entry) { log.push_back(entry.message); });
     hear(60);
@@ -107,7 +107,7 @@ TEST_F(MeetingDiarizationTests, AFailedLastPassLeavesTheTurnsOfTheOneBefore) {
     EXPECT_THAT(log, ElementsAre(testing::HasSubstr("out of memory")));
 }
 
-TEST_F(MeetingDiarizationTests, WhatTheLastPassFindsWaitsWhileTheDiskIsFull) {
+TEST_F(MeetingDiarizationTests, LastPassWaitsWhileTheDiskIsFull) {
     const auto place = folder / "disk", filler = place / "filler";
     platform::files::createFolder(place);
     test::apart(CLONE_NEWNS, [&] {
@@ -130,7 +130,7 @@ TEST_F(MeetingDiarizationTests, WhatTheLastPassFindsWaitsWhileTheDiskIsFull) {
     });
 }
 
-TEST_F(MeetingDiarizationTests, TheEndWaitsForARunningPass) {
+TEST_F(MeetingDiarizationTests, FinishWaitsForARunningPass) {
     Stream<bool> begun, mayGoOn;
     find = [&](double seconds) {
         begun.push(true);

@@ -39,13 +39,13 @@ TEST(SlowSpeakerDiarizerTests, FindsTheSameTurnsInSamplesAndInAMeetingsSound) {
     // In two passes, as the meeting grows.
     SpeakerAudioBuffer buffer(60);
     const std::size_t middle = samples.size() / 2;
-    std::shared_ptr<const vantor::PreparedDiarization> heard;
+    std::shared_ptr<const vantor::PreparedDiarization> cache;
     buffer.append(std::span(samples).first(middle), 0);
-    EXPECT_FALSE(diarizer.diarize(buffer.snapshot(), &heard).empty());
+    EXPECT_FALSE(diarizer.diarize(buffer.snapshot(), &cache).empty());
     buffer.append(std::span(samples).subspan(middle), std::int64_t(middle));
 
     const auto expected = readTurns(voices / "meetings" / "meeting2-found.txt");
-    for (const auto& found : {diarizer.diarize(samples), diarizer.diarize(buffer.snapshot(), &heard)}) {
+    for (const auto& found : {diarizer.diarize(samples), diarizer.diarize(buffer.snapshot(), &cache)}) {
         ASSERT_EQ(found.size(), expected.size());
         for (std::size_t i = 0; i < found.size(); ++i) {
             constexpr double twoFrames = 2 * 10.0 / 589;
@@ -63,7 +63,7 @@ TEST(SlowSpeakerDiarizerTests, FindsTheSameTurnsInSamplesAndInAMeetingsSound) {
     EXPECT_EQ(speakers(lenient.diarize(samples)), 1u);
 }
 
-TEST(SpeakerDiarizerTests, WhereNobodySpeaksThereAreNoTurns) {
+TEST(SpeakerDiarizerTests, FindsNoTurnsInSilence) {
     SpeakerDiarizer diarizer({}, {}, voices);
     diarizer.prepare();
     for (const std::size_t samples : {0, 64'000})

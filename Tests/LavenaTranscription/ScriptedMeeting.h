@@ -14,9 +14,9 @@
 #include <vector>
 
 /// Delivers sound when told to.
-class HandedSource : public lavena::AudioSource {
+class ManualSource : public lavena::AudioSource {
 public:
-    explicit HandedSource(lavena::Speaker speaker, std::function<void()> onStart = {})
+    explicit ManualSource(lavena::Speaker speaker, std::function<void()> onStart = {})
         : speaker_(speaker), onStart_(std::move(onStart)) {}
 
     lavena::Speaker speaker() const override { return speaker_; }
@@ -26,7 +26,7 @@ public:
     void stop() override { stopped = true; }
 
     /// Without a time, the samples count as just recorded.
-    void hand(std::span<const float> samples, std::optional<double> time = {}) {
+    void deliver(std::span<const float> samples, std::optional<double> time = {}) {
         for (std::size_t at = 0; at < samples.size(); at += 1600) {
             onSamples({samples.subspan(at, std::min<std::size_t>(1600, samples.size() - at)), time});
             if (time) *time += 0.1;
@@ -36,7 +36,7 @@ public:
     void say(float loudness = 0.1f, std::optional<double> time = {}) {
         std::vector<float> sound(38'400);
         std::fill_n(sound.begin(), 19'200, loudness);
-        hand(sound, time);
+        deliver(sound, time);
     }
 
     std::atomic<bool> stopped = false;

@@ -92,7 +92,7 @@ protected:
     const platform::TemporaryFolder models;
 };
 
-TEST_F(SlowLiveCallTests, BothSidesAreWrittenDownWhileTheyTalk) {
+TEST_F(SlowLiveCallTests, TranscribesBothSidesLive) {
     const std::vector<Path> inherited = writableFiles(); // a test runner leaves its log open
     test::PrivateSoundServer server;
     // The user's room, where the microphone hears the user and the loudspeaker.
@@ -171,7 +171,7 @@ private:
     double seconds_;
 };
 
-TEST_F(SlowLiveCallTests, WithoutHeadphonesEachSentenceStandsThereOnceHoweverLongItTakes) {
+TEST_F(SlowLiveCallTests, DropsEchoesHoweverSlowTheRecognition) {
     std::vector<float> far, near;
     mix(far, 0, phrase("en-meeting"));
     mix(far, 2.7, phrase("en-room"));
@@ -192,15 +192,15 @@ TEST_F(SlowLiveCallTests, WithoutHeadphonesEachSentenceStandsThereOnceHoweverLon
         TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt,
                                        std::make_shared<SlowTranscriber>(model, seconds),
                                        HallucinationFilter({}), true);
-        const auto loudspeaker = std::make_shared<HandedSource>(Speaker::others);
-        const auto microphone = std::make_shared<HandedSource>(Speaker::me);
+        const auto loudspeaker = std::make_shared<ManualSource>(Speaker::others);
+        const auto microphone = std::make_shared<ManualSource>(Speaker::me);
         pipeline.start({microphone, loudspeaker});
         const double begun = platform::clocks::steadySeconds();
         for (std::size_t at = 0; at + 1600 <= near.size(); at += 1600) {
             const double time = begun + double(at) / 16'000;
             platform::sleepSeconds(time + 0.1 - platform::clocks::steadySeconds());
-            loudspeaker->hand(std::span(others).subspan(at, 1600), time);
-            microphone->hand(std::span(near).subspan(at, 1600), time);
+            loudspeaker->deliver(std::span(others).subspan(at, 1600), time);
+            microphone->deliver(std::span(near).subspan(at, 1600), time);
         }
         pipeline.stop();
         pipeline.drain();
@@ -299,7 +299,7 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
     std::atomic<int> errors = 0;
     pipeline.onBacklogChange = [&](std::int64_t now) { backlog = now; };
     pipeline.onError = [&](const std::exception_ptr&) { ++errors; };
-    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    const auto source = std::make_shared<ManualSource>(Speaker::others);
     const double begun = platform::clocks::steadySeconds();
     pipeline.start({source});
 
@@ -307,7 +307,7 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
     std::vector<double> expected, found; // starts of utterances
     std::vector<std::uint64_t> memory;
     for (int round = 0; round < rounds; ++round) {
-        source->hand(recording, begun + round * double(recording.size()) / 16'000);
+        source->deliver(recording, begun + round * double(recording.size()) / 16'000);
         for (const Utterance& utterance : segmenter.feed(recording))
             expected.push_back(double(utterance.startSample) / 16'000);
         while (backlog > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -54,13 +54,13 @@ RecognisedSpeech loudness(std::span<const float> samples) {
 }
 
 TEST_F(TranscriptionPipelineTests, GoesOnAfterAnUtteranceThatIsNotRecognised) {
-    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    const auto source = std::make_shared<ManualSource>(Speaker::others);
     const auto meeting = pipeline(loudness);
     std::vector<std::string> heard;
     meeting->onSegment = [&](const Segment& segment) { heard.push_back(segment.text); };
     meeting->start({source});
     for (const float level : {0.9f, 0.02f, 0.1f}) source->say(level);
-    source->hand(std::vector<float>(16'000, 0.8f)); // cut off by the end of the meeting
+    source->deliver(std::vector<float>(16'000, 0.8f)); // cut off by the end of the meeting
     meeting->stop();
     EXPECT_TRUE(source->stopped);
     meeting->drain();
@@ -78,8 +78,8 @@ TEST_F(TranscriptionPipelineTests, GoesOnAfterAnUtteranceThatIsNotRecognised) {
 
 TEST_F(TranscriptionPipelineTests, KeepsTheOthersSoundAndTheTimesOfTheirWords) {
     const auto speakerAudio = std::make_shared<SpeakerAudioBuffer>(60);
-    const auto others = std::make_shared<HandedSource>(Speaker::others);
-    const auto me = std::make_shared<HandedSource>(Speaker::me);
+    const auto others = std::make_shared<ManualSource>(Speaker::others);
+    const auto me = std::make_shared<ManualSource>(Speaker::me);
     const auto meeting = pipeline(
         [](std::span<const float> samples) {
             RecognisedSpeech speech = loudness(samples);
@@ -108,7 +108,7 @@ TEST_F(TranscriptionPipelineTests, AMissingBeginningIsSilence) {
     TranscriptionPipeline meeting(database.store, database.meetingId, platform::Date::now() - 100,
                                   std::make_shared<ScriptedTranscriber>(loudness), HallucinationFilter({}),
                                   false);
-    const auto source = std::make_shared<HandedSource>(Speaker::me);
+    const auto source = std::make_shared<ManualSource>(Speaker::me);
     meeting.start({source});
     source->say();
     source->say();
@@ -121,26 +121,26 @@ TEST_F(TranscriptionPipelineTests, AMissingBeginningIsSilence) {
     EXPECT_NEAR(segments[1].start - segments[0].start, 2.2, 0.04);
 }
 
-TEST_F(TranscriptionPipelineTests, AQuietMicrophoneHearsItsUserButNotHisHeadphones) {
+TEST_F(TranscriptionPipelineTests, HearsAQuietUserButNotTheirHeadphones) {
     auto sentence = AudioFileReader::samples(test::resources() / "speech-mini/speech/en-report.wav");
     sentence.resize(4 * 16'000);
     std::vector<float> quiet = sentence, silence(sentence.size());
     for (float& sample : quiet) sample *= 0.03f;
     const auto heard = [&](const std::vector<float>& saidByOthers, bool isFirst = true) {
-        const auto me = std::make_shared<HandedSource>(Speaker::me);
-        const auto others = std::make_shared<HandedSource>(Speaker::others);
+        const auto me = std::make_shared<ManualSource>(Speaker::me);
+        const auto others = std::make_shared<ManualSource>(Speaker::others);
         std::atomic<int> mine = 0;
         const auto meeting = pipeline([](std::span<const float>) { return RecognisedSpeech{"yes", {}}; });
         meeting->onSegment = [&](const Segment& segment) { mine += segment.speaker == Speaker::me; };
         meeting->start({me, others});
         if (!isFirst) {
-            me->hand(sentence);
-            me->onSamples({.samples = {}, .isFromNextDevice = true});
+            me->deliver(sentence);
+            me->onSamples({.samples = {}, .isFirstFromDevice = true});
         }
         for (int sentences = 0; sentences < 4; ++sentences)
             for (std::size_t at = 0; at < quiet.size(); at += 1600) {
-                me->hand(std::span(quiet).subspan(at, 1600));
-                others->hand(std::span(saidByOthers).subspan(at, 1600));
+                me->deliver(std::span(quiet).subspan(at, 1600));
+                others->deliver(std::span(saidByOthers).subspan(at, 1600));
             }
         meeting->stop();
         meeting->drain();
@@ -151,11 +151,11 @@ TEST_F(TranscriptionPipelineTests, AQuietMicrophoneHearsItsUserButNotHisHeadphon
     EXPECT_EQ(heard(sentence), 0);
 }
 
-TEST_F(TranscriptionPipelineTests, LateSoundStandsWhereItWasHeard) {
+TEST_F(TranscriptionPipelineTests, PlacesLateSoundByItsTimestamp) {
     TranscriptionPipeline meeting(database.store, database.meetingId, platform::Date::now() - 100,
                                   std::make_shared<ScriptedTranscriber>(loudness), HallucinationFilter({}),
                                   false);
-    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    const auto source = std::make_shared<ManualSource>(Speaker::others);
     meeting.start({source});
     const double begun = platform::clocks::steadySeconds() - 100;
     // All of it arrives now. 10 s were never recorded.
@@ -169,9 +169,9 @@ TEST_F(TranscriptionPipelineTests, LateSoundStandsWhereItWasHeard) {
 }
 
 /// Otherwise a recording would never end with its call.
-TEST_F(TranscriptionPipelineTests, ASideFromWhichNothingComesIsSilent) {
+TEST_F(TranscriptionPipelineTests, SideWithoutSoundCountsAsSilent) {
     const auto meeting = pipeline(loudness);
-    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    const auto source = std::make_shared<ManualSource>(Speaker::others);
     meeting->start({source});
     source->say();
     const double silent = meeting->silentSeconds(Speaker::others);
@@ -180,8 +180,8 @@ TEST_F(TranscriptionPipelineTests, ASideFromWhichNothingComesIsSilent) {
 }
 
 TEST_F(TranscriptionPipelineTests, DropsTheEchoOfTheOthers) {
-    const auto others = std::make_shared<HandedSource>(Speaker::others);
-    const auto me = std::make_shared<HandedSource>(Speaker::me);
+    const auto others = std::make_shared<ManualSource>(Speaker::others);
+    const auto me = std::make_shared<ManualSource>(Speaker::me);
     std::atomic<int> recognised = 0;
     const auto meeting = pipeline(
         [&](std::span<const float> samples) {
@@ -214,14 +214,14 @@ protected:
         while (stored().size() < count) std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
 
-    const std::shared_ptr<HandedSource> me = std::make_shared<HandedSource>(Speaker::me),
-                                        others = std::make_shared<HandedSource>(Speaker::others);
+    const std::shared_ptr<ManualSource> me = std::make_shared<ManualSource>(Speaker::me),
+                                        others = std::make_shared<ManualSource>(Speaker::others);
     const double begun = platform::clocks::steadySeconds() - 100;
     std::unique_ptr<TranscriptionPipeline> meeting;
 };
 
-TEST_F(LateEchoTests, TheUsersWordsWaitForWhatTheOthersSaidMeanwhile) {
-    others->hand(std::vector<float>(10 * 16'000, 0.8f), begun + 50); // and they go on talking
+TEST_F(LateEchoTests, HoldsTheUsersWordsUntilTheOthersAreRecognised) {
+    others->deliver(std::vector<float>(10 * 16'000, 0.8f), begun + 50); // and they go on talking
     me->say(0.9f, begun + 53);
     me->say(0.1f, begun + 56);
     while (backlog != 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -231,18 +231,18 @@ TEST_F(LateEchoTests, TheUsersWordsWaitForWhatTheOthersSaidMeanwhile) {
     EXPECT_THAT(stored(), ElementsAre("others: loud", "me: quiet"));
 }
 
-TEST_F(LateEchoTests, NobodyWaitsForWhatIsNeverRecognised) {
+TEST_F(LateEchoTests, DoesNotWaitForUnrecognisableSpeech) {
     others->say(0.02f, begun + 50); // can't be recognised
     me->say(0.1f, begun + 50);
     waitForSegments(1);
-    others->hand(std::vector<float>(16'000, 0.8f), begun + 60); // then their source dies
+    others->deliver(std::vector<float>(16'000, 0.8f), begun + 60); // then their source dies
     me->say(0.9f, begun + 60);
     waitForSegments(2);
     EXPECT_THAT(stored(), ElementsAre("me: quiet", "me: loud"));
 }
 
-TEST_F(TranscriptionPipelineTests, DrainingWaitsForWordsThatAreJustBeingStored) {
-    const auto me = std::make_shared<HandedSource>(Speaker::me);
+TEST_F(TranscriptionPipelineTests, DrainWaitsForWordsBeingStored) {
+    const auto me = std::make_shared<ManualSource>(Speaker::me);
     const auto meeting = pipeline(loudness, true);
     std::atomic<bool> storing = false, isStored = false;
     meeting->onSegment = [&](const Segment&) {
@@ -261,12 +261,12 @@ TEST_F(TranscriptionPipelineTests, DrainingWaitsForWordsThatAreJustBeingStored) 
 }
 
 TEST_F(TranscriptionPipelineTests, ASourceThatFailsToStartEndsTheMeeting) {
-    const auto good = std::make_shared<HandedSource>(Speaker::me);
-    const auto bad = std::make_shared<HandedSource>(Speaker::others, [&] {
+    const auto good = std::make_shared<ManualSource>(Speaker::me);
+    const auto bad = std::make_shared<ManualSource>(Speaker::others, [&] {
         good->say();
         throw platform::Error("no sound");
     });
-    const auto never = std::make_shared<HandedSource>(Speaker::others, [] { ADD_FAILURE(); });
+    const auto never = std::make_shared<ManualSource>(Speaker::others, [] { ADD_FAILURE(); });
     const auto meeting = pipeline(loudness);
     try {
         meeting->start({good, bad, never});
@@ -281,7 +281,7 @@ TEST_F(TranscriptionPipelineTests, ASourceThatFailsToStartEndsTheMeeting) {
 }
 
 TEST_F(TranscriptionPipelineTests, OutlivesTheTaskThatStartedIt) {
-    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    const auto source = std::make_shared<ManualSource>(Speaker::others);
     const auto meeting = pipeline(loudness);
     const platform::Task<> starter([&] { meeting->start({source}); });
     starter.wait();
@@ -292,12 +292,12 @@ TEST_F(TranscriptionPipelineTests, OutlivesTheTaskThatStartedIt) {
     EXPECT_THAT(stored(), ElementsAre("others: quiet"));
 }
 
-TEST_F(TranscriptionPipelineTests, KeepsWhatAFullDiskRefuses) {
+TEST_F(TranscriptionPipelineTests, RetriesWhatAFullDiskRefused) {
     Database disk(database.store->path(), false);
     const auto fill = [&] {
         disk.execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(ABORT, 'full'); END");
     };
-    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    const auto source = std::make_shared<ManualSource>(Speaker::others);
     const auto meeting = pipeline(loudness);
     meeting->start({source});
     const auto say = [&](float level, int failures) {
@@ -322,7 +322,7 @@ TEST_F(TranscriptionPipelineTests, KeepsWhatAFullDiskRefuses) {
 }
 
 TEST_F(TranscriptionPipelineTests, ReportsWhatCannotBeStored) {
-    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    const auto source = std::make_shared<ManualSource>(Speaker::others);
     TranscriptionPipeline meeting(
         std::make_shared<TranscriptStore>(database.store->path(), true), database.meetingId,
         database.startedAt, std::make_shared<ScriptedTranscriber>(loudness), HallucinationFilter({}), false);

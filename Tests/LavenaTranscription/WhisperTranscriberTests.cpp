@@ -88,13 +88,13 @@ TEST_F(WhisperTranscriberTests, KeepsTheModelUntilAnotherIsChosen) {
     EXPECT_FALSE(WhisperTranscriber::isDownloaded(settings));
 }
 
-TEST_F(WhisperTranscriberTests, FetchesAMissingModelAndMendsABrokenOne) {
+TEST_F(WhisperTranscriberTests, DownloadsAMissingModelAndRepairsADamagedOne) {
     test::ModelHub hub;
     const test::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
     std::map<std::string, std::string> contents;
     files::walk(speechMini, [&](const Path& path, const files::Info& info) {
         const std::string name = path.lexically_relative(speechMini);
-        if (name == "speech" || name == "reference") return files::Walk::past;
+        if (name == "speech" || name == "reference") return files::Walk::skip;
         if (!info.isFolder) contents["openai_whisper-mini/" + name] = files::read(path);
         return files::Walk::into;
     });
@@ -130,7 +130,7 @@ TEST_F(WhisperTranscriberTests, FetchesAMissingModelAndMendsABrokenOne) {
     EXPECT_THAT(hub.content.requests(), SizeIs(contents.size() + 2));
 }
 
-TEST_F(WhisperTranscriberTests, TheBytesOfADownloadCountNotTheFiles) {
+TEST_F(WhisperTranscriberTests, ReportsDownloadProgressInBytes) {
     test::ModelHub hub;
     const test::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
     hub.add(std::string(ModelLocator::repo),
@@ -145,7 +145,7 @@ TEST_F(WhisperTranscriberTests, TheBytesOfADownloadCountNotTheFiles) {
     EXPECT_NEAR((end - 1)->fraction, 0.01, 0.001); // of the size of such a model
 }
 
-TEST_F(WhisperTranscriberTests, AFailedDownloadLeavesNothingToWaitFor) {
+TEST_F(WhisperTranscriberTests, FailedDownloadDoesNotBlockTheNextModel) {
     test::ModelHub hub;
     const test::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
     settings.model = "other";

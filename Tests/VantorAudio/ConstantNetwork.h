@@ -15,7 +15,7 @@ struct ConstantNetwork {
     struct Port {
         std::string name;
         platform::MLMultiArray::Shape shape;
-        bool isWhole = false;          ///< 32-bit integers
+        bool isInteger = false;        ///< 32-bit integers
         std::vector<int> values = {1}; ///< returned: one per element, or one for all
     };
     std::vector<Port> inputs, outputs;
@@ -24,13 +24,13 @@ struct ConstantNetwork {
     std::map<std::string, std::string> contents(const std::string& folder) const {
         std::string parameters, body, results;
         const auto declare = [](const Port& port) {
-            return fmt::format("tensor<{}, {}> {}", port.isWhole ? "int32" : "fp32", port.shape, port.name);
+            return fmt::format("tensor<{}, {}> {}", port.isInteger ? "int32" : "fp32", port.shape, port.name);
         };
         for (const Port& input : inputs) parameters += (parameters.empty() ? "" : ", ") + declare(input);
         for (const Port& output : outputs) {
             const std::string shape =
                                   fmt::format("tensor<int32, [{}]>({})", output.shape.size(), output.shape),
-                              type = output.isWhole ? "int32" : "fp32";
+                              type = output.isInteger ? "int32" : "fp32";
             body += declare(output);
             body += output.values.size() == 1
                         ? fmt::format(" = fill(shape = {}, value = {}({}));\n", shape, type, output.values[0])

@@ -12,7 +12,7 @@ using testing::StartsWith;
 
 namespace {
 
-TEST(CommandLineTests, TakesOptionsOutAndRefusesTheRest) {
+TEST(CommandLineTests, ParsesOptionsAndRejectsTheRest) {
     using Words = std::vector<std::string>;
     const auto outcome = [](Words words) -> std::string {
         lavena::cli::Arguments arguments(std::move(words));

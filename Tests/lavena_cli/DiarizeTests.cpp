@@ -55,7 +55,7 @@ TEST_F(DiarizeTests, SilenceIsNoFailure) {
     EXPECT_THAT(meeting.errors, HasSubstr("bez etykiety 0.0% (0 słów)\n"));
 }
 
-TEST_F(DiarizeTests, JudgesTheSpeakersByAReference) {
+TEST_F(DiarizeTests, ScoresSpeakersAgainstAReference) {
     const auto result = program.run(
         {"diarize", recording, "--transcribe", "--language", "en", "--reference", reference, "--words"});
     EXPECT_EQ(result.exit.code, 0);

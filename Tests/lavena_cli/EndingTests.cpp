@@ -21,7 +21,7 @@ protected:
     const std::string recording = "'" + test::meetings + "/meeting1.flac'"; ///< quoted for the shell
 };
 
-TEST_F(EndingTests, NobodyWorksForAReaderThatHasLeft) {
+TEST_F(EndingTests, StopsWhenTheOutputIsClosed) {
     const auto watch = shell("\"$0\" audio-apps --watch | head -n 1");
     EXPECT_FALSE(watch.timedOut);
     EXPECT_THAT(watch.output, StartsWith("["));
@@ -47,7 +47,7 @@ TEST_F(EndingTests, AFullDiskIsAFailure) {
     }
 }
 
-TEST_F(EndingTests, WhoeverIsToldToEndDoesSoAtOnceAndCleansUp) {
+TEST_F(EndingTests, InterruptionEndsItAtOnceAndCleansUp) {
     const std::string minutes = (program.home / "long.wav").string();
     ASSERT_EQ(shell("sox " + recording + " " + minutes + " repeat 20").exit.code, 0);
     for (const std::string afterText : {"wczytywanie", "model gotowy"}) {

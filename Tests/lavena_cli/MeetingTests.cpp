@@ -27,7 +27,7 @@ TEST(MeetingTests, AFileIsPlayedInPiecesAndEndsInSilence) {
     EXPECT_EQ(last, 0);
 }
 
-TEST(MeetingTests, WithoutSpeakersOneLabelStandsForAll) {
+TEST(MeetingTests, UsesOneLabelWithoutSpeakers) {
     const test::Program program;
     const auto result = program.run({"meeting", "--no-speakers", test::meetings + "/meeting4.flac"});
     EXPECT_EQ(result.exit.code, 0);
@@ -58,7 +58,7 @@ TEST(MeetingTests, TheOthersAreNumberedSpeakers) {
     EXPECT_THAT(program.leftovers(), IsEmpty());
 }
 
-TEST(MeetingTests, MissingSpeakerModelsAreNoticedBeforeTheWork) {
+TEST(MeetingTests, ReportsMissingSpeakerModelsBeforeTranscribing) {
     test::Program program;
     program.environment["REGISTRY_URL"] = "http://127.0.0.1:1";
     platform::files::remove(program.home / "data/Lavena/models/diarization");
@@ -69,7 +69,7 @@ TEST(MeetingTests, MissingSpeakerModelsAreNoticedBeforeTheWork) {
     EXPECT_THAT(program.leftovers(), IsEmpty());
 }
 
-TEST(MeetingTests, TellsWhatGotLost) {
+TEST(MeetingTests, ReportsUnrecognisedUtterances) {
     const auto printed = test::run(
         lavena::cli::meeting, {"--no-speakers", "--reference", "none.txt", test::meetings + "/meeting4.flac"},
         {{}, {{"Dzień dobry."}}, {}});

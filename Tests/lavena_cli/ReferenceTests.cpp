@@ -8,7 +8,7 @@ using Entry = lavena::LabelledSegment;
 
 namespace {
 
-TEST(ReferenceTests, ReadsEntriesAndPassesOverTheRest) {
+TEST(ReferenceTests, ReadsEntriesAndSkipsOtherLines) {
     const std::string lines[] = {"# 1 2 A", "0 1.5 A extra",   "", "1 2", "start 2 A",
                                  "1\t2\tA", "  +2   3e1 Anna "};
     for (const std::string end : {"\n", "\r\n"}) {

@@ -28,13 +28,13 @@ TEST(SpeechTests, TranscribePrintsWhatIsSaidAndHowLongItTook) {
     EXPECT_THAT(silence.errors, HasSubstr(" · RTF 0.00 · najdłuższa wypowiedź 0.0 s\n"));
 }
 
-TEST(SpeechTests, TranscribeHearsARecordingMadeFarAway) {
+TEST(SpeechTests, TranscribeAmplifiesQuietRecordings) {
     const platform::TemporaryFolder folder;
     auto samples = lavena::AudioFileReader::samples(test::speech + "/en-report.wav");
-    float shift = 0.3f; // a cheap sound card's offset, which settles
+    float offset = 0.3f; // a cheap sound card's offset, which settles
     for (float& sample : samples) {
-        sample = sample * 0.01f + shift;
-        shift = 0.005f + 0.9995f * (shift - 0.005f);
+        sample = sample * 0.01f + offset;
+        offset = 0.005f + 0.9995f * (offset - 0.005f);
     }
     test::writeWave(folder / "far.wav", samples, 16'000);
     const auto result = test::Program().run({"transcribe", "--language", "en", folder / "far.wav"});

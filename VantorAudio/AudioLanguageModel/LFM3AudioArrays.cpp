@@ -43,8 +43,8 @@ const MLMultiArray& tensor(const Arrays& arrays, const std::string& name) {
     return found->second;
 }
 
-void requireRoom(const Arrays& arrays, const std::string& name, std::int64_t values,
-                 MLMultiArrayDataType type) {
+void requireCapacity(const Arrays& arrays, const std::string& name, std::int64_t values,
+                     MLMultiArrayDataType type) {
     const auto found = arrays.find(name);
     if (found == arrays.end()) return;
     if (found->second.dataType() != type)

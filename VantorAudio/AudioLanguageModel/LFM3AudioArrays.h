@@ -23,8 +23,8 @@ Arrays outputBackings(const platform::MLModelDescription& model);
 /// Throws LFM3AudioError `invalidModel` if there is no such array.
 const platform::MLMultiArray& tensor(const Arrays& arrays, const std::string& name);
 /// Throws LFM3AudioError `invalidModel` if the array exists, but has fewer values or another type.
-void requireRoom(const Arrays& arrays, const std::string& name, std::int64_t values,
-                 platform::MLMultiArrayDataType type = platform::MLMultiArrayDataType::float16);
+void requireCapacity(const Arrays& arrays, const std::string& name, std::int64_t values,
+                     platform::MLMultiArrayDataType type = platform::MLMultiArrayDataType::float16);
 
 } // namespace LFM3AudioArrays
 

@@ -15,8 +15,8 @@ std::vector<std::span<const float>> splitLongAudio(std::span<const float> sample
     if (samples.size() <= lengthOf(split.singlePass)) return {samples};
     const std::size_t frame = lengthOf(0.02), longest = lengthOf(split.maxSegment),
                       search = lengthOf(split.search);
-    const auto energyOf = [&](std::size_t place) {
-        float sample = samples[place];
+    const auto energyOf = [&](std::size_t index) {
+        float sample = samples[index];
         platform::cleanSamples({&sample, 1}); // otherwise the running sum would never recover from NaN
         const float square = sample * sample;
         return double(square);

@@ -13,7 +13,7 @@
 namespace vantor {
 
 using LFM3AudioArrays::Arrays;
-using LFM3AudioArrays::requireRoom;
+using LFM3AudioArrays::requireCapacity;
 using LFM3AudioArrays::tensor;
 using platform::Float16;
 using platform::MLModel;
@@ -60,7 +60,7 @@ LFM3AudioCoreMLBackbone::LFM3AudioCoreMLBackbone(LFM3AudioPackConfig config,
 
     headInputs_ = LFM3AudioArrays::zeroInputs(head_.modelDescription());
     tensor(headInputs_, "h");
-    requireRoom(headInputs_, "h", config_.hiddenSize);
+    requireCapacity(headInputs_, "h", config_.hiddenSize);
     headInputs_.insert_or_assign("rp",
                                  MLMultiArray({1, 1, config_.vocabSize}, MLMultiArrayDataType::float16));
     headOptions_.outputBackings = LFM3AudioArrays::outputBackings(head_.modelDescription());
@@ -87,7 +87,7 @@ void LFM3AudioCoreMLBackbone::build(Function& function) const {
         for (const auto& [name, feature] : model.modelDescription().inputDescriptionsByName)
             if (const auto array = shared.find(name); array != shared.end()) inputs.insert(*array);
         platform::MLPredictionOptions options{LFM3AudioArrays::outputBackings(model.modelDescription())};
-        requireRoom(options.outputBackings, "h", std::int64_t(function.q) * config_.hiddenSize);
+        requireCapacity(options.outputBackings, "h", std::int64_t(function.q) * config_.hiddenSize);
         stages.push_back({model, LFM3AudioInputs(inputs), std::move(options)});
     }
     function.stages = std::move(stages);
@@ -98,16 +98,16 @@ void LFM3AudioCoreMLBackbone::build(Function& function) const {
 /// Checks that the arrays have room for everything that a call writes.
 void LFM3AudioCoreMLBackbone::requireSizes(const Function& function, const Arrays& shared) const {
     const std::int64_t q = function.q;
-    requireRoom(shared, "x", q * config_.hiddenSize);
+    requireCapacity(shared, "x", q * config_.hiddenSize);
     for (const char* name : {"cos_g", "sin_g", "cos_s", "sin_s"})
-        requireRoom(shared, name, q * config_.headDim);
-    requireRoom(shared, "mask_s", q * (config_.fifoLen + q));
-    requireRoom(shared, "onehot", function.span - q + 1);
-    requireRoom(shared, "write_pos", 1, MLMultiArrayDataType::int32);
+        requireCapacity(shared, name, q * config_.headDim);
+    requireCapacity(shared, "mask_s", q * (config_.fifoLen + q));
+    requireCapacity(shared, "onehot", function.span - q + 1);
+    requireCapacity(shared, "write_pos", 1, MLMultiArrayDataType::int32);
     if (const auto mask = shared.find("mask_g"); mask != shared.end()) {
         if (mask->second.shape().size() != 4)
             throw LFM3AudioError::invalidModel("tensor mask_g doesn't have 4 dimensions");
-        requireRoom(shared, "mask_g", q * mask->second.shape()[3]);
+        requireCapacity(shared, "mask_g", q * mask->second.shape()[3]);
     }
 }
 

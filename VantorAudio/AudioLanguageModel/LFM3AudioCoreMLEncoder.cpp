@@ -58,7 +58,7 @@ void LFM3AudioCoreMLEncoder::run(const std::vector<LFM3AudioEncoderCall>& calls,
         copy(call.mask, tensor(function.arrays, "mask"));
         for (const auto& [name, array] : state_) function.inputs.set(name, array);
         const std::int64_t values = call.outputRows * LFM3AudioConfig::hiddenSize;
-        LFM3AudioArrays::requireRoom(outputs, "emb", values);
+        LFM3AudioArrays::requireCapacity(outputs, "emb", values);
 
         function.model.prediction(function.inputs, function.options);
         // The next call reads the state from this call's output arrays, and updates it in place.

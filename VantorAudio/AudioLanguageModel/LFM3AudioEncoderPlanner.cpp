@@ -31,9 +31,9 @@ LFM3AudioEncoderCall LFM3AudioEncoderPlanner::makeCall(const LFM3AudioMelBuffer&
     call.m1 = stageMask(2, mel.frames);
     call.m2 = stageMask(4, mel.frames);
 
-    constexpr float hidden = -30000;
+    constexpr float masked = -30000;
     const std::int64_t columns = fifo + tokensPerCall_, cached = std::min(fifo, tokens_);
-    call.mask.assign(std::size_t(tokensPerCall_ * columns), hidden);
+    call.mask.assign(std::size_t(tokensPerCall_ * columns), masked);
     for (std::int64_t row = 0; row < tokensPerCall_; ++row) {
         const auto start = call.mask.begin() + row * columns;
         std::fill(start + std::max(fifo - cached, row), start + fifo + row + 1, 0.0f);

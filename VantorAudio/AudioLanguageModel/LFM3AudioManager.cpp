@@ -24,14 +24,15 @@ constexpr std::array<std::int32_t, 4> recordingSuppressed{125012, 125015, 125031
 constexpr std::array<std::int32_t, 7> liveSuppressed{124895, 124900, 125012, 125015, 125016, 125031, 125032};
 constexpr std::array<std::int32_t, 3> transcriptEnds{124895, 124899, 124900};
 
-constexpr std::size_t mostSegmentTokens = 1024;
-constexpr int mostChunkTokens = 48, mostFinalTokens = 96;
+constexpr std::size_t maxSegmentTokens = 1024;
+constexpr int maxChunkTokens = 48, maxFinalTokens = 96;
 constexpr std::int64_t chunkFrames = 96;
 constexpr int preparedRows = 13;  ///< a chunk's 12 rows and the end of the previous turn
 constexpr int contextChunks = 31; ///< after which the model starts over
 
 /// Appends a placeholder to `ids` for each row of audio.
-std::vector<std::int32_t> withSound(std::vector<std::int32_t> ids, const std::vector<Float16>& sound) {
+std::vector<std::int32_t> withAudioPlaceholders(std::vector<std::int32_t> ids,
+                                                const std::vector<Float16>& sound) {
     ids.insert(ids.end(), sound.size() / LFM3AudioConfig::hiddenSize, Token::audio);
     return ids;
 }
@@ -83,14 +84,14 @@ std::vector<std::int32_t> LFM3AudioManager::transcribeSegment(std::span<const fl
                                                               const std::optional<std::string>& language) {
     const std::vector<Float16> sound = encoder_.encode(mel_(samples));
     const auto [prefix, suffix] = LFM3AudioConfig::asrPrompt(language);
-    std::vector<std::int32_t> prompt = withSound(tokenizer_.encode(prefix), sound);
+    std::vector<std::int32_t> prompt = withAudioPlaceholders(tokenizer_.encode(prefix), sound);
     const std::vector<std::int32_t> end = tokenizer_.encode(suffix);
     prompt.insert(prompt.end(), end.begin(), end.end());
 
     languageModel_.reset();
     std::int32_t token = nextToken(LFM3AudioRows::mixed(prompt, sound, Token::audio), recordingSuppressed);
     std::vector<std::int32_t> ids;
-    while (!contains(Token::eos, token) && ids.size() < mostSegmentTokens) {
+    while (!contains(Token::eos, token) && ids.size() < maxSegmentTokens) {
         ids.push_back(token);
         token = nextToken(LFM3AudioRows::tokens({&token, 1}), recordingSuppressed);
     }
@@ -199,11 +200,11 @@ void LFM3AudioManager::transcribeLiveChunk(const LFM3AudioMelBuffer& mel, bool i
     ++state.chunks;
     if (sound.empty() && (!isFinal || state.pendingIds.empty())) return;
 
-    const std::vector<std::int32_t> ids = withSound(std::exchange(state.pendingIds, {}), sound);
+    const std::vector<std::int32_t> ids = withAudioPlaceholders(std::exchange(state.pendingIds, {}), sound);
     const std::span<const std::int32_t> suppress =
         isFinal ? std::span<const std::int32_t>(Token::placeholders) : liveSuppressed;
     std::int32_t token = nextToken(LFM3AudioRows::mixed(ids, sound, Token::audio), suppress);
-    for (int kept = 0; token != turnEnd && kept < (isFinal ? mostFinalTokens : mostChunkTokens); ++kept) {
+    for (int kept = 0; token != turnEnd && kept < (isFinal ? maxFinalTokens : maxChunkTokens); ++kept) {
         if (isFinal && contains(transcriptEnds, token)) return;
         state.tokens.push_back(token);
         token = nextToken(LFM3AudioRows::tokens({&token, 1}), suppress);

@@ -31,14 +31,14 @@ std::vector<LFM3AudioChunk> LFM3AudioPrefill::plan(int n, std::vector<int> bucke
 
 void LFM3AudioPrefill::writeMask(const LFM3AudioChunk& chunk, int nPad, int firstSlot, int width, int window,
                                  platform::Float16* mask) {
-    constexpr platform::Float16 hidden = -30000, visible = 0;
+    constexpr platform::Float16 masked = -30000, visible = 0;
     for (int slot = chunk.slotStart; slot < chunk.slotStart + chunk.q; ++slot, mask += width) {
         const int first = std::max(slot >= nPad ? nPad : 0, slot - window + 1);
         const int from = std::clamp(first - firstSlot, 0, width),
                   to = std::clamp(slot + 1 - firstSlot, from, width);
-        std::fill(mask, mask + from, hidden);
+        std::fill(mask, mask + from, masked);
         std::fill(mask + from, mask + to, visible);
-        std::fill(mask + to, mask + width, hidden);
+        std::fill(mask + to, mask + width, masked);
     }
 }
 

@@ -18,7 +18,7 @@ namespace {
 using platform::Json;
 namespace utf8 = platform::utf8;
 
-constexpr std::size_t mostCachedPieces = 50'000;
+constexpr std::size_t maxCachedPieces = 50'000;
 constexpr auto defaultPattern =
     R"((?i:'s|'t|'re|'ve|'m|'ll|'d)|[^\r\n\p{L}\p{N}]?\p{L}+|\p{N}{1,3}| ?[^\s\p{L}\p{N}]+[\r\n]*|\s*[\r\n]+|\s+(?!\S)|\s+)";
 
@@ -98,17 +98,17 @@ LFM3AudioTokenizer::LFM3AudioTokenizer(const platform::Path& file) : regex_(defa
 std::vector<std::int32_t> LFM3AudioTokenizer::encode(std::string_view text) {
     std::vector<std::int32_t> ids;
     while (!text.empty()) {
-        std::size_t place = text.npos;
+        std::size_t position = text.npos;
         const AddedToken* next = nullptr;
         for (const AddedToken& token : added_)
-            if (const std::size_t found = text.find(token.content); found < place) {
-                place = found;
+            if (const std::size_t found = text.find(token.content); found < position) {
+                position = found;
                 next = &token;
             }
-        encodeOrdinary(text.substr(0, place), ids);
+        encodeOrdinary(text.substr(0, position), ids);
         if (!next) break;
         ids.push_back(next->id);
-        text.remove_prefix(place + next->content.size());
+        text.remove_prefix(position + next->content.size());
     }
     return ids;
 }
@@ -124,7 +124,7 @@ void LFM3AudioTokenizer::encodeOrdinary(std::string_view text, std::vector<std::
                 word += platform::text::byteEncoder(static_cast<unsigned char>(byte));
             const auto whole = ignoreMerges_ ? vocab_.find(word) : vocab_.end();
             fresh = whole != vocab_.end() ? std::vector{whole->second} : bpe(word);
-            if (cache_.size() < mostCachedPieces) known = cache_.emplace(piece, fresh).first;
+            if (cache_.size() < maxCachedPieces) known = cache_.emplace(piece, fresh).first;
         }
         const std::vector<std::int32_t>& pieceIds = known != cache_.end() ? known->second : fresh;
         ids.insert(ids.end(), pieceIds.begin(), pieceIds.end());

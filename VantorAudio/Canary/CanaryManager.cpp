@@ -5,8 +5,8 @@
 #include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/WhiteSpace.h"
-#include "VantorAudio/Foundation/AnswerCheck.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/Foundation/NanCheck.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/ModelFamily.h"
 #include "VantorAudio/Recognition/SequenceMatcher.h"
@@ -40,7 +40,7 @@ ModelFamily familyOf(CanaryPrecision precision) {
             variant,  " (" + variant + ")"};
 }
 
-void requireNumbers(const AnswerCheck& answers) {
+void checkForNaN(const NanCheck& answers) {
     answers.require("Canary projection", "tokens", logger(), ASRError::processingFailed);
 }
 
@@ -113,9 +113,9 @@ std::string CanaryManager::transcribe(std::span<const float> audio) const {
                                      "unreliable for translation output. Use transcribe(audio:vad:) to split "
                                      "at pauses.",
                                      audio.size()));
-    AnswerCheck answers;
+    NanCheck answers;
     const Tokens tokens = transcribeOverlapping(audio, answers);
-    requireNumbers(answers);
+    checkForNaN(answers);
     return detokenize(tokens);
 }
 
@@ -131,7 +131,7 @@ std::string CanaryManager::transcribe(std::span<const float> audio,
         ranges[i].end = std::max(ranges[i].start, ranges[i].end);
     }
 
-    AnswerCheck answers;
+    NanCheck answers;
     std::vector<std::string> texts;
     for (const SampleRange& group : packSegments(ranges, maxSamples)) {
         const auto sound = audio.subspan(std::size_t(group.start), std::size_t(group.end - group.start));
@@ -139,7 +139,7 @@ std::string CanaryManager::transcribe(std::span<const float> audio,
         const auto words = platform::text::trimmed(text, platform::text::Space::blanksAndBreaks);
         if (!words.empty()) texts.emplace_back(words);
     }
-    requireNumbers(answers);
+    checkForNaN(answers);
     return platform::text::joined(texts, " ");
 }
 
@@ -158,7 +158,7 @@ std::string CanaryManager::transcribe(const platform::Path& file, const VadManag
 }
 
 CanaryManager::Tokens CanaryManager::transcribeOverlapping(std::span<const float> audio,
-                                                           AnswerCheck& answers) const {
+                                                           NanCheck& answers) const {
     const std::int64_t count = std::ssize(audio);
     Tokens tokens;
     for (std::int64_t start = 0;; start += maxSamples - chunkOverlapSamples) {
@@ -169,16 +169,16 @@ CanaryManager::Tokens CanaryManager::transcribeOverlapping(std::span<const float
     }
 }
 
-CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> audio,
-                                                      AnswerCheck& answers) const {
+CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> audio, NanCheck& answers) const {
     platform::checkCancellation();
     const MLMultiArray signal({1, maxSamples}, MLMultiArrayDataType::float32);
     std::ranges::copy(audio, signal.data<float>());
     platform::cleanSamples({signal.data<float>(), audio.size()});
-    const auto heard = models_.preprocessor.prediction(platform::MLDictionaryFeatureProvider(
+    const auto processed = models_.preprocessor.prediction(platform::MLDictionaryFeatureProvider(
         {{"audio_signal", signal},
          {"audio_length", MLMultiArray::ofInts({1}, {std::int32_t(audio.size())})}}));
-    const auto features = heard->multiArray("processed"), length = heard->multiArray("processed_length");
+    const auto features = processed->multiArray("processed"),
+               length = processed->multiArray("processed_length");
     if (!features || !length || length->count() < 1)
         throw ASRError::processingFailed("Canary preprocessor produced no `processed`");
 
@@ -195,7 +195,7 @@ CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> aud
 }
 
 CanaryManager::Tokens CanaryManager::greedyDecode(const MLMultiArray& embeddings, const MLMultiArray& mask,
-                                                  AnswerCheck& answers) const {
+                                                  NanCheck& answers) const {
     const std::int64_t capacity = capacityOf(models_.decoder), promptLength = std::ssize(prompt_);
     Tokens tokens;
     if (promptLength >= capacity) return tokens;
@@ -211,10 +211,10 @@ CanaryManager::Tokens CanaryManager::greedyDecode(const MLMultiArray& embeddings
     for (std::int64_t position = promptLength; position < capacity; ++position) {
         platform::checkCancellation();
         const MLMultiArray states =
-            SpeechFrames::output(models_.decoder, inputs, "decoder", "Canary decoder");
-        hidden.copyFrom(SpeechFrames::part(states, position - 1, 1));
+            SpeechFrames::predict(models_.decoder, inputs, "decoder", "Canary decoder");
+        hidden.copyFrom(SpeechFrames::slice(states, position - 1, 1));
         const std::vector<float> scores =
-            SpeechFrames::output(models_.projection, {{"hidden", hidden}}, "logits", "Canary projection")
+            SpeechFrames::predict(models_.projection, {{"hidden", hidden}}, "logits", "Canary projection")
                 .toFloats();
         if (!answers.add(scores)) break;
         const int token = int(platform::indexOfGreatest(scores));
@@ -236,7 +236,7 @@ std::vector<int> CanaryManager::mergeTokenStreams(const std::vector<int>& prefix
     const auto tail = std::span(prefix).last(std::min(windowTokens, prefix.size())),
                head = std::span(suffix).first(std::min(windowTokens, suffix.size()));
     const auto run =
-        SequenceMatcher::findLongestRun(tail, head, minMatch, SequenceMatcher::EquallyLong::earliest);
+        SequenceMatcher::findLongestRun(tail, head, minMatch, SequenceMatcher::TieBreak::earliest);
     std::vector<int> merged = prefix;
     merged.insert(merged.end(), suffix.begin() + (run ? run->rightStartIndex + run->length : 0),
                   suffix.end());

@@ -14,7 +14,7 @@
 
 namespace vantor {
 
-class AnswerCheck;
+class NanCheck;
 class VadManager;
 
 struct CanaryModels {
@@ -83,10 +83,10 @@ public:
 
 private:
     using Tokens = std::vector<int>;
-    Tokens transcribeWindow(std::span<const float> audio, AnswerCheck& answers) const;
-    Tokens transcribeOverlapping(std::span<const float> audio, AnswerCheck& answers) const;
+    Tokens transcribeWindow(std::span<const float> audio, NanCheck& answers) const;
+    Tokens transcribeOverlapping(std::span<const float> audio, NanCheck& answers) const;
     Tokens greedyDecode(const platform::MLMultiArray& embeddings, const platform::MLMultiArray& mask,
-                        AnswerCheck& answers) const;
+                        NanCheck& answers) const;
     std::string detokenize(const Tokens& tokens) const;
 
     const CanaryModels models_;

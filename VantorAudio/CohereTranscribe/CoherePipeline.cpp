@@ -5,7 +5,7 @@
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
-#include "VantorAudio/Foundation/AnswerCheck.h"
+#include "VantorAudio/Foundation/NanCheck.h"
 #include "VantorAudio/Recognition/SequenceMatcher.h"
 
 #include <fmt/format.h>
@@ -33,7 +33,7 @@ const AppLogger& pipelineLogger() {
     return instance;
 }
 
-void requireNumbers(const AnswerCheck& answers) {
+void checkForNaN(const NanCheck& answers) {
     answers.require("Cohere decoder", "tokens", pipelineLogger(),
                     [](const std::string& message) { return CohereAsrError(Case::decodingFailed, message); });
 }
@@ -103,10 +103,11 @@ std::string CoherePipeline::convertTokensToText(std::span<const int> ids, const 
     return std::string(platform::text::trimmed(text, platform::text::Space::blanks));
 }
 
-CoherePipeline::DecodeOutput
-CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden, std::int64_t validFrames,
-                                    std::int64_t stepBudget, const LoadedModels& models,
-                                    const Options& options, AnswerCheck& answers) {
+CoherePipeline::DecodeOutput CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden,
+                                                                 std::int64_t validFrames,
+                                                                 std::int64_t stepBudget,
+                                                                 const LoadedModels& models,
+                                                                 const Options& options, NanCheck& answers) {
     const std::int64_t slots = models.cacheLength, steps = std::min(slots, promptLength + stepBudget - 1);
     const MLMultiArrayDataType type = models.cacheDataType;
     const bool isStatic = usesStaticSelfMask(models.decoderVariant);
@@ -165,7 +166,7 @@ CoherePipeline::DecodeOutput CoherePipeline::transcribeWindow(std::span<const fl
                                                               const LoadedModels& models,
                                                               const Options& options,
                                                               TranscriptionResult& result,
-                                                              AnswerCheck& answers) const {
+                                                              NanCheck& answers) const {
     const auto features = CohereMelSpectrogram::padOrTruncate(mel_.compute(audio), melFrames);
     if (features.validFrames < 1)
         throw CohereAsrError(Case::invalidInput, "Audio too short to extract mel features");
@@ -187,9 +188,9 @@ CoherePipeline::DecodeOutput CoherePipeline::transcribeWindow(std::span<const fl
         1, std::min(hidden->shape()[1], (features.validFrames * encoderFrames + melFrames - 1) / melFrames));
 
     const double decoderStart = steadySeconds();
-    const std::int64_t mostTokens = std::max<std::int64_t>(0, models.cacheLength - promptLength + 1),
+    const std::int64_t maxTokens = std::max<std::int64_t>(0, models.cacheLength - promptLength + 1),
                        budget =
-                           std::clamp<std::int64_t>(options.maxNewTokens.value_or(mostTokens), 0, mostTokens);
+                           std::clamp<std::int64_t>(options.maxNewTokens.value_or(maxTokens), 0, maxTokens);
     DecodeOutput output = decodeCacheExternal(*hidden, validFrames, budget, models, options, answers);
     result.encoderSeconds += decoderStart - encoderStart;
     result.decoderSeconds += steadySeconds() - decoderStart;
@@ -208,9 +209,9 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribe(std::span<const f
                                                                const Options& options) const {
     const double start = steadySeconds();
     TranscriptionResult result;
-    AnswerCheck answers;
+    NanCheck answers;
     result.tokenIds = transcribeWindow(audio, models, options, result, answers).tokens;
-    requireNumbers(answers);
+    checkForNaN(answers);
     result.text = convertTokensToText(result.tokenIds, models.vocabulary);
     result.totalSeconds = steadySeconds() - start;
     return result;
@@ -219,10 +220,10 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribe(std::span<const f
 CoherePipeline::TranscriptionResult CoherePipeline::transcribeLong(std::span<const float> audio,
                                                                    const LoadedModels& models,
                                                                    const Options& options) const {
-    const double began = steadySeconds();
+    const double startSeconds = steadySeconds();
     const std::int64_t count = std::ssize(audio);
     TranscriptionResult result;
-    AnswerCheck answers;
+    NanCheck answers;
     for (std::int64_t start = 0, index = 0;; start += chunkHopSamples, ++index) {
         const std::int64_t end = std::min(count, start + maxSamples);
         const double encoderBefore = result.encoderSeconds, decoderBefore = result.decoderSeconds;
@@ -235,9 +236,9 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribeLong(std::span<con
         result.tokenIds = mergeTokenStreams(result.tokenIds, output.tokens, 48, 4);
         if (end == count) break;
     }
-    requireNumbers(answers);
+    checkForNaN(answers);
     result.text = convertTokensToText(result.tokenIds, models.vocabulary);
-    result.totalSeconds = steadySeconds() - began;
+    result.totalSeconds = steadySeconds() - startSeconds;
     return result;
 }
 
@@ -248,12 +249,12 @@ std::vector<int> CoherePipeline::mergeTokenStreams(const std::vector<int>& prefi
                head = std::span(suffix).first(std::min(windowTokens, suffix.size()));
     std::size_t dropped = 0, skipped = 0;
     if (const auto run =
-            SequenceMatcher::findLongestRun(tail, head, minMatch, SequenceMatcher::EquallyLong::latest)) {
-        const std::size_t behind = tail.size() - std::size_t(run->leftStartIndex + run->length),
+            SequenceMatcher::findLongestRun(tail, head, minMatch, SequenceMatcher::TieBreak::latest)) {
+        const std::size_t after = tail.size() - std::size_t(run->leftStartIndex + run->length),
                           before = std::size_t(run->rightStartIndex + run->length);
         // Far from both ends, the run isn't the seam, but something that was said twice.
-        if (behind + before <= windowTokens) {
-            dropped = behind;
+        if (after + before <= windowTokens) {
+            dropped = after;
             skipped = before;
         }
     }

@@ -14,7 +14,7 @@
 
 namespace vantor {
 
-class AnswerCheck;
+class NanCheck;
 
 /// Transcribes speech in 14 languages from 16 kHz mono sound; use `transcribeLong` for any length. Stateless
 /// and thread-safe. Throws CohereAsrError, MLModelError and CancellationError.
@@ -87,10 +87,10 @@ private:
     /// Adds the window's durations to `result`, and counts the window if it was cut off.
     DecodeOutput transcribeWindow(std::span<const float> audio, const LoadedModels& models,
                                   const Options& options, TranscriptionResult& result,
-                                  AnswerCheck& answers) const;
+                                  NanCheck& answers) const;
     static DecodeOutput decodeCacheExternal(const platform::MLMultiArray& hidden, std::int64_t validFrames,
                                             std::int64_t stepBudget, const LoadedModels& models,
-                                            const Options& options, AnswerCheck& answers);
+                                            const Options& options, NanCheck& answers);
 
     const CohereMelSpectrogram mel_;
 };

@@ -59,7 +59,7 @@ std::int64_t maxExtent(const MLMultiArrayConstraint& constraint, std::size_t dim
 TokenPieces loadVocabulary(const Path& folder) {
     using platform::Json;
     const Json json = Json::parse(platform::files::read(folder / names::vocab), Json::RepeatedKeys::allowed);
-    auto pieces = tokenPiecesOfObject(json);
+    auto pieces = tokenPiecesFromObject(json);
     if (!pieces) throw CohereAsrError(Case::modelNotFound, "Invalid vocab.json format");
     return *std::move(pieces);
 }
@@ -75,8 +75,8 @@ std::string CoherePipeline::compiledFileName(DecoderVariant variant) {
 std::int64_t CoherePipeline::probeCacheLength(const platform::MLModel& decoder, DecoderVariant variant,
                                               const Path& path) {
     const MLMultiArrayConstraint* const cache = arrayInput(decoder, keyCache);
-    const auto fail = [&](const std::string& complaint) {
-        throw CohereAsrError(Case::decodingFailed, "Decoder at " + path.string() + complaint);
+    const auto fail = [&](const std::string& problem) {
+        throw CohereAsrError(Case::decodingFailed, "Decoder at " + path.string() + problem);
     };
     if (!cache || cache->shape.size() != 4) fail(" is not cache-external (missing rank-4 k_cache_0).");
     const std::int64_t length = maxExtent(*cache, 2);

@@ -60,9 +60,9 @@ std::vector<int> mapSpeakers(const Activity& ref, const Activity& hyp) {
             if (hyp.frames(frame, h))
                 for (std::size_t r = 0; r < ref.speakers.size(); ++r) overlap(h, r) += ref.frames(frame, r);
 
-    const std::int64_t most = *std::max_element(overlap.values().begin(), overlap.values().end());
+    const std::int64_t maxOverlap = *std::max_element(overlap.values().begin(), overlap.values().end());
     std::vector<std::int64_t> costs;
-    for (std::int64_t frames : overlap.values()) costs.push_back(most - frames);
+    for (std::int64_t frames : overlap.values()) costs.push_back(maxOverlap - frames);
     std::vector<int> columns = HungarianAssignment::solve(costs, int(n));
     columns.resize(hyp.speakers.size());
     for (std::size_t h = 0; h < columns.size(); ++h)

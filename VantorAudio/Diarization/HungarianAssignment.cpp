@@ -8,13 +8,13 @@ namespace vantor::HungarianAssignment {
 std::vector<int> solve(std::span<const std::int64_t> costSquare, int n) {
     constexpr std::int64_t infinity = (std::int64_t(1) << 61) - 1;
     // Rows and columns count from 1; column 0 is a dummy from which each row starts its search.
-    std::vector<std::int64_t> rowPotential(n + 1), columnPotential(n + 1), least(n + 1);
+    std::vector<std::int64_t> rowPotential(n + 1), columnPotential(n + 1), minCost(n + 1);
     std::vector<int> rowOfColumn(n + 1), previousColumn(n + 1);
     std::vector<char> used(n + 1);
 
     for (int row = 1; row <= n; ++row) {
         rowOfColumn[0] = row;
-        std::fill(least.begin(), least.end(), infinity);
+        std::fill(minCost.begin(), minCost.end(), infinity);
         std::fill(used.begin(), used.end(), 0);
         int column = 0;
         do {
@@ -26,12 +26,12 @@ std::vector<int> solve(std::span<const std::int64_t> costSquare, int n) {
                 if (used[j]) continue;
                 const std::int64_t reduced = costSquare[std::size_t(current - 1) * n + (j - 1)] -
                                              rowPotential[current] - columnPotential[j];
-                if (reduced < least[j]) {
-                    least[j] = reduced;
+                if (reduced < minCost[j]) {
+                    minCost[j] = reduced;
                     previousColumn[j] = column;
                 }
-                if (least[j] < delta) {
-                    delta = least[j];
+                if (minCost[j] < delta) {
+                    delta = minCost[j];
                     next = j;
                 }
             }
@@ -40,7 +40,7 @@ std::vector<int> solve(std::span<const std::int64_t> costSquare, int n) {
                     rowPotential[rowOfColumn[j]] += delta;
                     columnPotential[j] -= delta;
                 } else {
-                    least[j] -= delta;
+                    minCost[j] -= delta;
                 }
             }
             column = next;
@@ -62,11 +62,11 @@ std::vector<int> maxScoreAssignment(const platform::Matrix<double>& scores) {
     const int rows = int(scores.rows()), columns = int(scores.columns());
     if (columns == 0) return std::vector<int>(rows, -1);
 
-    double greatest = 0, replacement = -1;
+    double maxScore = 0, replacement = -1;
     bool anyFinite = false;
     for (double score : scores.values()) {
         if (!std::isfinite(score)) continue;
-        greatest = anyFinite ? std::max(greatest, score) : score;
+        maxScore = anyFinite ? std::max(maxScore, score) : score;
         replacement = anyFinite ? std::min(replacement, score - 1) : score - 1;
         anyFinite = true;
     }
@@ -76,7 +76,7 @@ std::vector<int> maxScoreAssignment(const platform::Matrix<double>& scores) {
     for (int row = 0; row < rows; ++row)
         for (int column = 0; column < columns; ++column) {
             const double score = scores(row, column);
-            const double cost = greatest - (std::isfinite(score) ? score : replacement);
+            const double cost = maxScore - (std::isfinite(score) ? score : replacement);
             costs[std::size_t(row) * n + column] = std::llround(cost * 1e6);
         }
 

@@ -6,7 +6,7 @@
 namespace vantor {
 namespace {
 
-constexpr std::int64_t reach = 256; ///< samples on each side of a frame's middle
+constexpr std::int64_t frameRadius = 256; ///< samples on each side of a frame's middle
 constexpr std::int64_t window = 400;
 
 } // namespace
@@ -19,8 +19,8 @@ MelChunkStream::MelChunkStream(const Settings& settings) : settings_(settings) {
 
 void MelChunkStream::reset() {
     converter_.reset();
-    audioStart_ = -reach - 1;
-    audio_.assign(std::size_t(reach + 1), 0);
+    audioStart_ = -frameRadius - 1;
+    audio_.assign(std::size_t(frameRadius + 1), 0);
     frames_.clear();
     framesStart_ = framesEnd_ = position_ = nextPosition_ = 0;
     isEnded_ = false;
@@ -37,7 +37,7 @@ void MelChunkStream::end() {
 
 std::int64_t MelChunkStream::frameCount() const {
     const std::int64_t samples = sampleCount();
-    if (isEnded_) return samples < 1 ? 0 : (samples + 2 * reach - window) / hopLength + 1;
+    if (isEnded_) return samples < 1 ? 0 : (samples + 2 * frameRadius - window) / hopLength + 1;
     return samples < settings_.lookAhead ? 0 : (samples - settings_.lookAhead) / hopLength + 1;
 }
 
@@ -79,8 +79,8 @@ void MelChunkStream::advance() {
 
 void MelChunkStream::computeFrames(std::int64_t end) {
     if (end <= framesEnd_) return;
-    const std::int64_t first = framesEnd_ * hopLength - reach - audioStart_;
-    const std::int64_t last = std::min(std::ssize(audio_), (end - 1) * hopLength + reach - audioStart_);
+    const std::int64_t first = framesEnd_ * hopLength - frameRadius - audioStart_;
+    const std::int64_t last = std::min(std::ssize(audio_), (end - 1) * hopLength + frameRadius - audioStart_);
     // Frames that extend beyond the stream's end are padded with silence.
     const auto flat = spectrogram_.computeFlatTransposed(
         std::span(audio_).subspan(std::size_t(first), std::size_t(last - first)),
@@ -90,7 +90,7 @@ void MelChunkStream::computeFrames(std::int64_t end) {
 
     // Keep the sample before the next frame for its pre-emphasis. Erase only once half of the buffer is done,
     // because everything after it has to move.
-    const std::int64_t done = std::min(std::ssize(audio_), end * hopLength - reach - 1 - audioStart_);
+    const std::int64_t done = std::min(std::ssize(audio_), end * hopLength - frameRadius - 1 - audioStart_);
     if (done < std::ssize(audio_) / 2) return;
     audio_.erase(audio_.begin(), audio_.begin() + done);
     audioStart_ += done;

@@ -31,8 +31,8 @@ public:
         : settings_(settings),
           speakers_(settings.numSpeakers),
           frames_(std::ssize(probabilities) / speakers_),
-          row_(frames_ + settings.spkcacheSilFramesPerSpk),
-          scores_(std::size_t(row_ * speakers_), infinity) {
+          rowLength_(frames_ + settings.spkcacheSilFramesPerSpk),
+          scores_(std::size_t(rowLength_ * speakers_), infinity) {
         const float quota = float(settings.spkcacheLen / speakers_ - settings.spkcacheSilFramesPerSpk);
         score(probabilities);
         dropWeak(probabilities, std::int64_t(quota * settings.minPosScoresRate));
@@ -46,18 +46,19 @@ public:
 
     /// Returns the frames for the cache, sorted by speaker, then by time; -1 stands for silence.
     std::vector<std::int64_t> chooseFrames() const {
-        std::vector<std::int64_t> places(scores_.size());
-        std::iota(places.begin(), places.end(), 0);
-        keepBest(places, settings_.spkcacheLen);
-        std::sort(places.begin(), places.end());
-        for (std::int64_t& place : places) place = place % row_ < frames_ ? place % row_ : -1;
-        places.resize(std::size_t(settings_.spkcacheLen), -1);
-        return places;
+        std::vector<std::int64_t> positions(scores_.size());
+        std::iota(positions.begin(), positions.end(), 0);
+        keepBest(positions, settings_.spkcacheLen);
+        std::sort(positions.begin(), positions.end());
+        for (std::int64_t& position : positions)
+            position = position % rowLength_ < frames_ ? position % rowLength_ : -1;
+        positions.resize(std::size_t(settings_.spkcacheLen), -1);
+        return positions;
     }
 
 private:
     float& at(std::int64_t speaker, std::int64_t frame) {
-        return scores_[std::size_t(speaker * row_ + frame)];
+        return scores_[std::size_t(speaker * rowLength_ + frame)];
     }
 
     /// The score is high if this speaker is heard and nobody else.
@@ -92,27 +93,27 @@ private:
 
     void boostBest(std::int64_t count, float boost) {
         for (std::int64_t speaker = 0; speaker < speakers_; ++speaker) {
-            std::vector<std::int64_t> places(std::size_t(frames_), 0);
-            std::iota(places.begin(), places.end(), speaker * row_);
-            keepBest(places, count);
-            for (const std::int64_t place : places) scores_[std::size_t(place)] += boost;
+            std::vector<std::int64_t> positions(std::size_t(frames_), 0);
+            std::iota(positions.begin(), positions.end(), speaker * rowLength_);
+            keepBest(positions, count);
+            for (const std::int64_t position : positions) scores_[std::size_t(position)] += boost;
         }
     }
 
-    /// Keeps the places with the best scores, the first ones on a tie. Dropped frames are never kept.
-    void keepBest(std::vector<std::int64_t>& places, std::int64_t count) const {
-        const auto score = [&](std::int64_t place) { return scores_[std::size_t(place)]; };
-        std::erase_if(places, [&](std::int64_t place) { return score(place) == -infinity; });
-        count = std::clamp<std::int64_t>(count, 0, std::ssize(places));
-        std::partial_sort(places.begin(), places.begin() + count, places.end(),
+    /// Keeps the positions with the best scores, the first ones on a tie. Dropped frames are never kept.
+    void keepBest(std::vector<std::int64_t>& positions, std::int64_t count) const {
+        const auto score = [&](std::int64_t position) { return scores_[std::size_t(position)]; };
+        std::erase_if(positions, [&](std::int64_t position) { return score(position) == -infinity; });
+        count = std::clamp<std::int64_t>(count, 0, std::ssize(positions));
+        std::partial_sort(positions.begin(), positions.begin() + count, positions.end(),
                           [&](std::int64_t a, std::int64_t b) {
                               return score(a) != score(b) ? score(a) > score(b) : a < b;
                           });
-        places.resize(std::size_t(count));
+        positions.resize(std::size_t(count));
     }
 
     const SpeakerMemorySettings& settings_;
-    const std::int64_t speakers_, frames_, row_;
+    const std::int64_t speakers_, frames_, rowLength_;
     std::vector<float> scores_;
 };
 

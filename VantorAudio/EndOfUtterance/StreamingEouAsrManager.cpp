@@ -61,9 +61,9 @@ StreamingEouModels StreamingEouModels::load(const Path& folder,
                                       {"cache_last_channel", channelCache},
                                       {"cache_last_time", timeCache}})
         requireInput(models.encoder, names::encoderFile, input, size);
-    RnntDecoder::requireFitting(models.decoder, decoderSettings,
-                                {names::decoderFile, names::jointFile, fused}, models.encoder,
-                                "encoded_output");
+    RnntDecoder::requireCompatible(models.decoder, decoderSettings,
+                                   {names::decoderFile, names::jointFile, fused}, models.encoder,
+                                   "encoded_output");
     return models;
 }
 
@@ -124,10 +124,10 @@ StreamingEouAsrManager::EncoderState StreamingEouAsrManager::initialEncoderState
 }
 
 std::optional<LiveRecognizer::Window> StreamingEouAsrManager::nextWindow(std::int64_t end, bool isFinal) {
-    return evenWindow(geometry_.chunkSamples, geometry_.shiftSamples, end, isFinal);
+    return nextFixedLengthWindow(geometry_.chunkSamples, geometry_.shiftSamples, end, isFinal);
 }
 
-LiveRecognizer::Announcement StreamingEouAsrManager::decode(const Window&, std::vector<float> samples) {
+LiveRecognizer::Notification StreamingEouAsrManager::decode(const Window&, std::vector<float> samples) {
     if (!loaded_) throw ASRError::notInitialized();
     samples.resize(std::size_t(geometry_.chunkSamples));
     const AudioMelSpectrogram::Flat mel = melProcessor_.computeFlat(samples);
@@ -158,36 +158,36 @@ LiveRecognizer::Announcement StreamingEouAsrManager::decode(const Window&, std::
     std::vector<std::int64_t> frames;
     bool confirmed;
     {
-        std::lock_guard lock(heardMutex_);
+        std::lock_guard lock(resultsMutex_);
         for (const RnntDecoder::Emission& emission : result.emissions) {
             const auto piece = loaded_->vocabulary.find(emission.token);
             const bool isKnown = piece != loaded_->vocabulary.end();
             if (isKnown) text_ += platform::text::replacing(piece->second, "▁", " ");
-            heard_.rawTokenStrings.push_back(isKnown ? piece->second
-                                                     : fmt::format("<id:{}>", emission.token));
+            results_.rawTokenStrings.push_back(isKnown ? piece->second
+                                                       : fmt::format("<id:{}>", emission.token));
             frames.push_back(emission.frame);
         }
         const std::vector<int> times =
             computeTokenTimestampsMs(firstFrame, frames, geometry_.frameDurationMs());
-        heard_.tokenTimestampsMs.insert(heard_.tokenTimestampsMs.end(), times.begin(), times.end());
+        results_.tokenTimestampsMs.insert(results_.tokenTimestampsMs.end(), times.begin(), times.end());
         if (debugFeatures_)
             debugFeatureBuffer_.insert(debugFeatureBuffer_.end(), mel.mel.begin(), mel.mel.end());
-        confirmed = confirmsEndOfUtterance(hasTokens, result.endOfUtterance);
+        confirmed = updateEndOfUtterance(hasTokens, result.endOfUtterance);
     }
     ++processedChunks_;
     if (hasTokens) setTranscript(text_);
     return [this, hasTokens, confirmed] {
-        if (hasTokens) announceTranscript();
+        if (hasTokens) publishTranscript();
         if (!confirmed) return;
         const auto callback = [&] {
-            std::lock_guard lock(heardMutex_);
+            std::lock_guard lock(resultsMutex_);
             return eouCallback_;
         }();
         if (callback) callback(getPartialTranscript());
     };
 }
 
-bool StreamingEouAsrManager::confirmsEndOfUtterance(bool hasTokens, bool reported) {
+bool StreamingEouAsrManager::updateEndOfUtterance(bool hasTokens, bool reported) {
     if (hasTokens) {
         eouFirstDetectedAt_.reset();
         return false;
@@ -198,18 +198,18 @@ bool StreamingEouAsrManager::confirmsEndOfUtterance(bool hasTokens, bool reporte
     constexpr int perMillisecond = ASRConstants::sampleRate / 1000;
     if (eouDetected_ || (now - *eouFirstDetectedAt_) / perMillisecond < eouDebounceMs_) return false;
     eouDetected_ = true;
-    heard_.eouTimestampsMs.push_back(int(now / perMillisecond));
+    results_.eouTimestampsMs.push_back(int(now / perMillisecond));
     logger().info(
-        fmt::format("EOU confirmed at chunk {} ({}ms)", processedChunks_, heard_.eouTimestampsMs.back()));
+        fmt::format("EOU confirmed at chunk {} ({}ms)", processedChunks_, results_.eouTimestampsMs.back()));
     return true;
 }
 
-std::string StreamingEouAsrManager::finishedText() {
+std::string StreamingEouAsrManager::finalText() {
     const std::string text = getPartialTranscript();
     text_.clear();
     setTranscript("");
-    std::lock_guard lock(heardMutex_);
-    heard_ = {};
+    std::lock_guard lock(resultsMutex_);
+    results_ = {};
     return text;
 }
 
@@ -221,8 +221,8 @@ void StreamingEouAsrManager::resetStream() {
     text_.clear();
     processedChunks_ = 0;
     eouFirstDetectedAt_.reset();
-    std::lock_guard lock(heardMutex_);
-    heard_ = {};
+    std::lock_guard lock(resultsMutex_);
+    results_ = {};
     eouDetected_ = false;
     debugFeatureBuffer_.clear();
 }
@@ -238,12 +238,12 @@ void StreamingEouAsrManager::injectSilence(double seconds) {
 }
 
 void StreamingEouAsrManager::setEouCallback(std::function<void(const std::string&)> callback) {
-    std::lock_guard lock(heardMutex_);
+    std::lock_guard lock(resultsMutex_);
     eouCallback_ = std::move(callback);
 }
 
 bool StreamingEouAsrManager::eouDetected() const {
-    std::lock_guard lock(heardMutex_);
+    std::lock_guard lock(resultsMutex_);
     return eouDetected_;
 }
 
@@ -256,23 +256,23 @@ std::vector<int> StreamingEouAsrManager::computeTokenTimestampsMs(std::int64_t b
 }
 
 std::vector<int> StreamingEouAsrManager::getTokenTimestampsMs() const {
-    std::lock_guard lock(heardMutex_);
-    return heard_.tokenTimestampsMs;
+    std::lock_guard lock(resultsMutex_);
+    return results_.tokenTimestampsMs;
 }
 
 std::vector<std::string> StreamingEouAsrManager::getRawTokenStrings() const {
-    std::lock_guard lock(heardMutex_);
-    return heard_.rawTokenStrings;
+    std::lock_guard lock(resultsMutex_);
+    return results_.rawTokenStrings;
 }
 
 std::vector<int> StreamingEouAsrManager::getEouTimestampsMs() const {
-    std::lock_guard lock(heardMutex_);
-    return heard_.eouTimestampsMs;
+    std::lock_guard lock(resultsMutex_);
+    return results_.eouTimestampsMs;
 }
 
 void StreamingEouAsrManager::saveDebugFeatures(const Path& file) const {
     const std::vector<float> features = [&] {
-        std::lock_guard lock(heardMutex_);
+        std::lock_guard lock(resultsMutex_);
         return debugFeatureBuffer_;
     }();
     platform::files::write(file,

@@ -93,12 +93,12 @@ public:
 private:
     void requireLoaded() const override {} // models are only needed once there is enough sound
     std::optional<Window> nextWindow(std::int64_t end, bool isFinal) override;
-    Announcement decode(const Window& window, std::vector<float> samples) override;
-    std::string finishedText() override;
+    Notification decode(const Window& window, std::vector<float> samples) override;
+    std::string finalText() override;
     void resetStream() override;
     void unload() override;
 
-    bool confirmsEndOfUtterance(bool hasTokens, bool reported);
+    bool updateEndOfUtterance(bool hasTokens, bool reported);
 
     /// The encoder's state between two windows.
     struct EncoderState {
@@ -128,12 +128,12 @@ private:
     std::int64_t processedChunks_ = 0;
     std::optional<std::int64_t> eouFirstDetectedAt_; ///< sample
 
-    mutable std::mutex heardMutex_; ///< guards everything below
-    struct Heard {
+    mutable std::mutex resultsMutex_; ///< guards everything below
+    struct Results {
         std::vector<int> tokenTimestampsMs;
         std::vector<std::string> rawTokenStrings;
         std::vector<int> eouTimestampsMs;
-    } heard_;
+    } results_;
     bool eouDetected_ = false;
     std::vector<float> debugFeatureBuffer_;
     std::function<void(const std::string&)> eouCallback_;

@@ -61,8 +61,9 @@ std::vector<float> resampledLinearly(const std::vector<float>& samples, double s
         const double position = step * double(i);
         const auto before = std::min(std::size_t(position), samples.size() - 1);
         const auto after = std::min(before + 1, samples.size() - 1);
-        const float part = float(position - double(before));
-        result[i] = before == after ? samples[before] : (1 - part) * samples[before] + part * samples[after];
+        const float fraction = float(position - double(before));
+        result[i] =
+            before == after ? samples[before] : (1 - fraction) * samples[before] + fraction * samples[after];
     }
     return result;
 }
@@ -84,7 +85,7 @@ std::vector<float> AudioConverter::resampleAudioFile(const platform::Path& path)
     reader.read(samples);
     try {
         while (!reader.isAtEnd()) reader.read(samples);
-        if (reader.isCutShort()) logger().warning(path.string() + " breaks off: it promises more sound");
+        if (reader.isTruncated()) logger().warning(path.string() + " breaks off: it promises more sound");
     } catch (const AudioError& error) {
         // What could be read is better than nothing.
         logger().warning(error.what());
@@ -131,9 +132,9 @@ std::vector<float> AudioConverter::convertBuffer(const AVAudioPCMBuffer& buffer,
 
 std::string AudioWAV::data(std::span<const float> samples, double sampleRate, bool normalize) {
     constexpr std::size_t headerBytes = 44;
-    constexpr double largest = 4294967295.0;
+    constexpr double maxFieldValue = 4294967295.0;
     const std::size_t bytes = samples.size() * 2;
-    if (double(bytes) + 36 > largest || !(sampleRate >= 0 && sampleRate * 2 <= largest))
+    if (double(bytes) + 36 > maxFieldValue || !(sampleRate >= 0 && sampleRate * 2 <= maxFieldValue))
         throw AudioConverterError(Case::conversionFailed, "too much for a WAV file");
 
     std::string file;
@@ -155,11 +156,11 @@ std::string AudioWAV::data(std::span<const float> samples, double sampleRate, bo
     file += "data";
     append(std::uint32_t(bytes));
 
-    float loudest = 0;
+    float peak = 0;
     if (normalize)
-        for (const float sample : samples) loudest = std::max(loudest, std::abs(sample));
+        for (const float sample : samples) peak = std::max(peak, std::abs(sample));
     for (float sample : samples) {
-        if (loudest > 0) sample /= loudest;
+        if (peak > 0) sample /= peak;
         append(std::int16_t(sample < 1 ? std::max(sample, -1.0f) * 32767 : 32767)); // also for NaN
     }
     return file;

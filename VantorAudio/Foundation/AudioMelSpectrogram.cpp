@@ -11,15 +11,15 @@ namespace vantor {
 namespace {
 
 /// Slaney's mel scale: linear up to 1000 Hz, logarithmic above.
-constexpr float hertzPerMel = 200.0f / 3, turningHertz = 1000, turningMel = turningHertz / hertzPerMel,
+constexpr float hertzPerMel = 200.0f / 3, breakHertz = 1000, breakMel = breakHertz / hertzPerMel,
                 logStep = 0.068751775f;
 
 float melOf(float hertz) {
-    return hertz < turningHertz ? hertz / hertzPerMel : turningMel + std::log(hertz / turningHertz) / logStep;
+    return hertz < breakHertz ? hertz / hertzPerMel : breakMel + std::log(hertz / breakHertz) / logStep;
 }
 
 float hertzOf(float mel) {
-    return mel < turningMel ? mel * hertzPerMel : turningHertz * std::exp((mel - turningMel) * logStep);
+    return mel < breakMel ? mel * hertzPerMel : breakHertz * std::exp((mel - breakMel) * logStep);
 }
 
 } // namespace
@@ -100,11 +100,11 @@ platform::Matrix<float> AudioMelSpectrogram::compute(std::span<const float> audi
     platform::Matrix<float> mel(std::size_t(settings_.nMels), std::size_t(frames));
     for (std::int64_t t = 0; t < frames; ++t) {
         std::fill(frame_.begin(), frame_.end(), 0.0f);
-        const auto heard =
+        const auto windowSamples =
             audio.subspan(std::size_t(t * hop), std::size_t(std::min(window, samples - t * hop)));
-        std::ranges::copy(heard, frame_.begin());
-        platform::cleanSamples(std::span(frame_).first(heard.size()));
-        for (std::size_t k = 0; k < heard.size(); ++k) frame_[k] *= settings_.window[k];
+        std::ranges::copy(windowSamples, frame_.begin());
+        platform::cleanSamples(std::span(frame_).first(windowSamples.size()));
+        for (std::size_t k = 0; k < windowSamples.size(); ++k) frame_[k] *= settings_.window[k];
         analyseFrame(mel.values().data() + t, std::size_t(frames));
     }
     return mel;
@@ -129,10 +129,10 @@ AudioMelSpectrogram::Flat AudioMelSpectrogram::computeFrames(std::span<const flo
     const Settings& s = settings_;
     const std::int64_t samples = std::int64_t(audio.size()), hop = s.hopLength, window = s.winLength;
     const std::int64_t padding = paddingMode == PaddingMode::center ? s.nFFT / 2 : 0;
-    const std::int64_t counted = paddingMode == PaddingMode::center
-                                     ? (samples + 2 * padding - window) / hop + 1
-                                     : std::max<std::int64_t>((samples - s.nFFT) / hop + 1, 0);
-    const std::int64_t frames = expectedFrameCount.value_or(counted);
+    const std::int64_t calculatedFrames = paddingMode == PaddingMode::center
+                                              ? (samples + 2 * padding - window) / hop + 1
+                                              : std::max<std::int64_t>((samples - s.nFFT) / hop + 1, 0);
+    const std::int64_t frames = expectedFrameCount.value_or(calculatedFrames);
     const auto filters = std::size_t(s.nMels);
     if (frames <= 0 || audio.empty()) return {std::vector<float>(filters)};
 

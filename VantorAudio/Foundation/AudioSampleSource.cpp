@@ -47,18 +47,18 @@ void ArrayAudioSampleSource::copySamples(std::span<float> destination, std::int6
 std::optional<PcmWavLayout> PcmWavLayout::parse(std::string_view head, std::uint64_t fileSize,
                                                 int sampleRate) {
     if (head.size() < 20 || !head.starts_with("RIFF") || head.substr(8, 4) != "WAVE") return std::nullopt;
-    bool isFitting = false;
+    bool isSupported = false;
     for (std::size_t body = 20; body <= head.size();) {
         const std::string_view id = head.substr(body - 8, 4);
         const auto size = numberAt<std::uint32_t>(head, body - 4);
         if (id == "data") {
             // A size of 0 was never filled in, so there may still be sound.
-            if (!isFitting || size == 0) return std::nullopt;
+            if (!isSupported || size == 0) return std::nullopt;
             return PcmWavLayout{body, std::int64_t(std::min<std::uint64_t>(fileSize - body, size) / 2)};
         }
         if (id == "fmt ") {
             if (head.size() - body < 16) return std::nullopt;
-            isFitting = isMono16Bit(head.substr(body), size, sampleRate);
+            isSupported = isMono16Bit(head.substr(body), size, sampleRate);
         }
         body += std::size_t(size) + size % 2 + 8; // chunks are padded to an even length
     }

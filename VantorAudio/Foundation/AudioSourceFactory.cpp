@@ -30,7 +30,7 @@ const AppLogger& logger() {
     return instance;
 }
 
-void warnOfMissingSound(const Path& file) {
+void warnAboutTruncation(const Path& file) {
     logger().warning(file.string() + " breaks off: it promises more sound");
 }
 
@@ -68,7 +68,7 @@ std::shared_ptr<const DiskBackedAudioSampleSource> convertedSource(const Path& f
                                source.channelCount, rate(targetSampleRate)));
     auto [output, samples] = temporaryFile();
     const std::int64_t written = convert(audio, output);
-    if (audio.isCutShort()) warnOfMissingSound(file);
+    if (audio.isTruncated()) warnAboutTruncation(file);
     output.close();
     logger().debug(
         fmt::format("Streaming audio temp file size={} bytes", written * std::int64_t(sizeof(float))));
@@ -83,7 +83,7 @@ std::shared_ptr<const DiskBackedAudioSampleSource> makeSource(const Path& file, 
         std::string head(1 << 16, '\0');
         head.resize(wav.readAt(0, head.data(), head.size()));
         if (const auto layout = PcmWavLayout::parse(head, wav.size(), targetSampleRate)) {
-            if (platform::isWavCutShort(head, wav.size())) warnOfMissingSound(file);
+            if (platform::isWavTruncated(head, wav.size())) warnAboutTruncation(file);
             logger().debug(fmt::format("Mapped PCM wav in place: {} samples", layout->sampleCount));
             return std::make_shared<DiskBackedAudioSampleSource>(std::move(wav), *layout);
         }

@@ -25,10 +25,10 @@ const char* textOf(Case kind) {
     return "Chunks must hold at least one sample";
 }
 
-/// Returns the number of samples. Throws `otherwise` if it is below `least`.
-std::int64_t samplesIn(double seconds, double sampleRate, std::int64_t least, Case otherwise) {
+/// Returns the number of samples. Throws `errorCase` if it is below `minimum`.
+std::int64_t samplesIn(double seconds, double sampleRate, std::int64_t minimum, Case errorCase) {
     const auto count = platform::numbers::truncated(std::round(seconds * sampleRate));
-    if (!count || *count < least) throw AudioStreamError(otherwise);
+    if (!count || *count < minimum) throw AudioStreamError(errorCase);
     return *count;
 }
 
@@ -93,7 +93,7 @@ void AudioStream::write(const platform::AVAudioPCMBuffer& buffer, std::optional<
         if (!converter_) converter_.emplace(settings_.sampleRate);
         converter_->convert(buffer.mean(), buffer.format().sampleRate, samples);
         if (samples.empty()) return;
-        if (endTime) *endTime -= converter_->waiting() / settings_.sampleRate;
+        if (endTime) *endTime -= converter_->pendingSamples() / settings_.sampleRate;
         append(samples, endTime);
     }
     deliver();
@@ -132,9 +132,9 @@ std::optional<AudioStream::Chunk> AudioStream::readChunkIfAvailable() {
 }
 
 std::int64_t AudioStream::positionOf(double time) const {
-    constexpr double farthest = 1e15;
+    constexpr double maxPosition = 1e15;
     const double position = std::round(time * settings_.sampleRate);
-    return std::isnan(position) ? 0 : std::int64_t(std::clamp(position, -farthest, farthest));
+    return std::isnan(position) ? 0 : std::int64_t(std::clamp(position, -maxPosition, maxPosition));
 }
 
 void AudioStream::append(std::span<const float> samples, std::optional<double> endTime) {

@@ -17,9 +17,9 @@ float logSumExp(std::span<const float> values) {
 }
 
 float logAddExp(float a, float b) {
-    constexpr float impossible = -std::numeric_limits<float>::infinity();
-    if (a == impossible) return b;
-    if (b == impossible) return a;
+    constexpr float logZero = -std::numeric_limits<float>::infinity();
+    if (a == logZero) return b;
+    if (b == logZero) return a;
     const float greater = std::max(a, b);
     return greater + std::log(std::exp(a - greater) + std::exp(b - greater));
 }

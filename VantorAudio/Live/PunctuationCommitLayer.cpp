@@ -81,7 +81,7 @@ PunctuationCommitLayer::PunctuationCommitLayer(Settings settings)
 
 PunctuationCommitLayer::~PunctuationCommitLayer() {
     try {
-        const platform::OperationGate::UninterruptedTurn turn(state_->gate);
+        const platform::OperationGate::UncancellableTurn turn(state_->gate);
         state_->invalidateTimer();
     } catch (const std::logic_error&) {
         state_->invalidateTimer(); // destroyed by its callback, which has the turn
@@ -91,7 +91,7 @@ PunctuationCommitLayer::~PunctuationCommitLayer() {
 CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view partial) {
     const std::shared_ptr<State> alive = state_; // even if the callback destroys the layer
     State& state = *alive;
-    const platform::OperationGate::UninterruptedTurn turn(state.gate);
+    const platform::OperationGate::UncancellableTurn turn(state.gate);
     state.invalidateTimer();
 
     const std::vector<std::string_view> characters = text::characters(partial);
@@ -137,7 +137,7 @@ CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view pa
 
 CommitLayerUpdate PunctuationCommitLayer::commitAll(CommitReason reason) {
     const std::shared_ptr<State> state = state_;
-    const platform::OperationGate::UninterruptedTurn turn(state->gate);
+    const platform::OperationGate::UncancellableTurn turn(state->gate);
     state->invalidateTimer();
     return state->commitAll(std::move(reason));
 }
@@ -151,7 +151,7 @@ CommitLayerUpdate PunctuationCommitLayer::manualCommit() {
 
 void PunctuationCommitLayer::reset() {
     const std::shared_ptr<State> state = state_;
-    const platform::OperationGate::UninterruptedTurn turn(state->gate);
+    const platform::OperationGate::UncancellableTurn turn(state->gate);
     state->invalidateTimer();
     state->committedText.clear();
     state->ghostText.clear();

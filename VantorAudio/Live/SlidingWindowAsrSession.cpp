@@ -40,10 +40,10 @@ std::optional<AsrModels> SlidingWindowAsrSession::loadedModels() const {
 }
 
 AsrModels SlidingWindowAsrSession::ensureModels() {
-    if (auto present = loadedModels()) return *std::move(present);
-    const platform::RunningOperations::Scope scope(making_);
+    if (auto existing = loadedModels()) return *std::move(existing);
+    const platform::RunningOperations::Scope scope(operations_);
     const platform::OperationGate::Turn turn(modelsGate_);
-    if (auto present = loadedModels()) return *std::move(present);
+    if (auto existing = loadedModels()) return *std::move(existing);
     logger_.info("Loading ASR models for session...");
     AsrModels models = AsrModels::downloadAndLoad({});
     std::lock_guard lock(mutex_);
@@ -55,23 +55,23 @@ AsrModels SlidingWindowAsrSession::ensureModels() {
 
 /// Returns the source's recogniser, or creates it with `make`. Only callers that want the same one wait.
 template<class Recognizer, class Make>
-std::shared_ptr<Recognizer> SlidingWindowAsrSession::findOrMake(BySource<Recognizer>& recognizers,
-                                                                Gates& gates, AudioSource source,
-                                                                const std::string& kind, const Make& make) {
-    const platform::RunningOperations::Scope scope(making_);
+std::shared_ptr<Recognizer> SlidingWindowAsrSession::findOrCreate(BySource<Recognizer>& recognizers,
+                                                                  Gates& gates, AudioSource source,
+                                                                  const std::string& kind, const Make& make) {
+    const platform::RunningOperations::Scope scope(operations_);
     platform::OperationGate& gate = [&]() -> platform::OperationGate& {
         std::lock_guard lock(mutex_);
         return gates[source];
     }();
     const platform::OperationGate::Turn turn(gate);
-    const auto present = [&] {
+    const auto existing = [&] {
         std::lock_guard lock(mutex_);
         return find(recognizers, source);
     }();
-    if (present) {
+    if (existing) {
         logger_.warning(fmt::format("{0} already exists for source: {1}. Returning existing {2}.", kind,
                                     description(source), platform::text::lowercased(kind)));
-        return present;
+        return existing;
     }
     std::shared_ptr<Recognizer> made = make();
     std::lock_guard lock(mutex_);
@@ -81,7 +81,7 @@ std::shared_ptr<Recognizer> SlidingWindowAsrSession::findOrMake(BySource<Recogni
 
 std::shared_ptr<SlidingWindowAsrManager>
 SlidingWindowAsrSession::createStream(AudioSource source, const SlidingWindowAsrConfig& config) {
-    return findOrMake(streams_, streamGates_, source, "Stream", [&] {
+    return findOrCreate(streams_, streamGates_, source, "Stream", [&] {
         const AsrModels models = ensureModels();
         logger_.info(fmt::format("Creating new stream for source: {}", description(source)));
         auto stream = std::make_shared<SlidingWindowAsrManager>(config);
@@ -93,7 +93,7 @@ SlidingWindowAsrSession::createStream(AudioSource source, const SlidingWindowAsr
 
 std::shared_ptr<StreamingAsrManager>
 SlidingWindowAsrSession::createEngine(const StreamingModelVariant& variant, AudioSource source) {
-    return findOrMake(engines_, engineGates_, source, "Engine", [&] {
+    return findOrCreate(engines_, engineGates_, source, "Engine", [&] {
         logger_.info(
             fmt::format("Creating {} engine for source: {}", variant.displayName, description(source)));
         std::shared_ptr<StreamingAsrManager> engine = variant.createManager();
@@ -135,9 +135,9 @@ void SlidingWindowAsrSession::removeEngine(AudioSource source) {
 }
 
 void SlidingWindowAsrSession::cleanup() {
-    const platform::CancellationScope undisturbed{platform::Cancellation()};
+    const platform::CancellationScope uncancellable{platform::Cancellation()};
     logger_.info("Cleaning up SlidingWindowAsrSession...");
-    making_.cancelAll();
+    operations_.cancelAll();
     const auto [models, streams, engines] = [&] {
         std::lock_guard lock(mutex_);
         return std::tuple(std::exchange(loadedModels_, {}), std::exchange(streams_, {}),

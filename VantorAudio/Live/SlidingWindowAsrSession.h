@@ -57,11 +57,11 @@ private:
     std::optional<AsrModels> loadedModels() const;
     AsrModels ensureModels();
     template<class Recognizer, class Make>
-    std::shared_ptr<Recognizer> findOrMake(BySource<Recognizer>& recognizers, Gates& gates,
-                                           AudioSource source, const std::string& kind, const Make& make);
+    std::shared_ptr<Recognizer> findOrCreate(BySource<Recognizer>& recognizers, Gates& gates,
+                                             AudioSource source, const std::string& kind, const Make& make);
 
     const AppLogger logger_{"SlidingWindowSession"};
-    platform::RunningOperations making_;
+    platform::RunningOperations operations_;
     platform::OperationGate modelsGate_; ///< held while loading the models
 
     mutable std::mutex mutex_; ///< for everything below

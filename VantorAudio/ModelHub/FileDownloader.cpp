@@ -31,8 +31,8 @@ void requireNetwork(const char* operation, const std::string& name) {
 }
 
 /// Throws the error for an unexpected status.
-void refuseStatus(const HttpResponse& response, const char* activity, const std::string& name) {
-    if (platform::isRefusedOnTheWay(response)) throw platform::HttpError(platform::HttpError::Case::proxy);
+void throwStatusError(const HttpResponse& response, const char* activity, const std::string& name) {
+    if (platform::isBlockedByNetwork(response)) throw platform::HttpError(platform::HttpError::Case::proxy);
     if (response.status != 429 && response.status != 503)
         throw DownloadError::downloadFailed(name, response.status);
     const auto limited = DownloadError::rateLimited(response.status, fmt::format("{} {}", activity, name));
@@ -41,11 +41,11 @@ void refuseStatus(const HttpResponse& response, const char* activity, const std:
     throw limited;
 }
 
-[[noreturn]] void throwAsOurs(const DownloadFailure& failure, const std::string& path,
-                              const DownloadConfig& config) {
+[[noreturn]] void throwDownloadError(const DownloadFailure& failure, const std::string& path,
+                                     const DownloadConfig& config) {
     switch (failure.kind) {
     case DownloadFailure::Case::status:
-        refuseStatus(failure.answer, "downloading", path);
+        throwStatusError(failure.answer, "downloading", path);
         break;
     case DownloadFailure::Case::stalled:
         logger().warning(fmt::format("Download of {} stalled (<{} bytes in {}s); cancelling for retry.", path,
@@ -81,18 +81,20 @@ Path download(const platform::HttpRequest& request, const std::string& path, con
         try {
             transfer.run();
         } catch (const DownloadFailure& failure) {
-            throwAsOurs(failure, path, options.config);
+            throwDownloadError(failure, path, options.config);
         }
         return transfer.partialFile;
     });
 }
 
 std::string fetchData(const std::string& url, const std::string& description, int maxAttempts,
-                      double minBackoff, double silenceSeconds) {
+                      double minBackoff, double idleTimeoutSeconds) {
     return RetryPolicy::withRetry(description, maxAttempts, minBackoff, logger(), [&](int) {
         requireNetwork("fetchFile", description);
-        HttpResponse response = platform::HttpClient::shared().send(HFClient::request(url, silenceSeconds));
-        if (response.status < 200 || response.status > 299) refuseStatus(response, "fetching", description);
+        HttpResponse response =
+            platform::HttpClient::shared().send(HFClient::request(url, idleTimeoutSeconds));
+        if (response.status < 200 || response.status > 299)
+            throwStatusError(response, "fetching", description);
         const std::string type =
             platform::text::lowercased(response.headers.get("Content-Type").value_or(""));
         if (type.find("text/html") != type.npos)

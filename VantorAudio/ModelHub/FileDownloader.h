@@ -32,6 +32,6 @@ platform::Path download(const platform::HttpRequest& request, const std::string&
 
 /// Downloads a small file into memory. `description` names it in messages.
 std::string fetchData(const std::string& url, const std::string& description, int maxAttempts = 4,
-                      double minBackoff = 1, double silenceSeconds = 1800);
+                      double minBackoff = 1, double idleTimeoutSeconds = 1800);
 
 } // namespace vantor::FileDownloader

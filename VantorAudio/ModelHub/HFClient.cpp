@@ -52,7 +52,7 @@ std::optional<std::string> huggingFaceToken() {
 }
 
 platform::HttpRequest request(const std::string& url, double timeoutSeconds) {
-    platform::HttpRequest request{.url = url, .silenceSeconds = timeoutSeconds};
+    platform::HttpRequest request{.url = url, .idleTimeoutSeconds = timeoutSeconds};
     const auto target = Url::parse(url);
     const auto hub = Url::parse(ModelRegistry::baseURL());
     const auto token = huggingFaceToken();

@@ -91,7 +91,7 @@ public:
                                            ModelRegistry::withoutCredentials(*url), seen.size()));
                 return;
             }
-            if (++requests_ > mostRequests) throw DownloadError::invalidResponse();
+            if (++requests_ > maxRequests) throw DownloadError::invalidResponse();
             const platform::HttpResponse page = fetchPage_(*url);
             const Json entries = parsePage(page, folder);
             for (const Json& entry : *entries.array()) addEntry(entry, folder, depth);
@@ -103,7 +103,7 @@ public:
 
 private:
     // Both far exceed any repository of models.
-    static constexpr int deepest = 32, mostRequests = 5000;
+    static constexpr int maxDepth = 32, maxRequests = 5000;
 
     void addEntry(const Json& entry, const std::string& folder, int depth) {
         const std::string *path = textAt(entry, "path"), *type = textAt(entry, "type");
@@ -112,7 +112,7 @@ private:
         // A hub that sends one path outside the folder can't be trusted with the others either, and a folder
         // inside itself would be listed for ever.
         if (!platform::files::joinedSafely("/", *path) || (isFolder && path->size() <= folder.size()) ||
-            depth > deepest)
+            depth > maxDepth)
             throw DownloadError::invalidResponse();
         if (!include_(*path, isFolder)) return;
         if (isFolder) return addFolder(*path, depth + 1);
@@ -128,22 +128,22 @@ private:
 };
 
 /// Sends a request, and retries while the hub is busy or unavailable.
-platform::HttpResponse answerTo(const char* method, const std::string& url) {
-    constexpr double longestSilence = 60;
-    constexpr std::uint64_t longestPage = 16 << 20; // parsing takes forty times as much memory
+platform::HttpResponse sendWithRetry(const char* method, const std::string& url) {
+    constexpr double timeoutSeconds = 60;
+    constexpr std::uint64_t maxPageBytes = 16 << 20; // parsing takes forty times as much memory
     constexpr int maxAttempts = 4;
     static const AppLogger logger("HFTreeLister");
     const auto parsed = platform::Url::parse(url);
     const std::string path = parsed ? parsed->path : url;
-    platform::HttpRequest request = HFClient::request(url, longestSilence);
+    platform::HttpRequest request = HFClient::request(url, timeoutSeconds);
     request.method = method;
-    request.maximumBodyBytes = longestPage;
+    request.maximumBodyBytes = maxPageBytes;
     for (int attempt = 1;; ++attempt) {
         if (HFClient::offlineMode()) throw DownloadError::networkDisabled(fmt::format("listTree({})", path));
         std::optional<double> delay;
         try {
             auto response = platform::HttpClient::shared().send(request);
-            if (response.failsForNow())
+            if (response.isTemporaryFailure())
                 delay = RetryPolicy::delayAfter(DownloadError::rateLimited(response.status, "listing files"),
                                                 HFClient::retryAfter(response).value_or(0), path, attempt,
                                                 maxAttempts, 1, logger);
@@ -164,7 +164,7 @@ bool isHex(std::string_view text, std::size_t digits) {
     return text.size() == digits && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
 }
 
-platform::HttpResponse fetch(const std::string& url) { return answerTo("GET", url); }
+platform::HttpResponse fetch(const std::string& url) { return sendWithRetry("GET", url); }
 
 std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::string& revision,
                                  const std::string& startingAt, const IncludeRule& include,
@@ -174,8 +174,8 @@ std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::s
     return std::move(listing.files);
 }
 
-std::optional<std::string> commitOf(const std::string& repoRemotePath, const std::string& revision,
-                                    const Fetch& fetchPage) {
+std::optional<std::string> fetchCommit(const std::string& repoRemotePath, const std::string& revision,
+                                       const Fetch& fetchPage) {
     const auto answer = fetchPage(ModelRegistry::apiModels(repoRemotePath, "revision/" + revision));
     if (isBusy(answer)) throw DownloadError::rateLimited(answer.status, "listing files");
     if (answer.status >= 500 && answer.status != 501) throw DownloadError::invalidResponse();
@@ -189,9 +189,9 @@ std::optional<std::string> commitOf(const std::string& repoRemotePath, const std
     }
 }
 
-std::string tagOf(const std::string& url) {
-    const auto answer = answerTo("HEAD", url);
-    if (answer.failsForNow()) throw DownloadError::rateLimited(answer.status, "listing files");
+std::string fetchEtag(const std::string& url) {
+    const auto answer = sendWithRetry("HEAD", url);
+    if (answer.isTemporaryFailure()) throw DownloadError::rateLimited(answer.status, "listing files");
     if (answer.status != 200) return "";
     const auto tag = answer.headers.get("ETag");
     return tag ? *tag : answer.headers.get("Last-Modified").value_or("");

@@ -46,11 +46,11 @@ std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::s
 
 /// Returns the current commit of a branch or other revision. Returns nothing if the hub has no such revision
 /// or doesn't report commits.
-std::optional<std::string> commitOf(const std::string& repoRemotePath, const std::string& revision,
-                                    const Fetch& fetch = HFTreeLister::fetch);
+std::optional<std::string> fetchCommit(const std::string& repoRemotePath, const std::string& revision,
+                                       const Fetch& fetch = HFTreeLister::fetch);
 
 /// Returns the ETag of the file at an address or, without one, its modification date; "" without either.
-std::string tagOf(const std::string& url);
+std::string fetchEtag(const std::string& url);
 
 } // namespace HFTreeLister
 } // namespace vantor

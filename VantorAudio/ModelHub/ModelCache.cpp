@@ -26,10 +26,10 @@ namespace {
 
 constexpr auto compiledModel = ".mlmodelc";
 constexpr auto modelData = "coremldata.bin";
-constexpr auto revisionMark = ".vantoraudio-revision";
-constexpr auto releaseNote = ".vantoraudio-commit";
-constexpr auto loadedNote = ".vantoraudio-loaded";
-constexpr auto pendingMark = ".pending.partial";
+constexpr auto revisionFile = ".vantoraudio-revision";
+constexpr auto releaseFile = ".vantoraudio-commit";
+constexpr auto loadedFile = ".vantoraudio-loaded";
+constexpr auto pendingMarker = ".pending.partial";
 constexpr auto replacements = ".replacements";
 
 const AppLogger& logger() {
@@ -40,7 +40,7 @@ const AppLogger& logger() {
 Path withSuffix(Path path, const char* suffix) { return path += suffix; }
 
 /// Returns nothing if the note is missing or can't be read.
-std::optional<std::string> readNote(const Path& file) {
+std::optional<std::string> tryRead(const Path& file) {
     try {
         return files::readIfPresent(file);
     } catch (const FileError&) {
@@ -48,17 +48,19 @@ std::optional<std::string> readNote(const Path& file) {
     }
 }
 
-void writeMark(const Path& folder, const std::string& revision) {
-    files::write(folder / revisionMark, revision + "\n");
+void writeRevision(const Path& folder, const std::string& revision) {
+    files::write(folder / revisionFile, revision + "\n");
 }
 
-bool isRest(const std::string& name) { return name.ends_with(".partial") || name.ends_with(".partial.etag"); }
+bool isPartialTransfer(const std::string& name) {
+    return name.ends_with(".partial") || name.ends_with(".partial.etag");
+}
 
 /// Hidden files are notes, some by model families, and leftovers of interrupted writes.
 bool isHidden(const Path& path) { return path.filename().string().starts_with('.'); }
 
 /// Returns the path of a hidden file or folder next to the folder.
-Path besides(const Path& folder, const char* suffix) {
+Path hiddenSibling(const Path& folder, const char* suffix) {
     return folder.parent_path() / ("." + folder.filename().string() + suffix);
 }
 
@@ -72,14 +74,14 @@ std::optional<std::string> bundleOf(const std::string& name, const Path& folder)
     }
 }
 
-/// Returns a digest that changes with the files. `outlastsTheDisk` leaves out their inode numbers, which
+/// Returns a digest that changes with the files. `ignoresInodes` leaves out their inode numbers, which
 /// change on some disks when they are connected again.
-std::string stampOf(const Path& folder, const std::set<std::string>& names, bool outlastsTheDisk) {
+std::string fingerprintOf(const Path& folder, const std::set<std::string>& names, bool ignoresInodes) {
     platform::Digest digest(platform::Digest::Kind::sha256);
     const auto add = [&](const Path& path, const files::Info& info) {
         if (!info.isFolder)
             digest.update(fmt::format("{}\n{} {} {}\n", path.string(), info.size,
-                                      outlastsTheDisk ? 0 : info.inode, info.modified.secondsSince1970));
+                                      ignoresInodes ? 0 : info.inode, info.modified.secondsSince1970));
         return files::Walk::into;
     };
     for (const std::string& name : names) {
@@ -93,15 +95,15 @@ std::string stampOf(const Path& folder, const std::set<std::string>& names, bool
 }
 
 /// Partial files that no longer belong to the model would keep it incomplete for ever.
-void removeRests(const Path& model) {
-    std::vector<Path> rests;
+void removePartialTransfers(const Path& model) {
+    std::vector<Path> partialFiles;
     files::walk(model, [&](const Path& entry, const files::Info& info) {
-        if (info.isFolder && files::exists(entry / pendingMark))
-            return files::Walk::past; // belongs to another download
-        if (isRest(entry.filename().string())) rests.push_back(entry);
+        if (info.isFolder && files::exists(entry / pendingMarker))
+            return files::Walk::skip; // belongs to another download
+        if (isPartialTransfer(entry.filename().string())) partialFiles.push_back(entry);
         return files::Walk::into;
     });
-    for (const Path& rest : rests) files::remove(rest);
+    for (const Path& file : partialFiles) files::remove(file);
 }
 
 /// A folder with a partial file is incomplete, too.
@@ -121,19 +123,19 @@ bool isIncomplete(const Path& path, const std::string& name, bool needModelData)
 
 } // namespace
 
-bool isCurrent(const Path& folder, const std::string& revision) {
-    const auto mark = readNote(folder / revisionMark);
+bool hasRevision(const Path& folder, const std::string& revision) {
+    const auto mark = tryRead(folder / revisionFile);
     if (!mark) return revision == "main";
     return platform::utf8::isValid(*mark) &&
            platform::text::trimmed(*mark, platform::text::Space::blanksAndBreaks) == revision;
 }
 
 std::optional<std::string> release(const Path& folder) {
-    if (files::exists(folder / revisionMark)) return std::nullopt;
-    const std::string note = readNote(folder / releaseNote).value_or("");
+    if (files::exists(folder / revisionFile)) return std::nullopt;
+    const std::string note = tryRead(folder / releaseFile).value_or("");
     const std::string_view release = platform::text::trimmed(note, platform::text::Space::ascii);
-    const bool isOne = HFTreeLister::isHex(release, 40) || HFTreeLister::isHex(release, 64);
-    return isOne ? std::optional(std::string(release)) : std::nullopt;
+    const bool isRelease = HFTreeLister::isHex(release, 40) || HFTreeLister::isHex(release, 64);
+    return isRelease ? std::optional(std::string(release)) : std::nullopt;
 }
 
 std::optional<std::string> commit(const Path& folder) {
@@ -141,38 +143,40 @@ std::optional<std::string> commit(const Path& folder) {
     return noted && noted->size() == 40 ? std::move(noted) : std::nullopt;
 }
 
-void noteRelease(const Path& folder, const std::string& release) {
-    files::write(folder / releaseNote, release + "\n");
+void recordRelease(const Path& folder, const std::string& release) {
+    files::write(folder / releaseFile, release + "\n");
 }
 
-std::set<std::string> loadedFor(const Path& folder, double seconds, std::set<std::string> names) {
-    const auto stampOfOne = [&](const std::string& name) { return stampOf(folder, {name}, true); };
-    std::map<std::string, std::string> stamps;
-    for (const std::string& name : names) stamps[name] = stampOfOne(name);
-    const std::string note = readNote(folder / loadedNote).value_or("");
+std::set<std::string> recordLoaded(const Path& folder, double seconds, std::set<std::string> names) {
+    const auto fingerprintOfOne = [&](const std::string& name) {
+        return fingerprintOf(folder, {name}, true);
+    };
+    std::map<std::string, std::string> fingerprints;
+    for (const std::string& name : names) fingerprints[name] = fingerprintOfOne(name);
+    const std::string note = tryRead(folder / loadedFile).value_or("");
     bool isUnchanged = true;
     for (const std::string_view line : platform::text::split(note, "\n")) {
         const auto blank = line.find(' ');
         if (blank == line.npos) continue;
-        const std::string name(line.substr(blank + 1)), stamp(line.substr(0, blank));
-        // A changed file keeps its old stamp in the note until it is loaded again.
-        if (!files::exists(folder / name) || !stamps.emplace(name, stamp).second) continue;
+        const std::string name(line.substr(blank + 1)), fingerprint(line.substr(0, blank));
+        // A changed file keeps its old fingerprint in the note until it is loaded again.
+        if (!files::exists(folder / name) || !fingerprints.emplace(name, fingerprint).second) continue;
         names.insert(name);
-        isUnchanged = isUnchanged && stamp == stampOfOne(name);
+        isUnchanged = isUnchanged && fingerprint == fingerprintOfOne(name);
     }
     std::string all;
-    for (const auto& [name, stamp] : stamps) all += stamp + " " + name + "\n";
-    if (all != note) files::write(folder / loadedNote, all);
-    const auto info = files::info(folder / loadedNote);
-    const bool hasProved = isUnchanged && info && platform::Date::now() - info->modified >= seconds;
-    return hasProved ? names : std::set<std::string>();
+    for (const auto& [name, fingerprint] : fingerprints) all += fingerprint + " " + name + "\n";
+    if (all != note) files::write(folder / loadedFile, all);
+    const auto info = files::info(folder / loadedFile);
+    const bool isOldEnough = isUnchanged && info && platform::Date::now() - info->modified >= seconds;
+    return isOldEnough ? names : std::set<std::string>();
 }
 
 bool hasMatchingContent(const RemoteFile& remote, const Path& local) {
     const auto info = files::linkInfo(local);
     return remote.contentID && info && info->isFile &&
            (remote.size < 0 || std::uint64_t(remote.size) == info->size) &&
-           remote.contentID->isOf(local, platform::checkCancellation);
+           remote.contentID->matches(local, platform::checkCancellation);
 }
 
 Contents contents(const Path& folder) {
@@ -181,33 +185,33 @@ Contents contents(const Path& folder) {
     if (folder.extension() == compiledModel) found.bundles.insert("");
     files::walk(folder, [&](const Path& entry, const files::Info& info) {
         const std::string name = entry.lexically_relative(folder).string();
-        if (isHidden(entry)) return files::Walk::past;
+        if (isHidden(entry)) return files::Walk::skip;
         if (entry.extension() == compiledModel) {
             found.bundles.insert(name);
-            return files::Walk::past;
+            return files::Walk::skip;
         }
-        if (info.isFile && !isRest(name)) found.files.insert(name);
+        if (info.isFile && !isPartialTransfer(name)) found.files.insert(name);
         return files::Walk::into;
     });
     return found;
 }
 
 std::optional<Contents> legacyCacheContents(const Path& folder, const std::string& revision) {
-    if (revision == "main" || files::exists(folder / revisionMark) || !files::isFolder(folder))
+    if (revision == "main" || files::exists(folder / revisionFile) || !files::isFolder(folder))
         return std::nullopt;
     return contents(folder);
 }
 
-bool holdsOnly(const Path& folder, const std::vector<RemoteFile>& remote,
-               const std::optional<std::string>& subPath, const std::vector<RemoteFile>& unless) {
+bool containsOnly(const Path& folder, const std::vector<RemoteFile>& remote,
+                  const std::optional<std::string>& subPath, const std::vector<RemoteFile>& mayDiffer) {
     std::map<std::string, const RemoteFile*> published;
     for (const RemoteFile& file : remote) published.emplace(file.pathBelow(subPath), &file);
-    for (const RemoteFile& file : unless) published[file.pathBelow(subPath)] = nullptr;
+    for (const RemoteFile& file : mayDiffer) published[file.pathBelow(subPath)] = nullptr;
     bool isSame = true;
     files::walk(folder, [&](const Path& entry, const files::Info& info) {
         const std::string name = entry.lexically_relative(folder).string();
-        if (isHidden(entry)) return files::Walk::past;
-        if (info.isFolder || isRest(name)) return files::Walk::into;
+        if (isHidden(entry)) return files::Walk::skip;
+        if (info.isFolder || isPartialTransfer(name)) return files::Walk::into;
         const auto file = published.find(name);
         isSame = file != published.end() && (!file->second || hasMatchingContent(*file->second, entry));
         return isSame ? files::Walk::into : files::Walk::stop;
@@ -222,7 +226,7 @@ void adoptLegacyCache(const Path& folder, const std::string& revision, const std
     // Files that the hub doesn't list are stale; the others must match.
     auto [staleBundles, staleFiles] = *found;
     for (const RemoteFile& file : remote) {
-        placeOf(file, folder, subPath); // rejects a bad name before anything is removed
+        localPath(file, folder, subPath); // rejects a bad name before anything is removed
         const std::string name = file.pathBelow(subPath);
         staleFiles.erase(name);
         if (const auto bundle = bundleOf(name, folder)) staleBundles.erase(*bundle);
@@ -244,23 +248,23 @@ void adoptLegacyCache(const Path& folder, const std::string& revision, const std
     for (const Path& file : leftovers)
         for (const char* suffix : {".partial", ".partial.etag"}) files::remove(withSuffix(file, suffix));
     files::createFolder(folder);
-    writeMark(folder, revision);
+    writeRevision(folder, revision);
 }
 
 void prepareForDownload(const Path& folder, const std::string& revision) {
-    if (isCurrent(folder, revision)) {
+    if (hasRevision(folder, revision)) {
         files::createFolder(folder);
         return;
     }
     discard(folder);
     files::createFolder(folder);
-    if (revision != "main") writeMark(folder, revision);
+    if (revision != "main") writeRevision(folder, revision);
 }
 
 void discard(const Path& path) {
     // A folder that is removed file by file looks complete until the last one, so it is renamed first.
     const Path named = files::withoutSlash(path);
-    const Path trash = besides(named, ".discarded.mlmodelc");
+    const Path trash = hiddenSibling(named, ".discarded.mlmodelc");
     files::remove(trash); // left by a program that was interrupted
     if (!files::isFolder(named) || files::linkInfo(named)->isLink) {
         files::remove(named);
@@ -270,8 +274,8 @@ void discard(const Path& path) {
     files::remove(trash);
 }
 
-void shareInto(const Path& folder, const Path& other) {
-    const Path successor = besides(folder, replacements);
+void replaceContents(const Path& folder, const Path& other) {
+    const Path successor = hiddenSibling(folder, replacements);
     files::remove(successor);
     std::uint64_t left = 0;
     files::walk(other, [&](const Path&, const files::Info& info) {
@@ -282,18 +286,18 @@ void shareInto(const Path& folder, const Path& other) {
         files::createFolder(successor);
         files::walk(other, [&](const Path& entry, const files::Info& info) {
             platform::checkCancellation();
-            const Path place = successor / entry.lexically_relative(other);
+            const Path destination = successor / entry.lexically_relative(other);
             if (info.isFolder) {
-                files::createFolder(place);
+                files::createFolder(destination);
                 return files::Walk::into;
             }
             left -= info.size;
-            if (entry.filename() != pendingMark && isRest(entry.filename().string()))
+            if (entry.filename() != pendingMarker && isPartialTransfer(entry.filename().string()))
                 return files::Walk::into;
-            files::copyOrShare(entry, place);
+            files::linkOrCopy(entry, destination);
             // If files are copied, the remaining ones must fit, too: a full disk would affect all programs.
             std::error_code unknown;
-            if (std::filesystem::hard_link_count(place, unknown) < 2 &&
+            if (std::filesystem::hard_link_count(destination, unknown) < 2 &&
                 std::filesystem::space(successor, unknown).available < left)
                 throw FileError("copy", other, ENOSPC);
             return files::Walk::into;
@@ -306,22 +310,22 @@ void shareInto(const Path& folder, const Path& other) {
     files::move(successor, folder);
 }
 
-void removeReplacements(const Path& folder) { files::remove(besides(folder, replacements)); }
+void removeReplacements(const Path& folder) { files::remove(hiddenSibling(folder, replacements)); }
 
-std::string stamp(const Path& folder, const std::set<std::string>& names) {
-    return stampOf(folder, names, false);
+std::string fingerprint(const Path& folder, const std::set<std::string>& names) {
+    return fingerprintOf(folder, names, false);
 }
 
-std::optional<UselessFiles> uselessFiles(const Path& folder) {
-    const std::string note = readNote(besides(folder, ".useless")).value_or("");
+std::optional<UnusableFiles> unusableFiles(const Path& folder) {
+    const std::string note = tryRead(hiddenSibling(folder, ".useless")).value_or("");
     const auto fields = platform::text::split(note, "\n");
     if (fields.size() < 3) return std::nullopt;
-    return UselessFiles{std::string(fields[0]), std::string(fields[1]), std::string(fields[2])};
+    return UnusableFiles{std::string(fields[0]), std::string(fields[1]), std::string(fields[2])};
 }
 
-void noteUselessFiles(const Path& folder, const std::optional<UselessFiles>& useless) {
-    const Path note = besides(folder, ".useless");
-    if (!useless) {
+void recordUnusableFiles(const Path& folder, const std::optional<UnusableFiles>& unusable) {
+    const Path note = hiddenSibling(folder, ".useless");
+    if (!unusable) {
         try {
             if (files::exists(note)) files::remove(note);
         } catch (const FileError&) {
@@ -329,8 +333,8 @@ void noteUselessFiles(const Path& folder, const std::optional<UselessFiles>& use
         }
         return;
     }
-    files::write(note, fmt::format("{}\n{}\n{}\n", useless->stamp, useless->published,
-                                   platform::text::replacing(useless->error, "\n", " ")));
+    files::write(note, fmt::format("{}\n{}\n{}\n", unusable->fingerprint, unusable->published,
+                                   platform::text::replacing(unusable->error, "\n", " ")));
 }
 
 std::vector<std::string> missingModels(const Path& folder, const std::set<std::string>& models) {
@@ -369,7 +373,7 @@ std::vector<std::string> undersizedFiles(const std::vector<RemoteFile>& remote, 
                                          const std::optional<std::string>& subPath) {
     std::vector<std::string> undersized;
     for (const RemoteFile& file : remote) {
-        const auto info = files::info(placeOf(file, folder, subPath));
+        const auto info = files::info(localPath(file, folder, subPath));
         const std::uint64_t size = info ? info->size : 0;
         if (file.size > 0 && size < std::uint64_t(file.size))
             undersized.push_back(fmt::format("{} ({}/{} bytes)", file.pathBelow(subPath), size, file.size));
@@ -378,10 +382,10 @@ std::vector<std::string> undersizedFiles(const std::vector<RemoteFile>& remote, 
     return undersized;
 }
 
-Path placeOf(const RemoteFile& file, const Path& folder, const std::optional<std::string>& subPath) {
-    const auto place = files::joinedSafely(folder, file.pathBelow(subPath));
-    if (!place) throw DownloadError::invalidResponse();
-    return *place;
+Path localPath(const RemoteFile& file, const Path& folder, const std::optional<std::string>& subPath) {
+    const auto destination = files::joinedSafely(folder, file.pathBelow(subPath));
+    if (!destination) throw DownloadError::invalidResponse();
+    return *destination;
 }
 
 void createDirectoryRobustly(const Path& folder) {
@@ -398,54 +402,55 @@ void createDirectoryRobustly(const Path& folder) {
     files::createFolder(folder);
 }
 
-PendingModels::PendingModels(const Path& folder, const std::vector<Path>& places,
+PendingModels::PendingModels(const Path& folder, const std::vector<Path>& destinations,
                              const std::set<std::string>& names, bool needModelData)
     : folder_(folder), names_(names) {
     std::set<Path> begun;
-    for (const Path& place : places) {
-        const bool isMissing = !files::exists(place);
-        for (const Path& model : modelsOf(place)) {
+    for (const Path& destination : destinations) {
+        const bool isMissing = !files::exists(destination);
+        for (const Path& model : modelsOf(destination)) {
             auto& missing = missing_[model];
             if (isMissing)
-                missing.insert(place);
+                missing.insert(destination);
             else
                 begun.insert(model);
         }
     }
     for (auto& [model, missing] : missing_) {
         if (missing.empty())
-            removeRests(model);
+            removePartialTransfers(model);
         else if ((begun.contains(model) || files::exists(model / modelData)) &&
                  !isIncomplete(model, model.filename().string(), needModelData))
             missing.clear(); // stays usable
         else {
             createDirectoryRobustly(model);
-            files::write(model / pendingMark, "");
+            files::write(model / pendingMarker, "");
         }
     }
 }
 
-Path PendingModels::partialFile(const Path& place) const {
-    const auto isWhole = [&](const Path& model) { return missing_.at(model).empty(); };
+Path PendingModels::partialFile(const Path& destination) const {
+    const auto isComplete = [&](const Path& model) { return missing_.at(model).empty(); };
     std::lock_guard lock(mutex_);
-    if (!files::exists(place) && std::ranges::none_of(modelsOf(place), isWhole))
-        return withSuffix(place, ".partial");
-    return withSuffix(besides(folder_, replacements) / place.lexically_relative(folder_), ".partial");
+    if (!files::exists(destination) && std::ranges::none_of(modelsOf(destination), isComplete))
+        return withSuffix(destination, ".partial");
+    return withSuffix(hiddenSibling(folder_, replacements) / destination.lexically_relative(folder_),
+                      ".partial");
 }
 
-void PendingModels::arrived(const Path& place) {
+void PendingModels::markComplete(const Path& destination) {
     std::lock_guard lock(mutex_);
-    for (const Path& model : modelsOf(place)) {
+    for (const Path& model : modelsOf(destination)) {
         auto& missing = missing_.at(model);
-        if (missing.erase(place) > 0 && missing.empty()) removeRests(model);
+        if (missing.erase(destination) > 0 && missing.empty()) removePartialTransfers(model);
     }
 }
 
 /// None for a file that doesn't belong to a model.
-std::vector<Path> PendingModels::modelsOf(const Path& place) const {
+std::vector<Path> PendingModels::modelsOf(const Path& destination) const {
     std::set<std::string> models;
     if (names_.contains("")) models.insert("");
-    const std::string name = place.lexically_relative(folder_).string();
+    const std::string name = destination.lexically_relative(folder_).string();
     for (auto end = name.find('/'); end != name.npos; end = name.find('/', end + 1))
         if (names_.contains(name.substr(0, end))) models.insert(name.substr(0, end));
     if (const auto bundle = bundleOf(name, folder_)) models.insert(*bundle);

@@ -38,7 +38,7 @@ const AppLogger& logger() {
 
 /// Calls `work` while holding the repository's lock. The progress handler can't delay it.
 template<class Work>
-void transfer(const Request& request, const Work& work) {
+void withLock(const Request& request, const Work& work) {
     platform::withReports<DownloadProgress>(request.progressHandler, [&](const ProgressHandler& report) {
         Request reporting = request;
         reporting.progressHandler = report;
@@ -53,29 +53,29 @@ Names wantedFiles(const Request& request, const Names& names) {
                                 : ModelNames::getRequiredModelNames(request.repo, request.variant);
 }
 
-/// Returns the newest folder in which the files are complete. One with files that are known to be useless is
-/// the last resort. `failed` contains the stamps of files that have just failed.
-std::optional<Path> folderWith(const Request& request, const Names& names,
-                               const std::set<std::string>& failed = {}) {
-    std::optional<Path> useless;
+/// Returns the newest folder in which the files are complete. One with files that are known to be
+/// unusable is the last resort. `failed` contains the fingerprints of files that have just failed.
+std::optional<Path> findCompleteFolder(const Request& request, const Names& names,
+                                       const std::set<std::string>& failed = {}) {
+    std::optional<Path> unusable;
     for (const Path& folder : RepositoryDownload::foldersOf(request)) {
-        if (!ModelCache::isCurrent(folder, RepositoryDownload::expectedRevision(request.repo)) ||
+        if (!ModelCache::hasRevision(folder, RepositoryDownload::expectedRevision(request.repo)) ||
             !missingFiles(request.repo, folder, names).empty())
             continue;
-        const std::string stamp = ModelCache::stamp(folder, names);
-        if (failed.contains(stamp)) continue;
-        const auto note = ModelCache::uselessFiles(folder);
-        if (!note || note->stamp != stamp) return folder;
-        if (!useless && failed.empty()) useless = folder;
+        const std::string fingerprint = ModelCache::fingerprint(folder, names);
+        if (failed.contains(fingerprint)) continue;
+        const auto note = ModelCache::unusableFiles(folder);
+        if (!note || note->fingerprint != fingerprint) return folder;
+        if (!unusable && failed.empty()) unusable = folder;
     }
-    return useless;
+    return unusable;
 }
 
 /// Returns whether anything had to be downloaded.
 bool fetchMissing(const Request& request, const Names& names) {
     const std::string& name = repoInfo(request.repo).folderName;
-    const auto isThere = [&] { return !request.forceDownload && folderWith(request, names); };
-    if (isThere()) {
+    const auto isAvailable = [&] { return !request.forceDownload && findCompleteFolder(request, names); };
+    if (isAvailable()) {
         logger().info("Found " + name + " locally, no download needed");
         return false;
     }
@@ -91,8 +91,8 @@ bool fetchMissing(const Request& request, const Names& names) {
         throw DownloadError::modelMissing(name, missing);
     }
     bool hasFetched = false;
-    transfer(request, [&](const Request& reporting, const Lock& lock) {
-        if (isThere()) return; // another task or program has just downloaded them
+    withLock(request, [&](const Request& reporting, const Lock& lock) {
+        if (isAvailable()) return; // another task or program has just downloaded them
         logger().info(
             fmt::format("Models missing or incomplete in cache at {}: {}", folder.string(), missing));
         RepositoryDownload::download(reporting, names, lock);
@@ -115,9 +115,9 @@ bool filesMayBeAtFault(const std::exception& error) {
     const auto* file = dynamic_cast<const platform::FileError*>(&error);
     const auto* preserving = dynamic_cast<const ModelCachePreservingError*>(&error);
     using FileCase = platform::FileError::Case;
-    const bool isOfTheFiles = !file || file->kind == FileCase::notFound ||
-                              file->kind == FileCase::isAFolder || file->kind == FileCase::notAFolder;
-    if (dynamic_cast<const std::bad_alloc*>(&error) || !isOfTheFiles ||
+    const bool blamesModelFiles = !file || file->kind == FileCase::notFound ||
+                                  file->kind == FileCase::isAFolder || file->kind == FileCase::notAFolder;
+    if (dynamic_cast<const std::bad_alloc*>(&error) || !blamesModelFiles ||
         (preserving && preserving->preservesModelCache())) {
         logger().warning(
             fmt::format("Load failed for a reason outside the model cache; preserving it. {}", error.what()));
@@ -126,45 +126,47 @@ bool filesMayBeAtFault(const std::exception& error) {
     return true;
 }
 
-/// Throws if the hub doesn't respond within `secondsForUpdates`.
-void requireAnswer(const Request& request) {
-    HFTreeLister::commitOf(repoInfo(request.repo).remotePath,
-                           RepositoryDownload::expectedRevision(request.repo), [](const std::string& url) {
-                               return platform::HttpClient::shared().send(
-                                   HFClient::request(url, secondsForUpdates));
-                           });
+/// Throws if the hub doesn't respond within `updateTimeoutSeconds`.
+void requireReachableHub(const Request& request) {
+    HFTreeLister::fetchCommit(repoInfo(request.repo).remotePath,
+                              RepositoryDownload::expectedRevision(request.repo), [](const std::string& url) {
+                                  return platform::HttpClient::shared().send(
+                                      HFClient::request(url, updateTimeoutSeconds));
+                              });
 }
 
-/// After a load has failed with the files of this stamp, downloads other ones if the hub has any. `hasOlder`:
-/// there is another release to fall back on.
-void repair(const Request& request, const Names& names, const Path& folder, const std::string& stamp,
-            const char* error, bool hasOlder) {
+/// After a load has failed with the files of this fingerprint, downloads other ones if the hub has any.
+/// `hasFallback`: there is another release to fall back on.
+void repair(const Request& request, const Names& names, const Path& folder, const std::string& fingerprint,
+            const char* error, bool hasFallback) {
     if (offlineMode()) {
         logger().warning(fmt::format("Offline mode: load failed and re-download blocked. {}", error));
         return;
     }
     const auto work = [&](const Request& reporting, const Lock& lock) {
-        if (ModelCache::stamp(folder, names) != stamp) return; // others have just repaired them
-        RepositoryDownload::Published published;
+        if (ModelCache::fingerprint(folder, names) != fingerprint) return; // others have just repaired them
+        RepositoryDownload::RemoteRelease published;
         try {
-            if (hasOlder) requireAnswer(request);
-            published = RepositoryDownload::published(request, names);
+            if (hasFallback) requireReachableHub(request);
+            published = RepositoryDownload::fetchNewestRelease(request, names);
         } catch (const std::exception& failure) {
             if (RetryPolicy::isCancellation(failure)) throw;
             logger().warning(
                 fmt::format("The model hub can't be reached; preserving model cache. {}", failure.what()));
             return;
         }
-        const auto useless = ModelCache::uselessFiles(folder);
-        if (useless && useless->stamp == stamp && useless->published == published.stamp()) {
+        const auto unusable = ModelCache::unusableFiles(folder);
+        if (unusable && unusable->fingerprint == fingerprint &&
+            unusable->published == published.fingerprint()) {
             logger().warning("The model hub still has the same files; there is no use in fetching them.");
         } else if (!RepositoryDownload::repair(reporting, names, folder, published, lock)) {
             logLoadFailureSizeDiagnosis(request, names);
-            ModelCache::noteUselessFiles(folder, ModelCache::UselessFiles{stamp, published.stamp(), error});
+            ModelCache::recordUnusableFiles(
+                folder, ModelCache::UnusableFiles{fingerprint, published.fingerprint(), error});
         }
     };
     try {
-        transfer(request, work);
+        withLock(request, work);
     } catch (const platform::FileError& failure) {
         if (failure.kind != platform::FileError::Case::denied) throw;
         logger().warning(fmt::format("The model files can't be replaced. {}", failure.what()));
@@ -180,26 +182,26 @@ Path lockFile(const Path& folder) {
 /// After a load from `folder`, removes the other folders of its release and of older ones, unless they have
 /// files that haven't been loaded from `folder`. The usual folder isn't removed, but gets the files of
 /// `folder`: other programs, and older versions of this one, know no other folder.
-void discardOthers(const Request& request, const Names& names, const Path& folder) {
+void discardOldReleases(const Request& request, const Names& names, const Path& folder) {
     struct Busy {};
     try {
-        RepositoryDownload::removeRests(request);
+        RepositoryDownload::removeLeftovers(request);
         const Path usual = RepositoryDownload::usualFolder(request);
         const auto release = ModelCache::release(folder);
-        const auto staysAsItIs = [&](const Path& other) {
+        const auto isUpToDate = [&](const Path& other) {
             return other == folder || (other == usual && ModelCache::release(other) == release &&
                                        ModelCache::contents(other) == ModelCache::contents(folder));
         };
         auto others = RepositoryDownload::foldersOf(request);
         others.erase(others.begin(), release ? std::ranges::find(others, release, ModelCache::release)
                                              : std::ranges::find(others, folder));
-        std::erase_if(others, staysAsItIs);
+        std::erase_if(others, isUpToDate);
         if (others.empty()) return;
         // Doesn't wait for the lock: the next load can do this, too.
         const platform::TransferLock lock(lockFile(usual), [](auto) { throw Busy(); });
         // Programs that already use one of these folders may still open more of its files.
         constexpr double day = 86'400;
-        const Names loaded = ModelCache::loadedFor(folder, day, names);
+        const Names loaded = ModelCache::recordLoaded(folder, day, names);
         if (loaded.empty()) return;
         const auto isLoaded = [&](const std::string& file) {
             return std::ranges::any_of(loaded, [&](const std::string& name) {
@@ -218,8 +220,8 @@ void discardOthers(const Request& request, const Names& names, const Path& folde
                 !std::ranges::all_of(found.files, isHere))
                 continue;
             if (other == usual) {
-                ModelCache::shareInto(usual, folder);
-                ModelCache::loadedFor(usual, day, loaded); // including those that nobody loads again
+                ModelCache::replaceContents(usual, folder);
+                ModelCache::recordLoaded(usual, day, loaded); // including those that nobody loads again
             } else {
                 RepositoryDownload::discard(request, other);
             }
@@ -235,32 +237,33 @@ void discardOthers(const Request& request, const Names& names, const Path& folde
 void loadAndRepair(Request request, const Names& names,
                    const std::function<void(const Path& folder, bool fetched)>& load) {
     SystemInfo::logOnce(logger());
-    constexpr int mostAttempts = 5; // other programs may be repairing the same files
+    constexpr int maxAttempts = 5; // other programs may be repairing the same files
     std::set<std::string> failed;
     for (int attempt = 1;; ++attempt) {
         const bool fetched = fetchMissing(request, names);
         request.forceDownload = false;
         const Path folder =
-            folderWith(request, names, failed).value_or(RepositoryDownload::usualFolder(request));
-        const std::string stamp = ModelCache::stamp(folder, names);
+            findCompleteFolder(request, names, failed).value_or(RepositoryDownload::usualFolder(request));
+        const std::string fingerprint = ModelCache::fingerprint(folder, names);
         try {
             load(folder, fetched);
-            ModelCache::noteUselessFiles(folder, std::nullopt);
-            discardOthers(request, names, folder);
+            ModelCache::recordUnusableFiles(folder, std::nullopt);
+            discardOldReleases(request, names, folder);
             return;
         } catch (const std::exception& error) {
-            if (!filesMayBeAtFault(error) || attempt >= mostAttempts) throw;
+            if (!filesMayBeAtFault(error) || attempt >= maxAttempts) throw;
             if (attempt == 1) logger().warning(fmt::format("First load failed: {}", error.what()));
-            failed.insert(stamp);
+            failed.insert(fingerprint);
             try {
-                repair(request, names, folder, stamp, error.what(),
-                       folderWith(request, names, failed).has_value());
+                repair(request, names, folder, fingerprint, error.what(),
+                       findCompleteFolder(request, names, failed).has_value());
             } catch (const std::exception& failure) {
-                failed.insert(ModelCache::stamp(folder, names));
-                if (RetryPolicy::isCancellation(failure) || !folderWith(request, names, failed)) throw;
+                failed.insert(ModelCache::fingerprint(folder, names));
+                if (RetryPolicy::isCancellation(failure) || !findCompleteFolder(request, names, failed))
+                    throw;
                 logger().warning(fmt::format("The model files can't be repaired. {}", failure.what()));
             }
-            if (!folderWith(request, names, failed)) throw;
+            if (!findCompleteFolder(request, names, failed)) throw;
         }
     }
 }
@@ -277,7 +280,7 @@ Lock::Lock(const Request& request)
       }) {}
 
 std::optional<Path> findFiles(const Request& request, const Names& names) {
-    return folderWith(request, wantedFiles(request, names));
+    return findCompleteFolder(request, wantedFiles(request, names));
 }
 
 Path ensureFiles(const Request& request, const Names& names) {
@@ -295,23 +298,23 @@ std::optional<Path> rootOf(Repo repo, const Path& folder) {
 bool hasFiles(Repo repo, const Path& folder, const Names& names) {
     if (missingFiles(repo, folder, names).empty()) return true;
     const auto root = rootOf(repo, folder);
-    return root && folderWith({.repo = repo, .directory = *root}, names);
+    return root && findCompleteFolder({.repo = repo, .directory = *root}, names);
 }
 
 void download(const Request& request, const Names& additionalModelNames) {
     RepositoryDownload::requireNetwork(request);
-    transfer(request, [&](const Request& reporting, const Lock& lock) {
+    withLock(request, [&](const Request& reporting, const Lock& lock) {
         RepositoryDownload::download(reporting, additionalModelNames, lock);
     });
 }
 
 Path update(const Request& request, const Names& names) {
     RepositoryDownload::requireNetwork(request);
-    if (findFiles(request, names)) requireAnswer(request);
+    if (findFiles(request, names)) requireReachableHub(request);
     Path folder;
-    transfer(request, [&](const Request& reporting, const Lock& lock) {
-        folder =
-            RepositoryDownload::update(reporting, names, RepositoryDownload::published(request, names), lock);
+    withLock(request, [&](const Request& reporting, const Lock& lock) {
+        folder = RepositoryDownload::update(reporting, names,
+                                            RepositoryDownload::fetchNewestRelease(request, names), lock);
     });
     return folder;
 }
@@ -332,7 +335,7 @@ void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFi
     };
     try {
         const Path folder =
-            folderWith(request, requiredFiles).value_or(RepositoryDownload::usualFolder(request));
+            findCompleteFolder(request, requiredFiles).value_or(RepositoryDownload::usualFolder(request));
         const auto listed = HFTreeLister::listTree(
             repo.remotePath,
             ModelCache::commit(folder).value_or(RepositoryDownload::expectedRevision(request.repo)),
@@ -395,8 +398,8 @@ void detail::loadWithRecovery(const Request& request, const Names& names,
 }
 
 std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts,
-                      double minBackoff, double silenceSeconds) {
-    return FileDownloader::fetchData(url, description, maxAttempts, minBackoff, silenceSeconds);
+                      double minBackoff, double idleTimeoutSeconds) {
+    return FileDownloader::fetchData(url, description, maxAttempts, minBackoff, idleTimeoutSeconds);
 }
 
 void clearCache(Repo repo, const Path& directory) {

@@ -139,7 +139,7 @@ void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFi
 /// half is for opening the models, or up to 1 for a subdirectory.
 void download(const Request& request, const Names& additionalModelNames = {});
 /// How long to wait for a silent hub if the models are already here.
-constexpr double secondsForUpdates = 5;
+constexpr double updateTimeoutSeconds = 5;
 /// Switches to the hub's newest release and returns its folder. Downloads only what no local release has.
 platform::Path update(const Request& request, const Names& names = {});
 
@@ -149,7 +149,7 @@ void setOfflineMode(bool offline);
 
 /// Downloads a small file into memory, with several attempts. `description` names it in messages.
 std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts = 4,
-                      double minBackoff = 1, double silenceSeconds = 1800);
+                      double minBackoff = 1, double idleTimeoutSeconds = 1800);
 
 /// Removes a repository's files. Throws if there are none.
 void clearCache(Repo repo, const platform::Path& directory);

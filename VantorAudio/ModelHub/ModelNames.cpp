@@ -37,10 +37,10 @@ constexpr std::array localVqeChunks{"16ms", "256ms"};
 constexpr std::array pocketTtsPlacements{"gpu", "ane", "ane-state"};
 
 /// Returns the enumerator for a text. `texts` must be in the order of the enumerators.
-template<class Choice>
-std::optional<Choice> choiceOf(const Variant& text, const auto& texts) {
+template<class Enum>
+std::optional<Enum> parseEnum(const Variant& text, const auto& texts) {
     const auto found = std::find(texts.begin(), texts.end(), text);
-    return found == texts.end() ? std::nullopt : std::optional(Choice(found - texts.begin()));
+    return found == texts.end() ? std::nullopt : std::optional(Enum(found - texts.begin()));
 }
 
 std::string withPrecision(const std::string& name, UnifiedEncoderPrecision precision) {
@@ -71,7 +71,7 @@ std::string ASR::rawValue(ParakeetEncoderPrecision precision) {
     return parakeetPrecisions.at(std::size_t(precision));
 }
 std::optional<ParakeetEncoderPrecision> ASR::encoderPrecision(const Variant& text) {
-    return choiceOf<ParakeetEncoderPrecision>(text, parakeetPrecisions);
+    return parseEnum<ParakeetEncoderPrecision>(text, parakeetPrecisions);
 }
 Files ASR::requiredModels() { return {preprocessorFile, encoderFile, decoderFile, jointFile}; }
 Files ASR::requiredModelsFused() { return {preprocessorFile, decoderFile, jointFile}; }
@@ -87,7 +87,7 @@ std::string SenseVoice::rawValue(SenseVoiceEncoderPrecision precision) {
     return senseVoicePrecisions.at(std::size_t(precision));
 }
 std::optional<SenseVoiceEncoderPrecision> SenseVoice::precision(const Variant& text) {
-    return choiceOf<SenseVoiceEncoderPrecision>(text, senseVoicePrecisions);
+    return parseEnum<SenseVoiceEncoderPrecision>(text, senseVoicePrecisions);
 }
 Files SenseVoice::requiredModels(const Variant& precision) {
     return {preprocessorFile, precision == "int8"   ? encoderInt8File
@@ -100,7 +100,7 @@ std::string ParaformerZh::rawValue(ParaformerPrecision precision) {
     return paraformerPrecisions.at(std::size_t(precision));
 }
 std::optional<ParaformerPrecision> ParaformerZh::precision(const Variant& text) {
-    return choiceOf<ParaformerPrecision>(text, paraformerPrecisions);
+    return parseEnum<ParaformerPrecision>(text, paraformerPrecisions);
 }
 Files ParaformerZh::requiredModels() {
     return {preprocessorFile, encoderFile, encoderInt8File, cifAlphasFile, decoderFile, decoderInt8File};
@@ -131,7 +131,7 @@ std::string ParakeetUnified::rawValue(UnifiedEncoderPrecision precision) {
     return unifiedPrecisions.at(std::size_t(precision));
 }
 std::optional<UnifiedEncoderPrecision> ParakeetUnified::precision(const Variant& text) {
-    return choiceOf<UnifiedEncoderPrecision>(text, unifiedPrecisions);
+    return parseEnum<UnifiedEncoderPrecision>(text, unifiedPrecisions);
 }
 Files ParakeetUnified::requiredModels(const Variant& variant) {
     return unifiedModels("parakeet_unified", variant, offlineEncoderFile);
@@ -177,10 +177,10 @@ Files LFM3Audio::coreAIRequiredModels(const Variant& variant) {
 std::string LocalVQE::rawValue(LocalVqeVariant variant) { return localVqeVariants.at(std::size_t(variant)); }
 std::string LocalVQE::rawValue(LocalVqeChunk chunk) { return localVqeChunks.at(std::size_t(chunk)); }
 std::optional<LocalVqeVariant> LocalVQE::variant(const Variant& text) {
-    return choiceOf<LocalVqeVariant>(text, localVqeVariants);
+    return parseEnum<LocalVqeVariant>(text, localVqeVariants);
 }
 std::optional<LocalVqeChunk> LocalVQE::chunk(const Variant& text) {
-    return choiceOf<LocalVqeChunk>(text, localVqeChunks);
+    return parseEnum<LocalVqeChunk>(text, localVqeChunks);
 }
 std::string LocalVQE::modelFile(LocalVqeVariant variant, LocalVqeChunk chunk) {
     return fmt::format("localvqe-{}-{}-{}.mlmodelc", rawValue(variant),
@@ -273,7 +273,7 @@ std::string PocketTTS::rawValue(PocketTtsModelPlacement placement) {
     return pocketTtsPlacements.at(std::size_t(placement));
 }
 std::optional<PocketTtsModelPlacement> PocketTTS::placement(const Variant& text) {
-    return choiceOf<PocketTtsModelPlacement>(text, pocketTtsPlacements);
+    return parseEnum<PocketTtsModelPlacement>(text, pocketTtsPlacements);
 }
 std::string PocketTTS::flowlmStepFile(PocketTtsPrecision precision) {
     return precision == PocketTtsPrecision::int8 ? "flowlm_stepv2.mlmodelc" : "flowlm_step.mlmodelc";
@@ -332,9 +332,9 @@ Files Supertonic3::requiredFiles(const Variant& vectorEstimator) {
 std::string LuxTts::textEncoderFile(const std::string& variant) { return variant + "/TextEncoder.mlmodelc"; }
 std::string LuxTts::fmDecoderFile(const std::string& variant) { return variant + "/FmDecoder.mlmodelc"; }
 std::string LuxTts::defaultVariant() {
-    const std::string wish = platform::environment::get("VANTORAUDIO_LUXTTS_VARIANT").value_or("");
+    const std::string setting = platform::environment::get("VANTORAUDIO_LUXTTS_VARIANT").value_or("");
     const std::string variant =
-        platform::text::lowercased(platform::text::trimmed(wish, platform::text::Space::blanksAndBreaks));
+        platform::text::lowercased(platform::text::trimmed(setting, platform::text::Space::blanksAndBreaks));
     return variant == "ane" ? variant : "gpu";
 }
 Files LuxTts::requiredFiles(const Variant& variant) {
@@ -370,7 +370,7 @@ std::string Canary::rawValue(CanaryPrecision precision) {
     return canaryPrecisions.at(std::size_t(precision));
 }
 std::optional<CanaryPrecision> Canary::precision(const Variant& text) {
-    return choiceOf<CanaryPrecision>(text, canaryPrecisions);
+    return parseEnum<CanaryPrecision>(text, canaryPrecisions);
 }
 static const char* canarySuffix(CanaryPrecision precision) {
     static constexpr std::array suffixes{"Int4", "", "Int8"};

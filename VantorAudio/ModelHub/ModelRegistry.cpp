@@ -62,9 +62,9 @@ std::string mapRepoPath(const std::string& repository) {
     return match ? match->second + repository.substr(match->first.size()) : repository;
 }
 
-std::string mapRevision(const std::string& repository, const std::string& otherwise) {
+std::string mapRevision(const std::string& repository, const std::string& fallback) {
     const auto* match = longestMatch(revisionOverrides(), repository);
-    return match ? match->second : otherwise;
+    return match ? match->second : fallback;
 }
 
 std::string resolveModel(const std::string& repository, const std::string& path,

@@ -23,7 +23,7 @@ using Overrides = std::map<std::string, std::string>;
 Overrides& repoOverrides();
 Overrides& revisionOverrides();
 std::string mapRepoPath(const std::string& repository);
-std::string mapRevision(const std::string& repository, const std::string& otherwise);
+std::string mapRevision(const std::string& repository, const std::string& fallback);
 
 /// `path` and `revision` must already be encoded. All but the last function throw InvalidURL.
 std::string resolveModel(const std::string& repository, const std::string& path, const std::string& revision);

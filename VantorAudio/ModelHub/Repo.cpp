@@ -18,7 +18,7 @@ Files always(const Variant&) {
 }
 /// The variant is the name of the only file needed.
 template<Files (*files)()>
-Files oneOr(const Variant& variant) {
+Files variantOr(const Variant& variant) {
     return variant ? Files{*variant} : files();
 }
 Files lseendFiles(const Variant& variant) {
@@ -31,7 +31,7 @@ struct Row {
     decltype(RepoInfo::requiredModels) files;
     std::string_view subPath = {};
     std::string_view folderName = {}; ///< empty: the name without "-coreml"
-    bool isWholeWithoutModelData = false;
+    bool hasOptionalModelData = false;
 };
 
 constexpr std::array rows{
@@ -59,7 +59,7 @@ constexpr std::array rows{
     Row{.repo = Repo::senseVoiceSmall,
         .name = "sensevoice-small-coreml",
         .files = SenseVoice::requiredModels,
-        .isWholeWithoutModelData = true},
+        .hasOptionalModelData = true},
     Row{.repo = Repo::nemotron35TranscribeLite,
         .name = "nemotron-3.5-transcribe-lite-coreml",
         .files = always<NemotronTranscribeLite::requiredModels>},
@@ -70,15 +70,15 @@ constexpr std::array rows{
     Row{.repo = Repo::campPlus,
         .name = "campplus-coreml",
         .files = always<CampPlus::requiredModels>,
-        .isWholeWithoutModelData = true},
+        .hasOptionalModelData = true},
     Row{.repo = Repo::fsmnVad,
         .name = "fsmn-vad-coreml",
         .files = always<FsmnVad::requiredModels>,
-        .isWholeWithoutModelData = true},
+        .hasOptionalModelData = true},
     Row{.repo = Repo::paraformerLargeZh,
         .name = "paraformer-large-zh-coreml",
         .files = always<ParaformerZh::requiredModels>,
-        .isWholeWithoutModelData = true},
+        .hasOptionalModelData = true},
     Row{.repo = Repo::parakeetJa,
         .name = "parakeet-0.6b-ja-coreml",
         .files = always<TDTJa::requiredModels>,
@@ -152,11 +152,11 @@ constexpr std::array rows{
         .folderName = "kokoro-82m-coreml/ANE-ja"},
     Row{.repo = Repo::sortformer,
         .name = "sortformer-coreml",
-        .files = oneOr<Sortformer::requiredModels>,
+        .files = variantOr<Sortformer::requiredModels>,
         .folderName = "sortformer"},
     Row{.repo = Repo::nemotron3Diarization,
         .name = "nemotron-3-diarization-coreml",
-        .files = oneOr<Nemotron3::requiredAssets>},
+        .files = variantOr<Nemotron3::requiredAssets>},
     Row{.repo = Repo::lseendAmi,
         .name = "ls-eend-coreml/optimized/ami",
         .files = lseendFiles,
@@ -198,7 +198,7 @@ constexpr std::array rows{
             [](const Variant& variant) {
                 return Canary::requiredModels(Canary::precision(variant).value_or(CanaryPrecision::int4));
             },
-        .isWholeWithoutModelData = true},
+        .hasOptionalModelData = true},
     Row{.repo = Repo::styletts2,
         .name = "styletts2-coreml/iteration_3/compiled",
         .files =
@@ -245,7 +245,7 @@ RepoInfo infoOf(const Row& row) {
     info.folderName = row.folderName.empty() ? platform::text::replacing(row.name, "-coreml", "")
                                              : std::string(row.folderName);
     info.requiredModels = row.files;
-    info.isWholeWithoutModelData = row.isWholeWithoutModelData;
+    info.hasOptionalModelData = row.hasOptionalModelData;
     return info;
 }
 

@@ -68,7 +68,7 @@ struct RepoInfo {
     /// Returns the files of a variant, or of the default one: models and the files that accompany them.
     std::set<std::string> (*requiredModels)(const std::optional<std::string>& variant);
     /// Its models are complete without "coremldata.bin".
-    bool isWholeWithoutModelData;
+    bool hasOptionalModelData;
 };
 const RepoInfo& repoInfo(Repo repo);
 std::optional<Repo> repoOfRawValue(std::string_view rawValue);

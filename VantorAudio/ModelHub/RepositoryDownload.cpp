@@ -27,7 +27,7 @@ using ModelHub::Lock;
 using ModelHub::Names;
 using ModelHub::Request;
 using platform::Path;
-using RepositoryDownload::Published;
+using RepositoryDownload::RemoteRelease;
 
 namespace {
 
@@ -47,8 +47,8 @@ void report(const Request& request, double fraction, const DownloadPhase& phase)
 /// Returns the models root that all releases of a repository share.
 Path usualRoot(const Request& request) {
     const Path& given = request.directory;
-    const Path above = files::withoutSlash(given).parent_path();
-    return above.filename() == releasesFolder ? above.parent_path() : given;
+    const Path parent = files::withoutSlash(given).parent_path();
+    return parent.filename() == releasesFolder ? parent.parent_path() : given;
 }
 
 std::string lastComponent(const std::string& path) { return path.substr(path.rfind('/') + 1); }
@@ -114,29 +114,30 @@ bool belongsTo(const RemoteFile& file, const std::string& name, const Request& r
 }
 
 /// Returns whether the list has a file for each name.
-bool holdsAll(const std::vector<RemoteFile>& list, const Names& names, const Request& request) {
+bool containsAll(const std::vector<RemoteFile>& list, const Names& names, const Request& request) {
     return !list.empty() && std::ranges::all_of(names, [&](const std::string& name) {
         return std::ranges::any_of(list, [&](auto& file) { return belongsTo(file, name, request); });
     });
 }
 
 /// Returns the requested files in a commit, or nothing if the hub no longer has it or it lacks any of them.
-std::optional<Published> publishedAt(const std::string& commit, const Request& request, const Names& names) {
-    Published release{commit};
+std::optional<RemoteRelease> fetchReleaseAt(const std::string& commit, const Request& request,
+                                            const Names& names) {
+    RemoteRelease release{commit};
     try {
         release.files = listFiles(request, names, commit);
     } catch (const DownloadError& error) {
         if (error.statusCode != 404 && (RetryPolicy::isRetryable(error) ||
-                                        HFTreeLister::commitOf(repoInfo(request.repo).remotePath, commit)))
+                                        HFTreeLister::fetchCommit(repoInfo(request.repo).remotePath, commit)))
             throw;
     }
-    return holdsAll(release.files, names, request) ? std::optional(release) : std::nullopt;
+    return containsAll(release.files, names, request) ? std::optional(release) : std::nullopt;
 }
 
 /// Returns the list, followed by all other published files that the folder may contain. They must all be
 /// known to decide which local files to keep.
-std::vector<RemoteFile> withAllKnown(std::vector<RemoteFile> list, const ModelCache::Contents& known,
-                                     const Request& request, const std::string& version) {
+std::vector<RemoteFile> withKnownFiles(std::vector<RemoteFile> list, const ModelCache::Contents& known,
+                                       const Request& request, const std::string& version) {
     const std::optional<std::string> subPath = localSubPath(request);
     const auto belongs = [&](const std::string& path, bool isFolder) {
         const std::string name = RemoteFile{path}.pathBelow(subPath);
@@ -175,23 +176,23 @@ std::string addressOf(const RemoteFile& file, const Request& request, const std:
                                        platform::Url::encodedPath(file.path), version);
 }
 
-/// Links the file to `place` if another local release has the same one.
-bool share(const RemoteFile& file, const Path& place, const Request& request) {
+/// Links the file to `destination` if another local release has the same one.
+bool linkFromOtherRelease(const RemoteFile& file, const Path& destination, const Request& request) {
     for (const Path& folder : RepositoryDownload::foldersOf(request)) {
-        const Path other = ModelCache::placeOf(file, folder, localSubPath(request));
-        if (other == place || !ModelCache::hasMatchingContent(file, other)) continue;
-        files::copyOrShare(other, place);
+        const Path other = ModelCache::localPath(file, folder, localSubPath(request));
+        if (other == destination || !ModelCache::hasMatchingContent(file, other)) continue;
+        files::linkOrCopy(other, destination);
         return true;
     }
     return false;
 }
 
-void fetch(const RemoteFile& file, const Path& place, const Path& partialFile, const Request& request,
+void fetch(const RemoteFile& file, const Path& destination, const Path& partialFile, const Request& request,
            const std::string& version, const BytesHandler& onProgress) {
-    ModelCache::createDirectoryRobustly(place.parent_path());
-    if (files::isFolder(place)) ModelCache::discard(place);
-    if (file.size == 0) return files::write(place, "");
-    if (!request.forceDownload && share(file, place, request)) return;
+    ModelCache::createDirectoryRobustly(destination.parent_path());
+    if (files::isFolder(destination)) ModelCache::discard(destination);
+    if (file.size == 0) return files::write(destination, "");
+    if (!request.forceDownload && linkFromOtherRelease(file, destination, request)) return;
     files::createFolder(partialFile.parent_path());
     const std::string url = addressOf(file, request, version);
     files::replace(FileDownloader::download(HFClient::request(url, request.config.timeout), file.path,
@@ -200,12 +201,12 @@ void fetch(const RemoteFile& file, const Path& place, const Path& partialFile, c
                                              .partialFile = partialFile,
                                              .onProgress = onProgress,
                                              .config = request.config}),
-                   place);
+                   destination);
 }
 
 /// Downloads a variant's files one after the other.
-void fetchInTurn(const Request& request, const Published& published, const std::vector<Path>& places,
-                 ModelCache::PendingModels& pending) {
+void fetchSequentially(const Request& request, const RemoteRelease& published,
+                       const std::vector<Path>& destinations, ModelCache::PendingModels& pending) {
     const auto& list = published.files;
     const ProgressReporter reporter{request.progressHandler, 0.5};
     const std::int64_t total = totalBytes(list);
@@ -213,13 +214,13 @@ void fetchInTurn(const Request& request, const Published& published, const std::
     std::int64_t completed = 0;
     for (int i = 0; i < count; ++i) {
         const RemoteFile& file = list[std::size_t(i)];
-        const Path& place = places[std::size_t(i)];
-        const bool isMissing = request.forceDownload || !files::exists(place);
+        const Path& destination = destinations[std::size_t(i)];
+        const bool isMissing = request.forceDownload || !files::exists(destination);
         if (isMissing) {
             platform::checkCancellation();
-            fetch(file, place, pending.partialFile(place), request, published.version,
+            fetch(file, destination, pending.partialFile(destination), request, published.version,
                   reporter.liveBytesCallback(completed, total, i, count));
-            pending.arrived(place);
+            pending.markComplete(destination);
         }
         completed += std::clamp<std::int64_t>(file.size, 0, total - completed);
         if (!isMissing || file.size == 0) continue;
@@ -230,22 +231,22 @@ void fetchInTurn(const Request& request, const Published& published, const std::
 }
 
 /// Downloads a subdirectory's files, several at a time.
-void fetchTogether(const Request& request, const Published& published, const std::vector<Path>& places,
-                   ModelCache::PendingModels& pending) {
+void fetchConcurrently(const Request& request, const RemoteRelease& published,
+                       const std::vector<Path>& destinations, ModelCache::PendingModels& pending) {
     const auto& list = published.files;
     const int count = int(list.size());
     report(request, count > 0 ? 0 : 1, downloadPhase::Downloading{0, count});
     ConcurrentProgress progress({request.progressHandler, 1}, totalBytes(list), count);
     std::atomic<std::size_t> next = 0;
-    const auto fetchTheNext = [&] {
+    const auto fetchRemaining = [&] {
         for (std::size_t i; (i = next++) < list.size();) {
             platform::checkCancellation();
             const RemoteFile& file = list[i];
-            const bool isNew = request.forceDownload || !files::exists(places[i]);
+            const bool isNew = request.forceDownload || !files::exists(destinations[i]);
             if (isNew) {
-                fetch(file, places[i], pending.partialFile(places[i]), request, published.version,
+                fetch(file, destinations[i], pending.partialFile(destinations[i]), request, published.version,
                       file.size > 0 ? progress.liveBytesCallback(int(i)) : BytesHandler());
-                pending.arrived(places[i]);
+                pending.markComplete(destinations[i]);
             }
             const int completed = progress.fileCompleted(int(i), file.size);
             if (isNew && (completed % 5 == 0 || completed == count))
@@ -255,12 +256,12 @@ void fetchTogether(const Request& request, const Published& published, const std
     };
     platform::TaskGroup<> transfers;
     for (int i = 0; i < std::min(count, std::max(1, request.config.maxConcurrentFiles)); ++i)
-        transfers.add(fetchTheNext);
+        transfers.add(fetchRemaining);
     transfers.results();
 }
 
 /// Downloads the files of a release that the folder lacks, and informs those who wait for the lock.
-void complete(Request request, const Names& names, const Published& release, const Path& folder,
+void complete(Request request, const Names& names, const RemoteRelease& release, const Path& folder,
               const Lock& lock) {
     request.progressHandler = [&lock, handler = request.progressHandler](const DownloadProgress& progress) {
         lock.report(progress.fractionCompleted);
@@ -269,13 +270,13 @@ void complete(Request request, const Names& names, const Published& release, con
     logger().info(request.subdirectory
                       ? fmt::format("Found {} files in {}", release.files.size(), *request.subdirectory)
                       : fmt::format("Found {} files to download", release.files.size()));
-    std::vector<Path> places;
+    std::vector<Path> destinations;
     for (const RemoteFile& file : release.files)
-        places.push_back(ModelCache::placeOf(file, folder, localSubPath(request)));
-    ModelCache::PendingModels pending(folder, places,
+        destinations.push_back(ModelCache::localPath(file, folder, localSubPath(request)));
+    ModelCache::PendingModels pending(folder, destinations,
                                       request.subdirectory ? Names{*request.subdirectory} : names,
-                                      !repoInfo(request.repo).isWholeWithoutModelData);
-    (request.subdirectory ? fetchTogether : fetchInTurn)(request, release, places, pending);
+                                      !repoInfo(request.repo).hasOptionalModelData);
+    (request.subdirectory ? fetchConcurrently : fetchSequentially)(request, release, destinations, pending);
     ModelCache::verifyModelsPresent(folder, names);
     ModelCache::removeReplacements(folder);
     const std::string& name = repoInfo(request.repo).folderName;
@@ -285,27 +286,27 @@ void complete(Request request, const Names& names, const Published& release, con
 
 /// Returns whether a folder contains that release. One damaged file is allowed; with two, others might be
 /// from another release. Records the release if nobody has.
-bool isOf(const Published& release, const Path& folder, const Request& request,
-          const std::vector<RemoteFile>& damaged = {}) {
-    if (!ModelCache::isCurrent(folder, mainBranch)) return false;
+bool containsRelease(const RemoteRelease& release, const Path& folder, const Request& request,
+                     const std::vector<RemoteFile>& damaged = {}) {
+    if (!ModelCache::hasRevision(folder, mainBranch)) return false;
     const std::string id = release.id();
     if (ModelCache::release(folder) == id) return true;
     if (ModelCache::commit(folder) || damaged.size() > 1) return false;
     if (const auto contents = ModelCache::contents(folder); !contents.isEmpty()) {
-        auto files = withAllKnown(release.files, contents, request, release.version);
-        if (!ModelCache::holdsOnly(folder, files, localSubPath(request), damaged)) return false;
+        auto files = withKnownFiles(release.files, contents, request, release.version);
+        if (!ModelCache::containsOnly(folder, files, localSubPath(request), damaged)) return false;
     }
     files::createFolder(folder);
-    ModelCache::noteRelease(folder, id);
+    ModelCache::recordRelease(folder, id);
     return true;
 }
 
 /// Returns the newest folder if it contains that release, otherwise a new one.
-Path folderFor(const Published& release, const Request& request, const Names& names) {
+Path folderFor(const RemoteRelease& release, const Request& request, const Names& names) {
     const Path newest = RepositoryDownload::foldersOf(request).front();
-    if (isOf(release, newest, request)) return newest;
+    if (containsRelease(release, newest, request)) return newest;
     for (const std::string& name : names)
-        if (!holdsAll(release.files, {name}, request)) throw DownloadError::modelNotFound(name);
+        if (!containsAll(release.files, {name}, request)) throw DownloadError::modelNotFound(name);
     const Path releases = usualRoot(request) / releasesFolder;
     files::createFolder(releases);
     int last = 0;
@@ -319,7 +320,7 @@ Path folderFor(const Published& release, const Request& request, const Names& na
     if (failure) throw platform::FileError("create", root, failure.value());
     const Path folder = root / repoInfo(request.repo).folderName;
     files::createFolder(folder);
-    ModelCache::noteRelease(folder, release.id());
+    ModelCache::recordRelease(folder, release.id());
     return folder;
 }
 
@@ -361,19 +362,19 @@ std::vector<Path> RepositoryDownload::foldersOf(const Request& request) {
 }
 
 std::vector<std::string> RepositoryDownload::missingFiles(Repo repo, const Path& folder, const Names& names) {
-    return ModelCache::incompleteFiles(folder, names, !repoInfo(repo).isWholeWithoutModelData);
+    return ModelCache::incompleteFiles(folder, names, !repoInfo(repo).hasOptionalModelData);
 }
 
 bool RepositoryDownload::discard(const Request& request, const Path& folder) {
     const Path releases = usualRoot(request) / releasesFolder;
     const Path release = *folder.lexically_relative(releases).begin();
-    const bool wasThere = files::exists(folder);
+    const bool existed = files::exists(folder);
     ModelCache::discard(release == ".." ? folder : releases / release);
     ModelCache::removeReplacements(folder);
-    return wasThere;
+    return existed;
 }
 
-void RepositoryDownload::removeRests(const Request& request) {
+void RepositoryDownload::removeLeftovers(const Request& request) {
     const Path releases = usualRoot(request) / releasesFolder;
     if (!files::isFolder(releases)) return;
     for (const Path& release : files::list(releases))
@@ -389,10 +390,10 @@ void RepositoryDownload::download(const Request& request, const Names& extraName
 
     const std::string revision = expectedRevision(request.repo);
     if (revision != mainBranch) {
-        const Published release{revision, listFiles(request, names, revision)};
+        const RemoteRelease release{revision, listFiles(request, names, revision)};
         if (const auto legacy = ModelCache::legacyCacheContents(lock.folder(), revision))
             ModelCache::adoptLegacyCache(lock.folder(), revision,
-                                         withAllKnown(release.files, *legacy, request, revision),
+                                         withKnownFiles(release.files, *legacy, request, revision),
                                          localSubPath(request));
         ModelCache::prepareForDownload(lock.folder(), revision);
         return complete(request, names, release, lock.folder(), lock);
@@ -404,7 +405,7 @@ void RepositoryDownload::download(const Request& request, const Names& extraName
         for (const Path& folder : folders) {
             try {
                 const auto commit = ModelCache::commit(folder);
-                const auto release = commit ? publishedAt(*commit, request, names) : std::nullopt;
+                const auto release = commit ? fetchReleaseAt(*commit, request, names) : std::nullopt;
                 if (!release) continue;
                 complete(request, names, *release, folder, lock);
                 if (ModelHub::findFiles(request, extraNames)) return;
@@ -414,24 +415,24 @@ void RepositoryDownload::download(const Request& request, const Names& extraName
             }
         }
     }
-    update(request, names, published(request, names), lock);
+    update(request, names, fetchNewestRelease(request, names), lock);
 }
 
-Published RepositoryDownload::published(const Request& request, const Names& names) {
+RemoteRelease RepositoryDownload::fetchNewestRelease(const Request& request, const Names& names) {
     std::string version = expectedRevision(request.repo);
     if (version == mainBranch)
-        version = HFTreeLister::commitOf(repoInfo(request.repo).remotePath, version).value_or(version);
-    Published newest{version, listFiles(request, allNames(request, names), version)};
+        version = HFTreeLister::fetchCommit(repoInfo(request.repo).remotePath, version).value_or(version);
+    RemoteRelease newest{version, listFiles(request, allNames(request, names), version)};
     if (!HFTreeLister::isHex(version, 40))
         for (const RemoteFile& file : newest.files)
             if (!file.contentID && file.size != 0)
-                newest.tags += HFTreeLister::tagOf(addressOf(file, request, version)) + "\n";
+                newest.tags += HFTreeLister::fetchEtag(addressOf(file, request, version)) + "\n";
     return newest;
 }
 
-std::string Published::id() const { return HFTreeLister::isHex(version, 40) ? version : stamp(); }
+std::string RemoteRelease::id() const { return HFTreeLister::isHex(version, 40) ? version : fingerprint(); }
 
-std::string Published::stamp() const {
+std::string RemoteRelease::fingerprint() const {
     platform::Digest digest(platform::Digest::Kind::sha256);
     for (const RemoteFile& file : files)
         digest.update(
@@ -440,7 +441,7 @@ std::string Published::stamp() const {
     return digest.finishHex();
 }
 
-Path RepositoryDownload::update(const Request& request, const Names& names, const Published& newest,
+Path RepositoryDownload::update(const Request& request, const Names& names, const RemoteRelease& newest,
                                 const Lock& lock) {
     const Names all = allNames(request, names);
     const Path folder = folderFor(newest, request, all);
@@ -449,34 +450,35 @@ Path RepositoryDownload::update(const Request& request, const Names& names, cons
 }
 
 bool RepositoryDownload::repair(const Request& request, const Names& names, const Path& folder,
-                                const Published& newest, const Lock& lock) {
+                                const RemoteRelease& newest, const Lock& lock) {
     const Names all = allNames(request, names);
-    const auto differing = [&](const Published& release) {
+    const auto differing = [&](const RemoteRelease& release) {
         const auto isWanted = [&](const RemoteFile& file) {
             return std::ranges::any_of(names, [&](auto& name) { return belongsTo(file, name, request); });
         };
-        Published result{release.version};
+        RemoteRelease result{release.version};
         for (const RemoteFile& file : release.files)
             if (isWanted(file) && !ModelCache::hasMatchingContent(
-                                      file, ModelCache::placeOf(file, folder, localSubPath(request))))
+                                      file, ModelCache::localPath(file, folder, localSubPath(request))))
                 result.files.push_back(file);
         return result;
     };
-    const auto replace = [&](const Published& damaged) {
+    const auto replace = [&](const RemoteRelease& damaged) {
         logger().info("Fetching what is damaged anew…");
         Request again = request;
         again.forceDownload = true;
         complete(again, names, damaged, folder, lock);
         return true;
     };
-    const Published others = differing(newest);
+    const RemoteRelease others = differing(newest);
     if (expectedRevision(request.repo) != mainBranch ||
-        (folder == foldersOf(request).front() && isOf(newest, folder, request, others.files)))
+        (folder == foldersOf(request).front() && containsRelease(newest, folder, request, others.files)))
         return !others.files.empty() && replace(others);
     if (const auto commit = ModelCache::commit(folder))
-        if (const auto own = publishedAt(*commit, request, all))
-            if (const Published damaged = differing(*own); !damaged.files.empty()) return replace(damaged);
-    if (others.files.empty() || !holdsAll(newest.files, all, request)) return false;
+        if (const auto own = fetchReleaseAt(*commit, request, all))
+            if (const RemoteRelease damaged = differing(*own); !damaged.files.empty())
+                return replace(damaged);
+    if (others.files.empty() || !containsAll(newest.files, all, request)) return false;
     logger().info("Trying the newest release…");
     update(request, all, newest, lock);
     return true;

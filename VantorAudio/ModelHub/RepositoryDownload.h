@@ -34,32 +34,32 @@ std::vector<std::string> missingFiles(Repo repo, const platform::Path& folder, c
 /// Removes one of the repository's folders. Returns false if it didn't exist.
 bool discard(const ModelHub::Request& request, const platform::Path& folder);
 /// Removes the remains of a release whose removal was interrupted.
-void removeRests(const ModelHub::Request& request);
+void removeLeftovers(const ModelHub::Request& request);
 
 /// Downloads the missing ones of the request's files and of `names`. A folder is completed with files of its
 /// own release as long as the hub has that.
 void download(const ModelHub::Request& request, const ModelHub::Names& names, const ModelHub::Lock& lock);
 
 /// The hub's files for a request, in one release.
-struct Published {
+struct RemoteRelease {
     std::string version; ///< as in addresses: a commit, or the revision if the hub doesn't report commits
     std::vector<RemoteFile> files = {};
     /// The ETags of files without a digest in the list: another release may have files of the same length.
     std::string tags = {};
 
-    std::string id() const; ///< for ModelCache::noteRelease
+    std::string id() const; ///< for ModelCache::recordRelease
     /// Returns a digest that changes when the hub's files do.
-    std::string stamp() const;
+    std::string fingerprint() const;
 };
 /// Returns the newest release.
-Published published(const ModelHub::Request& request, const ModelHub::Names& names);
+RemoteRelease fetchNewestRelease(const ModelHub::Request& request, const ModelHub::Names& names);
 /// Makes a folder of that release the newest one, downloads what it lacks, and returns it.
-platform::Path update(const ModelHub::Request& request, const ModelHub::Names& names, const Published& newest,
-                      const ModelHub::Lock& lock);
+platform::Path update(const ModelHub::Request& request, const ModelHub::Names& names,
+                      const RemoteRelease& newest, const ModelHub::Lock& lock);
 /// For unusable files in `folder`: replaces those that differ from their release. If there are none,
 /// downloads the newest release. Returns false if there are no other files to try.
 bool repair(const ModelHub::Request& request, const ModelHub::Names& names, const platform::Path& folder,
-            const Published& newest, const ModelHub::Lock& lock);
+            const RemoteRelease& newest, const ModelHub::Lock& lock);
 
 /// Returns the rule for which entries of a repository belong to a download. `patterns` are the requested
 /// names, with the sub-path before and a "/" after them. `sweepsRootMetadata` also includes the small text

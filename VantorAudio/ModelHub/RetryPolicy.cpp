@@ -14,7 +14,7 @@ using platform::HttpError;
 
 namespace {
 
-constexpr double longestHint = 30;
+constexpr double maxServerDelay = 30;
 
 bool isTransient(HttpError::Case kind) {
     switch (kind) {
@@ -65,7 +65,7 @@ std::optional<double> delayAfter(const std::exception& error, double retryAfter,
                                  int attempt, int maxAttempts, double minBackoff, const AppLogger& logger) {
     if (attempt >= maxAttempts || !isRetryable(error)) return std::nullopt;
     const double backoff = std::ldexp(minBackoff, attempt - 1);
-    const double hint = std::min(retryAfter, longestHint);
+    const double hint = std::min(retryAfter, maxServerDelay);
     const double delay = std::max(backoff, hint);
     logger.warning(fmt::format("Download attempt {} for {} failed: {}. Retrying in {:.1f}s{}.", attempt,
                                label, error.what(), delay, hint > backoff ? " (server Retry-After)" : ""));

@@ -42,20 +42,20 @@ NemotronMultilingualStreamingConfig::fromFile(const platform::Path& file) {
     if (const platform::Json* prompts = metadata.json().find("prompt_dictionary");
         prompts && prompts->object()) {
         std::map<std::string, std::int64_t> dictionary;
-        bool isWhole = true;
+        bool isValid = true;
         for (const auto& [language, id] : *prompts->object()) {
-            isWhole &= id.wholeNumber().has_value();
+            isValid &= id.wholeNumber().has_value();
             dictionary[language] = id.wholeNumber().value_or(0);
         }
-        if (isWhole) config.promptDictionary = std::move(dictionary);
+        if (isValid) config.promptDictionary = std::move(dictionary);
     }
     for (const std::int64_t id : metadata.integers("lang_tag_token_ids", {}))
         if (std::in_range<int>(id)) config.langTagTokenIds.insert(int(id));
     return config;
 }
 
-void NemotronMultilingualStreamingConfig::requireUsable() const {
-    NemotronStreamingConfig::requireUsable();
+void NemotronMultilingualStreamingConfig::validate() const {
+    NemotronStreamingConfig::validate();
     constexpr std::int64_t greatest = std::numeric_limits<std::int32_t>::max();
     require("vocab_size", vocabSize, 0, 1 << 24);
     require("encoder_dim", encoderDim, 1, 1 << 16);

@@ -21,7 +21,7 @@ struct NemotronMultilingualStreamingConfig : NemotronStreamingConfig {
     /// Throws like NemotronMetadata.
     static NemotronMultilingualStreamingConfig fromFile(const platform::Path& metadata);
     /// Like the base's, but also checks prompts and widths.
-    void requireUsable() const;
+    void validate() const;
 
     /// Also finds "pt-BR" for "pt_br", and "de" for "de-AT".
     std::int64_t promptId(const std::optional<std::string>& language) const;

@@ -84,9 +84,9 @@ platform::MLModelConfiguration computeUnitOverride(const std::string& name,
          {"CPU_AND_GPU", MLComputeUnits::cpuAndGPU},
          {"ALL", MLComputeUnits::all},
          {"CPU_AND_NE", MLComputeUnits::cpuAndNeuralEngine}}};
-    const auto wish = platform::environment::get(name);
-    if (!wish) return base;
-    const std::string value = platform::text::uppercased(*wish);
+    const auto setting = platform::environment::get(name);
+    if (!setting) return base;
+    const std::string value = platform::text::uppercased(*setting);
     const auto* found = std::ranges::find(units, value, [](const auto& unit) { return unit.first; });
     if (found == units.end()) {
         logger.warning("Unknown value for " + name + ": " + value + "; ignoring");
@@ -98,7 +98,7 @@ platform::MLModelConfiguration computeUnitOverride(const std::string& name,
     return chosen;
 }
 
-bool isDeclined(const std::string& name) {
+bool isDisabled(const std::string& name) {
     const std::string value = platform::text::lowercased(platform::environment::get(name).value_or(""));
     return value == "0" || value == "false" || value == "no";
 }
@@ -132,31 +132,31 @@ bool encoderIsStateful(const NemotronNetworks& networks) {
     return encoder != networks.end() && !encoder->second.modelDescription().stateDescriptionsByName.empty();
 }
 
-void requireFitting(const NemotronNetworks& networks, const NemotronMultilingualStreamingConfig& config) {
+void requireCompatible(const NemotronNetworks& networks, const NemotronMultilingualStreamingConfig& config) {
     using Shape = platform::MLMultiArray::Shape;
     using enum NemotronNetwork;
-    const Shape frame{1, config.encoderDim, 1}, memory{config.decoderLayers, 1, config.decoderHidden};
+    const Shape frame{1, config.encoderDim, 1}, state{config.decoderLayers, 1, config.decoderHidden};
     // The prediction network's output may be wider than its state.
-    Shape past{1, config.decoderHidden, 1};
+    Shape prediction{1, config.decoderHidden, 1};
     if (const auto found = networks.find(decoder); found != networks.end())
-        past[1] = secondSize(found->second.modelDescription().outputDescriptionsByName, "decoder_out")
-                      .value_or(past[1]);
+        prediction[1] = secondSize(found->second.modelDescription().outputDescriptionsByName, "decoder_out")
+                            .value_or(prediction[1]);
     const std::multimap<NemotronNetwork, std::pair<const char*, Shape>> inputs{
         {encoder, {"mel", {1, config.melFeatures, config.totalMelFrames}}},
         {encoder, {"prompt_id", {1}}},
         {decoder, {"token", {1, 1}}},
-        {decoder, {"h_in", memory}},
+        {decoder, {"h_in", state}},
         {joint, {"encoder", frame}},
-        {joint, {"decoder", past}},
+        {joint, {"decoder", prediction}},
         {decoderJointArgmax, {"token", {1, 1}}},
-        {decoderJointArgmax, {"h_in", memory}},
+        {decoderJointArgmax, {"h_in", state}},
         {decoderJointArgmax, {"encoder", frame}},
         {decoderJointNoEncProj, {"token", {1, 1}}},
-        {decoderJointNoEncProj, {"h_in", memory}},
+        {decoderJointNoEncProj, {"h_in", state}},
         {decoderJoint, {"token", {1, 1}}},
-        {decoderJoint, {"h_in", memory}},
+        {decoderJoint, {"h_in", state}},
         {decoderJoint, {"encoder", frame}},
-        {jointNoEncProjBatched, {"decoder", past}}};
+        {jointNoEncProjBatched, {"decoder", prediction}}};
     for (const auto& [network, input] : inputs)
         if (const auto found = networks.find(network); found != networks.end())
             requireInput(found->second, compiledName(network), input.first, input.second);

@@ -44,7 +44,7 @@ platform::MLModelConfiguration computeUnitOverride(const std::string& name,
                                                    const platform::MLModelConfiguration& base,
                                                    const AppLogger& logger);
 /// Whether an environment variable is "0", "false" or "no".
-bool isDeclined(const std::string& name);
+bool isDisabled(const std::string& name);
 constexpr auto batchedJointVariable = "VANTORAUDIO_JOINT_BATCHED_CU";
 
 /// Allocates arrays for the outputs that are consumed before the next prediction. Outputs that become inputs
@@ -56,7 +56,7 @@ std::optional<std::int64_t> batchLength(const NemotronNetworks& networks);
 /// Whether the encoder keeps its own state.
 bool encoderIsStateful(const NemotronNetworks& networks);
 /// Throws AsrModelsError if a network belongs to another recogniser or has other sizes than "metadata.json".
-void requireFitting(const NemotronNetworks& networks, const NemotronMultilingualStreamingConfig& config);
+void requireCompatible(const NemotronNetworks& networks, const NemotronMultilingualStreamingConfig& config);
 /// Whether the networks can turn frames into tokens.
 bool hasDecodePath(const NemotronNetworks& networks);
 /// Whether only `decoderJointArgmax` can do that. Then no token can be favoured.

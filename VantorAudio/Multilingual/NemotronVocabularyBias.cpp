@@ -13,7 +13,7 @@ namespace {
 
 constexpr char32_t wordStart = U'▁';
 
-bool isSyllabic(char32_t c) {
+bool isCjk(char32_t c) {
     return (c >= 0x3040 && c <= 0x30FF) || (c >= 0x3400 && c <= 0x4DBF) || (c >= 0x4E00 && c <= 0x9FFF) ||
            (c >= 0xAC00 && c <= 0xD7AF) || (c >= 0xF900 && c <= 0xFAFF);
 }
@@ -29,12 +29,12 @@ std::string normalized(std::string_view text) {
 bool isUsable(const std::string& surface) {
     const auto characters = platform::text::characters(surface);
     const auto length = std::ranges::count_if(characters, [](auto c) { return !isWhiteSpace(c); });
-    return length >= (std::ranges::any_of(platform::utf8::codePoints(surface), isSyllabic) ? 2 : 3);
+    return length >= (std::ranges::any_of(platform::utf8::codePoints(surface), isCjk) ? 2 : 3);
 }
 
 std::u32string pieceForm(const std::string& surface) {
     const std::string text = normalized(surface);
-    const bool hasWordStarts = !isSyllabic(platform::utf8::first(text));
+    const bool hasWordStarts = !isCjk(platform::utf8::first(text));
     std::u32string form;
     bool startsWord = true;
     for (const std::string_view character : platform::text::characters(text)) {
@@ -55,7 +55,7 @@ NemotronVocabularyBias::make(std::span<const CustomVocabularyTerm> terms, const 
                              float defaultBoost) {
     std::vector<Entry> entries;
     for (const CustomVocabularyTerm& term : terms) {
-        const float boost = term.weight && *term.weight <= greatestBoost ? *term.weight : defaultBoost;
+        const float boost = term.weight && *term.weight <= maxBoost ? *term.weight : defaultBoost;
         if (!(boost > 0)) continue;
         std::vector<std::string> surfaces{term.text};
         surfaces.insert(surfaces.end(), term.aliases.begin(), term.aliases.end());
@@ -83,7 +83,7 @@ NemotronVocabularyBias::NemotronVocabularyBias(std::vector<Entry> entries, const
             if (isNew) trie_.emplace_back();
             trie_[node].entries.push_back(i);
         }
-        accumulate(entries_[i], 0, freshStart_);
+        accumulate(entries_[i], 0, initialBoosts_);
     }
 }
 
@@ -119,7 +119,7 @@ void NemotronVocabularyBias::setMatchState(std::u32string tail) {
 
 const std::vector<NemotronVocabularyBias::Candidate>& NemotronVocabularyBias::candidates() {
     if (cached_) return *cached_;
-    Boosts boosts = freshStart_;
+    Boosts boosts = initialBoosts_;
     for (std::size_t start = 0; start < tail_.size(); ++start) {
         const Node* node = &trie_[0];
         for (std::size_t i = start; node && i < tail_.size(); ++i) {

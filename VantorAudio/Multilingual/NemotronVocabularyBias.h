@@ -17,7 +17,7 @@ namespace vantor {
 class NemotronVocabularyBias {
 public:
     /// Greater weights are meant for another kind of score. The default boost replaces them.
-    static constexpr float greatestBoost = 6;
+    static constexpr float maxBoost = 6;
 
     /// Empty if no term is long enough and has a positive boost.
     static std::optional<NemotronVocabularyBias> make(std::span<const CustomVocabularyTerm> terms,
@@ -56,7 +56,7 @@ private:
     std::vector<Node> trie_{1};
     std::unordered_map<std::u32string, std::vector<int>> idsByPiece_;
     std::unordered_map<int, std::u32string> pieceById_;
-    Boosts freshStart_;
+    Boosts initialBoosts_;
     std::size_t tailCap_ = 0;
     std::u32string tail_;
     std::optional<std::vector<Candidate>> cached_; ///< for the current `tail_`

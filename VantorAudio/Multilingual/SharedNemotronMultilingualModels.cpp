@@ -61,11 +61,12 @@ bool differOnlyInBlanks(TokenPieces first, TokenPieces second) {
 
 /// Replaces a faulty tokenizer with that of the newest release, if it has the same words. In the release that
 /// the other files come from, it is faulty, too.
-void mendTokenizer(const Shared::Variant& variant, const Path& table) {
+void repairTokenizer(const Shared::Variant& variant, const Path& table) {
     const ModelHub::Request wanted = request(variant);
     const ModelHub::Lock lock(wanted);
-    const Path aside = Path(table) += ".corrupt"; // left behind by an older version that was killed
-    if (files::exists(aside)) files::exists(table) ? void(files::remove(aside)) : files::move(aside, table);
+    const Path backup = Path(table) += ".corrupt"; // left behind by an older version that was killed
+    if (files::exists(backup))
+        files::exists(table) ? void(files::remove(backup)) : files::move(backup, table);
     if (!Shared::tokenizerHasCorruptBlankEntry(table, table.parent_path() / names::metadata)) return;
     logger().warning("Cached tokenizer.json at " + table.string() +
                      " has a corrupt duplicate '<blank>' entry — re-downloading the fixed file");
@@ -73,7 +74,7 @@ void mendTokenizer(const Shared::Variant& variant, const Path& table) {
     const std::string fixed = ModelHub::fetchFile(
         ModelRegistry::resolveModel(repoInfo(wanted.repo).remotePath, platform::Url::encodedPath(path),
                                     RepositoryDownload::expectedRevision(wanted.repo)),
-        path, 1, 0, ModelHub::secondsForUpdates);
+        path, 1, 0, ModelHub::updateTimeoutSeconds);
     const auto old = parseTokenPieces(files::read(table)), pieces = parseTokenPieces(fixed);
     if (!old || !pieces || !differOnlyInBlanks(*old, *pieces))
         throw ASRError::processingFailed("it belongs to another release");
@@ -99,7 +100,7 @@ Shared Shared::preloadShared(const Path& folder,
     if (!files::exists(metadata))
         throw ASRError::processingFailed("metadata.json not found at " + metadata.string() + ".");
     models.config = NemotronMultilingualStreamingConfig::fromFile(metadata);
-    models.config.requireUsable();
+    models.config.validate();
     logger().info(fmt::format("Loaded multilingual config: {}ms chunks, vocab={}, {} prompts",
                               models.config.chunkMs, models.config.vocabSize, models.config.numPrompts));
 
@@ -137,7 +138,7 @@ Shared Shared::preloadShared(const Path& folder,
     } else if (!hasDecoder && !hasJoint) {
         logger().info("Lean B1 ship: bare decoder/joint omitted; using fused decode path only.");
     }
-    NemotronNetworkFiles::requireFitting(models.networks, models.config);
+    NemotronNetworkFiles::requireCompatible(models.networks, models.config);
     models.tokenizer = std::make_shared<const NemotronMultilingualTokenizer>(folder / names::tokenizer,
                                                                              models.config.langTagTokenIds);
     logger().info("Shared models preload complete — ready for N consumers");
@@ -164,7 +165,7 @@ Path Shared::downloadVariant(const Variant& variant) {
         return folder;
     }
     try {
-        mendTokenizer(variant, table);
+        repairTokenizer(variant, table);
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const std::exception& error) {

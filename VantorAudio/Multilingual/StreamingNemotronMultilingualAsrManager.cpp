@@ -32,11 +32,11 @@ Manager::Tuning Manager::Tuning::fromEnvironment() {
     if (const auto text = get("VANTORAUDIO_RESCUE_RMS_THRESHOLD"))
         tuning.rescueRmsThreshold = parseFloat(*text).value_or(tuning.rescueRmsThreshold);
     if (const char* const variable = "VANTORAUDIO_DISABLE_BLANK_RESCUE"; get(variable))
-        tuning.blankRescueEnabled = NemotronNetworkFiles::isDeclined(variable);
+        tuning.blankRescueEnabled = NemotronNetworkFiles::isDisabled(variable);
     return tuning;
 }
 
-const Manager::Tuning& Manager::Tuning::ofProcess() {
+const Manager::Tuning& Manager::Tuning::processWide() {
     static const Tuning tuning = fromEnvironment();
     return tuning;
 }
@@ -50,7 +50,7 @@ Manager::StreamingNemotronMultilingualAsrManager(
 
 void Manager::cleanup() {
     loading_.cancelAll();
-    const platform::OperationGate::UninterruptedTurn turn(gate_);
+    const platform::OperationGate::UncancellableTurn turn(gate_);
     resetStream();
     melExtractor_.reset();
     prefetchMelExtractor_.reset();
@@ -87,7 +87,7 @@ void Manager::process(const platform::AVAudioPCMBuffer& buffer) {
     }
     requireReady();
     audio_.append(buffer);
-    decodeWholeChunks();
+    decodeCompleteChunks();
 }
 
 void Manager::process(std::span<const float> samples) {
@@ -97,7 +97,7 @@ void Manager::process(std::span<const float> samples) {
     process(buffer);
 }
 
-void Manager::decodeWholeChunks() {
+void Manager::decodeCompleteChunks() {
     const std::int64_t length = config_.chunkSamples();
     for (std::int64_t start = audio_.begin(); start + length <= audio_.end(); start += length) {
         platform::checkCancellation();
@@ -108,8 +108,8 @@ void Manager::decodeWholeChunks() {
     }
 }
 
-void Manager::takeCheckpoint() {
-    returnToCheckpoint();
+void Manager::saveCheckpoint() {
+    restoreCheckpoint();
     checkpoint_ = Checkpoint{.stream = stream_,
                              .rescue = rescue_,
                              .detectedBlankSpanCount = detectedBlankSpanCount_,
@@ -128,7 +128,7 @@ void Manager::takeCheckpoint() {
     checkpoint_->stream.networks->encoderState = copy;
 }
 
-void Manager::returnToCheckpoint() {
+void Manager::restoreCheckpoint() {
     if (!checkpoint_) return;
     Checkpoint before = *std::exchange(checkpoint_, std::nullopt);
     stream_ = std::move(before.stream);
@@ -157,8 +157,8 @@ std::string Manager::finish() { return finishWithTokenTimings().text; }
 Manager::TimedText Manager::finishWithTokenTimings() {
     const platform::OperationGate::Turn turn(gate_);
     requireReady();
-    const std::int64_t end = audio_.finishSignal();
-    decodeWholeChunks();
+    const std::int64_t end = audio_.flush();
+    decodeCompleteChunks();
     const std::int64_t start = audio_.begin();
     if (std::vector<float> rest = audio_.samples(start, end); !rest.empty()) {
         rest.resize(std::size_t(config_.chunkSamples()));
@@ -166,7 +166,7 @@ Manager::TimedText Manager::finishWithTokenTimings() {
         audio_.release(end);
     }
     if (rescueActive()) {
-        takeCheckpoint();
+        saveCheckpoint();
         if (rescue_.open) closeSpanAndMaybeRescue();
         checkpoint_.reset();
         publishPartialTranscript(true);
@@ -177,14 +177,14 @@ Manager::TimedText Manager::finishWithTokenTimings() {
     if (vocabularyBias_) vocabularyBias_->resetMatchState();
     if (appendTerminalPunctuation) result.text = tidyTerminalPunctuation(result.text, firstDetectedLanguage_);
     std::lock_guard lock(mutex_);
-    lastFinish_ = {std::ssize(accumulatedTokenIds_), firstDetectedLanguage_, stream_.processedChunks};
+    lastDecodeStats_ = {std::ssize(accumulatedTokenIds_), firstDetectedLanguage_, stream_.processedChunks};
     accumulatedTokenIds_.clear();
     result.timings = std::exchange(accumulatedTokenTimings_, {});
     return result;
 }
 
 void Manager::reset() {
-    const platform::OperationGate::UninterruptedTurn turn(gate_);
+    const platform::OperationGate::UncancellableTurn turn(gate_);
     resetStream();
 }
 
@@ -242,7 +242,7 @@ platform::MLModelConfiguration Manager::mlConfiguration() const {
 
 Manager::DecodeStats Manager::lastDecodeStats() const {
     std::lock_guard lock(mutex_);
-    return lastFinish_;
+    return lastDecodeStats_;
 }
 
 std::string Manager::tidyTerminalPunctuation(const std::string& text,
@@ -253,8 +253,8 @@ std::string Manager::tidyTerminalPunctuation(const std::string& text,
     const std::string_view first = platform::text::prefix(trimmed, 1);
     std::string tidy = platform::text::uppercased(first) + std::string(trimmed.substr(first.size()));
     if (!std::ranges::count(marks, platform::text::suffix(trimmed, 1))) {
-        const bool isWide = language && (language->starts_with("zh") || language->starts_with("ja"));
-        tidy += isWide ? "。" : ".";
+        const bool isFullWidth = language && (language->starts_with("zh") || language->starts_with("ja"));
+        tidy += isFullWidth ? "。" : ".";
     }
     return tidy;
 }

@@ -49,12 +49,12 @@ public:
 
         static Tuning fromEnvironment();
         /// Returns the environment's settings as they were at the first call.
-        static const Tuning& ofProcess();
+        static const Tuning& processWide();
     };
 
     explicit StreamingNemotronMultilingualAsrManager(
         const std::optional<platform::MLModelConfiguration>& configuration = {},
-        const Tuning& tuning = Tuning::ofProcess());
+        const Tuning& tuning = Tuning::processWide());
 
     /// If the folder has no network that finds tokens, the previous ones are kept for that, if they fit.
     /// Waiting sound is kept, too, and so is the text if the vocabulary is the same, but not the language's
@@ -145,12 +145,12 @@ private:
         std::optional<Array> mel = {}; ///< the last features of the previous chunk
     };
     /// The encoder's output for a chunk.
-    struct Heard {
+    struct EncoderOutput {
         Array encoded;                    ///< [1, width, frames]
         std::optional<Array> encoderProj; ///< [1, frames, width of the projection]
     };
     struct Encoding {
-        Heard heard;
+        EncoderOutput output;
         EncoderMemory memory;
     };
     /// The networks' state between two chunks. Arrays are replaced, never changed in place.
@@ -158,7 +158,8 @@ private:
         EncoderMemory encoder;
         std::optional<platform::MLState> encoderState;
         Decoder decoder;
-        std::optional<Heard> prefetched = {}; ///< the next chunk's output; `encoder` is the state after it
+        /// The next chunk's output, once it is computed. `encoder` is then the state after it.
+        std::optional<EncoderOutput> prefetched = {};
     };
     struct Stream {
         std::optional<NetworkState> networks; ///< set once the models are loaded
@@ -199,7 +200,7 @@ private:
     // Loading
     SharedNemotronMultilingualModels open(const platform::Path& folder) const;
     void warmUp(const SharedNemotronMultilingualModels& models, std::int64_t batchLength) const;
-    void begin(SharedNemotronMultilingualModels& models, const std::optional<platform::Path>& folder);
+    void switchTo(SharedNemotronMultilingualModels& models, const std::optional<platform::Path>& folder);
     void rebuildVocabularyBias();
     void loadLogitsStepDecoderForVocabulary(SharedNemotronMultilingualModels& models,
                                             const platform::Path& folder) const;
@@ -211,10 +212,10 @@ private:
     // Sound
     bool isReady() const;
     void requireReady() const;
-    void decodeWholeChunks();
+    void decodeCompleteChunks();
     void processChunkTracked(std::span<const float> chunk, std::span<const float> next);
-    void takeCheckpoint(); ///< returns to an existing one first
-    void returnToCheckpoint();
+    void saveCheckpoint(); ///< restores an existing one first
+    void restoreCheckpoint();
 
     // Chunks
     void processChunk(std::span<const float> chunk, std::span<const float> next);
@@ -224,9 +225,10 @@ private:
                                    const EncoderMemory& memory, bool isLookAhead);
 
     // Tokens
-    void decode(const Heard& heard, Decoder& decoder);
-    void decodeSpeculatively(const Heard& heard, Decoder& decoder);
-    void decodeFrame(const Heard& heard, std::int64_t frame, Decoder& decoder, int mostTokens, bool isDrain);
+    void decode(const EncoderOutput& output, Decoder& decoder);
+    void decodeSpeculatively(const EncoderOutput& output, Decoder& decoder);
+    void decodeFrame(const EncoderOutput& output, std::int64_t frame, Decoder& decoder, int maxTokens,
+                     bool isDrain);
     struct Choice {
         int token;
         Array hidden, cell;
@@ -246,7 +248,7 @@ private:
     void updateRescueSpans(std::span<const float> chunk, std::int64_t chunkStartFrame);
     void closeSpanAndMaybeRescue();
     void rescueDecode(const Span& span);
-    std::size_t insertRescued(Tokens heard, std::int64_t endFrame);
+    std::size_t insertRescued(Tokens rescued, std::int64_t endFrame);
     static bool spanEmittedLexicalToken(std::span<const TokenTiming> timings, std::int64_t startFrame,
                                         std::int64_t lastSpeechFrame);
     std::size_t idPosition(std::size_t timingIndex) const;
@@ -299,7 +301,7 @@ private:
     std::vector<int> accumulatedTokenIds_;
     std::vector<TokenTiming> accumulatedTokenTimings_; ///< without language tags
     std::optional<std::string> firstDetectedLanguage_;
-    DecodeStats lastFinish_;
+    DecodeStats lastDecodeStats_;
     PartialCallback partialCallback_;
 };
 

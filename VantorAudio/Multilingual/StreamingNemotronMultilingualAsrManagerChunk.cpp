@@ -35,7 +35,7 @@ private:
 } // namespace
 
 void Manager::processChunkTracked(std::span<const float> chunk, std::span<const float> next) {
-    takeCheckpoint();
+    saveCheckpoint();
     if (!rescueActive()) {
         processChunk(chunk, next);
     } else {
@@ -70,9 +70,9 @@ void Manager::processChunk(std::span<const float> chunk, std::span<const float> 
         auto encoding = encode(chunk, *melExtractor_, state.encoder, false);
         if (!encoding) throw ASRError::processingFailed("Encoder failed to produce output");
         state.encoder = std::move(encoding->memory);
-        state.prefetched = std::move(encoding->heard);
+        state.prefetched = std::move(encoding->output);
     }
-    const Heard heard = *std::exchange(state.prefetched, std::nullopt);
+    const EncoderOutput output = *std::exchange(state.prefetched, std::nullopt);
 
     // The next chunk is encoded while this one is decoded.
     platform::TaskGroup<std::optional<Encoding>> lookAhead;
@@ -84,7 +84,7 @@ void Manager::processChunk(std::span<const float> chunk, std::span<const float> 
     const Stopwatch decoding;
     const std::size_t tokensBefore = accumulatedTokenIds_.size();
     Decoder decoder = state.decoder;
-    decode(heard, decoder);
+    decode(output, decoder);
     decoding.addTo(decNanos_);
     state.decoder = std::move(decoder);
     // If the rescue is on, the text is published later, once it is clear that nothing was missed.
@@ -93,9 +93,9 @@ void Manager::processChunk(std::span<const float> chunk, std::span<const float> 
     for (std::optional<Encoding>& ahead : lookAhead.results()) {
         if (!ahead) continue;
         state.encoder = std::move(ahead->memory);
-        state.prefetched = std::move(ahead->heard);
+        state.prefetched = std::move(ahead->output);
     }
-    stream_.frameBase += heard.encoded.shape()[2];
+    stream_.frameBase += output.encoded.shape()[2];
     ++stream_.processedChunks;
 }
 
@@ -137,7 +137,7 @@ std::optional<Manager::Encoding> Manager::encode(std::span<const float> chunk,
     auto projection = output->multiArray("encoder_proj");
     if (projection && (projection->shape().size() != 3 || projection->shape()[1] < encoded->shape()[2]))
         throw ASRError::processingFailed("The encoder's projection doesn't fit its frames");
-    Encoding result{.heard = {*encoded, std::move(projection)},
+    Encoding result{.output = {*encoded, std::move(projection)},
                     .memory = {.channel = output->multiArray("cache_channel_out").value_or(memory.channel),
                                .time = output->multiArray("cache_time_out").value_or(memory.time),
                                .length = output->multiArray("cache_len_out").value_or(memory.length),

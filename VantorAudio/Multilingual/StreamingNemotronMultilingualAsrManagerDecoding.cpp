@@ -15,7 +15,7 @@ using enum NemotronNetwork;
 
 namespace {
 
-constexpr int mostTokensPerFrame = 10;
+constexpr int maxTokensPerFrame = 10;
 constexpr std::int64_t projectionWidth = 640; // what `jointNoEncProjBatched` expects
 
 /// Copies values of any type that are `stride` apart.
@@ -63,29 +63,29 @@ MLMultiArray firstStep(const MLMultiArray& output, const char* failure) {
 
 } // namespace
 
-void Manager::decode(const Heard& heard, Decoder& state) {
+void Manager::decode(const EncoderOutput& output, Decoder& state) {
     usesFreshTokenInputs_ = platform::environment::get("VANTORAUDIO_DISABLE_TOKEN_PREALLOC").has_value();
-    if (networks_.contains(jointNoEncProjBatched) && networks_.contains(decoder) && heard.encoderProj &&
-        heard.encoderProj->shape()[2] == projectionWidth &&
-        !NemotronNetworkFiles::isDeclined("VANTORAUDIO_ENABLE_SMART_SPECULATIVE"))
-        return decodeSpeculatively(heard, state);
-    for (std::int64_t frame = 0; frame < heard.encoded.shape()[2]; ++frame)
-        decodeFrame(heard, frame, state, mostTokensPerFrame, false);
+    if (networks_.contains(jointNoEncProjBatched) && networks_.contains(decoder) && output.encoderProj &&
+        output.encoderProj->shape()[2] == projectionWidth &&
+        !NemotronNetworkFiles::isDisabled("VANTORAUDIO_ENABLE_SMART_SPECULATIVE"))
+        return decodeSpeculatively(output, state);
+    for (std::int64_t frame = 0; frame < output.encoded.shape()[2]; ++frame)
+        decodeFrame(output, frame, state, maxTokensPerFrame, false);
 }
 
 /// Checks several frames at once for a token, as most have none. The first one with a token is decoded step
 /// by step. The frames after it are checked again, because they now follow another token.
-void Manager::decodeSpeculatively(const Heard& heard, Decoder& state) {
+void Manager::decodeSpeculatively(const EncoderOutput& output, Decoder& state) {
     const char* const decoderFailure = "Speculative decoder failed";
     const char* const jointFailure = "Speculative joint_noencproj_batched failed";
-    const std::int64_t frames = heard.encoded.shape()[2];
-    const Array& projection = *heard.encoderProj;
+    const std::int64_t frames = output.encoded.shape()[2];
+    const Array& projection = *output.encoderProj;
     const Array::Shape& strides = projection.strides();
     std::int64_t start = 0;
     while (start < frames) {
         const std::int64_t length = std::min(jointNoEncProjBatchedK_, frames - start);
         const auto predicted = predict(decoder, tokenInput(state, true));
-        const Array heardSoFar = require(*predicted, "decoder_out", decoderFailure);
+        const Array prediction = require(*predicted, "decoder_out", decoderFailure);
         const Array hidden = require(*predicted, "h_out", decoderFailure);
         const Array cell = require(*predicted, "c_out", decoderFailure);
 
@@ -97,7 +97,7 @@ void Manager::decodeSpeculatively(const Heard& heard, Decoder& state) {
                        window.subspan(std::size_t(i * projectionWidth), projectionWidth));
         const auto joined =
             predict(jointNoEncProjBatched, {{"encoder_proj", *projectionWindow_},
-                                            {"decoder", firstStep(heardSoFar, decoderFailure)}});
+                                            {"decoder", firstStep(prediction, decoderFailure)}});
         const Array logits = require(*joined, "logits", jointFailure);
         if (logits.shape().size() < 3 || logits.shape()[1] < length)
             throw ASRError::processingFailed(jointFailure);
@@ -123,23 +123,23 @@ void Manager::decodeSpeculatively(const Heard& heard, Decoder& state) {
         if (token == blank) continue;
         emit(token, hit);
         state = {token, hidden, cell};
-        decodeFrame(heard, hit, state, mostTokensPerFrame - 1, true);
+        decodeFrame(output, hit, state, maxTokensPerFrame - 1, true);
         ++start;
     }
 }
 
 /// Decodes one token after the other until the frame has no more. `isDrain`: the first token is known.
-void Manager::decodeFrame(const Heard& heard, std::int64_t frame, Decoder& state, int mostTokens,
+void Manager::decodeFrame(const EncoderOutput& output, std::int64_t frame, Decoder& state, int maxTokens,
                           bool isDrain) {
-    const Array& encoded = heard.encoded;
+    const Array& encoded = output.encoded;
     copyValues(encoded, frame * encoded.strides()[2], encoded.strides()[1],
                reuse(encoderStep_, {1, encoded.shape()[1], 1}));
-    const bool hasProjection = heard.encoderProj && networks_.contains(decoderJointNoEncProj);
+    const bool hasProjection = output.encoderProj && networks_.contains(decoderJointNoEncProj);
     if (hasProjection)
-        copyValues(*heard.encoderProj, frame * heard.encoderProj->strides()[1],
-                   heard.encoderProj->strides()[2],
-                   reuse(encoderProjStep_, {1, 1, heard.encoderProj->shape()[2]}));
-    for (int i = 0; i < mostTokens; ++i) {
+        copyValues(*output.encoderProj, frame * output.encoderProj->strides()[1],
+                   output.encoderProj->strides()[2],
+                   reuse(encoderProjStep_, {1, 1, output.encoderProj->shape()[2]}));
+    for (int i = 0; i < maxTokens; ++i) {
         Choice choice = step(state, hasProjection, isDrain);
         if (choice.token == config_.blankIdx) return;
         emit(choice.token, frame);
@@ -164,10 +164,10 @@ Manager::Choice Manager::step(const Decoder& state, bool hasProjection, bool isD
         Features input = tokenInput(state, isDrain);
         input.emplace(frameName, frame);
         const auto output = predict(network, std::move(input));
-        const bool tellsToken = network == decoderJointArgmax;
-        const Array choice = require(*output, tellsToken ? "token_id" : "logits", failure);
+        const bool returnsToken = network == decoderJointArgmax;
+        const Array choice = require(*output, returnsToken ? "token_id" : "logits", failure);
         const Array hidden = require(*output, "h_out", failure), cell = require(*output, "c_out", failure);
-        return Choice{tellsToken ? choice.toInts()[0] : selectToken(choice), hidden, cell};
+        return Choice{returnsToken ? choice.toInts()[0] : selectToken(choice), hidden, cell};
     };
     if (hasProjection)
         return fused(decoderJointNoEncProj, "encoder_proj", *encoderProjStep_,
@@ -184,10 +184,10 @@ Manager::Choice Manager::step(const Decoder& state, bool hasProjection, bool isD
 
     const char* const decoderFailure = isDrain ? "Drain decoder failed" : "Decoder failed";
     const auto predicted = predict(decoder, tokenInput(state, isDrain), isDrain);
-    const Array heardSoFar = firstStep(require(*predicted, "decoder_out", decoderFailure), decoderFailure);
+    const Array prediction = firstStep(require(*predicted, "decoder_out", decoderFailure), decoderFailure);
     const Array hidden = require(*predicted, "h_out", decoderFailure);
     const Array cell = require(*predicted, "c_out", decoderFailure);
-    const auto joined = predict(joint, {{"encoder", *encoderStep_}, {"decoder", heardSoFar}}, isDrain);
+    const auto joined = predict(joint, {{"encoder", *encoderStep_}, {"decoder", prediction}}, isDrain);
     return {selectToken(require(*joined, "logits", isDrain ? "Drain joint failed" : "Joint failed")), hidden,
             cell};
 }

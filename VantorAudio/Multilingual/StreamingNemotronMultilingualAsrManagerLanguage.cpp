@@ -33,8 +33,8 @@ bool nemotronBiasLogEnabled() {
 } // namespace
 
 void Manager::setLanguage(const std::optional<std::string>& language) {
-    const platform::OperationGate::UninterruptedTurn turn(gate_);
-    returnToCheckpoint();
+    const platform::OperationGate::UncancellableTurn turn(gate_);
+    restoreCheckpoint();
     const std::int64_t id = config_.promptId(language);
     currentPromptId_ = std::int32_t(id);
     currentLanguageCode_ = language;
@@ -43,8 +43,8 @@ void Manager::setLanguage(const std::optional<std::string>& language) {
 }
 
 void Manager::setForcedPrefix(bool enabled) {
-    const platform::OperationGate::UninterruptedTurn turn(gate_);
-    returnToCheckpoint();
+    const platform::OperationGate::UncancellableTurn turn(gate_);
+    restoreCheckpoint();
     useForcedPrefix_ = enabled;
     logger_.info(enabled ? "Forced prefix enabled" : "Forced prefix disabled");
     seedForcedPrefix();
@@ -85,8 +85,8 @@ void Manager::applyForcedPrefixIfNeeded() {
 }
 
 void Manager::setCustomVocabulary(std::vector<CustomVocabularyTerm> terms) {
-    const platform::OperationGate::UninterruptedTurn turn(gate_);
-    returnToCheckpoint();
+    const platform::OperationGate::UncancellableTurn turn(gate_);
+    restoreCheckpoint();
     {
         std::lock_guard lock(mutex_);
         vocabularyTerms_ = std::move(terms);
@@ -109,13 +109,13 @@ void Manager::rebuildVocabularyBias() {
                       "decoder_joint_noencproj or decoder_joint asset to enable it.");
         return;
     }
-    constexpr float greatest = NemotronVocabularyBias::greatestBoost;
-    if (const auto heavy = std::ranges::count_if(
+    constexpr float greatest = NemotronVocabularyBias::maxBoost;
+    if (const auto tooLarge = std::ranges::count_if(
             vocabularyTerms_, [](const auto& term) { return term.weight && *term.weight > greatest; }))
         logger_.warning(fmt::format(
             "Custom vocabulary: {} term(s) with weight > {:.1f} use the {:.1f} default instead (a weight "
             "that large is a CTC rescoring value, not a per-token logit bonus)",
-            heavy, greatest, defaultBoost));
+            tooLarge, greatest, defaultBoost));
     TokenPieces pieces = tokenizer_->base().vocabulary();
     std::erase_if(pieces,
                   [&](const auto& piece) { return piece.first < 0 || piece.first >= config_.vocabSize; });
@@ -137,7 +137,7 @@ void Manager::loadLogitsStepDecoderForVocabulary(SharedNemotronMultilingualModel
         networks.emplace(decoderJoint, platform::MLModel(NemotronNetworkFiles::locateModelBundle(
                                                              folder, decoderJoint, logger_),
                                                          models.mlConfiguration));
-        NemotronNetworkFiles::requireFitting(networks, models.config);
+        NemotronNetworkFiles::requireCompatible(networks, models.config);
         models.networks = std::move(networks);
         logger_.info("Loaded decoder_joint for custom vocabulary — the fused-argmax (B2) path exposes no "
                      "logits, so biased decoding uses B1");

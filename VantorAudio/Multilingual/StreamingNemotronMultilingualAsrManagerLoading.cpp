@@ -21,12 +21,12 @@ using enum NemotronNetwork;
 namespace {
 
 /// A network, the environment variable that selects its compute units, and the message to log.
-struct Loading {
+struct OptionalNetwork {
     NemotronNetwork network;
     const char* variable;
     const char* message;
 };
-constexpr Loading optionalNetworks[]{
+constexpr OptionalNetwork optionalNetworks[]{
     {decoder, "VANTORAUDIO_DECODER_CU", nullptr},
     {joint, "VANTORAUDIO_JOINT_CU", nullptr},
     {decoderJointArgmax, "VANTORAUDIO_DECODERJOINT_CU",
@@ -39,13 +39,13 @@ constexpr Loading optionalNetworks[]{
 
 void logSpeculation(const AppLogger& logger, bool hasBatchedJoint, std::int64_t batchLength) {
     const char* const variable = "VANTORAUDIO_ENABLE_SMART_SPECULATIVE";
-    const auto wish = platform::environment::get(variable);
-    if (NemotronNetworkFiles::isDeclined(variable))
-        logger.info("Smart-spec: explicitly disabled via VANTORAUDIO_ENABLE_SMART_SPECULATIVE=" + *wish);
+    const auto setting = platform::environment::get(variable);
+    if (NemotronNetworkFiles::isDisabled(variable))
+        logger.info("Smart-spec: explicitly disabled via VANTORAUDIO_ENABLE_SMART_SPECULATIVE=" + *setting);
     else if (hasBatchedJoint)
         logger.info(fmt::format("Smart-spec: enabled (default-on; assets present; K={})", batchLength));
     else
-        logger.log(wish ? AppLogger::Level::warning : AppLogger::Level::info,
+        logger.log(setting ? AppLogger::Level::warning : AppLogger::Level::info,
                    "Smart-spec: assets missing (joint_noencproj_batched.mlpackage); falling back to legacy "
                    "inner loop");
 }
@@ -57,19 +57,19 @@ void Manager::loadModels(const platform::Path& folder) {
     const platform::OperationGate::Turn loadingTurn(loadingGate_);
     SharedNemotronMultilingualModels models = open(folder);
     const platform::OperationGate::Turn turn(gate_);
-    begin(models, folder);
+    switchTo(models, folder);
     logger_.info(
         fmt::format("Nemotron multilingual models loaded successfully ({}ms chunks).", config_.chunkMs));
 }
 
 void Manager::loadFromShared(const SharedNemotronMultilingualModels& shared) {
     if (!shared.tokenizer || !shared.networks.contains(encoder)) throw ASRError::notInitialized();
-    shared.config.requireUsable();
+    shared.config.validate();
     const platform::RunningOperations::Scope scope(loading_);
     const platform::OperationGate::Turn loadingTurn(loadingGate_); // the last call's models win
     SharedNemotronMultilingualModels models = shared;
     const platform::OperationGate::Turn turn(gate_);
-    begin(models, std::nullopt);
+    switchTo(models, std::nullopt);
     logger_.info(fmt::format("Nemotron multilingual manager initialized from shared models ({}ms chunks).",
                              config_.chunkMs));
 }
@@ -83,7 +83,7 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
                                          ". The multilingual variant requires it for prompt_dictionary and "
                                          "lang_tag_token_ids.");
     const auto config = NemotronMultilingualStreamingConfig::fromFile(metadata);
-    config.requireUsable();
+    config.validate();
     logger_.info(fmt::format("Loaded multilingual config: {}ms chunks, vocab={}, {} prompts, default={}",
                              config.chunkMs, config.vocabSize, config.numPrompts, config.defaultPromptId));
 
@@ -113,7 +113,7 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
     load(encoder, "VANTORAUDIO_ENCODER_CU");
     if (NemotronNetworkFiles::encoderIsStateful(models.networks))
         logger_.info("Loaded stateful encoder (MLState cache) — using ANE-resident cache path");
-    for (const Loading& next : optionalNetworks) {
+    for (const OptionalNetwork& next : optionalNetworks) {
         // One fused network is enough: the fastest.
         const auto has = [&](NemotronNetwork network) { return models.networks.contains(network); };
         if ((next.network == decoderJointNoEncProj || next.network == decoderJoint) &&
@@ -125,7 +125,7 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
     }
     // Networks of two folders may differ in training. Mix them only if there would be no text otherwise.
     if (!NemotronNetworkFiles::hasDecodePath(models.networks)) models.networks.merge(before);
-    NemotronNetworkFiles::requireFitting(models.networks, config);
+    NemotronNetworkFiles::requireCompatible(models.networks, config);
     if (wantsScores) loadLogitsStepDecoderForVocabulary(models, folder);
     if (const auto length = NemotronNetworkFiles::batchLength(models.networks)) {
         batchLength = *length;
@@ -142,17 +142,18 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
 
 /// Switches to a complete set, or throws and changes nothing. The text and its times continue, unless the
 /// vocabulary is another one. Afterwards, `models` has the previous networks.
-void Manager::begin(SharedNemotronMultilingualModels& models, const std::optional<platform::Path>& folder) {
+void Manager::switchTo(SharedNemotronMultilingualModels& models,
+                       const std::optional<platform::Path>& folder) {
     std::map<NemotronNetwork, platform::MLPredictionOptions> options;
     for (const auto& [network, model] : models.networks)
         if (auto own = NemotronNetworkFiles::makePredictionOptions(model))
             options.emplace(network, *std::move(own));
     NetworkState state = initialNetworkState(models.config, models.networks);
     NemotronMelExtractor now(int(models.config.melFeatures)), ahead(int(models.config.melFeatures));
-    const bool hasSameWords =
+    const bool hasSameVocabulary =
         tokenizer_ && tokenizer_->base().vocabulary() == models.tokenizer->base().vocabulary();
 
-    returnToCheckpoint();
+    restoreCheckpoint();
     predictionOptions_ = std::move(options);
     melExtractor_.emplace(std::move(now));
     prefetchMelExtractor_.emplace(std::move(ahead));
@@ -166,7 +167,7 @@ void Manager::begin(SharedNemotronMultilingualModels& models, const std::optiona
             NemotronNetworkFiles::batchLength(networks_).value_or(jointNoEncProjBatchedK_);
         mlConfiguration_ = models.mlConfiguration;
         tokenizer_ = models.tokenizer;
-        if (!hasSameWords) {
+        if (!hasSameVocabulary) {
             accumulatedTokenIds_.clear();
             accumulatedTokenTimings_.clear();
         }

@@ -18,8 +18,8 @@ using Manager = StreamingNemotronMultilingualAsrManager;
 namespace {
 
 constexpr std::size_t windowLength = ASRConstants::samplesPerEncoderFrame;
-constexpr std::size_t longestPreRoll = 3 * windowLength;
-constexpr std::size_t longestSpan = 15 * ASRConstants::sampleRate;
+constexpr std::size_t maxPreRoll = 3 * windowLength;
+constexpr std::size_t maxSpan = 15 * ASRConstants::sampleRate;
 constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
 
 bool containsLexicalContent(std::string_view text) {
@@ -47,7 +47,7 @@ void Manager::updateRescueSpans(std::span<const float> chunk, std::int64_t chunk
         if (!span) {
             auto& tail = rescue_.preRollTail;
             tail.insert(tail.end(), window.begin(), window.end());
-            if (tail.size() > longestPreRoll) tail.erase(tail.begin(), tail.end() - longestPreRoll);
+            if (tail.size() > maxPreRoll) tail.erase(tail.begin(), tail.end() - maxPreRoll);
             continue;
         }
         if (isSpeech) {
@@ -56,7 +56,7 @@ void Manager::updateRescueSpans(std::span<const float> chunk, std::int64_t chunk
         }
         span->silentRun = isSpeech ? 0 : span->silentRun + 1;
         if (!span->overflowed) span->audio.insert(span->audio.end(), window.begin(), window.end());
-        if (span->audio.size() > longestSpan) {
+        if (span->audio.size() > maxSpan) {
             span->overflowed = true;
             span->audio = {};
         }
@@ -89,7 +89,7 @@ void Manager::rescueDecode(const Span& span) {
     const Stream stream = stream_;
     const std::int64_t chunkCount = chunkCount_;
     const std::int64_t startFrame = span.startFrame - span.preRollFrames;
-    const auto goBack = [&] {
+    const auto restoreStream = [&] {
         stream_ = stream;
         chunkCount_ = chunkCount;
         return *std::exchange(rescued_, std::nullopt);
@@ -106,10 +106,10 @@ void Manager::rescueDecode(const Span& span) {
         for (std::size_t start = 0; start < audio.size(); start += length)
             processChunk(std::span(audio).subspan(start, length), {});
     } catch (...) {
-        goBack();
+        restoreStream();
         throw;
     }
-    const std::size_t recovered = insertRescued(goBack(), span.lastSpeechFrame + 1);
+    const std::size_t recovered = insertRescued(restoreStream(), span.lastSpeechFrame + 1);
     const double seconds = double(span.audio.size()) / ASRConstants::sampleRate;
     if (recovered) ++blankRescueCount_;
     logger_.info((recovered ? fmt::format("Blank-span rescue recovered {} token(s) from a ", recovered)
@@ -118,17 +118,17 @@ void Manager::rescueDecode(const Span& span) {
 }
 
 /// If there are words among the tokens, inserts all of them at their place in time. Returns how many.
-std::size_t Manager::insertRescued(Tokens heard, std::int64_t endFrame) {
-    std::erase_if(heard.ids, [&](int id) { return tokenizer_->isTag(id); });
-    if (std::ranges::none_of(heard.timings, containsLexicalContent, &TokenTiming::token)) return 0;
+std::size_t Manager::insertRescued(Tokens rescued, std::int64_t endFrame) {
+    std::erase_if(rescued.ids, [&](int id) { return tokenizer_->isTag(id); });
+    if (std::ranges::none_of(rescued.timings, containsLexicalContent, &TokenTiming::token)) return 0;
 
     const double end = double(endFrame) * frameSeconds;
-    for (TokenTiming& timing : heard.timings) {
+    for (TokenTiming& timing : rescued.timings) {
         if (timing.startTime <= end) continue;
         timing.startTime = end; // it came with the silence after the span
         timing.endTime = end + frameSeconds;
     }
-    const double anchor = heard.timings.front().startTime;
+    const double anchor = rescued.timings.front().startTime;
 
     std::lock_guard lock(mutex_);
     auto& ids = accumulatedTokenIds_;
@@ -136,10 +136,11 @@ std::size_t Manager::insertRescued(Tokens heard, std::int64_t endFrame) {
     const auto later =
         std::ranges::find_if(timings, [&](const TokenTiming& timing) { return timing.startTime > anchor; });
     const auto timing = std::size_t(later - timings.begin()), id = idPosition(timing);
-    ids.insert(ids.begin() + std::ptrdiff_t(id), heard.ids.begin(), heard.ids.end());
-    timings.insert(later, heard.timings.begin(), heard.timings.end());
-    if (checkpoint_) checkpoint_->insertions.push_back({id, heard.ids.size(), timing, heard.timings.size()});
-    return heard.ids.size();
+    ids.insert(ids.begin() + std::ptrdiff_t(id), rescued.ids.begin(), rescued.ids.end());
+    timings.insert(later, rescued.timings.begin(), rescued.timings.end());
+    if (checkpoint_)
+        checkpoint_->insertions.push_back({id, rescued.ids.size(), timing, rescued.timings.size()});
+    return rescued.ids.size();
 }
 
 /// Returns the index of the token that a timing belongs to. It may differ, as language tags have no timing.

@@ -39,9 +39,9 @@ RnntDecoder::Settings decoderSettings(const NemotronStreamingConfig& config) {
                       .encoderStep = "encoder",
                       .decoderStep = "decoder",
                       .decoderOutput = "decoder_out",
-                      .choice = "logits",
-                      .choiceIsScores = true,
-                      .firstDecoderStep = true},
+                      .jointOutput = "logits",
+                      .jointReturnsScores = true,
+                      .usesFirstDecoderStep = true},
             .failures = {"Decoder failed", "Joint failed", "Fused decoder_joint failed"}};
 }
 
@@ -83,9 +83,9 @@ StreamingNemotronModels StreamingNemotronModels::load(const Path& folder,
           {"cache_channel", sizes.cacheChannelShape},
           {"cache_time", sizes.cacheTimeShape}})
         requireInput(models.encoder, names::encoderInt8File, input, size);
-    RnntDecoder::requireFitting(models.decoder, decoderSettings(sizes),
-                                {names::decoderFile, names::jointFile, names::decoderJointFile},
-                                models.encoder, "encoded");
+    RnntDecoder::requireCompatible(models.decoder, decoderSettings(sizes),
+                                   {names::decoderFile, names::jointFile, names::decoderJointFile},
+                                   models.encoder, "encoded");
     return models;
 }
 
@@ -101,7 +101,7 @@ std::string StreamingNemotronAsrManager::displayName() const {
 }
 
 NemotronStreamingConfig StreamingNemotronAsrManager::config() const {
-    std::lock_guard lock(heardMutex_);
+    std::lock_guard lock(resultsMutex_);
     return config_;
 }
 
@@ -132,7 +132,7 @@ void StreamingNemotronAsrManager::loadModels(StreamingNemotronModels models) {
 std::unique_ptr<StreamingNemotronAsrManager::Loaded>
 StreamingNemotronAsrManager::prepare(StreamingNemotronModels models) {
     const NemotronStreamingConfig config = models.config;
-    config.requireUsable();
+    config.validate();
     const RnntDecoder decoder(models.decoder, decoderSettings(config));
     State state = initialState(config, decoder);
 
@@ -154,7 +154,7 @@ StreamingNemotronAsrManager::prepare(StreamingNemotronModels models) {
 void StreamingNemotronAsrManager::replaceModels(const std::function<std::unique_ptr<Loaded>()>& load) {
     replace(loaded_, load, [&](Loaded& next) {
         if (loaded_) next.state.frames = loaded_->state.frames; // the text and its times continue
-        std::lock_guard lock(heardMutex_);
+        std::lock_guard lock(resultsMutex_);
         config_ = next.models.config;
     });
     logger().info(fmt::format("Nemotron models loaded successfully ({}ms chunks).", config().chunkMs));
@@ -189,15 +189,15 @@ void StreamingNemotronAsrManager::requireLoaded() const {
 std::optional<LiveRecognizer::Window> StreamingNemotronAsrManager::nextWindow(std::int64_t end,
                                                                               bool isFinal) {
     const std::int64_t chunk = loaded_->models.config.chunkSamples();
-    return evenWindow(chunk, chunk, end, isFinal);
+    return nextFixedLengthWindow(chunk, chunk, end, isFinal);
 }
 
-LiveRecognizer::Announcement StreamingNemotronAsrManager::decode(const Window&, std::vector<float> samples) {
+LiveRecognizer::Notification StreamingNemotronAsrManager::decode(const Window&, std::vector<float> samples) {
     const NemotronStreamingConfig& config = loaded_->models.config;
     const State& state = loaded_->state;
     samples.resize(std::size_t(config.chunkSamples()));
-    const MLMultiArray heard = loaded_->melExtractor.melSpectrogram(samples);
-    const MLMultiArray mel = NemotronMelCache::prepend(state.mel, heard, config);
+    const MLMultiArray chunkMel = loaded_->melExtractor.melSpectrogram(samples);
+    const MLMultiArray mel = NemotronMelCache::prepend(state.mel, chunkMel, config);
     const auto output = encode(loaded_->models, state, mel);
     const auto encoded = output->multiArray("encoded");
     if (!encoded || encoded->shape().size() != 3)
@@ -213,11 +213,11 @@ LiveRecognizer::Announcement StreamingNemotronAsrManager::decode(const Window&, 
     loaded_->state = State{.channel = cacheOr("cache_channel_out", state.channel),
                            .time = cacheOr("cache_time_out", state.time),
                            .length = cacheOr("cache_len_out", state.length),
-                           .mel = NemotronMelCache::extract(heard, config),
+                           .mel = NemotronMelCache::extract(chunkMel, config),
                            .decoder = std::move(result.state),
                            .frames = firstFrame + frames};
     {
-        std::lock_guard lock(heardMutex_);
+        std::lock_guard lock(resultsMutex_);
         for (const RnntDecoder::Emission& emission : result.emissions) {
             const auto piece = loaded_->models.vocabulary.find(emission.token);
             const std::string token = piece == loaded_->models.vocabulary.end() ? "" : piece->second;
@@ -230,28 +230,28 @@ LiveRecognizer::Announcement StreamingNemotronAsrManager::decode(const Window&, 
     const bool hasTokens = !result.emissions.empty();
     if (hasTokens) setTranscript(text_);
     return [this, output, frames, firstFrame, hasTokens] {
-        announceEncoderOutput(*output, {.arrays = {}, .endFrame = frames, .frameOffset = firstFrame});
-        if (hasTokens) announceTranscript();
+        publishEncoderOutput(*output, {.arrays = {}, .endFrame = frames, .frameOffset = firstFrame});
+        if (hasTokens) publishTranscript();
     };
 }
 
-std::string StreamingNemotronAsrManager::finishedText() {
+std::string StreamingNemotronAsrManager::finalText() {
     const std::string text = getPartialTranscript();
     text_.clear();
     setTranscript("");
-    std::lock_guard lock(heardMutex_);
+    std::lock_guard lock(resultsMutex_);
     lastFinishTokenTimings_ = std::exchange(tokenTimings_, {});
     return text;
 }
 
 StreamingNemotronAsrManager::TimedText StreamingNemotronAsrManager::finishWithTokenTimings() {
     const std::string text = finish();
-    std::lock_guard lock(heardMutex_);
+    std::lock_guard lock(resultsMutex_);
     return {text, lastFinishTokenTimings_};
 }
 
 std::vector<TokenTiming> StreamingNemotronAsrManager::getTokenTimings() const {
-    std::lock_guard lock(heardMutex_);
+    std::lock_guard lock(resultsMutex_);
     return tokenTimings_;
 }
 
@@ -263,7 +263,7 @@ void StreamingNemotronAsrManager::unload() {
 void StreamingNemotronAsrManager::resetStream() {
     if (loaded_) loaded_->state = initialState(loaded_->models.config, loaded_->decoder);
     text_.clear();
-    std::lock_guard lock(heardMutex_);
+    std::lock_guard lock(resultsMutex_);
     tokenTimings_.clear();
     lastFinishTokenTimings_.clear();
 }

@@ -79,8 +79,8 @@ private:
 
     void requireLoaded() const override;
     std::optional<Window> nextWindow(std::int64_t end, bool isFinal) override;
-    Announcement decode(const Window& window, std::vector<float> samples) override;
-    std::string finishedText() override;
+    Notification decode(const Window& window, std::vector<float> samples) override;
+    std::string finalText() override;
     void resetStream() override;
     void unload() override;
 
@@ -98,7 +98,7 @@ private:
     std::unique_ptr<Loaded> loaded_;
     std::string text_;
 
-    mutable std::mutex heardMutex_; ///< guards everything below
+    mutable std::mutex resultsMutex_; ///< guards everything below
     NemotronStreamingConfig config_;
     std::vector<TokenTiming> tokenTimings_, lastFinishTokenTimings_;
 };

@@ -95,8 +95,8 @@ QuorviInput::QuorviInput(const std::string& context, std::span<const std::string
 
 QuorviOutput::QuorviOutput(std::span<const float> allLogits, std::span<const float> allProbabilities,
                            std::size_t optionCount) {
-    const auto require = [](bool isRight, const char* complaint) {
-        if (!isRight) throw QuorviError::invalidOutput(complaint);
+    const auto require = [](bool condition, const char* message) {
+        if (!condition) throw QuorviError::invalidOutput(message);
     };
     const auto isFinite = [](float value) { return std::isfinite(value); };
     require(optionCount >= 2 && optionCount <= slots && allLogits.size() == slots &&

@@ -1,8 +1,8 @@
 #include "VantorAudio/Paraformer/ParaformerManager.h"
 
 #include "Platform/Compute/VectorMath.h"
-#include "VantorAudio/Foundation/AnswerCheck.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/Foundation/NanCheck.h"
 #include "VantorAudio/Paraformer/ParaformerCif.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/LogitsArgmax.h"
@@ -27,10 +27,10 @@ const AppLogger& logger() {
 
 } // namespace
 
-ParaformerCif::Fired ParaformerCif::integrateAndFireWithFireFrames(std::span<const float> encRows,
-                                                                   std::span<const float> alphas) {
+ParaformerCif::Output ParaformerCif::integrateAndFireWithFireFrames(std::span<const float> encRows,
+                                                                    std::span<const float> alphas) {
     const std::size_t width = alphas.empty() ? 0 : encRows.size() / alphas.size();
-    Fired fired;
+    Output fired;
     float integral = 0;
     std::vector<float> embedding(width);
     for (std::size_t frame = 0; frame < alphas.size(); ++frame) {
@@ -55,7 +55,7 @@ ParaformerCif::Fired ParaformerCif::integrateAndFireWithFireFrames(std::span<con
     return fired;
 }
 
-ParaformerManager::Heard ParaformerManager::hear(std::span<const float> audio) const {
+ParaformerManager::Decoded ParaformerManager::decode(std::span<const float> audio) const {
     if (audio.empty()) return {};
     const MLMultiArray features =
         SpeechFrames::features(models_.preprocessor, audio, featureDim, "Paraformer");
@@ -65,18 +65,18 @@ ParaformerManager::Heard ParaformerManager::hear(std::span<const float> audio) c
     if (frames == 0) return {};
     const MLMultiArray length = MLMultiArray::ofInts({1}, {std::int32_t(frames)});
     const MLMultiArray encoded =
-        SpeechFrames::output(models_.encoder,
-                             {{"speech", SpeechFrames::padded(features, frames, pickEncoderBucket(frames))},
-                              {"speech_lengths", length}},
-                             "enc_out", "Paraformer encoder");
+        SpeechFrames::predict(models_.encoder,
+                              {{"speech", SpeechFrames::padded(features, frames, pickEncoderBucket(frames))},
+                               {"speech_lengths", length}},
+                              "enc_out", "Paraformer encoder");
     std::vector<float> alphas =
-        SpeechFrames::output(models_.cifAlphas, {{"enc_out", encoded}}, "alphas", "Paraformer CifAlphas")
+        SpeechFrames::predict(models_.cifAlphas, {{"enc_out", encoded}}, "alphas", "Paraformer CifAlphas")
             .toFloats();
     const MLMultiArray rows = SpeechFrames::padded(encoded, frames, decoderEncFrames);
     if (std::ssize(alphas) < frames || rows.shape()[2] != encoderDim)
         throw ASRError::processingFailed("Paraformer encoder produced misshapen frames");
     alphas.resize(std::size_t(frames));
-    AnswerCheck weights;
+    NanCheck weights;
     for (std::size_t frame = 0; frame < alphas.size(); ++frame) {
         if (weights.add(std::span(alphas).subspan(frame, 1))) continue;
         // One broken frame would spoil all frames after it, and everything that the decoder compares it with.
@@ -85,28 +85,28 @@ ParaformerManager::Heard ParaformerManager::hear(std::span<const float> audio) c
     }
     weights.require("Paraformer CifAlphas", "frames", logger(), ASRError::processingFailed);
 
-    const ParaformerCif::Fired fired = ParaformerCif::integrateAndFireWithFireFrames(
+    const ParaformerCif::Output fired = ParaformerCif::integrateAndFireWithFireFrames(
         {rows.data<float>(), std::size_t(frames * encoderDim)}, alphas);
     const std::int64_t tokens = std::min(std::int64_t(fired.embeds.rows()), decoderMaxTokens);
     if (tokens == 0) return {};
     const MLMultiArray embeds({1, decoderMaxTokens, encoderDim}, MLMultiArrayDataType::float32);
     std::ranges::copy(fired.embeds.values().first(std::size_t(tokens * encoderDim)), embeds.data<float>());
     const MLMultiArray logits =
-        SpeechFrames::output(models_.decoder,
-                             {{"enc", rows},
-                              {"elen", length},
-                              {"ac", embeds},
-                              {"tn", MLMultiArray::ofInts({1}, {std::int32_t(tokens)})}},
-                             "logits", "Paraformer decoder");
-    LogitsArgmax::requireNumbers(logits, tokens, "Paraformer decoder");
-    Heard heard{LogitsArgmax::argmaxPerFrame(SpeechFrames::part(logits, 0, tokens), tokens),
-                std::move(alphas)};
-    std::erase_if(heard.tokens, [](int id) { return id == blankId || id == sosId || id == eosId; });
-    return heard;
+        SpeechFrames::predict(models_.decoder,
+                              {{"enc", rows},
+                               {"elen", length},
+                               {"ac", embeds},
+                               {"tn", MLMultiArray::ofInts({1}, {std::int32_t(tokens)})}},
+                              "logits", "Paraformer decoder");
+    LogitsArgmax::checkForNaN(logits, tokens, "Paraformer decoder");
+    Decoded decoded{LogitsArgmax::argmaxPerFrame(SpeechFrames::slice(logits, 0, tokens), tokens),
+                    std::move(alphas)};
+    std::erase_if(decoded.tokens, [](int id) { return id == blankId || id == sosId || id == eosId; });
+    return decoded;
 }
 
 std::string ParaformerManager::transcribe(std::span<const float> audio) const {
-    return decodeTokens(hear(audio).tokens, models_.vocabulary);
+    return decodeTokens(decode(audio).tokens, models_.vocabulary);
 }
 
 std::string ParaformerManager::transcribe(const platform::Path& file) const {
@@ -115,13 +115,13 @@ std::string ParaformerManager::transcribe(const platform::Path& file) const {
 
 std::vector<TimestampedSegment>
 ParaformerManager::transcribeWithTimestamps(std::span<const float> audio) const {
-    const Heard heard = hear(audio);
+    const Decoded decoded = decode(audio);
     std::vector<std::string> pieces;
-    for (const int id : heard.tokens)
+    for (const int id : decoded.tokens)
         if (const auto piece = models_.vocabulary.find(id);
             piece != models_.vocabulary.end() && !piece->second.empty())
             pieces.push_back(piece->second);
-    return ParaformerTimestamps::decodeWithTimestamps(pieces, heard.alphas, audio);
+    return ParaformerTimestamps::decodeWithTimestamps(pieces, decoded.alphas, audio);
 }
 
 std::vector<TimestampedSegment>

@@ -29,11 +29,11 @@ public:
     std::vector<TimestampedSegment> transcribeWithTimestamps(const platform::Path& file) const;
 
 private:
-    struct Heard {
+    struct Decoded {
         std::vector<int> tokens = {};
         std::vector<float> alphas = {}; ///< one per frame
     };
-    Heard hear(std::span<const float> audio) const;
+    Decoded decode(std::span<const float> audio) const;
 
     const ParaformerModels models_;
 };

@@ -31,7 +31,7 @@ ModelFamily familyOf(ParaformerPrecision precision) {
 } // namespace
 
 std::int64_t ParaformerConfig::pickEncoderBucket(std::int64_t frames) {
-    return SpeechFrames::fittingLength(encoderBuckets, frames);
+    return SpeechFrames::inputLengthFor(encoderBuckets, frames);
 }
 
 platform::Path ParaformerModels::download(ParaformerPrecision precision, bool force,

@@ -17,9 +17,9 @@ namespace {
 constexpr double stepSeconds = 0.02, energySeconds = 0.01;
 constexpr std::size_t stepsPerFrame = 3, energyFrame = 160;
 
-float percentile(std::vector<float> values, float share) {
+float percentile(std::vector<float> values, float fraction) {
     if (values.empty()) return 0;
-    const auto place = values.begin() + std::ptrdiff_t(share * float(values.size() - 1));
+    const auto place = values.begin() + std::ptrdiff_t(fraction * float(values.size() - 1));
     std::ranges::nth_element(values, place);
     return *place;
 }
@@ -46,9 +46,9 @@ std::vector<float> smoothedEnergy(std::span<const float> audio) {
 }
 
 /// Finds stretches of sound that isn't quiet.
-class Voice {
+class ActivityDetector {
 public:
-    explicit Voice(std::span<const float> audio)
+    explicit ActivityDetector(std::span<const float> audio)
         : energy_(smoothedEnergy(audio)), threshold_(std::max(2.5f * percentile(energy_, 0.1f), 1e-4f)) {}
 
     struct Run {
@@ -107,15 +107,15 @@ float typicalDuration(std::span<const double> times) {
 }
 
 std::vector<TimestampedSegment> joinedWords(const std::vector<TimestampedSegment>& tokens) {
-    constexpr std::string_view mark = "▁", continues = "@@";
+    constexpr std::string_view mark = "▁", continuationMark = "@@";
     const auto dropMark = [&](std::string& text) {
         if (text.starts_with(mark)) text.erase(0, mark.size());
     };
     std::vector<TimestampedSegment> words;
     for (std::size_t i = 0; i < tokens.size(); ++i) {
         TimestampedSegment word = tokens[i];
-        while (word.text.ends_with(continues)) {
-            word.text.resize(word.text.size() - continues.size());
+        while (word.text.ends_with(continuationMark)) {
+            word.text.resize(word.text.size() - continuationMark.size());
             if (++i >= tokens.size()) continue;
             std::string next = tokens[i].text;
             dropMark(next);
@@ -150,7 +150,7 @@ ParaformerTimestamps::decodeWithTimestamps(std::span<const std::string> pieces, 
     const std::vector<double> times = fireTimes(pieces.size(), alphas);
     if (times.size() < 2) return {};
     const std::size_t count = std::min(times.size() - 1, pieces.size());
-    const Voice voice(audio);
+    const ActivityDetector activity(audio);
     const double typical = typicalDuration(std::span(times).first(count)),
                  length = double(audio.size()) / ParaformerConfig::sampleRate;
 
@@ -163,7 +163,7 @@ ParaformerTimestamps::decodeWithTimestamps(std::span<const std::string> pieces, 
         const double searchEnd = std::min(time + 1.5 * duration + 0.15, length);
         TimestampedSegment token{previousEnd, std::min(previousEnd + std::max(duration, 0.1), length),
                                  pieces[i]};
-        if (const auto run = voice.nearest(previousEnd, searchEnd, time)) {
+        if (const auto run = activity.nearest(previousEnd, searchEnd, time)) {
             token.startTime = double(run->first) * energySeconds;
             token.endTime = double(run->last) * energySeconds;
         }

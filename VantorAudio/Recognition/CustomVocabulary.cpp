@@ -26,7 +26,7 @@ using platform::Path;
 namespace {
 
 /// NaN counts as 0.
-float withinUnit(float value) { return value > 1 ? 1 : value > 0 ? value : 0; }
+float clampToUnit(float value) { return value > 1 ? 1 : value > 0 ? value : 0; }
 
 bool isControl(char32_t codePoint) {
     const auto category = codepoints::category(codePoint);
@@ -38,12 +38,12 @@ bool isUsual(char32_t codePoint) {
            codepoints::isWhiteSpace(codePoint) || codePoint == '-' || codePoint == '\'';
 }
 
-struct Cleaned {
+struct SanitizedTerm {
     std::string text;
     std::vector<std::string> warnings;
 };
 
-Cleaned sanitizeVocabularyTerm(std::string_view term) {
+SanitizedTerm sanitizeVocabularyTerm(std::string_view term) {
     std::u32string letters = platform::utf8::codePoints(term);
     std::vector<std::string> warnings;
     if (std::ranges::any_of(letters, isControl)) {
@@ -52,24 +52,24 @@ Cleaned sanitizeVocabularyTerm(std::string_view term) {
             return letter != ' ' && text::isSpace(letter, text::Space::blanksAndBreaks);
         });
     }
-    std::string cleaned = platform::utf8::fromCodePoints(letters);
-    if (!text::equal(text::withoutMarks(cleaned), cleaned))
+    std::string sanitized = platform::utf8::fromCodePoints(letters);
+    if (!text::equal(text::withoutMarks(sanitized), sanitized))
         warnings.emplace_back("contains diacritics - consider adding ASCII alias");
     if (std::ranges::any_of(letters, [](char32_t letter) {
             return codepoints::category(letter) == codepoints::Category::decimalNumber;
         }))
         warnings.emplace_back("contains numbers");
     if (!std::ranges::all_of(letters, isUsual)) warnings.emplace_back("contains unusual characters");
-    return {std::move(cleaned), std::move(warnings)};
+    return {std::move(sanitized), std::move(warnings)};
 }
 
 template<class Texts>
-std::vector<std::string> cleanedAliases(const Texts& aliases) {
-    std::vector<std::string> cleaned;
+std::vector<std::string> sanitizedAliases(const Texts& aliases) {
+    std::vector<std::string> sanitized;
     for (const auto& alias : aliases)
         if (std::string text = sanitizeVocabularyTerm(alias).text; !text.empty())
-            cleaned.push_back(std::move(text));
-    return cleaned;
+            sanitized.push_back(std::move(text));
+    return sanitized;
 }
 
 std::string_view trimmed(std::string_view line) { return text::trimmed(line, text::Space::blanksAndBreaks); }
@@ -87,7 +87,7 @@ CustomVocabularyTerm::CustomVocabularyTerm(std::string canonical, std::optional<
       tokenIds(std::move(tokens)),
       ctcTokenIds(std::move(ctcTokens)),
       textLowercased(platform::text::lowercased(text)) {
-    if (similarity) minSimilarity = withinUnit(*similarity);
+    if (similarity) minSimilarity = clampToUnit(*similarity);
 }
 
 CustomVocabularyTerm CustomVocabularyTerm::fromJson(const Json& json) {
@@ -146,14 +146,14 @@ CustomVocabularyContext CustomVocabularyContext::load(const Path& file) {
         Json::parse(platform::files::read(file), Json::RepeatedKeys::allowed));
     CustomVocabularyContext vocabulary;
     for (CustomVocabularyTerm& term : config.terms) {
-        Cleaned cleaned = sanitizeVocabularyTerm(term.text);
-        if (!cleaned.warnings.empty())
-            logger.warning(fmt::format("Term '{}': {}", term.text, text::joined(cleaned.warnings, ", ")));
-        if (cleaned.text.empty()) {
+        SanitizedTerm sanitized = sanitizeVocabularyTerm(term.text);
+        if (!sanitized.warnings.empty())
+            logger.warning(fmt::format("Term '{}': {}", term.text, text::joined(sanitized.warnings, ", ")));
+        if (sanitized.text.empty()) {
             logger.warning(fmt::format("Term '{}' is empty after sanitization, skipping", term.text));
             continue;
         }
-        vocabulary.terms.emplace_back(std::move(cleaned.text), term.weight, cleanedAliases(term.aliases),
+        vocabulary.terms.emplace_back(std::move(sanitized.text), term.weight, sanitizedAliases(term.aliases),
                                       std::move(term.tokenIds), std::move(term.ctcTokenIds),
                                       term.minSimilarity);
     }
@@ -183,7 +183,7 @@ CustomVocabularyContext CustomVocabularyContext::loadFromSimpleFormat(const Path
         std::vector<std::string_view> aliases;
         if (colon != line.npos) aliases = text::split(line.substr(colon + 1), ",");
         for (std::string_view& alias : aliases) alias = trimmed(alias);
-        vocabulary.terms.emplace_back(std::move(term), 10.f, cleanedAliases(aliases));
+        vocabulary.terms.emplace_back(std::move(term), 10.f, sanitizedAliases(aliases));
     }
     return vocabulary;
 }

@@ -19,7 +19,7 @@ void LiveAudio::appendSilence(std::int64_t count) {
     samples_.resize(samples_.size() + std::size_t(count));
 }
 
-std::int64_t LiveAudio::finishSignal() {
+std::int64_t LiveAudio::flush() {
     std::lock_guard lock(mutex_);
     converter_.finish(samples_);
     return begin_ + std::int64_t(samples_.size() - released_);

@@ -21,7 +21,7 @@ public:
     void append(const platform::AVAudioPCMBuffer& buffer);
     void appendSilence(std::int64_t count);
     /// Adds the last few samples, which were held back until others follow. Returns `end()`.
-    std::int64_t finishSignal();
+    std::int64_t flush();
 
     std::int64_t begin() const; ///< of what is still buffered
     std::int64_t end() const;

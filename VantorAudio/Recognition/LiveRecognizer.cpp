@@ -30,24 +30,24 @@ std::string LiveRecognizer::finish() {
     const platform::OperationGate::Turn turn(gate_);
     requireLoaded();
     decodeWindows(true);
-    return finishedText();
+    return finalText();
 }
 
 void LiveRecognizer::decodeWindows(bool isFinal) {
-    const std::int64_t lastEnd = isFinal ? audio_.finishSignal() : 0;
+    const std::int64_t lastEnd = isFinal ? audio_.flush() : 0;
     while (true) {
         platform::checkCancellation();
         const auto window = nextWindow(isFinal ? lastEnd : audio_.end(), isFinal);
         if (!window) break;
-        const Announcement announce = decode(*window, audio_.samples(window->start, window->end));
+        const Notification notify = decode(*window, audio_.samples(window->start, window->end));
         audio_.release(window->keepFrom);
-        if (announce) announce();
+        if (notify) notify();
     }
-    windowsDecoded(isFinal);
+    onWindowsDecoded(isFinal);
 }
 
 void LiveRecognizer::reset() {
-    const platform::OperationGate::UninterruptedTurn turn(gate_);
+    const platform::OperationGate::UncancellableTurn turn(gate_);
     resetStream();
     audio_.clear();
     setTranscript("");
@@ -55,7 +55,7 @@ void LiveRecognizer::reset() {
 
 void LiveRecognizer::cleanup() {
     loading_.cancelAll();
-    const platform::OperationGate::UninterruptedTurn turn(gate_);
+    const platform::OperationGate::UncancellableTurn turn(gate_);
     try {
         resetStream();
     } catch (const std::exception&) {
@@ -83,7 +83,7 @@ void LiveRecognizer::setTranscript(std::string_view text) {
     transcript_ = trimmed;
 }
 
-void LiveRecognizer::announceTranscript() const {
+void LiveRecognizer::publishTranscript() const {
     PartialTranscriptCallback callback;
     std::string text;
     {
@@ -99,8 +99,8 @@ void LiveRecognizer::setEncoderOutputCallback(EncoderOutputCallback callback) {
     encoderOutputCallback_ = std::move(callback);
 }
 
-void LiveRecognizer::announceEncoderOutput(const platform::MLFeatureProvider& output,
-                                           EncoderOutput frames) const {
+void LiveRecognizer::publishEncoderOutput(const platform::MLFeatureProvider& output,
+                                          EncoderOutput frames) const {
     const EncoderOutputCallback callback = [&] {
         std::lock_guard lock(mutex_);
         return encoderOutputCallback_;
@@ -112,8 +112,10 @@ void LiveRecognizer::announceEncoderOutput(const platform::MLFeatureProvider& ou
     callback(frames);
 }
 
-std::optional<LiveRecognizer::Window> LiveRecognizer::evenWindow(std::int64_t length, std::int64_t step,
-                                                                 std::int64_t end, bool isFinal) const {
+std::optional<LiveRecognizer::Window> LiveRecognizer::nextFixedLengthWindow(std::int64_t length,
+                                                                            std::int64_t step,
+                                                                            std::int64_t end,
+                                                                            bool isFinal) const {
     const std::int64_t start = audio_.begin();
     if (end - start < length && (!isFinal || start >= end)) return std::nullopt;
     return Window{start, std::min(start + length, end), std::min(start + step, end)};

@@ -51,7 +51,7 @@ protected:
         std::int64_t start = 0, end = 0;
         std::int64_t keepFrom = 0; ///< later windows need no sound before it
     };
-    using Announcement = std::function<void()>;
+    using Notification = std::function<void()>;
 
     /// Throws ASRError `notInitialized` without models, if even a call without sound needs them.
     virtual void requireLoaded() const = 0;
@@ -60,22 +60,22 @@ protected:
     virtual std::optional<Window> nextWindow(std::int64_t end, bool isFinal) = 0;
     /// Decodes the whole window, or throws and changes nothing. The returned function is called once the
     /// window's sound has been released; it notifies the listeners.
-    virtual Announcement decode(const Window& window, std::vector<float> samples) = 0;
-    virtual void windowsDecoded(bool /*isFinal*/) {}
+    virtual Notification decode(const Window& window, std::vector<float> samples) = 0;
+    virtual void onWindowsDecoded(bool /*isFinal*/) {}
     /// The result of `finish`.
-    virtual std::string finishedText() { return getPartialTranscript(); }
+    virtual std::string finalText() { return getPartialTranscript(); }
     virtual void resetStream() = 0;
     virtual void unload() = 0;
 
     /// Returns the next of equally long windows. The last ones may be shorter.
-    std::optional<Window> evenWindow(std::int64_t length, std::int64_t step, std::int64_t end,
-                                     bool isFinal) const;
+    std::optional<Window> nextFixedLengthWindow(std::int64_t length, std::int64_t step, std::int64_t end,
+                                                bool isFinal) const;
     /// Removes spaces and tabs at both ends.
     void setTranscript(std::string_view text);
-    void announceTranscript() const;
+    void publishTranscript() const;
     void setEncoderOutputCallback(EncoderOutputCallback callback);
     /// Leaves out the encoder's state: arrays named "cache_…".
-    void announceEncoderOutput(const platform::MLFeatureProvider& output, EncoderOutput frames) const;
+    void publishEncoderOutput(const platform::MLFeatureProvider& output, EncoderOutput frames) const;
 
     /// Calls `load` and replaces `models` with the result. Until then, other calls use the old models; only
     /// other loads wait. `begin` gets the new models just before they are used. `cleanup` cancels all this,

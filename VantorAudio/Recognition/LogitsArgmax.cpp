@@ -2,7 +2,7 @@
 
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/Models/MLModelError.h"
-#include "VantorAudio/Foundation/AnswerCheck.h"
+#include "VantorAudio/Foundation/NanCheck.h"
 #include "VantorAudio/Recognition/ASRError.h"
 
 #include <algorithm>
@@ -17,21 +17,21 @@ using platform::MLMultiArrayDataType;
 namespace {
 
 /// Calls `visit` with each of the first `count` rows, as contiguous floats.
-void forRows(const MLMultiArray& logits, std::int64_t count,
-             const std::function<void(std::span<const float>)>& visit) {
+void forEachRow(const MLMultiArray& logits, std::int64_t count,
+                const std::function<void(std::span<const float>)>& visit) {
     const auto &shape = logits.shape(), &strides = logits.strides();
     if (shape.size() != 3)
         throw platform::MLModelError(platform::MLModelError::Reason::invalidInput,
                                      "Scores must have three dimensions.");
     const std::int64_t width = shape[2];
     const bool inPlace = logits.dataType() == MLMultiArrayDataType::float32 && strides[2] == 1;
-    const MLMultiArray widened({1, 1, inPlace ? 0 : width}, MLMultiArrayDataType::float32);
+    const MLMultiArray converted({1, 1, inPlace ? 0 : width}, MLMultiArrayDataType::float32);
     const std::size_t rowBytes = std::size_t(strides[1]) * platform::elementSize(logits.dataType());
     auto* row = static_cast<std::byte*>(logits.dataPointer());
     for (std::int64_t i = 0; i < std::min(shape[1], count); ++i, row += rowBytes) {
         const MLMultiArray source({logits.memory(), row}, {1, 1, width}, logits.dataType(), strides);
-        if (!inPlace) widened.copyFrom(source);
-        visit({(inPlace ? source : widened).data<float>(), std::size_t(width)});
+        if (!inPlace) converted.copyFrom(source);
+        visit({(inPlace ? source : converted).data<float>(), std::size_t(width)});
     }
 }
 
@@ -39,21 +39,20 @@ void forRows(const MLMultiArray& logits, std::int64_t count,
 
 std::vector<int> LogitsArgmax::argmaxPerFrame(const MLMultiArray& logits, std::int64_t frames) {
     std::vector<int> tokens;
-    forRows(logits, frames,
-            [&](std::span<const float> row) { tokens.push_back(int(platform::indexOfGreatest(row))); });
+    forEachRow(logits, frames,
+               [&](std::span<const float> row) { tokens.push_back(int(platform::indexOfGreatest(row))); });
     return tokens;
 }
 
 std::vector<std::vector<float>> LogitsArgmax::leadingRows(const MLMultiArray& logits, std::int64_t count) {
     std::vector<std::vector<float>> rows;
-    forRows(logits, count, [&](std::span<const float> row) { rows.emplace_back(row.begin(), row.end()); });
+    forEachRow(logits, count, [&](std::span<const float> row) { rows.emplace_back(row.begin(), row.end()); });
     return rows;
 }
 
-void LogitsArgmax::requireNumbers(const MLMultiArray& logits, std::int64_t frames,
-                                  const std::string& network) {
-    AnswerCheck answers;
-    forRows(logits, frames, [&](std::span<const float> row) { answers.add(row); });
+void LogitsArgmax::checkForNaN(const MLMultiArray& logits, std::int64_t frames, const std::string& network) {
+    NanCheck answers;
+    forEachRow(logits, frames, [&](std::span<const float> row) { answers.add(row); });
     answers.require(network, "frames", AppLogger("ASR"), ASRError::processingFailed);
 }
 

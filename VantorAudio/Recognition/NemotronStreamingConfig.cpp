@@ -42,18 +42,18 @@ NemotronMetadata::NemotronMetadata(const platform::Path& file, const std::string
     if (!json_.object()) throw ASRError::processingFailed(formatMessage);
 }
 
-std::int64_t NemotronMetadata::integer(std::string_view key, std::int64_t otherwise) const {
+std::int64_t NemotronMetadata::integer(std::string_view key, std::int64_t fallback) const {
     const platform::Json* value = json_.find(key);
-    return value ? value->wholeNumber().value_or(otherwise) : otherwise;
+    return value ? value->wholeNumber().value_or(fallback) : fallback;
 }
 
-MLMultiArray::Shape NemotronMetadata::integers(std::string_view key, MLMultiArray::Shape otherwise) const {
+MLMultiArray::Shape NemotronMetadata::integers(std::string_view key, MLMultiArray::Shape fallback) const {
     const platform::Json* value = json_.find(key);
-    if (!value || !value->array()) return otherwise;
+    if (!value || !value->array()) return fallback;
     MLMultiArray::Shape numbers;
     for (const platform::Json& element : *value->array()) {
         const auto number = element.wholeNumber();
-        if (!number) return otherwise;
+        if (!number) return fallback;
         numbers.push_back(*number);
     }
     return numbers;
@@ -61,29 +61,29 @@ MLMultiArray::Shape NemotronMetadata::integers(std::string_view key, MLMultiArra
 
 NemotronStreamingConfig NemotronStreamingConfig::fromFile(const platform::Path& file) {
     const NemotronMetadata metadata(file, "Invalid metadata.json format");
-    const NemotronStreamingConfig usual;
-    return {.sampleRate = metadata.integer("sample_rate", usual.sampleRate),
-            .melFeatures = metadata.integer("mel_features", usual.melFeatures),
+    const NemotronStreamingConfig defaults;
+    return {.sampleRate = metadata.integer("sample_rate", defaults.sampleRate),
+            .melFeatures = metadata.integer("mel_features", defaults.melFeatures),
             .chunkMelFrames = metadata.integer("chunk_mel_frames", 112),
             .chunkMs = metadata.integer("chunk_ms", 1120),
-            .preEncodeCache = metadata.integer("pre_encode_cache", usual.preEncodeCache),
+            .preEncodeCache = metadata.integer("pre_encode_cache", defaults.preEncodeCache),
             .totalMelFrames = metadata.integer("total_mel_frames", 121),
-            .vocabSize = metadata.integer("vocab_size", usual.vocabSize),
-            .blankIdx = metadata.integer("blank_idx", usual.blankIdx),
-            .encoderDim = metadata.integer("encoder_dim", usual.encoderDim),
-            .decoderHidden = metadata.integer("decoder_hidden", usual.decoderHidden),
-            .decoderLayers = metadata.integer("decoder_layers", usual.decoderLayers),
-            .cacheChannelShape = metadata.integers("cache_channel_shape", usual.cacheChannelShape),
-            .cacheTimeShape = metadata.integers("cache_time_shape", usual.cacheTimeShape)};
+            .vocabSize = metadata.integer("vocab_size", defaults.vocabSize),
+            .blankIdx = metadata.integer("blank_idx", defaults.blankIdx),
+            .encoderDim = metadata.integer("encoder_dim", defaults.encoderDim),
+            .decoderHidden = metadata.integer("decoder_hidden", defaults.decoderHidden),
+            .decoderLayers = metadata.integer("decoder_layers", defaults.decoderLayers),
+            .cacheChannelShape = metadata.integers("cache_channel_shape", defaults.cacheChannelShape),
+            .cacheTimeShape = metadata.integers("cache_time_shape", defaults.cacheTimeShape)};
 }
 
-void NemotronStreamingConfig::require(const char* name, std::int64_t value, std::int64_t least,
-                                      std::int64_t most) {
-    if (value < least || value > most)
+void NemotronStreamingConfig::require(const char* name, std::int64_t value, std::int64_t minimum,
+                                      std::int64_t maximum) {
+    if (value < minimum || value > maximum)
         throw ASRError::processingFailed(fmt::format("Unusable metadata.json: {} is {}", name, value));
 }
 
-void NemotronStreamingConfig::requireUsable() const {
+void NemotronStreamingConfig::validate() const {
     constexpr std::int64_t largest = 1 << 16; // far above any model's, and no product of two overflows
     require("mel_features", melFeatures, 1, 1024);
     require("chunk_mel_frames", chunkMelFrames, 1, largest);

@@ -43,9 +43,9 @@ public:
     /// `processingFailed` with `formatMessage`.
     NemotronMetadata(const platform::Path& file, const std::string& formatMessage);
 
-    std::int64_t integer(std::string_view key, std::int64_t otherwise) const;
+    std::int64_t integer(std::string_view key, std::int64_t fallback) const;
     platform::MLMultiArray::Shape integers(std::string_view key,
-                                           platform::MLMultiArray::Shape otherwise) const;
+                                           platform::MLMultiArray::Shape fallback) const;
     const platform::Json& json() const { return json_; }
 
 private:
@@ -72,14 +72,14 @@ struct NemotronStreamingConfig {
     /// NemotronMetadata.
     static NemotronStreamingConfig fromFile(const platform::Path& metadata);
     /// Throws ASRError `processingFailed` if a size is impossible. Call this before using any of them.
-    void requireUsable() const;
+    void validate() const;
 
     std::int64_t chunkSamples() const { return chunkMelFrames * 160; }
     bool operator==(const NemotronStreamingConfig&) const = default;
 
 protected:
     /// Throws the same if the value is out of range.
-    static void require(const char* name, std::int64_t value, std::int64_t least, std::int64_t most);
+    static void require(const char* name, std::int64_t value, std::int64_t minimum, std::int64_t maximum);
 };
 
 } // namespace vantor

@@ -46,8 +46,8 @@ int bestToken(const MLMultiArray& scores) {
 
 } // namespace
 
-void RnntDecoder::requireFitting(const Networks& networks, const Settings& settings, const Files& files,
-                                 const platform::MLModel& encoder, const std::string& frames) {
+void RnntDecoder::requireCompatible(const Networks& networks, const Settings& settings, const Files& files,
+                                    const platform::MLModel& encoder, const std::string& frames) {
     using Shape = MLMultiArray::Shape;
     const Names& names = settings.names;
     const auto shapeOf = [](const platform::MLModel& model, const std::string& output) {
@@ -63,15 +63,15 @@ void RnntDecoder::requireFitting(const Networks& networks, const Settings& setti
         // Some networks don't declare the shape of an output.
         if (!shape.empty() && std::ranges::min(shape) > 0) requireInput(model, file, input, shape);
     };
-    const auto requireMemory = [&](const platform::MLModel& model, const std::string& file) {
+    const auto requireStateInputs = [&](const platform::MLModel& model, const std::string& file) {
         requireInput(model, file, names.token, {1, 1});
         requireInput(model, file, "h_in", {settings.layers, 1, settings.hiddenSize});
     };
-    requireMemory(networks.decoder, files.decoder);
+    requireStateInputs(networks.decoder, files.decoder);
     requireIfKnown(networks.joint, files.joint, names.decoderStep, step);
     requireIfKnown(networks.joint, files.joint, names.encoderStep, frame);
     if (!networks.fused) return;
-    requireMemory(*networks.fused, files.fused);
+    requireStateInputs(*networks.fused, files.fused);
     requireIfKnown(*networks.fused, files.fused, names.encoderStep, frame);
 }
 
@@ -98,7 +98,7 @@ RnntDecoder::Result RnntDecoder::decode(const MLMultiArray& encoded, std::int64_
     std::optional<MLMultiArray> prediction; // for the last token; the same for every frame
     std::optional<State> next;              // the state after another token, if the joint network finds one
 
-    const auto choose = [&] {
+    const auto runNetworks = [&] {
         const Features memory{{names.token, token},
                               {names.tokenLength, tokenLength},
                               {"h_in", state.hidden},
@@ -111,37 +111,37 @@ RnntDecoder::Result RnntDecoder::decode(const MLMultiArray& encoded, std::int64_
             Features input = memory;
             input.emplace(names.encoderStep, frame);
             auto output = networks_.fused->prediction(platform::MLDictionaryFeatureProvider(input));
-            require(*output, names.choice, failures.fused);
+            require(*output, names.jointOutput, failures.fused);
             advance(*output, failures.fused);
             return output;
         }
         if (!prediction) {
             const auto output = networks_.decoder.prediction(platform::MLDictionaryFeatureProvider(memory));
-            const MLMultiArray heard = require(*output, names.decoderOutput, failures.decoder);
+            const MLMultiArray predicted = require(*output, names.decoderOutput, failures.decoder);
             advance(*output, failures.decoder);
-            prediction = singleStep(heard, settings_.hiddenSize, names.firstDecoderStep);
+            prediction = singleStep(predicted, settings_.hiddenSize, names.usesFirstDecoderStep);
         }
         auto output = networks_.joint.prediction(platform::MLDictionaryFeatureProvider(
             {{names.encoderStep, frame}, {names.decoderStep, *prediction}}));
-        require(*output, names.choice, failures.joint);
+        require(*output, names.jointOutput, failures.joint);
         return output;
     };
 
     for (std::int64_t i = first; i < end; ++i) {
         frames.copyFrame(i, frame.data<float>());
         for (int symbol = 0; symbol < settings_.maxSymbolsPerFrame; ++symbol) {
-            const auto output = choose();
-            const MLMultiArray choice = *output->multiArray(names.choice);
-            const int chosen = names.choiceIsScores ? bestToken(choice) : int(choice[0]);
-            if (chosen == settings_.endOfUtteranceId) {
+            const auto output = runNetworks();
+            const MLMultiArray jointOutput = *output->multiArray(names.jointOutput);
+            const int tokenId = names.jointReturnsScores ? bestToken(jointOutput) : int(jointOutput[0]);
+            if (tokenId == settings_.endOfUtteranceId) {
                 result.endOfUtterance = true;
                 return result;
             }
-            if (chosen == settings_.blankId) break;
+            if (tokenId == settings_.blankId) break;
             const auto probability = output->multiArray("token_prob");
-            result.emissions.push_back({chosen, i, probability ? float((*probability)[0]) : 0});
+            result.emissions.push_back({tokenId, i, probability ? float((*probability)[0]) : 0});
             state = *std::exchange(next, std::nullopt);
-            state.lastToken = chosen;
+            state.lastToken = tokenId;
             prediction.reset();
         }
     }

@@ -37,9 +37,9 @@ public:
         const char* encoderStep = "encoder_step";
         const char* decoderStep = "decoder_step";
         const char* decoderOutput = "decoder";
-        const char* choice = "token_id"; ///< a token, or the scores of all tokens
-        bool choiceIsScores = false;
-        bool firstDecoderStep = false; ///< which of several prediction steps counts: the first or the last
+        const char* jointOutput = "token_id"; ///< a token, or the scores of all tokens
+        bool jointReturnsScores = false;
+        bool usesFirstDecoderStep = false; ///< instead of the last, if the decoder returns several
     };
     /// The messages of ASRError `processingFailed` if a network lacks an output. If a message is null,
     /// RnntDecoderError is thrown instead.
@@ -60,8 +60,8 @@ public:
     };
     /// Throws like `requireInput` if the networks don't fit each other or these settings. `frames` is the
     /// name of the encoder's output.
-    static void requireFitting(const Networks& networks, const Settings& settings, const Files& files,
-                               const platform::MLModel& encoder, const std::string& frames);
+    static void requireCompatible(const Networks& networks, const Settings& settings, const Files& files,
+                                  const platform::MLModel& encoder, const std::string& frames);
     RnntDecoder(Networks networks, const Settings& settings)
         : networks_(std::move(networks)), settings_(settings) {}
 

@@ -56,16 +56,16 @@ std::optional<SequenceMatch> findBoundedSubstringMatch(const List& previous, con
     return std::nullopt;
 }
 
-enum class EquallyLong { earliest, latest };
+enum class TieBreak { earliest, latest };
 /// Returns the longest run of at least `minLength` elements that is in both lists. Among equally long runs,
 /// the earliest or latest in `left` wins, then the earliest in `right`.
 template<class List, class Matcher = std::equal_to<>>
 std::optional<SequenceMatch> findLongestRun(const List& left, const List& right, int minLength,
-                                            EquallyLong choice, const Matcher& matcher = {}) {
+                                            TieBreak choice, const Matcher& matcher = {}) {
     const int leftCount = int(left.size()), rightCount = int(right.size());
     for (int length = std::min(leftCount, rightCount); length >= std::max(minLength, 1); --length)
         for (int i = 0; i <= leftCount - length; ++i) {
-            const int leftStart = choice == EquallyLong::earliest ? i : leftCount - length - i;
+            const int leftStart = choice == TieBreak::earliest ? i : leftCount - length - i;
             for (int j = 0; j <= rightCount - length; ++j)
                 if (detail::runsMatch(left, leftStart, right, j, length, matcher))
                     return SequenceMatch{leftStart, j, length};

@@ -13,14 +13,14 @@ namespace vantor {
 using platform::MLMultiArray;
 using platform::MLMultiArrayDataType;
 
-MLMultiArray SpeechFrames::output(const platform::MLModel& model, const Inputs& inputs,
-                                  const std::string& name, const std::string& network) {
+MLMultiArray SpeechFrames::predict(const platform::MLModel& model, const Inputs& inputs,
+                                   const std::string& name, const std::string& network) {
     auto result = model.prediction(platform::MLDictionaryFeatureProvider(inputs))->multiArray(name);
     if (!result) throw ASRError::processingFailed(network + " produced no `" + name + "`");
     return *std::move(result);
 }
 
-MLMultiArray SpeechFrames::part(const MLMultiArray& frames, std::int64_t first, std::int64_t count) {
+MLMultiArray SpeechFrames::slice(const MLMultiArray& frames, std::int64_t first, std::int64_t count) {
     const auto& shape = frames.shape();
     if (shape.size() != 3 || shape[0] != 1 || first < 0 || count < 0 || first > shape[1] - count)
         throw ASRError::processingFailed("A network produced fewer frames than it was given");
@@ -30,13 +30,13 @@ MLMultiArray SpeechFrames::part(const MLMultiArray& frames, std::int64_t first, 
 }
 
 MLMultiArray SpeechFrames::padded(const MLMultiArray& frames, std::int64_t count, std::int64_t length) {
-    const MLMultiArray source = part(frames, 0, count);
+    const MLMultiArray source = slice(frames, 0, count);
     MLMultiArray result({1, length, source.shape()[2]}, MLMultiArrayDataType::float32);
-    part(result, 0, count).copyFrom(source);
+    slice(result, 0, count).copyFrom(source);
     return result;
 }
 
-std::int64_t SpeechFrames::fittingLength(std::span<const std::int64_t> lengths, std::int64_t frames) {
+std::int64_t SpeechFrames::inputLengthFor(std::span<const std::int64_t> lengths, std::int64_t frames) {
     const auto fitting = std::ranges::lower_bound(lengths, frames);
     return fitting == lengths.end() ? lengths.back() : *fitting;
 }
@@ -54,7 +54,7 @@ MLMultiArray SpeechFrames::waveform(std::span<const float> audio) {
 MLMultiArray SpeechFrames::features(const platform::MLModel& preprocessor, std::span<const float> audio,
                                     std::int64_t width, const std::string& family) {
     const std::string network = family + " preprocessor";
-    MLMultiArray features = output(preprocessor, {{"waveform", waveform(audio)}}, "features", network);
+    MLMultiArray features = predict(preprocessor, {{"waveform", waveform(audio)}}, "features", network);
     const auto& shape = features.shape();
     if (shape.size() != 3 || shape[0] != 1 || shape[2] != width)
         throw ASRError::processingFailed(network + " produced misshapen `features`");

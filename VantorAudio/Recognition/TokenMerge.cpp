@@ -19,10 +19,10 @@ namespace {
 
 constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
 
-double startOf(const HeardToken& token) { return token.timestamp * frameSeconds; }
-double endOf(const HeardToken& token) { return startOf(token) + frameSeconds; }
+double startOf(const RecognizedToken& token) { return token.timestamp * frameSeconds; }
+double endOf(const RecognizedToken& token) { return startOf(token) + frameSeconds; }
 
-std::string_view pieceOf(const HeardToken& token, const TokenPieces& vocabulary) {
+std::string_view pieceOf(const RecognizedToken& token, const TokenPieces& vocabulary) {
     const auto piece = vocabulary.find(token.token);
     return piece == vocabulary.end() ? std::string_view() : piece->second;
 }
@@ -43,7 +43,7 @@ bool isSameToken(int a, int b, const Rules& rules) {
 /// Two windows that overlap in time.
 class Seam {
 public:
-    Seam(const HeardTokens& left, const HeardTokens& right, const Rules& rules,
+    Seam(const RecognizedTokens& left, const RecognizedTokens& right, const Rules& rules,
          const std::optional<SeamWindows>& windows)
         : left_(left), right_(right), rules_(rules), windows_(windows) {
         const double leftEnd = endOf(left.back()), rightStart = startOf(right.front());
@@ -53,7 +53,7 @@ public:
             if (startOf(at(right, i)) < leftEnd + rules.overlapSeconds) overlapRight_.push_back(i);
     }
 
-    HeardTokens merged() const {
+    RecognizedTokens merged() const {
         const auto matcher = [this](int i, int j) { return isSame(i, j); };
         std::vector<Match> matches;
         const auto add = [&](const SequenceMatch& run) {
@@ -62,7 +62,7 @@ public:
                     {at(overlapLeft_, run.leftStartIndex + k), at(overlapRight_, run.rightStartIndex + k)});
         };
         const auto longest = SequenceMatcher::findLongestRun(overlapLeft_, overlapRight_, 1,
-                                                             SequenceMatcher::EquallyLong::earliest, matcher);
+                                                             SequenceMatcher::TieBreak::earliest, matcher);
         if (longest && longest->length >= std::max(int(overlapLeft_.size()), 3) / 2)
             add(*longest);
         else
@@ -77,48 +77,48 @@ private:
         int left, right;
     };
 
-    bool isSafe(const HeardToken& token) const {
+    bool isSafe(const RecognizedToken& token) const {
         return !rules_.spliceSafeTokenIds || rules_.spliceSafeTokenIds->contains(token.token);
     }
     /// The list's length if there is none.
-    int firstSafe(const HeardTokens& tokens, int from) const {
+    int firstSafe(const RecognizedTokens& tokens, int from) const {
         return int(std::find_if(tokens.begin() + from, tokens.end(),
-                                [this](const HeardToken& token) { return isSafe(token); }) -
+                                [this](const RecognizedToken& token) { return isSafe(token); }) -
                    tokens.begin());
     }
     /// -1 if there is none.
-    int lastSafe(const HeardTokens& tokens, int from) const {
+    int lastSafe(const RecognizedTokens& tokens, int from) const {
         while (from >= 0 && !isSafe(at(tokens, from))) --from;
         return from;
     }
 
     bool isSame(int i, int j) const {
-        const HeardToken &a = at(left_, i), &b = at(right_, j);
+        const RecognizedToken &a = at(left_, i), &b = at(right_, j);
         return std::abs(startOf(a) - startOf(b)) < rules_.overlapSeconds * 0.5 &&
                isSameToken(a.token, b.token, rules_);
     }
 
     /// Used if the windows have no common tokens.
-    HeardTokens mergedByMidpoint() const {
+    RecognizedTokens mergedByMidpoint() const {
         const double middle = (endOf(left_.back()) + startOf(right_.front())) / 2;
-        const auto firstFrom = [&](const HeardTokens& tokens) {
+        const auto firstFrom = [&](const RecognizedTokens& tokens) {
             return int(std::ranges::find_if(
-                           tokens, [&](const HeardToken& token) { return startOf(token) >= middle; }) -
+                           tokens, [&](const RecognizedToken& token) { return startOf(token) >= middle; }) -
                        tokens.begin());
         };
         int cutLeft = firstFrom(left_), cutRight = firstFrom(right_);
         if (cutLeft > 0) cutLeft = firstSafe(left_, cutLeft);
         if (const int safe = firstSafe(right_, cutRight); safe < int(right_.size())) cutRight = safe;
-        HeardTokens result(left_.begin(), left_.begin() + cutLeft);
+        RecognizedTokens result(left_.begin(), left_.begin() + cutLeft);
         result.insert(result.end(), right_.begin() + cutRight, right_.end());
         return result;
     }
 
-    HeardToken matched(const Match& match) const {
-        HeardToken token = at(left_, match.left);
+    RecognizedToken matched(const Match& match) const {
+        RecognizedToken token = at(left_, match.left);
         if (!windows_) return token;
         constexpr int edgeFrames = 5;
-        const HeardToken& other = at(right_, match.right);
+        const RecognizedToken& other = at(right_, match.right);
         const int fromRightEdge = other.timestamp - windows_->right.decodeStart;
         const int fromLeftEdge = windows_->left.end - token.timestamp;
         if (fromRightEdge > edgeFrames || fromLeftEdge < fromRightEdge) {
@@ -134,16 +134,16 @@ private:
         const std::span left(left_.begin() + from.left, left_.begin() + to.left + 1),
             right(right_.begin() + from.right, right_.begin() + to.right + 1);
         const bool isRightLonger = right.size() > left.size();
-        if (!windows_ || !(isRightLonger ? saysTwice(right, left) : saysTwice(left, right)))
+        if (!windows_ || !(isRightLonger ? repeatsPart(right, left) : repeatsPart(left, right)))
             return isRightLonger;
         const int middle = (matched(from).timestamp + matched(to).timestamp) / 2;
         return middle - windows_->right.decodeStart > windows_->left.end - middle;
     }
     /// Whether the longer list is the other one with a part of it repeated.
-    bool saysTwice(std::span<const HeardToken> longer, std::span<const HeardToken> other) const {
+    bool repeatsPart(std::span<const RecognizedToken> longer, std::span<const RecognizedToken> other) const {
         const std::size_t extra = longer.size() - other.size();
-        const auto same = [this](std::span<const HeardToken> a, std::span<const HeardToken> b) {
-            return std::ranges::equal(a, b, [this](const HeardToken& x, const HeardToken& y) {
+        const auto same = [this](std::span<const RecognizedToken> a, std::span<const RecognizedToken> b) {
+            return std::ranges::equal(a, b, [this](const RecognizedToken& x, const RecognizedToken& y) {
                 return isSameToken(x.token, y.token, rules_);
             });
         };
@@ -155,19 +155,19 @@ private:
         return false;
     }
 
-    HeardTokens mergedAt(const std::vector<Match>& matches) const {
-        HeardTokens result(left_.begin(), left_.begin() + matches.front().left);
+    RecognizedTokens mergedAt(const std::vector<Match>& matches) const {
+        RecognizedTokens result(left_.begin(), left_.begin() + matches.front().left);
         for (std::size_t k = 0; k < matches.size(); ++k) {
-            const HeardToken token = matched(matches[k]);
+            const RecognizedToken token = matched(matches[k]);
             result.push_back(token);
             if (k + 1 == matches.size()) break;
             const Match &from = matches[k], &to = matches[k + 1];
             const bool isRight = isRightBetter(from, to);
-            const HeardTokens& source = isRight ? right_ : left_;
+            const RecognizedTokens& source = isRight ? right_ : left_;
             const int shift = isRight ? 0 : token.timestamp - at(left_, from.left).timestamp;
             const int latest = matched(to).timestamp;
             for (int i = (isRight ? from.right : from.left) + 1; i < (isRight ? to.right : to.left); ++i) {
-                HeardToken between = at(source, i);
+                RecognizedToken between = at(source, i);
                 if (windows_)
                     between.timestamp =
                         std::min(std::max(between.timestamp + shift, token.timestamp), latest);
@@ -179,7 +179,7 @@ private:
     }
 
     /// Appends what follows the last common token, which may be within a word.
-    void appendTail(HeardTokens& result, const Match& last) const {
+    void appendTail(RecognizedTokens& result, const Match& last) const {
         int next = last.right + 1;
         if (next == int(right_.size())) return;
         if (!isSafe(at(right_, next))) {
@@ -197,7 +197,7 @@ private:
         result.insert(result.end(), right_.begin() + next, right_.end());
     }
 
-    const HeardTokens &left_, &right_;
+    const RecognizedTokens &left_, &right_;
     const Rules& rules_;
     const std::optional<SeamWindows>& windows_;
     std::vector<int> overlapLeft_, overlapRight_; ///< positions in the lists
@@ -209,7 +209,8 @@ struct Word {
     bool startsWithLetter, endsSentence;
 };
 
-Word wordOf(const HeardTokens& tokens, std::size_t first, std::size_t end, const TokenPieces& vocabulary) {
+Word wordOf(const RecognizedTokens& tokens, std::size_t first, std::size_t end,
+            const TokenPieces& vocabulary) {
     std::string word;
     for (std::size_t i = first; i < end; ++i) word += stripWordBoundaryPrefix(pieceOf(tokens[i], vocabulary));
     const bool endsSentence =
@@ -262,8 +263,8 @@ std::map<int, int> caseVariantCanonicalIds(const TokenPieces& vocabulary) {
     return canonicalIds;
 }
 
-HeardTokens mergeChunks(const HeardTokens& left, const HeardTokens& right, const Rules& rules,
-                        const std::optional<SeamWindows>& seam) {
+RecognizedTokens mergeChunks(const RecognizedTokens& left, const RecognizedTokens& right, const Rules& rules,
+                             const std::optional<SeamWindows>& seam) {
     if (left.empty()) return right;
     if (right.empty()) return left;
     if (endOf(left.back()) > startOf(right.front())) return Seam(left, right, rules, seam).merged();
@@ -271,19 +272,19 @@ HeardTokens mergeChunks(const HeardTokens& left, const HeardTokens& right, const
     constexpr int jitterFrames = 2;
     const bool isRepeated = right.front().timestamp - left.back().timestamp <= jitterFrames &&
                             isSameToken(left.back().token, right.front().token, rules);
-    HeardTokens both = left;
+    RecognizedTokens both = left;
     both.insert(both.end(), right.begin() + isRepeated, right.end());
     return both;
 }
 
-HeardTokens enforceMonotonicTimestamps(HeardTokens tokens) {
+RecognizedTokens enforceMonotonicTimestamps(RecognizedTokens tokens) {
     for (std::size_t i = 1; i < tokens.size(); ++i)
         tokens[i].timestamp = std::max(tokens[i].timestamp, tokens[i - 1].timestamp);
     return tokens;
 }
 
-HeardTokens collapseSeamWordDuplicates(const HeardTokens& tokens, const TokenPieces& vocabulary,
-                                       double overlapSeconds) {
+RecognizedTokens collapseSeamWordDuplicates(const RecognizedTokens& tokens, const TokenPieces& vocabulary,
+                                            double overlapSeconds) {
     if (vocabulary.empty() || tokens.size() < 2) return tokens;
     const long maxGapFrames = std::lround(overlapSeconds / frameSeconds);
     std::vector<Word> words;
@@ -304,7 +305,7 @@ HeardTokens collapseSeamWordDuplicates(const HeardTokens& tokens, const TokenPie
         else if (word.core == word.lowercased)
             kept.back() = &word;
     }
-    HeardTokens result;
+    RecognizedTokens result;
     for (const Word* word : kept)
         result.insert(result.end(), tokens.begin() + std::ptrdiff_t(word->first),
                       tokens.begin() + std::ptrdiff_t(word->end));

@@ -11,14 +11,14 @@
 namespace vantor {
 
 /// A token and its place in a long recording. Frames are the encoder's, 80 ms each, counted from its start.
-struct HeardToken {
+struct RecognizedToken {
     int token = 0;
     int timestamp = 0; ///< frame
     float confidence = 0;
     int duration = 0; ///< frames
-    bool operator==(const HeardToken&) const = default;
+    bool operator==(const RecognizedToken&) const = default;
 };
-using HeardTokens = std::vector<HeardToken>;
+using RecognizedTokens = std::vector<RecognizedToken>;
 
 /// The frames of a long recording that one window covers.
 struct WindowFrames {
@@ -52,14 +52,14 @@ struct Rules {
 struct SeamWindows {
     WindowFrames left, right;
 };
-HeardTokens mergeChunks(const HeardTokens& left, const HeardTokens& right, const Rules& rules,
-                        const std::optional<SeamWindows>& seam = {});
+RecognizedTokens mergeChunks(const RecognizedTokens& left, const RecognizedTokens& right, const Rules& rules,
+                             const std::optional<SeamWindows>& seam = {});
 
 /// Moves tokens that begin before the previous one to its time.
-HeardTokens enforceMonotonicTimestamps(HeardTokens tokens);
+RecognizedTokens enforceMonotonicTimestamps(RecognizedTokens tokens);
 /// Removes the capitalised one of two equal words that follow each other at a seam: "the The".
-HeardTokens collapseSeamWordDuplicates(const HeardTokens& tokens, const TokenPieces& vocabulary,
-                                       double overlapSeconds = 2);
+RecognizedTokens collapseSeamWordDuplicates(const RecognizedTokens& tokens, const TokenPieces& vocabulary,
+                                            double overlapSeconds = 2);
 
 } // namespace TokenMerge
 } // namespace vantor

@@ -12,7 +12,7 @@ namespace vantor {
 
 using platform::Json;
 
-std::optional<TokenPieces> tokenPiecesOfObject(const Json& json) {
+std::optional<TokenPieces> tokenPiecesFromObject(const Json& json) {
     if (!json.object()) return std::nullopt;
     TokenPieces pieces;
     for (const auto& [key, value] : *json.object()) {
@@ -23,7 +23,7 @@ std::optional<TokenPieces> tokenPiecesOfObject(const Json& json) {
     return pieces;
 }
 
-std::optional<TokenPieces> tokenPiecesOfArray(const Json& json) {
+std::optional<TokenPieces> tokenPiecesFromArray(const Json& json) {
     if (!json.array()) return std::nullopt;
     TokenPieces pieces;
     for (const Json& value : *json.array()) {
@@ -36,7 +36,7 @@ std::optional<TokenPieces> tokenPiecesOfArray(const Json& json) {
 std::optional<TokenPieces> parseTokenPieces(std::string_view content) {
     try {
         const Json json = Json::parse(content, Json::RepeatedKeys::allowed);
-        return json.array() ? tokenPiecesOfArray(json) : tokenPiecesOfObject(json);
+        return json.array() ? tokenPiecesFromArray(json) : tokenPiecesFromObject(json);
     } catch (const platform::JsonError&) {
         return std::nullopt; // not even JSON, which makes no difference to the caller
     }
@@ -57,7 +57,7 @@ std::string withoutTags(std::string_view text) {
 
 Tokenizer::Tokenizer(const platform::Path& vocabPath) {
     auto pieces =
-        tokenPiecesOfObject(Json::parse(platform::files::read(vocabPath), Json::RepeatedKeys::allowed));
+        tokenPiecesFromObject(Json::parse(platform::files::read(vocabPath), Json::RepeatedKeys::allowed));
     if (!pieces)
         throw platform::JsonError(platform::JsonError::Case::wrongType, "",
                                   vocabPath.string() + " isn't an object of texts.");

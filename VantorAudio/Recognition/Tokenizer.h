@@ -19,8 +19,8 @@ using TokenPieces = std::unordered_map<int, std::string>;
 
 /// The two forms of vocabulary files: {"0": "▁the", ...}, where keys that aren't whole numbers are ignored,
 /// and ["▁the", ...]. Empty for any other value.
-std::optional<TokenPieces> tokenPiecesOfObject(const platform::Json& json);
-std::optional<TokenPieces> tokenPiecesOfArray(const platform::Json& json);
+std::optional<TokenPieces> tokenPiecesFromObject(const platform::Json& json);
+std::optional<TokenPieces> tokenPiecesFromArray(const platform::Json& json);
 /// Reads a file of either form. Empty for any other content.
 std::optional<TokenPieces> parseTokenPieces(std::string_view content);
 

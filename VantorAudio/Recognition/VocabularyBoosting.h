@@ -12,6 +12,6 @@ namespace vantor {
 /// token times from their start, and returns the corrected one; empty if the vocabulary doesn't apply. Throws
 /// only platform::CancellationError.
 using VocabularyBoosting =
-    std::function<std::optional<ASRResult>(const ASRResult& heard, std::span<const float> samples)>;
+    std::function<std::optional<ASRResult>(const ASRResult& recognized, std::span<const float> samples)>;
 
 } // namespace vantor

@@ -52,7 +52,7 @@ std::optional<std::string> languageOf(const std::vector<std::string>& tags) {
 } // namespace
 
 std::int64_t SenseVoiceConfig::pickBucket(std::int64_t frames) {
-    return SpeechFrames::fittingLength(buckets, frames);
+    return SpeechFrames::inputLengthFor(buckets, frames);
 }
 
 platform::Path SenseVoiceModels::download(SenseVoiceEncoderPrecision precision, bool force,
@@ -114,21 +114,21 @@ SenseVoiceTranscription SenseVoiceManager::transcribeDetailed(std::span<const fl
         AppLogger("SenseVoiceManager")
             .warning(fmt::format("Audio exceeds max length; truncating {} → {} frames", all, frames));
     if (frames == 0) return {};
-    const std::int64_t length = SpeechFrames::fittingLength(encoderFrameCounts_, frames);
+    const std::int64_t length = SpeechFrames::inputLengthFor(encoderFrameCounts_, frames);
     const auto number = [](std::int64_t value) { return MLMultiArray::ofInts({1}, {std::int32_t(value)}); };
     const MLMultiArray logits =
-        SpeechFrames::output(models_.encoder,
-                             {{"speech", SpeechFrames::padded(features, frames, length)},
-                              {"speech_lengths", number(frames)},
-                              {"language", number(language_)},
-                              {"textnorm", number(textNorm_)}},
-                             "ctc_logits", "SenseVoice encoder");
+        SpeechFrames::predict(models_.encoder,
+                              {{"speech", SpeechFrames::padded(features, frames, length)},
+                               {"speech_lengths", number(frames)},
+                               {"language", number(language_)},
+                               {"textnorm", number(textNorm_)}},
+                              "ctc_logits", "SenseVoice encoder");
 
     const auto rows = LogitsArgmax::leadingRows(logits, numQueryTokens);
-    const std::int64_t heard = std::min(logits.shape()[1], frames + numQueryTokens);
-    LogitsArgmax::requireNumbers(logits, heard, "SenseVoice encoder");
+    const std::int64_t validFrames = std::min(logits.shape()[1], frames + numQueryTokens);
+    LogitsArgmax::checkForNaN(logits, validFrames, "SenseVoice encoder");
     const std::string raw =
-        ctcGreedyDecode(SpeechFrames::part(logits, 0, heard), models_.vocabulary, blankId);
+        ctcGreedyDecode(SpeechFrames::slice(logits, 0, validFrames), models_.vocabulary, blankId);
     SenseVoiceTranscription result{withoutTags(raw), std::nullopt, tagsOf(raw), {}};
     result.language = languageOf(result.tags);
     if (rows.size() >= 3)

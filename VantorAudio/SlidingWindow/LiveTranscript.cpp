@@ -21,7 +21,7 @@ std::string joined(std::string_view a, std::string_view b, std::string_view sepa
     return result += b;
 }
 
-bool isMark(std::string_view character) {
+bool isPunctuationOrSymbol(std::string_view character) {
     const char32_t first = platform::utf8::first(character);
     return platform::codepoints::isPunctuation(first) || platform::codepoints::isSymbol(first);
 }
@@ -40,10 +40,10 @@ std::string bare(std::string_view word, bool (*isEdge)(std::string_view characte
     return text::joined(std::vector<std::string_view>(first, letters.end()), "");
 }
 
-struct Opening {
+struct SplitText {
     std::string_view fragment, rest;
 };
-Opening openingOf(std::string_view sentence) {
+SplitText splitFirstWord(std::string_view sentence) {
     const auto skipSpaces = [](std::string_view piece) {
         return piece.substr(std::min(piece.find_first_not_of(' '), piece.size()));
     };
@@ -74,7 +74,7 @@ void LiveTranscript::append(std::string_view next) { unconfirmed = joined(unconf
 
 std::string LiveTranscript::whole() const { return joined(confirmed, unconfirmed, separator); }
 
-void LiveTranscript::takeBack(const std::string& dropped, const Rendering& last) {
+void LiveTranscript::retract(const std::string& dropped, const Rendering& last) {
     std::vector<std::string> candidates{dropped};
     if (std::string rendered = renderingReplacements(dropped, last.replacements); rendered != dropped)
         candidates.push_back(std::move(rendered));
@@ -103,19 +103,19 @@ std::string LiveTranscript::joinMidWord(std::string_view windowText, std::string
 
 MidWordJoin joiningMidWordStart(std::string_view previous, std::string_view windowText,
                                 std::string_view rawWindowText, std::string_view previousRawWord) {
-    const auto [fragment, rest] = openingOf(windowText);
-    if (fragment.empty() || fragment != openingOf(rawWindowText).fragment)
+    const auto [fragment, rest] = splitFirstWord(windowText);
+    if (fragment.empty() || fragment != splitFirstWord(rawWindowText).fragment)
         return {std::string(previous), std::string(windowText)};
 
     // If the vocabulary has replaced the last word, that word is complete: only punctuation can follow.
     const auto letters = text::characters(fragment);
-    const auto mark = std::ranges::find_if(letters, isMark);
+    const auto mark = std::ranges::find_if(letters, isPunctuationOrSymbol);
     const std::size_t headSize =
         mark == letters.end() ? fragment.size() : std::size_t(mark->data() - fragment.data());
     const auto words = VocabularyText::words(previous);
-    const bool isAsHeard =
-        text::equal(bare(words.empty() ? "" : words.back(), isMark), bare(previousRawWord, isMark));
-    return {std::string(previous).append(fragment.substr(headSize == 0 || isAsHeard ? 0 : headSize)),
+    const bool isUnchanged = text::equal(bare(words.empty() ? "" : words.back(), isPunctuationOrSymbol),
+                                         bare(previousRawWord, isPunctuationOrSymbol));
+    return {std::string(previous).append(fragment.substr(headSize == 0 || isUnchanged ? 0 : headSize)),
             std::string(rest)};
 }
 

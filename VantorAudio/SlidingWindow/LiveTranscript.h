@@ -26,7 +26,7 @@ struct LiveTranscript {
         std::vector<RescoringResult> replacements = {}; ///< those that were made
     };
     /// Removes `text` from the end, because the next window has it again. `last` tells how it may read now.
-    void takeBack(const std::string& text, const Rendering& last);
+    void retract(const std::string& text, const Rendering& last);
 
     /// If a window begins within the last word, completes that word and returns the text after it. `rawText`
     /// and `previousRawWord` are the window's text and the last word before the vocabulary was applied.

@@ -28,7 +28,7 @@ std::exception_ptr streamError(SlidingWindowTokenStreamError::Case kind) {
     return std::make_exception_ptr(SlidingWindowTokenStreamError(kind));
 }
 
-std::exception_ptr cancellation() { return std::make_exception_ptr(CancellationError()); }
+std::exception_ptr cancellationError() { return std::make_exception_ptr(CancellationError()); }
 
 } // namespace
 
@@ -90,7 +90,7 @@ void SlidingWindowAsrManager::beginJob(std::int64_t firstSample) {
 }
 
 void SlidingWindowAsrManager::startStreaming(AudioSource source) {
-    work_.requireOutside();
+    work_.checkNotReentrant();
     const platform::OperationGate::Turn turn(lifecycle_);
     config_.validate();
     // Such windows would never end, or would skip sound.
@@ -129,7 +129,7 @@ void SlidingWindowAsrManager::endTask() {
 }
 
 void SlidingWindowAsrManager::streamAudio(const platform::AVAudioPCMBuffer& buffer) {
-    revisions_.audioAccepted();
+    revisions_.rejectLateSubscribers();
     std::lock_guard lock(mutex_);
     queue_.push({buffer, resets_});
 }
@@ -139,10 +139,10 @@ void SlidingWindowAsrManager::recognize(AudioQueue queue) {
     logger().info("Recognition task started, waiting for audio...");
     try {
         while (const auto sound = queue.next()) {
-            takeIn(*sound);
+            appendAudio(*sound);
             processWindows(false);
         }
-        audio_.finishSignal();
+        audio_.flush();
         processWindows(true);
     } catch (const CancellationError&) {
         revisions_.fail(std::current_exception());
@@ -152,8 +152,8 @@ void SlidingWindowAsrManager::recognize(AudioQueue queue) {
 }
 
 /// Works even while the stream is being cancelled, because the next one continues with this sound.
-void SlidingWindowAsrManager::takeIn(const Sound& sound) {
-    const platform::OperationGate::UninterruptedTurn turn(work_);
+void SlidingWindowAsrManager::appendAudio(const Sound& sound) {
+    const platform::OperationGate::UncancellableTurn turn(work_);
     {
         std::lock_guard lock(mutex_);
         if (sound.resets != resets_) return;
@@ -231,19 +231,19 @@ struct SlidingWindowAsrManager::Rendered {
 };
 
 /// Applies the user's vocabulary to a window's text.
-SlidingWindowAsrManager::Rendered SlidingWindowAsrManager::render(const ASRResult& heard,
+SlidingWindowAsrManager::Rendered SlidingWindowAsrManager::render(const ASRResult& recognized,
                                                                   const DecodedTokens& tokens,
                                                                   std::span<const float> samples) {
     const VocabularyBoosting boosting = vocabularyBoosting();
-    if (!boosting) return {heard, {}};
+    if (!boosting) return {recognized, {}};
     // The vocabulary needs times from the window's start.
-    ASRResult local = heard;
+    ASRResult local = recognized;
     const auto vocabulary = job_.recognizer->vocabulary();
     local.tokenTimings = createTokenTimings(droppingUnknownTokens(tokens, *vocabulary), *vocabulary);
     const auto boosted = boosting(local, samples);
-    if (!boosted) return {heard.withRescoring(heard.text, std::vector<std::string>{}, {}, {}), {}};
-    return {heard.withRescoring(boosted->text, boosted->ctcDetectedTerms, boosted->ctcAppliedTerms,
-                                boosted->ctcReplacements),
+    if (!boosted) return {recognized.withRescoring(recognized.text, std::vector<std::string>{}, {}, {}), {}};
+    return {recognized.withRescoring(boosted->text, boosted->ctcDetectedTerms, boosted->ctcAppliedTerms,
+                                     boosted->ctcReplacements),
             boosted->ctcReplacements.value_or(std::vector<RescoringResult>{})};
 }
 
@@ -281,7 +281,7 @@ void SlidingWindowAsrManager::decode(const Window& window) {
         const std::string text = recognizer->convertTokensToText(std::span(job_.tokens).last(dropped));
         job_.tokens.resize(previousCount - dropped);
         job_.timestamps.resize(previousCount - dropped);
-        if (!text.empty()) transcript.takeBack(text, job_.lastRendering);
+        if (!text.empty()) transcript.retract(text, job_.lastRendering);
     }
     const std::size_t retainedCount = job_.tokens.size();
 
@@ -290,29 +290,30 @@ void SlidingWindowAsrManager::decode(const Window& window) {
     // Two windows may time their words differently. No token may begin before the previous one.
     const int earliest = job_.timestamps.empty() ? 0 : job_.timestamps.back();
     for (int& frame : tokens.timestamps) frame = std::max(frame + frameOffset, earliest);
-    const ASRResult heard = recognizer->makeResult(tokens, std::int64_t(sound.size()), startSeconds);
+    const ASRResult recognized = recognizer->makeResult(tokens, std::int64_t(sound.size()), startSeconds);
     job_.tokens.insert(job_.tokens.end(), tokens.ids.begin(), tokens.ids.end());
     job_.timestamps.insert(job_.timestamps.end(), tokens.timestamps.begin(), tokens.timestamps.end());
     job_.timestamps.resize(job_.tokens.size(), -1);
     if (!tokens.ids.empty()) job_.lastWindowStart = int(retainedCount);
     ++job_.processedWindows;
-    logger().debug(fmt::format("Chunk {}: '{}', time: {}s)", job_.processedWindows, heard.text,
-                               platform::numbers::fixed(heard.processingTime, 3)));
+    logger().debug(fmt::format("Chunk {}: '{}', time: {}s)", job_.processedWindows, recognized.text,
+                               platform::numbers::fixed(recognized.processingTime, 3)));
 
     const double receivedSeconds = double(audio_.end()) / ASRConstants::sampleRate;
     const bool hasContext = receivedSeconds >= config_.minContextForConfirmation;
-    const bool isConfirmed = hasContext && heard.confidence >= float(config_.confirmationThreshold);
-    const Rendered rendered = render(heard, localTokens, sound);
+    const bool isConfirmed = hasContext && recognized.confidence >= float(config_.confirmationThreshold);
+    const Rendered rendered = render(recognized, localTokens, sound);
 
     std::string addition = rendered.result.text;
     if (retainedCount > 0 &&
         WindowSeam::opensMidWord(WindowSeam::piecesOf(tokens.ids, *recognizer->vocabulary()), version)) {
         const auto retained = std::span(std::as_const(job_.tokens)).first(retainedCount);
         const int lastWord = recognizer->stableStreamingTokenCount(retained, {});
-        addition = transcript.joinMidWord(
-            addition, heard.text, recognizer->convertTokensToText(retained.subspan(std::size_t(lastWord))));
+        addition =
+            transcript.joinMidWord(addition, recognized.text,
+                                   recognizer->convertTokensToText(retained.subspan(std::size_t(lastWord))));
     }
-    const std::string confidence = shortest(heard.confidence),
+    const std::string confidence = shortest(recognized.confidence),
                       context = platform::numbers::fixed(receivedSeconds, 1);
     if (isConfirmed) {
         transcript.confirm(addition);
@@ -324,7 +325,7 @@ void SlidingWindowAsrManager::decode(const Window& window) {
             "VOLATILE ({}): {} - updated volatile '{}'", confidence,
             hasContext ? "low confidence" : fmt::format("insufficient context ({}s)", context), addition));
     }
-    job_.lastRendering = {renderedLastWord(heard.text, rendered.result.text, rendered.replacements),
+    job_.lastRendering = {renderedLastWord(recognized.text, rendered.result.text, rendered.replacements),
                           rendered.replacements};
     {
         std::lock_guard lock(mutex_);
@@ -339,17 +340,17 @@ void SlidingWindowAsrManager::decode(const Window& window) {
                        .window = window.range,
                        .center = window.center},
                       isConfirmed);
-    announce({.text = rendered.result.text,
-              .isConfirmed = isConfirmed,
-              .confidence = heard.confidence,
-              .timestamp = platform::Date::now(),
-              .tokenIds = tokens.ids,
-              .tokenTimings = heard.tokenTimings.value_or(std::vector<TokenTiming>{}),
-              .ctcDetectedTerms = rendered.result.ctcDetectedTerms,
-              .ctcAppliedTerms = rendered.result.ctcAppliedTerms,
-              .ctcReplacements = rendered.result.ctcReplacements,
-              .confirmedTranscript = transcript.confirmed,
-              .volatileTranscript = transcript.unconfirmed});
+    publishUpdate({.text = rendered.result.text,
+                   .isConfirmed = isConfirmed,
+                   .confidence = recognized.confidence,
+                   .timestamp = platform::Date::now(),
+                   .tokenIds = tokens.ids,
+                   .tokenTimings = recognized.tokenTimings.value_or(std::vector<TokenTiming>{}),
+                   .ctcDetectedTerms = rendered.result.ctcDetectedTerms,
+                   .ctcAppliedTerms = rendered.result.ctcAppliedTerms,
+                   .ctcReplacements = rendered.result.ctcReplacements,
+                   .confirmedTranscript = transcript.confirmed,
+                   .volatileTranscript = transcript.unconfirmed});
 }
 
 /// Fills in the `revision`'s number of stable tokens and publishes it.
@@ -363,13 +364,13 @@ void SlidingWindowAsrManager::publishTokens(const AsrManager& recognizer, const 
     revisions_.publish(std::move(timings), revision, isConfirmed);
 }
 
-void SlidingWindowAsrManager::announce(const SlidingWindowTranscriptionUpdate& update) {
+void SlidingWindowAsrManager::publishUpdate(const SlidingWindowTranscriptionUpdate& update) {
     std::lock_guard lock(mutex_);
     if (auto updates = updates_.lock()) updates->push(update);
 }
 
 std::string SlidingWindowAsrManager::finish() {
-    work_.requireOutside();
+    work_.checkNotReentrant();
     const platform::OperationGate::Turn turn(lifecycle_);
     logger().info("Finishing sliding-window ASR...");
     const platform::Task<> task = [&] {
@@ -412,8 +413,8 @@ std::string SlidingWindowAsrManager::finalText() {
 }
 
 void SlidingWindowAsrManager::reset() {
-    const platform::OperationGate::UninterruptedTurn turn(work_);
-    revisions_.fail(cancellation());
+    const platform::OperationGate::UncancellableTurn turn(work_);
+    revisions_.fail(cancellationError());
     audio_.clear();
     nextCenter_ = 0;
     {
@@ -427,8 +428,8 @@ void SlidingWindowAsrManager::reset() {
 }
 
 void SlidingWindowAsrManager::cancel() {
-    work_.requireOutside();
-    revisions_.fail(cancellation());
+    work_.checkNotReentrant();
+    revisions_.fail(cancellationError());
     {
         // Also cancels what a `finish` may be waiting for.
         std::lock_guard lock(mutex_);
@@ -436,10 +437,10 @@ void SlidingWindowAsrManager::cancel() {
         if (auto updates = updates_.lock()) updates->finish();
         updates_ = {};
     }
-    const platform::OperationGate::UninterruptedTurn turn(lifecycle_);
+    const platform::OperationGate::UncancellableTurn turn(lifecycle_);
     endTask();
-    const platform::OperationGate::UninterruptedTurn work(work_);
-    nextCenter_ = audio_.finishSignal();
+    const platform::OperationGate::UncancellableTurn work(work_);
+    nextCenter_ = audio_.flush();
     audio_.release(nextCenter_);
     std::lock_guard lock(mutex_);
     queue_ = {};
@@ -449,7 +450,7 @@ void SlidingWindowAsrManager::cancel() {
 void SlidingWindowAsrManager::cleanup() {
     loading_.cancelAll();
     cancel();
-    const platform::OperationGate::UninterruptedTurn work(work_);
+    const platform::OperationGate::UncancellableTurn work(work_);
     job_.recognizer.reset();
     std::lock_guard lock(mutex_);
     recognizer_.reset();

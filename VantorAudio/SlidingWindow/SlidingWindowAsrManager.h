@@ -113,16 +113,16 @@ private:
     void beginJob(std::int64_t firstSample);
     void endTask();
     void recognize(AudioQueue queue);
-    void takeIn(const Sound& sound);
+    void appendAudio(const Sound& sound);
     std::optional<Window> nextWindow(bool isFinal) const;
     void processWindows(bool isFinal);
     void process(const Window& window);
     void recoverFrom(const SlidingWindowAsrError& error);
     void decode(const Window& window);
-    Rendered render(const ASRResult& heard, const DecodedTokens& tokens, std::span<const float> samples);
+    Rendered render(const ASRResult& recognized, const DecodedTokens& tokens, std::span<const float> samples);
     void publishTokens(const AsrManager& recognizer, const DecodedTokens& tokens,
                        SlidingWindowTokenRevision revision, bool isConfirmed);
-    void announce(const SlidingWindowTranscriptionUpdate& update);
+    void publishUpdate(const SlidingWindowTranscriptionUpdate& update);
     std::string finalText();
 
     const SlidingWindowAsrConfig config_;

@@ -84,7 +84,7 @@ TokenRevisions::Updates TokenRevisions::subscribe() {
     return updates;
 }
 
-void TokenRevisions::audioAccepted() {
+void TokenRevisions::rejectLateSubscribers() {
     std::lock_guard lock(mutex_);
     if (!hadSubscriber_) isClosed_ = true;
 }

@@ -68,7 +68,7 @@ public:
 
     /// The stream fails at once for a second subscriber, and for one that subscribes after the first sound.
     Updates subscribe();
-    void audioAccepted();
+    void rejectLateSubscribers();
 
     bool hasSubscriber() const;
     int stableTokenCount() const; ///< as published; 0 without a subscriber

@@ -1,8 +1,8 @@
 #include "VantorAudio/Speakers/CampPlusEmbedder.h"
 
 #include "Platform/Compute/VectorMath.h"
-#include "VantorAudio/Foundation/AnswerCheck.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/Foundation/NanCheck.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/ModelFamily.h"
@@ -62,14 +62,14 @@ CampPlusModels CampPlusModels::downloadAndLoad(const ProgressHandler& progressHa
 
 std::vector<float> CampPlusEmbedder::embed(std::span<const float> audio) const {
     const MLMultiArray features =
-        SpeechFrames::output(models_.preprocessor, {{"waveform", SpeechFrames::waveform(audio)}}, "features",
-                             "CAM++ preprocessor");
+        SpeechFrames::predict(models_.preprocessor, {{"waveform", SpeechFrames::waveform(audio)}}, "features",
+                              "CAM++ preprocessor");
     removeMean(features);
     std::vector<float> embedding =
-        SpeechFrames::output(models_.model, {{"feats", features}}, "embedding", "CAM++").toFloats();
-    AnswerCheck answer;
-    answer.add(embedding);
-    answer.require("CAM++", "embeddings", AppLogger(family.loggerCategory), ASRError::processingFailed);
+        SpeechFrames::predict(models_.model, {{"feats", features}}, "embedding", "CAM++").toFloats();
+    NanCheck nanCheck;
+    nanCheck.add(embedding);
+    nanCheck.require("CAM++", "embeddings", AppLogger(family.loggerCategory), ASRError::processingFailed);
     platform::scale(embedding, 1 / std::max(std::sqrt(platform::dotProduct(embedding, embedding)), 1e-9f));
     return embedding;
 }

@@ -14,10 +14,10 @@ namespace vantor::SpeakerUtilities {
 namespace {
 
 /// The speech of one speaker.
-struct Heard {
+struct SpeakerSpeech {
     struct Entry {
         std::vector<float> embedding;
-        std::size_t slot; ///< the chunk's index in `chunks`
+        std::size_t chunkIndex; ///< in `chunks`
     };
     Intervals clean;               ///< without other speakers
     std::vector<Intervals> chunks; ///< the clean speech in each chunk
@@ -44,7 +44,7 @@ double durationOf(const Intervals& intervals) {
 }
 
 /// Returns the entries that are similar to the most typical one.
-std::vector<std::size_t> inliers(const std::vector<Heard::Entry>& entries, float maxDistance) {
+std::vector<std::size_t> inliers(const std::vector<SpeakerSpeech::Entry>& entries, float maxDistance) {
     const std::size_t count = entries.size();
     platform::Matrix<float> distances(count, count);
     for (std::size_t i = 0; i < count; ++i)
@@ -67,25 +67,25 @@ std::vector<std::size_t> inliers(const std::vector<Heard::Entry>& entries, float
     return result;
 }
 
-std::optional<std::vector<float>> robustEmbedding(const std::string& id, const Heard& heard,
+std::optional<std::vector<float>> robustEmbedding(const std::string& id, const SpeakerSpeech& speaker,
                                                   const CleanSpeechLimits& limits) {
-    const std::size_t dimension = heard.entries[0].embedding.size();
-    if (std::any_of(heard.entries.begin(), heard.entries.end(),
-                    [&](const Heard::Entry& entry) { return entry.embedding.size() != dimension; })) {
+    const std::size_t dimension = speaker.entries[0].embedding.size();
+    if (std::any_of(speaker.entries.begin(), speaker.entries.end(),
+                    [&](const SpeakerSpeech::Entry& entry) { return entry.embedding.size() != dimension; })) {
         logger().warning("Mixed embedding sizes for speaker " + id + "; skipping");
         return std::nullopt;
     }
-    const std::vector<std::size_t> kept = inliers(heard.entries, limits.maxDistanceToMedoid);
+    const std::vector<std::size_t> kept = inliers(speaker.entries, limits.maxDistanceToMedoid);
     if (kept.empty() || std::ssize(kept) < limits.minChunks) return std::nullopt;
 
-    const std::vector<float> weights = sharedWeights(heard.chunks);
+    const std::vector<float> weights = sharedWeights(speaker.chunks);
     const float total = std::accumulate(weights.begin(), weights.end(), 0.0f);
     float keptTotal = 0;
     std::vector<float> sum(dimension);
     for (std::size_t i : kept) {
-        const float weight = weights[heard.entries[i].slot];
+        const float weight = weights[speaker.entries[i].chunkIndex];
         keptTotal += weight;
-        platform::addScaled(sum, weight, heard.entries[i].embedding);
+        platform::addScaled(sum, weight, speaker.entries[i].embedding);
     }
     if (double(keptTotal) < limits.minTotalCleanSpeech ||
         double(keptTotal) < limits.minConsensus * double(total))
@@ -165,7 +165,7 @@ std::map<std::string, std::vector<float>> cleanEmbeddingsBySpeaker(const Diariza
         return subtract(merged(speech[id]), merged(std::move(others)));
     };
 
-    std::map<std::string, Heard> speakers;
+    std::map<std::string, SpeakerSpeech> speakers;
     for (const ChunkEmbedding& chunk : *result.chunkEmbeddings) {
         const std::vector<float>& embedding = chunk.embedding256;
         const auto isFinite = [](float x) { return std::isfinite(x); };
@@ -173,17 +173,17 @@ std::map<std::string, std::vector<float>> cleanEmbeddingsBySpeaker(const Diariza
             !validateEmbedding(embedding))
             continue;
         const auto [entry, isNew] = speakers.try_emplace(chunk.speakerId);
-        Heard& heard = entry->second;
-        if (isNew) heard.clean = cleanSpeech(chunk.speakerId);
-        heard.chunks.push_back(clipped(heard.clean, chunk.startTimeSeconds, chunk.endTimeSeconds));
-        if (durationOf(heard.chunks.back()) >= limits.minChunkCleanSpeech)
-            heard.entries.push_back({VDSPOperations::l2Normalize(embedding), heard.chunks.size() - 1});
+        SpeakerSpeech& speaker = entry->second;
+        if (isNew) speaker.clean = cleanSpeech(chunk.speakerId);
+        speaker.chunks.push_back(clipped(speaker.clean, chunk.startTimeSeconds, chunk.endTimeSeconds));
+        if (durationOf(speaker.chunks.back()) >= limits.minChunkCleanSpeech)
+            speaker.entries.push_back({VDSPOperations::l2Normalize(embedding), speaker.chunks.size() - 1});
     }
 
     std::map<std::string, std::vector<float>> embeddings;
-    for (const auto& [id, heard] : speakers)
-        if (!heard.entries.empty())
-            if (auto embedding = robustEmbedding(id, heard, limits))
+    for (const auto& [id, speaker] : speakers)
+        if (!speaker.entries.empty())
+            if (auto embedding = robustEmbedding(id, speaker, limits))
                 embeddings.emplace(id, *std::move(embedding));
     return embeddings;
 }

@@ -72,10 +72,10 @@ Speaker::Speaker(std::optional<std::string> id, std::optional<std::string> displ
 void Speaker::updateMainEmbedding(float seconds, const std::vector<float>& embedding,
                                   const std::string& segmentId, float alpha) {
     if (!hasEnergy(embedding)) return;
-    const std::vector<float> heard = l2Normalize(embedding);
-    addRawEmbedding({segmentId, heard, Date::now()});
-    if (currentEmbedding.size() == heard.size())
-        currentEmbedding = SpeakerUtilities::blend(currentEmbedding, heard, alpha);
+    const std::vector<float> normalized = l2Normalize(embedding);
+    addRawEmbedding({segmentId, normalized, Date::now()});
+    if (currentEmbedding.size() == normalized.size())
+        currentEmbedding = SpeakerUtilities::blend(currentEmbedding, normalized, alpha);
     duration += seconds;
     updatedAt = Date::now();
     ++updateCount;
@@ -83,14 +83,14 @@ void Speaker::updateMainEmbedding(float seconds, const std::vector<float>& embed
 
 void Speaker::addRawEmbedding(RawEmbedding embedding) {
     if (!hasEnergy(embedding.embedding)) return;
-    countCurrentAsHeard(embedding.embedding.size());
+    addCurrentToRawEmbeddings(embedding.embedding.size());
     if (rawEmbeddings.size() >= maxRawEmbeddings) rawEmbeddings.erase(rawEmbeddings.begin());
     rawEmbeddings.push_back(std::move(embedding));
     recalculateMainEmbedding();
 }
 
 /// Otherwise the mean of new embeddings would replace the current one.
-void Speaker::countCurrentAsHeard(std::size_t embeddingSize) {
+void Speaker::addCurrentToRawEmbeddings(std::size_t embeddingSize) {
     if (rawEmbeddings.empty() && currentEmbedding.size() == embeddingSize && hasEnergy(currentEmbedding))
         rawEmbeddings.emplace_back(platform::uuid(), currentEmbedding, updatedAt);
 }
@@ -110,7 +110,7 @@ void Speaker::recalculateMainEmbedding() {
 }
 
 void Speaker::mergeWith(const Speaker& other, const std::optional<std::string>& keepName) {
-    if (!other.rawEmbeddings.empty()) countCurrentAsHeard(other.rawEmbeddings[0].embedding.size());
+    if (!other.rawEmbeddings.empty()) addCurrentToRawEmbeddings(other.rawEmbeddings[0].embedding.size());
     rawEmbeddings = joined(rawEmbeddings, other.rawEmbeddings, maxRawEmbeddings);
     duration += other.duration;
     if (keepName) name = *keepName;

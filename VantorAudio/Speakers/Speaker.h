@@ -71,7 +71,7 @@ public:
     bool operator==(const Speaker& other) const { return id_ == other.id_; }
 
 private:
-    void countCurrentAsHeard(std::size_t embeddingSize);
+    void addCurrentToRawEmbeddings(std::size_t embeddingSize);
 
     std::string id_;
 };

@@ -45,11 +45,11 @@ std::optional<Speaker> SpeakerManager::assignSpeaker(const std::vector<float>& e
         logger_.error("Embedding contains NaN or Inf");
         return std::nullopt;
     }
-    const std::vector<float> heard = VDSPOperations::l2Normalize(embedding);
-    const auto match = closest(heard);
+    const std::vector<float> normalized = VDSPOperations::l2Normalize(embedding);
+    const auto match = closest(normalized);
     if (match && match->second < threshold.value_or(speakerThreshold)) {
         Speaker& speaker = speakers_.at(match->first);
-        updateExistingSpeaker(speaker, heard, speechDuration, match->second);
+        updateExistingSpeaker(speaker, normalized, speechDuration, match->second);
         return speaker;
     }
     if (speechDuration < minSpeechDuration) {
@@ -58,8 +58,8 @@ std::optional<Speaker> SpeakerManager::assignSpeaker(const std::vector<float>& e
     }
 
     const std::string id = nextFreeId();
-    Speaker speaker(id, "Speaker " + id, heard, speechDuration);
-    if (hasEnergy(heard)) speaker.rawEmbeddings.emplace_back(platform::uuid(), heard, Date::now());
+    Speaker speaker(id, "Speaker " + id, normalized, speechDuration);
+    if (hasEnergy(normalized)) speaker.rawEmbeddings.emplace_back(platform::uuid(), normalized, Date::now());
     logger_.info("Created new speaker " + id + " (distance to closest: " +
                  text(match ? match->second : std::numeric_limits<float>::infinity()) + ")");
     return speakers_.insert_or_assign(id, std::move(speaker)).first->second;
@@ -78,9 +78,9 @@ std::optional<SpeakerManager::Match> SpeakerManager::closest(const std::vector<f
 
 void SpeakerManager::updateExistingSpeaker(Speaker& speaker, const std::vector<float>& embedding,
                                            float duration, float distance) const {
-    constexpr float weightOfThePast = 0.9f;
+    constexpr float previousWeight = 0.9f;
     if (distance < embeddingThreshold) {
-        speaker.updateMainEmbedding(duration, embedding, platform::uuid(), weightOfThePast);
+        speaker.updateMainEmbedding(duration, embedding, platform::uuid(), previousWeight);
         return;
     }
     speaker.duration += duration;

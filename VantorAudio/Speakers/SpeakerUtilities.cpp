@@ -172,11 +172,12 @@ updateSpeakerWithSegment(const std::vector<float>& currentMainEmbedding,
                          float segmentDuration, const std::vector<float>& segmentEmbedding,
                          const std::string& segmentId, float alpha, float minSegmentDuration) {
     if (segmentDuration < minSegmentDuration || !validateEmbedding(segmentEmbedding)) return std::nullopt;
-    const std::vector<float> heard = l2Normalize(segmentEmbedding);
-    auto added = addRawEmbedding(currentRawEmbeddings, segmentId, heard, Date::now());
+    const std::vector<float> normalized = l2Normalize(segmentEmbedding);
+    auto added = addRawEmbedding(currentRawEmbeddings, segmentId, normalized, Date::now());
     if (!added) return std::nullopt;
-    return SpeakerUpdateResult{updateEmbedding(currentMainEmbedding, heard, alpha), std::move(added->updated),
-                               currentDuration + segmentDuration, added->shouldRecalculate};
+    return SpeakerUpdateResult{updateEmbedding(currentMainEmbedding, normalized, alpha),
+                               std::move(added->updated), currentDuration + segmentDuration,
+                               added->shouldRecalculate};
 }
 
 SpeakerMerge mergeSpeakers(const std::vector<RawEmbedding>& speaker1Raw, float speaker1Duration,

@@ -27,8 +27,8 @@ struct Window {
 };
 
 /// Calls `visit` for consecutive windows. Each frame counts in exactly one of them.
-void forWindows(std::int64_t frames, std::int64_t core, std::int64_t context,
-                const std::function<void(const Window&)>& visit) {
+void forEachWindow(std::int64_t frames, std::int64_t core, std::int64_t context,
+                   const std::function<void(const Window&)>& visit) {
     for (std::int64_t start = 0; start < frames; start += core) {
         platform::checkCancellation();
         const std::int64_t end = std::min(frames, start + core);
@@ -116,7 +116,7 @@ NemotronTranscribeLiteManager::Encoded NemotronTranscribeLiteManager::encode(std
     const std::int64_t frames = encoderFrames(melFrames);
     Encoded encoded{std::vector<float>(std::size_t(config::encoderChannels * frames)), frames};
     WindowInput input(config::nMels, config::windowMelFrames);
-    forWindows(melFrames, config::coreMelFrames, config::contextMelFrames, [&](const Window& window) {
+    forEachWindow(melFrames, config::coreMelFrames, config::contextMelFrames, [&](const Window& window) {
         const auto output = predict(models_.encoder, "mel", input.fill(features, melFrames, window),
                                     encoderFrames(window.contextEnd - window.contextStart));
         auto states = output->multiArray("states");
@@ -127,9 +127,9 @@ NemotronTranscribeLiteManager::Encoded NemotronTranscribeLiteManager::encode(std
         if (shape.size() != 3 || shape[1] != config::encoderChannels || shape[2] < offset + count)
             throw ASRError::processingFailed("Encoder returned too few states");
         if (states->dataType() != MLMultiArrayDataType::float32 || states->strides()[2] != 1) {
-            const MLMultiArray widened(shape, MLMultiArrayDataType::float32);
-            widened.copyFrom(*states);
-            states = widened;
+            const MLMultiArray converted(shape, MLMultiArrayDataType::float32);
+            converted.copyFrom(*states);
+            states = converted;
         }
         for (std::int64_t channel = 0; channel < config::encoderChannels; ++channel)
             std::copy_n(states->data<float>() + channel * states->strides()[1] + offset, count,
@@ -143,21 +143,21 @@ std::vector<int> NemotronTranscribeLiteManager::runCtcHead(const Encoded& encode
     std::vector<int> tokens;
     tokens.reserve(std::size_t(2 * encoded.frames));
     WindowInput input(config::encoderChannels, config::windowEncoderFrames);
-    forWindows(encoded.frames, config::coreEncoderFrames, config::contextEncoderFrames,
-               [&](const Window& window) {
-                   const auto output =
-                       predict(models_.ctcHead, "states", input.fill(encoded.states, encoded.frames, window),
-                               window.contextEnd - window.contextStart);
-                   const auto ids = output->multiArray("token_id");
-                   if (!ids) throw ASRError::processingFailed("CTC head returned no token_ids");
-                   const std::vector<std::int32_t> all = ids->toInts();
-                   const auto first = std::size_t(2 * (window.start - window.contextStart));
-                   const auto count = std::size_t(2 * (window.end - window.start));
-                   if (all.size() < first + count)
-                       throw ASRError::processingFailed("CTC head returned too few token_ids");
-                   tokens.insert(tokens.end(), all.begin() + std::ptrdiff_t(first),
-                                 all.begin() + std::ptrdiff_t(first + count));
-               });
+    forEachWindow(encoded.frames, config::coreEncoderFrames, config::contextEncoderFrames,
+                  [&](const Window& window) {
+                      const auto output = predict(models_.ctcHead, "states",
+                                                  input.fill(encoded.states, encoded.frames, window),
+                                                  window.contextEnd - window.contextStart);
+                      const auto ids = output->multiArray("token_id");
+                      if (!ids) throw ASRError::processingFailed("CTC head returned no token_ids");
+                      const std::vector<std::int32_t> all = ids->toInts();
+                      const auto first = std::size_t(2 * (window.start - window.contextStart));
+                      const auto count = std::size_t(2 * (window.end - window.start));
+                      if (all.size() < first + count)
+                          throw ASRError::processingFailed("CTC head returned too few token_ids");
+                      tokens.insert(tokens.end(), all.begin() + std::ptrdiff_t(first),
+                                    all.begin() + std::ptrdiff_t(first + count));
+                  });
     return tokens;
 }
 
@@ -204,9 +204,9 @@ NemotronTranscribeLiteResult NemotronTranscribeLiteManager::transcribe(const pla
 
 Nemotron3ChunkResult NemotronTranscribeLiteManager::diarize(std::span<const float> audio,
                                                             platform::MLComputeUnits computeUnits) {
-    const Nemotron3Config forRecordings;
-    Nemotron3Diarizer diarizer(forRecordings,
-                               Nemotron3Models::loadFromHuggingFace(forRecordings, {}, computeUnits));
+    const Nemotron3Config diarizerConfig;
+    Nemotron3Diarizer diarizer(diarizerConfig,
+                               Nemotron3Models::loadFromHuggingFace(diarizerConfig, {}, computeUnits));
     return diarizer.processComplete(audio);
 }
 
@@ -217,14 +217,14 @@ NemotronTranscribeLiteManager::transcribeWithSpeakers(std::span<const float> aud
     double diarizerSeconds = 0;
     platform::TaskGroup<Nemotron3ChunkResult> diarization;
     diarization.add([&] {
-        Nemotron3ChunkResult heard = diarizer_(audio, diarizerComputeUnits);
+        Nemotron3ChunkResult diarized = diarizer_(audio, diarizerComputeUnits);
         diarizerSeconds = steadySeconds() - start;
-        return heard;
+        return diarized;
     });
     NemotronTranscribeLiteResult result = transcribe(audio);
-    const Nemotron3ChunkResult heard = diarization.results().front();
+    const Nemotron3ChunkResult diarized = diarization.results().front();
     const std::vector<int> speakers = NemotronTranscribeLiteSpeakers::speakers(
-        result.words, heard.probabilities, heard.frameCount,
+        result.words, diarized.probabilities, diarized.frameCount,
         encoderFrames(std::ssize(audio) / config::hopLength), Nemotron3Config().numSpeakers);
     for (std::size_t i = 0; i < speakers.size(); ++i) result.words[i].speaker = speakers[i];
     result.timings.diarizerSeconds = diarizerSeconds;

@@ -49,7 +49,7 @@ std::vector<int> speakers(std::span<const NemotronTranscribeLiteWord> words,
     const std::vector<float> activity = dropShortSpeakers(
         align(downsample(probabilities, diarizerFrames, speakers, config::stack), speakers, encoderFrames),
         speakers, config::speakerActivityThreshold, config::minSpeakerFrames);
-    const auto loudest = [&](std::int64_t frame) -> std::optional<int> {
+    const auto mostActiveSpeaker = [&](std::int64_t frame) -> std::optional<int> {
         if (frame < 0 || frame >= encoderFrames) return std::nullopt;
         const auto values = std::span(activity).subspan(std::size_t(frame * speakers), std::size_t(speakers));
         const auto best = std::ranges::max_element(values);
@@ -62,8 +62,8 @@ std::vector<int> speakers(std::span<const NemotronTranscribeLiteWord> words,
         const auto frame =
             std::min(encoderFrames - 1, std::int64_t(word.start / config::encoderFrameSeconds));
         for (std::int64_t distance = 0; distance <= config::speakerSearchFrames; ++distance) {
-            auto found = loudest(frame - distance);
-            if (!found) found = loudest(frame + distance);
+            auto found = mostActiveSpeaker(frame - distance);
+            if (!found) found = mostActiveSpeaker(frame + distance);
             if (!found) continue;
             speaker = *found;
             break;

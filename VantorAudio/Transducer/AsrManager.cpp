@@ -28,7 +28,7 @@ const AppLogger& logger() {
 
 /// Returns the length that the file's header claims, which only helps to choose how to read the file. Empty
 /// if the header has none or if the file can't be read twice.
-std::optional<double> promisedSamples(const platform::Path& file, int sampleRate) {
+std::optional<double> declaredSamples(const platform::Path& file, int sampleRate) {
     const auto info = platform::files::info(file);
     if (info && !info->isFile) return std::nullopt;
     const platform::AVAudioFile audio(file);
@@ -153,12 +153,12 @@ ASRResult AsrManager::transcribe(std::vector<float> samples, TdtDecoderState& st
     platform::cleanSamples(samples);
     samples.resize(ASRConstants::maxModelSamples);
     const int length = int(aligned <= ASRConstants::maxModelSamples ? aligned : count);
-    const TdtHypothesis heard = infer(all, {.samples = samples, .originalLength = length}, state,
-                                      {.isLastChunk = true, .language = language})
-                                    .hypothesis;
-    return makeResult(*all.text,
-                      {heard.ySequence, heard.timestamps, heard.tokenConfidences, heard.tokenDurations},
-                      count, start);
+    const TdtHypothesis decoded = infer(all, {.samples = samples, .originalLength = length}, state,
+                                        {.isLastChunk = true, .language = language})
+                                      .hypothesis;
+    return makeResult(
+        *all.text, {decoded.ySequence, decoded.timestamps, decoded.tokenConfidences, decoded.tokenDurations},
+        count, start);
 }
 
 ASRResult AsrManager::transcribe(const platform::AVAudioPCMBuffer& buffer, TdtDecoderState& state,
@@ -169,8 +169,8 @@ ASRResult AsrManager::transcribe(const platform::AVAudioPCMBuffer& buffer, TdtDe
 ASRResult AsrManager::transcribe(const platform::Path& file, TdtDecoderState& state,
                                  std::optional<Language> language) const {
     const auto isShort = [&] {
-        const auto promised = promisedSamples(file, config_.sampleRate);
-        return promised && *promised <= config_.streamingThreshold;
+        const auto declared = declaredSamples(file, config_.sampleRate);
+        return declared && *declared <= config_.streamingThreshold;
     };
     if (!config_.streamingEnabled || isShort())
         return transcribe(AudioConverter().resampleAudioFile(file), state, language);
@@ -225,9 +225,9 @@ ASRResult AsrManager::makeResult(DecodedTokens tokens, std::int64_t sampleCount,
 ASRResult AsrManager::makeResult(const Text& text, DecodedTokens tokens, std::int64_t sampleCount,
                                  double startSeconds) const {
     tokens = droppingUnknownTokens(std::move(tokens), text.vocabulary);
-    std::string said = vantor::convertTokensToText(tokens.ids, text.vocabulary);
-    const bool isEmpty = platform::text::trimmed(said, platform::text::Space::blanksAndBreaks).empty();
-    return {.text = std::move(said),
+    std::string transcript = vantor::convertTokensToText(tokens.ids, text.vocabulary);
+    const bool isEmpty = platform::text::trimmed(transcript, platform::text::Space::blanksAndBreaks).empty();
+    return {.text = std::move(transcript),
             .confidence = calculateConfidence(tokens, isEmpty),
             .duration = double(sampleCount) / config_.sampleRate,
             .processingTime = steadySeconds() - startSeconds,

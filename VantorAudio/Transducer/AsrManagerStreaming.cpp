@@ -114,14 +114,14 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
     TdtDecoderState fresh = hasContext ? TdtDecoderState(versionInfo(version).decoderLayers) : state;
     const Inference inference = infer(all, {.samples = samples, .originalLength = length}, fresh, placement);
     state = std::move(fresh);
-    const TdtHypothesis& heard = inference.hypothesis;
+    const TdtHypothesis& output = inference.hypothesis;
 
     const auto globalFrames = [&](std::vector<int> frames) {
         for (int& frame : frames) frame += window.globalFrameOffset;
         return frames;
     };
-    NewTokens current{heard.ySequence, globalFrames(heard.timestamps), heard.tokenConfidences};
-    const std::vector<int> suppressedFrames = globalFrames(heard.suppressedTimestamps);
+    NewTokens current{output.ySequence, globalFrames(output.timestamps), output.tokenConfidences};
+    const std::vector<int> suppressedFrames = globalFrames(output.suppressedTimestamps);
 
     Dropped dropped;
     std::size_t keptCount = previous.size();
@@ -134,7 +134,7 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
             dropped = reconcileFinalWindowSeam(
                 {previous, *window.previousTokenTimestamps, pieces}, *boundary,
                 {current.ids, current.timestamps, piecesOf(current.ids, vocabulary)},
-                {heard.suppressedTokens, suppressedFrames, piecesOf(heard.suppressedTokens, vocabulary)},
+                {output.suppressedTokens, suppressedFrames, piecesOf(output.suppressedTokens, vocabulary)},
                 window.stableTokenFloor);
             keptCount = std::size_t(*boundary);
         }

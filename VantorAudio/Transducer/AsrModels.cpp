@@ -120,8 +120,8 @@ TokenPieces parseVocabulary(const Path& file) {
         logger().error("Failed to load or parse vocabulary file at " + file.string() + ": " + error.what());
         throw AsrModelsError::loadingFailed("Vocabulary parsing failed");
     }
-    auto pieces = tokenPiecesOfArray(*json);
-    if (!pieces) pieces = tokenPiecesOfObject(*json);
+    auto pieces = tokenPiecesFromArray(*json);
+    if (!pieces) pieces = tokenPiecesFromObject(*json);
     if (!pieces) throw AsrModelsError::loadingFailed("Vocabulary file has unexpected format");
     logger().info(fmt::format("Loaded vocabulary with {} tokens from {}", pieces->size(), file.string()));
     return *pieces;
@@ -171,10 +171,10 @@ std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLCompute
 }
 
 /// Looks next to the other models first, then in the repository of the CTC models. Empty if neither has one.
-std::optional<MLModel> loadCtcHead(const Path& besides, const ModelHub::Request& request,
+std::optional<MLModel> loadCtcHead(const Path& modelFolder, const ModelHub::Request& request,
                                    MLComputeUnits units) {
     const std::string file = names::ctcHeadFile;
-    const Path local = besides / file;
+    const Path local = modelFolder / file;
     if (files::exists(local)) {
         try {
             const MLModel model(local, {units});

@@ -18,15 +18,15 @@ namespace {
 
 constexpr std::int64_t frameSamples = ASRConstants::samplesPerEncoderFrame;
 
-std::vector<int> idsOf(const HeardTokens& tokens) {
+std::vector<int> idsOf(const RecognizedTokens& tokens) {
     std::vector<int> ids;
-    for (const HeardToken& token : tokens) ids.push_back(token.token);
+    for (const RecognizedToken& token : tokens) ids.push_back(token.token);
     return ids;
 }
 
-DecodedTokens decodedTokens(const HeardTokens& tokens) {
+DecodedTokens decodedTokens(const RecognizedTokens& tokens) {
     DecodedTokens lists{.ids = idsOf(tokens)};
-    for (const HeardToken& token : tokens) {
+    for (const RecognizedToken& token : tokens) {
         lists.timestamps.push_back(token.timestamp);
         lists.confidences.push_back(token.confidence);
         lists.durations.push_back(token.duration);
@@ -37,7 +37,7 @@ DecodedTokens decodedTokens(const HeardTokens& tokens) {
 } // namespace
 
 void ChunkProcessor::Job::report(int index, std::size_t windowCount, const WindowFrames& frames,
-                                 const HeardTokens& tokens) const {
+                                 const RecognizedTokens& tokens) const {
     const AsrManager::WindowHandler handler = manager.windowHandler();
     if (!handler) return;
     handler({.index = index,
@@ -47,14 +47,14 @@ void ChunkProcessor::Job::report(int index, std::size_t windowCount, const Windo
              .text = convertTokensToText(idsOf(tokens), vocabulary())});
 }
 
-HeardTokens ChunkProcessor::Job::merged(const std::vector<HeardTokens>& heard,
-                                        const std::vector<std::optional<WindowFrames>>& frames) const {
-    HeardTokens all;
-    for (std::size_t i = 0; i < heard.size(); ++i) {
+RecognizedTokens ChunkProcessor::Job::merged(const std::vector<RecognizedTokens>& decoded,
+                                             const std::vector<std::optional<WindowFrames>>& frames) const {
+    RecognizedTokens all;
+    for (std::size_t i = 0; i < decoded.size(); ++i) {
         std::optional<TokenMerge::SeamWindows> seam;
         if (manager.config().seamTimingRealignment && i > 0 && frames[i - 1] && frames[i])
             seam = {*frames[i - 1], *frames[i]};
-        all = TokenMerge::mergeChunks(all, heard[i], rules, seam);
+        all = TokenMerge::mergeChunks(all, decoded[i], rules, seam);
     }
     return all;
 }
@@ -65,33 +65,33 @@ ChunkProcessor::Sound ChunkProcessor::read(std::int64_t firstSample, std::int64_
     return sound;
 }
 
-HeardTokens ChunkProcessor::decode(const Job& job, const Sound& sound, TdtWindowPlacement placement) {
+RecognizedTokens ChunkProcessor::decode(const Job& job, const Sound& sound, TdtWindowPlacement placement) {
     if (sound.count == 0) return {};
     placement.language = job.language;
     const int frames = int(ASRConstants::calculateEncoderFrames(sound.count));
     TdtDecoderState state(versionInfo(job.models().version).decoderLayers);
-    const TdtHypothesis heard = job.manager
-                                    .infer(job.loaded,
-                                           {.samples = sound.samples,
-                                            .originalLength = sound.count,
-                                            .actualAudioFrames = frames - placement.contextFrameAdjustment},
-                                           state, placement)
-                                    .hypothesis;
-    const std::size_t count = heard.ySequence.size();
-    if (heard.timestamps.size() != count || heard.tokenConfidences.size() != count)
+    const TdtHypothesis decoded = job.manager
+                                      .infer(job.loaded,
+                                             {.samples = sound.samples,
+                                              .originalLength = sound.count,
+                                              .actualAudioFrames = frames - placement.contextFrameAdjustment},
+                                             state, placement)
+                                      .hypothesis;
+    const std::size_t count = decoded.ySequence.size();
+    if (decoded.timestamps.size() != count || decoded.tokenConfidences.size() != count)
         throw ASRError::processingFailed("Token, timestamp, and confidence arrays are misaligned");
-    HeardTokens tokens;
+    RecognizedTokens tokens;
     for (std::size_t i = 0; i < count; ++i)
-        tokens.push_back({heard.ySequence[i], heard.timestamps[i], heard.tokenConfidences[i],
-                          heard.tokenDurations.size() == count ? heard.tokenDurations[i] : 0});
+        tokens.push_back({decoded.ySequence[i], decoded.timestamps[i], decoded.tokenConfidences[i],
+                          decoded.tokenDurations.size() == count ? decoded.tokenDurations[i] : 0});
     return tokens;
 }
 
-HeardTokens ChunkProcessor::decode(const Job& job, const Sound& sound, const PlannedWindow& window,
-                                   bool isEndHeardAgain) {
+RecognizedTokens ChunkProcessor::decode(const Job& job, const Sound& sound, const PlannedWindow& window,
+                                        bool isEndInNextWindow) {
     TdtWindowPlacement placement{.contextFrameAdjustment = int(window.contextSamples / frameSamples),
                                  // Otherwise a token that reaches the window's end would be lost.
-                                 .isLastChunk = window.isLastChunk || !isEndHeardAgain,
+                                 .isLastChunk = window.isLastChunk || !isEndInNextWindow,
                                  .globalFrameOffset = window.frames().decodeStart};
     if (window.warmupSamples > 0) {
         placement.emitTokensAfterGlobalFrame = int(window.start / frameSamples);
@@ -116,39 +116,40 @@ ASRResult ChunkProcessor::process(const AsrManager& manager, double startSeconds
     const bool arbitrates = manager.config().dualDecodeArbitration &&
                             !manager.melChunkContext(&job.models()) &&
                             versionInfo(job.models().version).isV3Family;
-    const HeardTokens tokens = arbitrates ? processWithDualDecodeArbitration(job) : decodeWindows(job);
+    const RecognizedTokens tokens = arbitrates ? processWithDualDecodeArbitration(job) : decodeWindows(job);
     return manager.makeResult(*job.loaded.text, decodedTokens(tokens), totalSamples, startSeconds);
 }
 
-HeardTokens ChunkProcessor::decodeWindows(const Job& job) const {
+RecognizedTokens ChunkProcessor::decodeWindows(const Job& job) const {
     const AsrModels& models = job.models();
     const std::vector<PlannedWindow> windows =
         plan(models.version, job.manager.melChunkContext(&models), !models.encoderLadder.empty(), job.levels);
     std::vector<std::optional<WindowFrames>> frames;
     for (const PlannedWindow& window : windows) frames.emplace_back(window.frames());
 
-    const int atOnce = job.manager.config().parallelChunkConcurrency;
-    if (atOnce > 1)
-        AppLogger("ChunkProcessor").debug(fmt::format("ChunkProcessor using worker pool of size {}", atOnce));
-    std::vector<HeardTokens> heard(windows.size());
-    Workers<HeardTokens> workers(atOnce, [&](std::size_t index, HeardTokens tokens) {
-        heard[index] = std::move(tokens);
-        job.report(int(index), windows.size(), *frames[index], heard[index]);
+    const int concurrency = job.manager.config().parallelChunkConcurrency;
+    if (concurrency > 1)
+        AppLogger("ChunkProcessor")
+            .debug(fmt::format("ChunkProcessor using worker pool of size {}", concurrency));
+    std::vector<RecognizedTokens> decoded(windows.size());
+    Workers<RecognizedTokens> workers(concurrency, [&](std::size_t index, RecognizedTokens tokens) {
+        decoded[index] = std::move(tokens);
+        job.report(int(index), windows.size(), *frames[index], decoded[index]);
     });
     for (const PlannedWindow& window : windows) {
         platform::checkCancellation();
         const auto sound = std::make_shared<const Sound>(read(window.firstSample(), window.audioEnd));
-        const bool isEndHeardAgain = &window != &windows.back() && (&window)[1].start < window.audioEnd;
-        workers.add(std::size_t(window.index), [&job, &window, sound, isEndHeardAgain] {
-            return decode(job, *sound, window, isEndHeardAgain);
+        const bool isEndInNextWindow = &window != &windows.back() && (&window)[1].start < window.audioEnd;
+        workers.add(std::size_t(window.index), [&job, &window, sound, isEndInNextWindow] {
+            return decode(job, *sound, window, isEndInNextWindow);
         });
         if (job.progressHandler && !window.isLastChunk)
             job.progressHandler(double(window.chunkEnd) / double(totalSamples));
     }
     workers.finish();
 
-    HeardTokens tokens = TokenMerge::enforceMonotonicTimestamps(job.merged(heard, frames));
-    if (heard.size() < 2) return tokens;
+    RecognizedTokens tokens = TokenMerge::enforceMonotonicTimestamps(job.merged(decoded, frames));
+    if (decoded.size() < 2) return tokens;
     tokens = TokenMerge::collapseSeamWordDuplicates(tokens, job.vocabulary(), overlapSeconds);
     if (tokens.size() < 2 || !job.manager.config().seamGapRepair) return tokens;
     return repairSeamGaps(std::move(tokens), job);

@@ -85,8 +85,8 @@ private:
     static std::int64_t warmupSamples(const StartDecisions& starts, std::size_t index,
                                       const ChunkLayout& layout);
     /// Without `speechEnd`, trailing silence is decoded too.
-    PlannedWindow windowAt(int index, std::int64_t start, std::int64_t warmup, std::int64_t chunkSamples,
-                           std::optional<std::int64_t> speechEnd) const;
+    PlannedWindow makeWindow(int index, std::int64_t start, std::int64_t warmup, std::int64_t chunkSamples,
+                             std::optional<std::int64_t> speechEnd) const;
 
     /// One transcription.
     struct Job {
@@ -100,10 +100,10 @@ private:
         const AsrModels& models() const { return *loaded.models; }
         const TokenPieces& vocabulary() const { return loaded.text->vocabulary; }
         void report(int index, std::size_t windowCount, const WindowFrames& frames,
-                    const HeardTokens& tokens) const;
+                    const RecognizedTokens& tokens) const;
         /// Joins the windows in order. `frames` may be missing for some of them.
-        HeardTokens merged(const std::vector<HeardTokens>& heard,
-                           const std::vector<std::optional<WindowFrames>>& frames) const;
+        RecognizedTokens merged(const std::vector<RecognizedTokens>& decoded,
+                                const std::vector<std::optional<WindowFrames>>& frames) const;
     };
     /// Padded with silence to the length that the models expect.
     struct Sound {
@@ -112,13 +112,13 @@ private:
     };
     Sound read(std::int64_t firstSample, std::int64_t end) const;
     /// Starts from a fresh state.
-    static HeardTokens decode(const Job& job, const Sound& sound, TdtWindowPlacement placement);
-    static HeardTokens decode(const Job& job, const Sound& sound, const PlannedWindow& window,
-                              bool isEndHeardAgain);
+    static RecognizedTokens decode(const Job& job, const Sound& sound, TdtWindowPlacement placement);
+    static RecognizedTokens decode(const Job& job, const Sound& sound, const PlannedWindow& window,
+                                   bool isEndInNextWindow);
 
-    HeardTokens decodeWindows(const Job& job) const;
-    HeardTokens processWithDualDecodeArbitration(const Job& job) const;
-    HeardTokens repairSeamGaps(HeardTokens tokens, const Job& job) const;
+    RecognizedTokens decodeWindows(const Job& job) const;
+    RecognizedTokens processWithDualDecodeArbitration(const Job& job) const;
+    RecognizedTokens repairSeamGaps(RecognizedTokens tokens, const Job& job) const;
 };
 
 } // namespace vantor

@@ -16,7 +16,7 @@ const AppLogger& logger() {
 
 } // namespace
 
-HeardTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) const {
+RecognizedTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) const {
     using Windows = std::vector<PlannedWindow>;
     ChunkLayout layout = chunkLayout(false, job.models().version);
     layout.warmupPrefixSamples = 7 * ASRConstants::samplesPerEncoderFrame;
@@ -24,7 +24,7 @@ HeardTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) con
     const auto windowsOf = [&](const StartDecisions& starts) {
         Windows windows;
         const auto add = [&](std::int64_t start, std::int64_t warmup) {
-            windows.push_back(windowAt(int(windows.size()), start, warmup, layout.chunkSamples, speechEnd));
+            windows.push_back(makeWindow(int(windows.size()), start, warmup, layout.chunkSamples, speechEnd));
         };
         for (std::size_t i = 0; i < starts.size(); ++i)
             add(starts[i].start, warmupSamples(starts, i, layout));
@@ -40,55 +40,59 @@ HeardTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) con
                   b = windowsOf(silenceAlignedChunkStarts(layout, job.levels, true, false)),
                   c = windowsOf(regularChunkStarts(layout.strideSamples));
 
-    const auto hear = [&](const PlannedWindow& window) {
-        if (window.start >= window.audioEnd) return HeardTokens();
+    const auto decodeWindow = [&](const PlannedWindow& window) {
+        if (window.start >= window.audioEnd) return RecognizedTokens();
         return decode(job, read(window.firstSample(), window.audioEnd), window, true);
     };
     const auto reportProgress = [&](std::size_t windows) {
         if (job.progressHandler) job.progressHandler(std::min(double(windows) / double(a.size()), 1.0));
     };
-    std::vector<HeardTokens> heard{hear(a.front())};
+    std::vector<RecognizedTokens> decoded{decodeWindow(a.front())};
     reportProgress(1);
 
     const std::size_t probes = std::min<std::size_t>(a.size() - 1, 3);
     DualDecodeProbe probe;
-    std::vector<HeardTokens> heardA, heardB, heardC;
+    std::vector<RecognizedTokens> decodedA, decodedB, decodedC;
     for (std::size_t i = 1; i <= probes; ++i) {
         platform::checkCancellation();
-        heardA.push_back(hear(a[i]));
-        const auto hearUnlessSame = [&](const Windows& plan) {
-            return i < plan.size() && plan[i] != a[i] ? hear(plan[i]) : heardA.back();
+        decodedA.push_back(decodeWindow(a[i]));
+        const auto decodeUnlessSame = [&](const Windows& plan) {
+            return i < plan.size() && plan[i] != a[i] ? decodeWindow(plan[i]) : decodedA.back();
         };
-        heardB.push_back(hearUnlessSame(b));
-        heardC.push_back(hearUnlessSame(c));
-        probe.a.add(heardA.back());
-        probe.b.add(heardB.back());
-        probe.c.add(heardC.back());
-        probe.agreeing += DualDecodeProbe::agreement(heardA.back(), heardC.back(), overlapSeconds);
+        decodedB.push_back(decodeUnlessSame(b));
+        decodedC.push_back(decodeUnlessSame(c));
+        probe.a.add(decodedA.back());
+        probe.b.add(decodedB.back());
+        probe.c.add(decodedC.back());
+        probe.commonTokens +=
+            DualDecodeProbe::countCommonTokens(decodedA.back(), decodedC.back(), overlapSeconds);
     }
     logger().debug(probe.description());
     const char chosen = probe.chosen();
     const Windows& plan = chosen == 'A' ? a : chosen == 'B' ? b : c;
-    std::ranges::copy(chosen == 'A' ? heardA : chosen == 'B' ? heardB : heardC, std::back_inserter(heard));
+    std::ranges::copy(chosen == 'A'   ? decodedA
+                      : chosen == 'B' ? decodedB
+                                      : decodedC,
+                      std::back_inserter(decoded));
     if (probes > 0) reportProgress(probes + 1);
 
     std::vector<std::optional<WindowFrames>> frames;
     for (const PlannedWindow& window : plan) frames.emplace_back(window.frames());
-    frames.resize(std::max(heard.size(), plan.size()));
+    frames.resize(std::max(decoded.size(), plan.size()));
     const auto report = [&](std::size_t i) {
-        job.report(int(i), frames.size(), frames[i] ? *frames[i] : a[i].frames(), heard[i]);
+        job.report(int(i), frames.size(), frames[i] ? *frames[i] : a[i].frames(), decoded[i]);
     };
-    for (std::size_t i = 0; i < heard.size(); ++i) report(i);
-    while (heard.size() < plan.size()) {
+    for (std::size_t i = 0; i < decoded.size(); ++i) report(i);
+    while (decoded.size() < plan.size()) {
         platform::checkCancellation();
-        heard.push_back(hear(plan[heard.size()]));
-        reportProgress(heard.size());
-        report(heard.size() - 1);
+        decoded.push_back(decodeWindow(plan[decoded.size()]));
+        reportProgress(decoded.size());
+        report(decoded.size() - 1);
     }
 
-    HeardTokens tokens = job.merged(heard, frames);
-    std::ranges::stable_sort(tokens, {}, &HeardToken::timestamp);
-    if (heard.size() < 2) return tokens;
+    RecognizedTokens tokens = job.merged(decoded, frames);
+    std::ranges::stable_sort(tokens, {}, &RecognizedToken::timestamp);
+    if (decoded.size() < 2) return tokens;
     return TokenMerge::collapseSeamWordDuplicates(tokens, job.vocabulary(), overlapSeconds);
 }
 

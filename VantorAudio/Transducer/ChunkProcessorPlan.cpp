@@ -12,7 +12,7 @@ namespace vantor {
 namespace {
 
 constexpr std::int64_t frame = ASRConstants::samplesPerEncoderFrame;
-constexpr std::int64_t leastOverlap = 6 * frame;
+constexpr std::int64_t minOverlap = 6 * frame;
 
 constexpr std::int64_t wholeFrames(std::int64_t samples) { return samples / frame * frame; }
 
@@ -67,9 +67,9 @@ ChunkProcessor::Levels ChunkProcessor::levels() const {
             sums.push_back(energyOf(samples.subspan(i, std::min<std::size_t>(frame, samples.size() - i))));
     }
     // The smallest step of a 16-bit recording always counts as silence.
-    constexpr float least = 0x1p-15f, most = 0.0005f;
+    constexpr float minSilence = 0x1p-15f, maxSilence = 0.0005f;
     const float loudest = sums.empty() ? 0 : std::sqrt(std::ranges::max(sums) / float(frame));
-    return {std::move(sums), std::clamp(loudest * 0.01f, least, most)};
+    return {std::move(sums), std::clamp(loudest * 0.01f, minSilence, maxSilence)};
 }
 
 float ChunkProcessor::boundaryEnergyScore(const std::vector<float>& sums, std::int64_t index) const {
@@ -97,11 +97,11 @@ std::optional<std::int64_t> ChunkProcessor::latestPauseCut(std::int64_t previous
     if (loudest <= 0) return std::nullopt;
     const float quiet = std::max(std::sqrt(loudest) * 0.18f, levels.silence);
     // Cut in the middle of the last pause. Consonants are as quiet, but shorter.
-    constexpr std::size_t leastBoundaries = 5;
+    constexpr std::size_t minBoundaries = 5;
     for (std::size_t end = candidates.size(); end > 0; --end) {
         std::size_t first = end;
         while (first > 0 && candidates[first - 1].second <= quiet * quiet) --first;
-        if (end - first >= leastBoundaries) return candidates[(first + end - 1) / 2].first;
+        if (end - first >= minBoundaries) return candidates[(first + end - 1) / 2].first;
         if (first < end) end = first + 1;
     }
     return std::nullopt;
@@ -135,15 +135,16 @@ ChunkProcessor::StartDecisions ChunkProcessor::silenceAlignedChunkStarts(const C
                 continue;
             }
         }
-        const std::int64_t furthest = layout.chunkSamples - leastOverlap, highest = previous + furthest;
-        const std::int64_t plain = std::min(std::max(previous + frame, wholeFrames(nominal)), highest);
+        const std::int64_t maxStride = layout.chunkSamples - minOverlap, latestStart = previous + maxStride;
+        const std::int64_t defaultStart =
+            std::min(std::max(previous + frame, wholeFrames(nominal)), latestStart);
         const auto quietestWithin = [&](std::int64_t radius) {
             Quietest best;
             std::vector<float> energies;
             const std::int64_t middle = nominal / frame;
             for (std::int64_t k = std::max<std::int64_t>(middle - radius, 1);
                  k <= std::min(middle + radius, lastFrame); ++k) {
-                if (k * frame <= previous || k * frame > highest) continue;
+                if (k * frame <= previous || k * frame > latestStart) continue;
                 energies.push_back(boundaryEnergyScore(sums, k));
                 if (best.isFound && energies.back() >= best.energy) continue;
                 best = {k * frame, energies.back(), 0, true};
@@ -159,7 +160,7 @@ ChunkProcessor::StartDecisions ChunkProcessor::silenceAlignedChunkStarts(const C
         const Quietest pause = quietestWithin(50);
         if (!pause.isBelow(0.05f)) {
             const Quietest near = quietestWithin(6);
-            starts.push_back({near.isBelow(0.35f) ? near.start : plain});
+            starts.push_back({near.isBelow(0.35f) ? near.start : defaultStart});
             continue;
         }
         ChunkStartDecision decision{pause.start,
@@ -167,9 +168,9 @@ ChunkProcessor::StartDecisions ChunkProcessor::silenceAlignedChunkStarts(const C
         const auto isLoud = [&](std::int64_t sample) {
             return boundaryEnergyScore(sums, sample / frame) > 0.8f * pause.median;
         };
-        if (decision.useWarmupPrefix && pause.median > 0 && pause.start < plain &&
-            pause.start + furthest < totalSamples && isLoud(plain) && isLoud(pause.start + furthest))
-            decision = {plain};
+        if (decision.useWarmupPrefix && pause.median > 0 && pause.start < defaultStart &&
+            pause.start + maxStride < totalSamples && isLoud(defaultStart) && isLoud(pause.start + maxStride))
+            decision = {defaultStart};
         starts.push_back(decision);
     }
     return starts;
@@ -195,9 +196,9 @@ std::int64_t ChunkProcessor::warmupSamples(const StartDecisions& starts, std::si
     return std::min(warmup, layout.chunkSamples - (starts[index + 1].start - decision.start));
 }
 
-ChunkProcessor::PlannedWindow ChunkProcessor::windowAt(int index, std::int64_t start, std::int64_t warmup,
-                                                       std::int64_t chunkSamples,
-                                                       std::optional<std::int64_t> speechEnd) const {
+ChunkProcessor::PlannedWindow ChunkProcessor::makeWindow(int index, std::int64_t start, std::int64_t warmup,
+                                                         std::int64_t chunkSamples,
+                                                         std::optional<std::int64_t> speechEnd) const {
     const auto endAfter = [&](std::int64_t before) { return start + std::max(chunkSamples - before, frame); };
     // If the last words don't fill the window, sound from before them does.
     if (speechEnd && start > 0 && *speechEnd > start && endAfter(warmup) >= totalSamples)
@@ -235,8 +236,8 @@ std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion 
         const bool isDecided = i < starts.size();
         const std::int64_t start = isDecided ? starts[i].start : windows.back().start + layout.strideSamples;
         if (start >= totalSamples) break;
-        PlannedWindow window = windowAt(int(i), start, isDecided ? warmupSamples(starts, i, layout) : 0,
-                                        layout.chunkSamples, speechEnd);
+        PlannedWindow window = makeWindow(int(i), start, isDecided ? warmupSamples(starts, i, layout) : 0,
+                                          layout.chunkSamples, speechEnd);
         if (hasEncoderLadder && !window.isLastChunk && i + 1 < starts.size() && starts[i + 1].pauseCut)
             window.audioEnd = std::min(window.audioEnd, starts[i + 1].start);
         if (window.start >= window.audioEnd) break;

@@ -20,24 +20,24 @@ constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
 class GapSearch {
 public:
     /// `energySums` holds the sum of squares of each whole frame.
-    GapSearch(std::span<const float> energySums, float silence, double leastSeconds, bool mayLead,
+    GapSearch(std::span<const float> energySums, float silence, double minSeconds, bool includesStart,
               const WordRules& rules)
         : rules_(rules),
-          leastFrames_(std::max(rules.spliceSafeTokenIds ? 2 : 18, int(leastSeconds / frameSeconds))),
-          mayLead_(mayLead),
+          minFrames_(std::max(rules.spliceSafeTokenIds ? 2 : 18, int(minSeconds / frameSeconds))),
+          includesStart_(includesStart),
           gapsLeft_(std::max(32, int(double(energySums.size()) * frameSeconds / 60 * 12))) {
         for (const float sum : energySums) rms_.push_back(std::sqrt(sum / float(frameSamples)));
         speechRms_ = adaptiveSpeechRmsThreshold(silence);
     }
 
-    std::vector<SeamGap> find(const HeardTokens& tokens) {
+    std::vector<SeamGap> find(const RecognizedTokens& tokens) {
         std::vector<SeamGap> gaps;
-        for (std::size_t next = mayLead_ ? 0 : 1; next < tokens.size() && gapsLeft_ > 0; ++next) {
+        for (std::size_t next = includesStart_ ? 0 : 1; next < tokens.size() && gapsLeft_ > 0; ++next) {
             if (rules_.spliceSafeTokenIds && !rules_.startsWord(tokens[next])) continue;
-            const HeardToken* const before = next > 0 ? &tokens[next - 1] : nullptr;
+            const RecognizedToken* const before = next > 0 ? &tokens[next - 1] : nullptr;
             const int start = before ? before->timestamp + std::max(1, before->duration) : 0;
             const int end = tokens[next].timestamp;
-            if (end - start < leastFrames_ || seen_.contains(start) || speechLikeSeconds(start, end) < 0.5)
+            if (end - start < minFrames_ || seen_.contains(start) || speechLikeSeconds(start, end) < 0.5)
                 continue;
             seen_.insert(start);
             --gapsLeft_;
@@ -70,8 +70,8 @@ private:
     }
 
     const WordRules& rules_;
-    const int leastFrames_;
-    const bool mayLead_;
+    const int minFrames_;
+    const bool includesStart_;
     int gapsLeft_;
     std::vector<float> rms_;
     float speechRms_ = 0;
@@ -111,7 +111,7 @@ const AppLogger& logger() {
 
 } // namespace
 
-HeardTokens ChunkProcessor::repairSeamGaps(HeardTokens tokens, const Job& job) const {
+RecognizedTokens ChunkProcessor::repairSeamGaps(RecognizedTokens tokens, const Job& job) const {
     const WordRules rules{job.rules.spliceSafeTokenIds, job.vocabulary()};
     const auto& ladder = job.models().encoderLadder;
     const int longest = ladder.empty() ? ASRConstants::maxModelSamples
@@ -125,21 +125,21 @@ HeardTokens ChunkProcessor::repairSeamGaps(HeardTokens tokens, const Job& job) c
 
     for (int pass = 0; pass < 3; ++pass) {
         const std::vector<SeamGap> gaps = search.find(tokens);
-        std::vector<HeardTokens> recovered(gaps.size());
-        Workers<HeardTokens> workers(
+        std::vector<RecognizedTokens> recovered(gaps.size());
+        Workers<RecognizedTokens> workers(
             job.manager.config().parallelChunkConcurrency,
-            [&](std::size_t index, HeardTokens found) { recovered[index] = std::move(found); });
+            [&](std::size_t index, RecognizedTokens found) { recovered[index] = std::move(found); });
         for (std::size_t i = 0; i < gaps.size(); ++i)
             workers.add(i, [&, &gap = gaps[i]] {
                 for (const Placement& placement : placementsAround(gap, windowSamples, totalSamples)) {
-                    const HeardTokens heard =
+                    const RecognizedTokens decoded =
                         decode(job, read(placement.start, placement.end),
                                {.isLastChunk = placement.isLastChunk,
                                 .globalFrameOffset = int(placement.start / frameSamples)});
-                    HeardTokens candidate = spliceCandidate(heard, gap, rules);
+                    RecognizedTokens candidate = spliceCandidate(decoded, gap, rules);
                     if (isConfidentSplice(candidate)) return candidate;
                 }
-                return HeardTokens();
+                return RecognizedTokens();
             });
         workers.finish();
 
@@ -152,7 +152,7 @@ HeardTokens ChunkProcessor::repairSeamGaps(HeardTokens tokens, const Job& job) c
             tokens.insert(tokens.end(), recovered[i].begin(), recovered[i].end());
         }
         if (tokens.size() == count) break;
-        std::ranges::stable_sort(tokens, {}, &HeardToken::timestamp);
+        std::ranges::stable_sort(tokens, {}, &RecognizedToken::timestamp);
     }
     return tokens;
 }

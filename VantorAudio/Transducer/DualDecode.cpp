@@ -11,19 +11,20 @@
 
 namespace vantor {
 
-void DualDecodeProbe::Reading::add(const HeardTokens& tokens) {
+void DualDecodeProbe::Reading::add(const RecognizedTokens& tokens) {
     count += int(tokens.size());
-    for (const HeardToken& token : tokens) confidenceSum += token.confidence;
+    for (const RecognizedToken& token : tokens) confidenceSum += token.confidence;
 }
 
 float DualDecodeProbe::Reading::confidence() const {
     return count > 0 ? confidenceSum / float(count) : -std::numeric_limits<float>::infinity();
 }
 
-int DualDecodeProbe::agreement(const HeardTokens& a, const HeardTokens& c, double overlapSeconds) {
+int DualDecodeProbe::countCommonTokens(const RecognizedTokens& a, const RecognizedTokens& c,
+                                       double overlapSeconds) {
     const int tolerance = int(overlapSeconds / ASRConstants::secondsPerEncoderFrame) / 2;
-    return int(std::ranges::count_if(a, [&](const HeardToken& token) {
-        return std::ranges::any_of(c, [&](const HeardToken& other) {
+    return int(std::ranges::count_if(a, [&](const RecognizedToken& token) {
+        return std::ranges::any_of(c, [&](const RecognizedToken& other) {
             return other.token == token.token && std::abs(other.timestamp - token.timestamp) <= tolerance;
         });
     }));
@@ -31,7 +32,7 @@ int DualDecodeProbe::agreement(const HeardTokens& a, const HeardTokens& c, doubl
 
 char DualDecodeProbe::chosen() const {
     const float confidenceA = a.confidence(), confidenceC = c.confidence();
-    if (a.count > 0 && shareOfA(c.count) >= 1.15f && shareOfA(agreeing) >= 0.75f &&
+    if (a.count > 0 && shareOfA(c.count) >= 1.15f && shareOfA(commonTokens) >= 0.75f &&
         confidenceC >= confidenceA - 0.03f && confidenceC <= confidenceA + 0.03f)
         return 'C';
     const float shareOfB = shareOfA(b.count);
@@ -45,7 +46,7 @@ std::string DualDecodeProbe::description() const {
     };
     return fmt::format("[dual-decode probe] A={} B={} C={} B/A={} C/A={} C-agree={} -> {}", reading(a),
                        reading(b), reading(c), text(shareOfA(b.count)), text(shareOfA(c.count)),
-                       text(shareOfA(agreeing)), chosen());
+                       text(shareOfA(commonTokens)), chosen());
 }
 
 } // namespace vantor

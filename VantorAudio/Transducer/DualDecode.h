@@ -12,14 +12,14 @@ struct DualDecodeProbe {
     struct Reading {
         int count = 0;
         float confidenceSum = 0;
-        void add(const HeardTokens& tokens);
+        void add(const RecognizedTokens& tokens);
         float confidence() const; ///< the mean; minus infinity without tokens
     };
     Reading a, b, c;
-    int agreeing = 0; ///< tokens of A that C has, too
+    int commonTokens = 0; ///< tokens of A that C has, too
 
     /// Counts the tokens that both have at nearly the same time.
-    static int agreement(const HeardTokens& a, const HeardTokens& c, double overlapSeconds);
+    static int countCommonTokens(const RecognizedTokens& a, const RecognizedTokens& c, double overlapSeconds);
 
     float shareOfA(int count) const { return a.count > 0 ? float(count) / float(a.count) : 1; }
     /// Returns C if it has clearly more of the same tokens, B if it has somewhat fewer, but surer ones,

@@ -14,44 +14,44 @@ namespace vantor {
 namespace {
 
 /// Returns the start of the last word.
-HeardTokens::iterator lastWord(HeardTokens& tokens, const WordRules& rules) {
+RecognizedTokens::iterator lastWord(RecognizedTokens& tokens, const WordRules& rules) {
     auto word = tokens.end() - 1;
     while (word != tokens.begin() && !rules.beginsWord(*word)) --word;
     return word;
 }
 
-HeardTokens::iterator firstWordEnd(HeardTokens& tokens, const WordRules& rules) {
+RecognizedTokens::iterator firstWordEnd(RecognizedTokens& tokens, const WordRules& rules) {
     return std::find_if(tokens.begin() + 1, tokens.end(),
-                        [&](const HeardToken& token) { return rules.beginsWord(token); });
+                        [&](const RecognizedToken& token) { return rules.beginsWord(token); });
 }
 
-bool repeats(std::span<const HeardToken> word, const NeighborWord& neighbor, const WordRules& rules) {
+bool repeats(std::span<const RecognizedToken> word, const NeighborWord& neighbor, const WordRules& rules) {
     const int distance = std::abs(word.front().timestamp - neighbor.timestamp);
     return distance <= 2 || (distance <= 6 && !neighbor.text.empty() &&
                              comparableWord(word, rules.vocabulary) == neighbor.text);
 }
 
 /// Drops the rest of a word whose start is missing.
-void trimHead(HeardTokens& tokens, const WordRules& rules) {
-    tokens.erase(tokens.begin(), std::ranges::find_if(tokens, [&](const HeardToken& token) {
+void trimHead(RecognizedTokens& tokens, const WordRules& rules) {
+    tokens.erase(tokens.begin(), std::ranges::find_if(tokens, [&](const RecognizedToken& token) {
                      return rules.beginsWord(token);
                  }));
 }
 
 } // namespace
 
-bool WordRules::isPunctuation(const HeardToken& token) const {
+bool WordRules::isPunctuation(const RecognizedToken& token) const {
     const auto piece = vocabulary.find(token.token);
     return piece != vocabulary.end() && TokenMerge::isPunctuationPiece(piece->second);
 }
 
-bool WordRules::startsWord(const HeardToken& token) const {
+bool WordRules::startsWord(const RecognizedToken& token) const {
     return spliceSafeTokenIds && spliceSafeTokenIds->contains(token.token) && !isPunctuation(token);
 }
 
-std::string comparableWord(std::span<const HeardToken> word, const TokenPieces& vocabulary) {
+std::string comparableWord(std::span<const RecognizedToken> word, const TokenPieces& vocabulary) {
     std::string text;
-    for (const HeardToken& token : word) {
+    for (const RecognizedToken& token : word) {
         const auto piece = vocabulary.find(token.token);
         if (piece == vocabulary.end()) {
             text += fmt::format("#{}", token.token);
@@ -66,7 +66,8 @@ std::string comparableWord(std::span<const HeardToken> word, const TokenPieces& 
     return platform::text::foldedForSearch(text);
 }
 
-NeighborWord neighborWord(const HeardTokens& tokens, std::size_t from, int step, const WordRules& rules) {
+NeighborWord neighborWord(const RecognizedTokens& tokens, std::size_t from, int step,
+                          const WordRules& rules) {
     const std::size_t last = step < 0 ? 0 : tokens.size() - 1;
     while (from != last && rules.isPunctuation(tokens[from])) from += std::size_t(step);
     std::size_t first = from, end = from + 1;
@@ -76,9 +77,9 @@ NeighborWord neighborWord(const HeardTokens& tokens, std::size_t from, int step,
             tokens[first].timestamp};
 }
 
-HeardTokens spliceCandidate(const HeardTokens& window, const SeamGap& gap, const WordRules& rules) {
+RecognizedTokens spliceCandidate(const RecognizedTokens& window, const SeamGap& gap, const WordRules& rules) {
     const int firstFrame = gap.startFrame + (gap.leadWord ? 1 : 0), lastFrame = gap.endFrame - 1;
-    HeardTokens candidate;
+    RecognizedTokens candidate;
     std::size_t next = window.size();
     for (std::size_t i = 0; i < window.size(); ++i) {
         if (window[i].timestamp < firstFrame || window[i].timestamp >= lastFrame) continue;
@@ -88,11 +89,11 @@ HeardTokens spliceCandidate(const HeardTokens& window, const SeamGap& gap, const
 
     // A word that begins in the gap is completed, even if it ends after the gap.
     bool overran = false;
-    const auto isSafe = [&](const HeardToken& token) {
+    const auto isSafe = [&](const RecognizedToken& token) {
         return rules.spliceSafeTokenIds->contains(token.token);
     };
     for (; rules.spliceSafeTokenIds && next < window.size() && !rules.startsWord(window[next]); ++next) {
-        HeardToken token = window[next];
+        RecognizedToken token = window[next];
         if (rules.isPunctuation(token) && isSafe(token) &&
             (next + 1 == window.size() || isSafe(window[next + 1])))
             break;
@@ -120,10 +121,10 @@ HeardTokens spliceCandidate(const HeardTokens& window, const SeamGap& gap, const
     return candidate;
 }
 
-bool isConfidentSplice(const HeardTokens& candidate) {
+bool isConfidentSplice(const RecognizedTokens& candidate) {
     if (candidate.empty()) return false;
     std::vector<float> confidences;
-    for (const HeardToken& token : candidate) confidences.push_back(token.confidence);
+    for (const RecognizedToken& token : candidate) confidences.push_back(token.confidence);
     const auto median = confidences.begin() + std::ssize(confidences) / 2;
     std::ranges::nth_element(confidences, median);
     return *median >= 0.7f;

@@ -39,32 +39,32 @@ public:
     }
 
     /// Call this if the joint network already has the prediction network's latest output.
-    void hearsPrediction() { isPredicted_ = true; }
+    void reusePrediction() { isPredictionCurrent_ = true; }
     void feed(int token) {
         networks_.runDecoder(token);
-        isPredicted_ = true;
+        isPredictionCurrent_ = true;
     }
 
     /// Returns the frame after the last one read, usually beyond the window.
     int decode(int time) {
-        int handled = 0, tokensHere = 0, lastFrame = -1;
+        int handled = 0, tokensAtFrame = 0, lastFrame = -1;
         for (;;) {
-            Token heard = listen(time);
-            if (heard.id != config_.blankId && heard.duration == 0 && time == lastFrame && tokensHere > 0)
-                heard.duration = 1;
-            int next = time + heard.duration;
-            while (heard.id == config_.blankId && next < length_) {
+            Token token = nextToken(time);
+            if (token.id != config_.blankId && token.duration == 0 && time == lastFrame && tokensAtFrame > 0)
+                token.duration = 1;
+            int next = time + token.duration;
+            while (token.id == config_.blankId && next < length_) {
                 time = next;
-                heard = read(time);
-                next = time + heard.duration;
+                token = read(time);
+                next = time + token.duration;
             }
             if (next >= length_ || ++handled > config_.maxTokensPerChunk) return next;
-            add(heard, time);
+            add(token, time);
 
-            tokensHere = time == lastFrame ? tokensHere + 1 : 1;
+            tokensAtFrame = time == lastFrame ? tokensAtFrame + 1 : 1;
             lastFrame = time;
-            if (tokensHere >= config_.maxSymbolsPerStep) {
-                tokensHere = 0;
+            if (tokensAtFrame >= config_.maxSymbolsPerStep) {
+                tokensAtFrame = 0;
                 lastFrame = -1;
                 next = std::min(length_ - 1, next + 1);
             }
@@ -74,19 +74,19 @@ public:
 
     /// Looks for remaining tokens in the last frames.
     void flush(int time) {
-        const int shown = int(frames_.count());
+        const int frameCount = int(frames_.count());
         for (int attempt = 0, blanks = 0;
              attempt < config_.maxSymbolsPerStep && blanks < config_.consecutiveBlankLimit; ++attempt) {
             const std::array candidates{time, length_ - 1, std::max(0, length_ - 2)};
-            const Token heard =
-                listen(std::min(shown - 1, candidates[std::size_t(attempt) % 3]), /*filtered=*/false);
-            if (heard.id == config_.blankId) {
+            const Token token =
+                nextToken(std::min(frameCount - 1, candidates[std::size_t(attempt) % 3]), /*filtered=*/false);
+            if (token.id == config_.blankId) {
                 ++blanks;
             } else {
                 blanks = 0;
-                add(heard, std::min(length_ - 1, time));
+                add(token, std::min(length_ - 1, time));
             }
-            time = std::min(length_, time + std::max(1, heard.duration));
+            time = std::min(length_, time + std::max(1, token.duration));
         }
     }
 
@@ -100,8 +100,8 @@ private:
     };
 
     /// Runs the prediction network first if the joint network doesn't have its latest output.
-    Token listen(int frame, bool filtered = true) {
-        if (!isPredicted_) networks_.runDecoder(hypothesis_.lastToken.value_or(config_.blankId));
+    Token nextToken(int frame, bool filtered = true) {
+        if (!isPredictionCurrent_) networks_.runDecoder(hypothesis_.lastToken.value_or(config_.blankId));
         return read(frame, filtered);
     }
 
@@ -110,13 +110,13 @@ private:
         const TdtJointDecision decision = networks_.runJoint(frames_, frame, placement_.language.has_value());
         Token token{decision.tokenId, confidenceOf(decision.probability),
                     TdtDurationMapping::mapDurationBin(decision.durationBin, config_.durationBins)};
-        if (filtered && vocabulary_) keepLanguage(token, decision);
+        if (filtered && vocabulary_) enforceLanguage(token, decision);
         if (token.id == config_.blankId) token.duration = std::max(1, token.duration);
         return token;
     }
 
-    void keepLanguage(Token& token, const TdtJointDecision& decision) const {
-        const auto take = [&](const std::optional<TokenLanguageFilter::Choice>& choice) {
+    void enforceLanguage(Token& token, const TdtJointDecision& decision) const {
+        const auto replace = [&](const std::optional<TokenLanguageFilter::Choice>& choice) {
             if (!choice) return;
             token.id = choice->tokenId;
             token.confidence = choice->probability;
@@ -125,11 +125,11 @@ private:
         const Script script = languageInfo(*placement_.language).script;
         if (token.id != config_.blankId && piece != vocabulary_->end() &&
             !TokenLanguageFilter::matches(piece->second, script))
-            take(
+            replace(
                 TokenLanguageFilter::filterTopK(decision.topKIds, decision.topKLogits, *vocabulary_, script));
         if (placement_.language == Language::french)
-            take(TokenLanguageFilter::replaceEnglish(token.id, decision.topKIds, decision.topKLogits,
-                                                     *vocabulary_, config_.blankId));
+            replace(TokenLanguageFilter::replaceEnglish(token.id, decision.topKIds, decision.topKLogits,
+                                                        *vocabulary_, config_.blankId));
     }
 
     void add(const Token& token, int frame) {
@@ -155,7 +155,7 @@ private:
     const int length_; ///< frames with sound
     TdtModelInference& networks_;
     TdtHypothesis hypothesis_;
-    bool isPredicted_ = false;
+    bool isPredictionCurrent_ = false;
 };
 
 } // namespace
@@ -178,7 +178,7 @@ TdtHypothesis TdtDecoderV3::decodeWithTimings(const EncodedWindow& window,
     Decoding decoding(config, placement, vocabulary, frames, length, networks, state.lastToken);
     if (state.predictorOutput) {
         networks.normalizeDecoderProjection(*state.predictorOutput);
-        decoding.hearsPrediction();
+        decoding.reusePrediction();
     } else if (!state.lastToken) {
         state.hiddenState.fill(0);
         state.cellState.fill(0);

@@ -39,7 +39,7 @@ std::span<const T> list(const platform::MLFeatureProvider& output, const char* n
 }
 
 /// Allocates arrays for the joint network's outputs, in the shapes that it declares.
-platform::MLPredictionOptions answersOf(const platform::MLModel& joint) {
+platform::MLPredictionOptions makePredictionOptions(const platform::MLModel& joint) {
     platform::MLPredictionOptions options;
     const auto& outputs = joint.modelDescription().outputDescriptionsByName;
     for (const char* name : {"token_id", "token_prob", "duration"}) {
@@ -65,7 +65,7 @@ TdtModelInference::TdtModelInference(const platform::MLModel& decoder, const pla
                      {"c_in", state.cellState}}),
       jointInput_({{"encoder_step", encoderStep_}, {"decoder_step", decoderStep_}}),
       decoderOptions_{{{"h_out", state.hiddenState}, {"c_out", state.cellState}}},
-      jointOptions_(answersOf(joint)) {}
+      jointOptions_(makePredictionOptions(joint)) {}
 
 void TdtModelInference::runDecoder(int token) {
     *token_.data<std::int32_t>() = token;

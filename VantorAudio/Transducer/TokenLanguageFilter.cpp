@@ -12,14 +12,14 @@ namespace {
 constexpr char32_t wordStart = 0x2581;
 
 /// Token ids of the European model.
-constexpr std::array englishWords{506,  1502, 575,  1976, 2530, 1180, 3247, 1868, 1050, 7603, 1974,
-                                  5831, 1647, 3109, 924,  4020, 4250, 1714, 4908, 4223, 6167, 2783,
-                                  4396, 3357, 4611, 3470, 6843, 4333, 4980, 1491, 3592, 2681, 1960,
-                                  547,  2336, 750,  1842, 3285, 3629, 1103, 4384, 1535, 4421, 5726};
+constexpr std::array englishTokens{506,  1502, 575,  1976, 2530, 1180, 3247, 1868, 1050, 7603, 1974,
+                                   5831, 1647, 3109, 924,  4020, 4250, 1714, 4908, 4223, 6167, 2783,
+                                   4396, 3357, 4611, 3470, 6843, 4333, 4980, 1491, 3592, 2681, 1960,
+                                   547,  2336, 750,  1842, 3285, 3629, 1103, 4384, 1535, 4421, 5726};
 
-bool isEnglish(int token) { return std::ranges::find(englishWords, token) != englishWords.end(); }
+bool isEnglish(int token) { return std::ranges::find(englishTokens, token) != englishTokens.end(); }
 
-bool belongs(char32_t c, Script script) {
+bool isInScript(char32_t c, Script script) {
     const auto within = [c](char32_t first, char32_t last) { return c >= first && c <= last; };
     const bool isLetter = within('A', 'Z') || within('a', 'z');
     const bool isAscii = within(0x20, 0x7F);
@@ -72,7 +72,7 @@ std::span<const LanguageInfo> allLanguages() {
     return languages;
 }
 
-std::optional<Language> languageOfRawValue(std::string_view rawValue) {
+std::optional<Language> languageFromRawValue(std::string_view rawValue) {
     const auto found = std::ranges::find(allLanguages(), rawValue, &LanguageInfo::rawValue);
     return found == allLanguages().end() ? std::nullopt : std::optional(found->language);
 }
@@ -80,7 +80,7 @@ std::optional<Language> languageOfRawValue(std::string_view rawValue) {
 bool TokenLanguageFilter::matches(std::string_view piece, Script script) {
     for (std::size_t position = 0; position < piece.size();) {
         const char32_t c = platform::utf8::next(piece, position);
-        if (c != wordStart && !belongs(c, script)) return false;
+        if (c != wordStart && !isInScript(c, script)) return false;
     }
     return true;
 }

@@ -51,7 +51,7 @@ struct LanguageInfo {
 std::span<const LanguageInfo> allLanguages();
 inline const LanguageInfo& languageInfo(Language language) { return allLanguages()[std::size_t(language)]; }
 /// Empty unless the text is the code of a known language in lower case.
-std::optional<Language> languageOfRawValue(std::string_view rawValue);
+std::optional<Language> languageFromRawValue(std::string_view rawValue);
 
 /// Keeps a transcript in its language: replaces a foreign token with the best runner-up that fits.
 namespace TokenLanguageFilter {

@@ -26,8 +26,8 @@ bool isPunctuation(std::string_view piece) {
     return !piece.empty();
 }
 
-/// Signs that can occur within a word: don't, twenty-one.
-bool joinsWords(std::string_view sign) { return sign == "'" || sign == "’" || sign == "-"; }
+/// Punctuation that can occur within a word: don't, twenty-one.
+bool isInnerPunctuation(std::string_view mark) { return mark == "'" || mark == "’" || mark == "-"; }
 
 /// Whether there is a piece at that index that continues a word and isn't only punctuation.
 bool isInnerPiece(const Pieces& pieces, std::size_t index) {
@@ -38,14 +38,14 @@ bool startsWord(const Pieces& pieces, std::size_t index) {
     const std::string_view piece = pieces[index];
     if (!isWordBoundary(piece)) return false;
     if (!isPunctuation(piece)) return true;
-    const std::string sign = text::replacing(piece, sentencePieceWordBoundary, "");
-    return joinsWords(text::trimmed(sign, text::Space::blanks)) && isInnerPiece(pieces, index + 1);
+    const std::string mark = text::replacing(piece, sentencePieceWordBoundary, "");
+    return isInnerPunctuation(text::trimmed(mark, text::Space::blanks)) && isInnerPiece(pieces, index + 1);
 }
 
 /// Returns the end of the word that continues at that index.
 std::size_t endOfWord(const Pieces& pieces, std::size_t index) {
     while (isInnerPiece(pieces, index) ||
-           (index < pieces.size() && joinsWords(pieces[index]) && isInnerPiece(pieces, index + 1)))
+           (index < pieces.size() && isInnerPunctuation(pieces[index]) && isInnerPiece(pieces, index + 1)))
         ++index;
     return index;
 }
@@ -56,11 +56,12 @@ std::string coreOf(const Pieces& pieces, std::size_t first, std::size_t end) {
     for (std::size_t i = first; i < end; ++i) word += pieces[i];
     word = text::replacing(text::replacing(word, sentencePieceWordBoundary, " "), "’", "'");
     std::u32string letters = platform::utf8::codePoints(text::lowercased(word));
-    const auto isAround = [](char32_t c) {
+    const auto isPunctuationOrSpace = [](char32_t c) {
         return platform::codepoints::isWhiteSpace(c) || platform::codepoints::isPunctuation(c);
     };
-    letters.erase(std::find_if_not(letters.rbegin(), letters.rend(), isAround).base(), letters.end());
-    letters.erase(letters.begin(), std::find_if_not(letters.begin(), letters.end(), isAround));
+    letters.erase(std::find_if_not(letters.rbegin(), letters.rend(), isPunctuationOrSpace).base(),
+                  letters.end());
+    letters.erase(letters.begin(), std::find_if_not(letters.begin(), letters.end(), isPunctuationOrSpace));
     return platform::utf8::fromCodePoints(letters);
 }
 
@@ -70,16 +71,16 @@ struct Word {
     int start; ///< index of its first token
 };
 
-std::vector<Word> wordsOf(const Heard& heard, std::size_t count) {
-    count = std::min({count, heard.pieces.size(), heard.timestamps.size()});
+std::vector<Word> wordsOf(const TokenLists& lists, std::size_t count) {
+    count = std::min({count, lists.pieces.size(), lists.timestamps.size()});
     std::vector<Word> words;
     for (std::size_t i = 0; i < count;) {
-        if (!startsWord(heard.pieces, i)) {
+        if (!startsWord(lists.pieces, i)) {
             ++i;
             continue;
         }
-        const std::size_t end = std::min(endOfWord(heard.pieces, i + 1), count);
-        words.push_back({coreOf(heard.pieces, i, end), heard.timestamps[i], int(i)});
+        const std::size_t end = std::min(endOfWord(lists.pieces, i + 1), count);
+        words.push_back({coreOf(lists.pieces, i, end), lists.timestamps[i], int(i)});
         i = end;
     }
     return words;
@@ -97,7 +98,7 @@ bool spellingsAgree(std::string_view a, std::string_view b) {
 /// Goes through the new window's words to find a previous word that it recognised differently.
 class SeamScan {
 public:
-    SeamScan(const Heard& previous, int trailingWordStart, const Heard& current)
+    SeamScan(const TokenLists& previous, int trailingWordStart, const TokenLists& current)
         : current_(current),
           seamFrame_(previous.timestamps[std::size_t(trailingWordStart)]),
           previousWords_(wordsOf(previous, std::size_t(trailingWordStart))),
@@ -182,7 +183,7 @@ private:
         return std::nullopt;
     }
 
-    const Heard& current_;
+    const TokenLists& current_;
     const int seamFrame_;
     const std::vector<Word> previousWords_, currentWords_;
     const std::string trailingCore_;
@@ -190,13 +191,13 @@ private:
 
 /// Returns `position`, moved past tokens of `current` that only repeat the first `kept` previous ones, and
 /// past punctuation before the seam.
-std::size_t skipKeptTokens(const Heard& previous, std::size_t kept, const Heard& current,
-                           const Heard& suppressed, int seamFrame, std::size_t position) {
+std::size_t skipKeptTokens(const TokenLists& previous, std::size_t kept, const TokenLists& current,
+                           const TokenLists& suppressed, int seamFrame, std::size_t position) {
     const Pieces& pieces = current.pieces;
     const int lastKeptFrame = kept > 0 ? previous.timestamps[kept - 1] : -1;
-    const auto hasNearer = [](const Heard& heard, int token, int frame, int distance) {
-        for (std::size_t i = 0; i < std::min(heard.tokens.size(), heard.timestamps.size()); ++i)
-            if (heard.tokens[i] == token && std::abs(heard.timestamps[i] - frame) < distance) return true;
+    const auto hasNearer = [](const TokenLists& lists, int token, int frame, int distance) {
+        for (std::size_t i = 0; i < std::min(lists.tokens.size(), lists.timestamps.size()); ++i)
+            if (lists.tokens[i] == token && std::abs(lists.timestamps[i] - frame) < distance) return true;
         return false;
     };
     const auto isKept = [&](std::size_t index) {
@@ -258,10 +259,10 @@ bool opensMidWord(const Pieces& pieces, std::optional<AsrModelVersion> modelVers
     return false;
 }
 
-Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, const Heard& current,
-                                 const Heard& suppressed, int stableTokenFloor) {
-    const auto isAligned = [](const Heard& heard) {
-        return heard.timestamps.size() == heard.tokens.size() && heard.pieces.size() == heard.tokens.size();
+Dropped reconcileFinalWindowSeam(const TokenLists& previous, int trailingWordStart, const TokenLists& current,
+                                 const TokenLists& suppressed, int stableTokenFloor) {
+    const auto isAligned = [](const TokenLists& lists) {
+        return lists.timestamps.size() == lists.tokens.size() && lists.pieces.size() == lists.tokens.size();
     };
     const int previousCount = int(previous.tokens.size());
     if (trailingWordStart < 1 || trailingWordStart >= previousCount || !isAligned(previous) ||
@@ -271,7 +272,7 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
     const auto frameOf = [&](std::size_t index) { return current.timestamps[index]; };
     const int seamFrame = previous.timestamps[std::size_t(trailingWordStart)],
               lastFrame = previous.timestamps.back();
-    const bool goesFurther = lastFrame + jitterFrames < *std::ranges::max_element(current.timestamps);
+    const bool reachesFurther = lastFrame + jitterFrames < *std::ranges::max_element(current.timestamps);
 
     const SeamScan scan(previous, trailingWordStart, current);
     const std::size_t fragment = endOfWord(pieces, 0); // the rest of a word that began before the window
@@ -280,10 +281,10 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
         previous.pieces.begin() + trailingWordStart, previous.pieces.end(), [](std::string_view piece) {
             return text::trimmed(stripWordBoundaryPrefix(piece), text::Space::blanks).empty();
         });
-    const bool beginsWithItsRest = isBareMark && fragment > 0 && frameOf(0) + jitterFrames >= seamFrame;
-    std::size_t position = beginsWithItsRest ? 0 : fragment;
-    const int cut =
-        scan.run(position, [&](int start) { return start > 0 && start >= stableTokenFloor && goesFurther; });
+    const bool continuesLastWord = isBareMark && fragment > 0 && frameOf(0) + jitterFrames >= seamFrame;
+    std::size_t position = continuesLastWord ? 0 : fragment;
+    const int cut = scan.run(
+        position, [&](int start) { return start > 0 && start >= stableTokenFloor && reachesFurther; });
 
     std::size_t next = position; // where a word starts
     while (next < pieces.size() && !startsWord(pieces, next)) ++next;
@@ -292,14 +293,15 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
     const std::string nextCore = coreOf(pieces, next, nextEnd), &trailingCore = scan.trailingCore();
     // Without punctuation after it, the last word may have been cut off by its window's end. A new window
     // that begins at that point has only part of it, too.
-    const bool isHeardBetter =
-        goesFurther || (!isPunctuation(previous.pieces.back()) && !suppressed.tokens.empty());
-    const bool isReplaced = hasNext && !nextCore.empty() &&
-                            (isBareMark ? !beginsWithItsRest
-                                        : !trailingCore.empty() && nextCore != trailingCore &&
-                                              frameOf(next) <= lastFrame + jitterFrames &&
-                                              (nextCore.starts_with(trailingCore) ||
-                                               (isHeardBetter && (fragment == 0 || frameOf(0) < seamFrame))));
+    const bool isNewWindowBetter =
+        reachesFurther || (!isPunctuation(previous.pieces.back()) && !suppressed.tokens.empty());
+    const bool isReplaced =
+        hasNext && !nextCore.empty() &&
+        (isBareMark ? !continuesLastWord
+                    : !trailingCore.empty() && nextCore != trailingCore &&
+                          frameOf(next) <= lastFrame + jitterFrames &&
+                          (nextCore.starts_with(trailingCore) ||
+                           (isNewWindowBetter && (fragment == 0 || frameOf(0) < seamFrame))));
 
     Dropped dropped;
     if (cut > 0)
@@ -308,7 +310,7 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
         dropped.previous = previousCount - trailingWordStart;
 
     // If a word is said several times in a row, each new one matches the nearest previous one.
-    const auto heardBefore = [&] {
+    const auto isLastWordSuppressed = [&] {
         const int distance = std::abs(frameOf(next) - seamFrame);
         return suppressed.pieces.size() == suppressed.timestamps.size() &&
                std::ranges::any_of(wordsOf(suppressed, suppressed.pieces.size()), [&](const Word& word) {
@@ -317,7 +319,7 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
                });
     };
     if (dropped.previous == 0 && hasNext && nextCore == trailingCore &&
-        areNear(frameOf(next), seamFrame, frameTolerance) && !heardBefore()) {
+        areNear(frameOf(next), seamFrame, frameTolerance) && !isLastWordSuppressed()) {
         position = nextEnd;
         if (isPunctuation(previous.pieces.back()))
             while (position < pieces.size() && isPunctuation(pieces[position]) &&
@@ -329,7 +331,7 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
                               seamFrame, position);
     // If the new window reaches no further, its tokens before the last word are wrong: its start cut a word
     // in two.
-    if (!goesFurther && dropped.previous == 0)
+    if (!reachesFurther && dropped.previous == 0)
         while (position < pieces.size() &&
                (frameOf(position) <= seamFrame ||
                 (isPunctuation(pieces[position]) && isPunctuation(previous.pieces.back()))))

@@ -30,7 +30,7 @@ int stableTokenCount(const Pieces& pieces, std::span<const int> timestamps,
 bool opensMidWord(const Pieces& pieces, std::optional<AsrModelVersion> modelVersion);
 
 /// Tokens with their frames and pieces, in lists of the same length.
-struct Heard {
+struct TokenLists {
     std::span<const int> tokens;
     std::span<const int> timestamps;
     Pieces pieces;
@@ -43,7 +43,7 @@ struct Dropped {
 /// Returns what to drop so that nothing appears twice and the later window's version of a word wins.
 /// `trailingWordStart` is the start of the last word before the seam, `suppressed` what the new window heard
 /// before the seam. The first `stableTokenFloor` previous tokens stay.
-Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, const Heard& current,
-                                 const Heard& suppressed, int stableTokenFloor);
+Dropped reconcileFinalWindowSeam(const TokenLists& previous, int trailingWordStart, const TokenLists& current,
+                                 const TokenLists& suppressed, int stableTokenFloor);
 
 } // namespace vantor::WindowSeam

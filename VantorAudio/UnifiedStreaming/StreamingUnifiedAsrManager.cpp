@@ -9,9 +9,9 @@ namespace vantor {
 
 namespace {
 
-constexpr double segmentSeconds = 15;        ///< from here on, a segment may end before a word
-constexpr double longestSegmentSeconds = 60; ///< from here on, a lone word ends it: only silence follows
-constexpr double preRollSeconds = 1;         ///< sound kept before the next segment's first token
+constexpr double segmentSeconds = 15;    ///< from here on, a segment may end before a word
+constexpr double maxSegmentSeconds = 60; ///< from here on, a lone word ends it: only silence follows
+constexpr double preRollSeconds = 1;     ///< sound kept before the next segment's first token
 
 std::string joined(std::span<const TokenTiming> tokens) {
     std::string text;
@@ -26,19 +26,19 @@ StreamingUnifiedAsrManager::StreamingUnifiedAsrManager(
     const std::optional<platform::MLModelConfiguration>& configuration)
     : UnifiedRecognizer(config, precision, configuration, false),
       windower_{config},
-      windowerBefore_(windower_) {}
+      previousWindower_(windower_) {}
 
 std::string StreamingUnifiedAsrManager::displayName() const {
     return fmt::format("{} ({}ms)", config().family.displayName(), config().latencyMs());
 }
 
-void StreamingUnifiedAsrManager::begin(const UnifiedEngine& engine) {
+void StreamingUnifiedAsrManager::onModelsLoaded(const UnifiedEngine& engine) {
     decoderState_ = engine.decoder().initialState();
     logger_.info(
         fmt::format("{} models loaded (latency {}ms).", config().family.displayName(), config().latencyMs()));
 }
 
-void StreamingUnifiedAsrManager::boostingChanged() {
+void StreamingUnifiedAsrManager::onBoostingChanged() {
     segmentStart_ = audio_.end();
     if (boosting_) return;
     settledText_ += joined(segment_);
@@ -46,31 +46,31 @@ void StreamingUnifiedAsrManager::boostingChanged() {
 }
 
 std::optional<LiveRecognizer::Window> StreamingUnifiedAsrManager::nextWindow(std::int64_t end, bool isFinal) {
-    windowerBefore_ = windower_;
+    previousWindower_ = windower_;
     const auto plan = windower_.nextWindow(end, isFinal);
     if (!plan) return std::nullopt;
     plan_ = *plan;
-    return Window{plan->startSample, plan->endSample, neededFrom()};
+    return Window{plan->startSample, plan->endSample, firstNeededSample()};
 }
 
 /// Returns the start of the sound that later windows and the open segment need.
-std::int64_t StreamingUnifiedAsrManager::neededFrom() const {
+std::int64_t StreamingUnifiedAsrManager::firstNeededSample() const {
     const std::int64_t start = windower_.consumedSamples - config().windowSamples();
     return boosting_ ? std::min(start, segmentStart_) : start;
 }
 
 /// If a window fails, the next ones decode its sound, too, as long as it is in their left context. No window
 /// follows the last one, so that one is planned again.
-LiveRecognizer::Announcement StreamingUnifiedAsrManager::decode(const Window&, std::vector<float> samples) {
+LiveRecognizer::Notification StreamingUnifiedAsrManager::decode(const Window&, std::vector<float> samples) {
     try {
         return decodePlanned(samples);
     } catch (...) {
-        if (windower_.finalFlushEmitted) windower_ = windowerBefore_;
+        if (windower_.finalFlushEmitted) windower_ = previousWindower_;
         throw;
     }
 }
 
-LiveRecognizer::Announcement StreamingUnifiedAsrManager::decodePlanned(const std::vector<float>& samples) {
+LiveRecognizer::Notification StreamingUnifiedAsrManager::decodePlanned(const std::vector<float>& samples) {
     const UnifiedEngine::Encoded encoded = engine_->encode(samples);
     // After many failures, the first frame to decode may no longer be available.
     const std::int64_t first = std::max<std::int64_t>(0, windower_.decodedFrames - plan_.startFrame);
@@ -82,7 +82,7 @@ LiveRecognizer::Announcement StreamingUnifiedAsrManager::decodePlanned(const std
     decoderState_ = std::move(result.state);
     windower_.decodedFrames = plan_.startFrame + end;
     {
-        std::lock_guard lock(heardMutex_);
+        std::lock_guard lock(resultsMutex_);
         for (RnntDecoder::Emission emission : result.emissions) {
             emission.frame += plan_.startFrame;
             const double frame = config().secondsPerFrame();
@@ -97,14 +97,14 @@ LiveRecognizer::Announcement StreamingUnifiedAsrManager::decodePlanned(const std
     setTranscript(text());
     return [this, output = encoded.output, first, end, offset = plan_.startFrame,
             hasTokens = !result.emissions.empty()] {
-        announceEncoderOutput(*output, {{}, first, end, offset});
-        if (hasTokens) announceTranscript();
+        publishEncoderOutput(*output, {{}, first, end, offset});
+        if (hasTokens) publishTranscript();
     };
 }
 
 std::string StreamingUnifiedAsrManager::text() const { return settledText_ + joined(segment_); }
 
-void StreamingUnifiedAsrManager::windowsDecoded(bool isFinal) {
+void StreamingUnifiedAsrManager::onWindowsDecoded(bool isFinal) {
     const std::int64_t end = audio_.end();
     if (windower_.finalFlushEmitted && segment_.empty()) audio_.release(end); // no window will need it
     if (!boosting_) return;
@@ -112,7 +112,7 @@ void StreamingUnifiedAsrManager::windowsDecoded(bool isFinal) {
         segmentStart_ = std::max(segmentStart_, end - config().windowSamples());
     else if (const std::size_t length = segmentLength(isFinal, end - segmentStart_); length > 0)
         settleSegment(length, end);
-    audio_.release(neededFrom());
+    audio_.release(firstNeededSample());
 }
 
 /// Returns how many of the open tokens are finished: those before the last word, which may still grow.
@@ -122,25 +122,25 @@ std::size_t StreamingUnifiedAsrManager::segmentLength(bool isFinal, std::int64_t
     if (seconds < segmentSeconds) return 0;
     for (std::size_t i = segment_.size() - 1; i > 0; --i)
         if (segment_[i].token.starts_with(' ')) return i;
-    return seconds < longestSegmentSeconds ? 0 : segment_.size();
+    return seconds < maxSegmentSeconds ? 0 : segment_.size();
 }
 
 void StreamingUnifiedAsrManager::settleSegment(std::size_t length, std::int64_t soundEnd) {
     const std::vector<TokenTiming> finished(segment_.begin(), segment_.begin() + std::ptrdiff_t(length));
-    const std::string heard = joined(finished);
+    const std::string original = joined(finished);
     const double startSeconds = double(segmentStart_) / double(config().sampleRate);
-    std::string settled = heard;
+    std::string settled = original;
     // Without the sound of its beginning, a segment can't be corrected.
     if (std::ranges::all_of(finished, [&](const auto& token) { return token.startTime >= startSeconds; })) {
-        ASRResult segment{.text = heard, .tokenTimings = finished};
+        ASRResult segment{.text = original, .tokenTimings = finished};
         for (TokenTiming& token : *segment.tokenTimings) {
             token.startTime -= startSeconds;
             token.endTime = std::max(0.0, token.endTime - startSeconds);
         }
         if (const auto boosted = boosting_(segment, audio_.samples(segmentStart_, soundEnd))) {
-            if (boosted->text != heard) settled = (heard.starts_with(' ') ? " " : "") + boosted->text;
+            if (boosted->text != original) settled = (original.starts_with(' ') ? " " : "") + boosted->text;
             const auto& replacements = boosted->ctcReplacements;
-            std::lock_guard lock(heardMutex_);
+            std::lock_guard lock(resultsMutex_);
             if (replacements)
                 pendingReplacements_.insert(pendingReplacements_.end(), replacements->begin(),
                                             replacements->end());
@@ -153,9 +153,9 @@ void StreamingUnifiedAsrManager::settleSegment(std::size_t length, std::int64_t 
             ? soundEnd
             : std::int64_t((segment_.front().startTime - preRollSeconds) * double(config().sampleRate));
     segmentStart_ = std::clamp(next, segmentStart_, soundEnd);
-    if (settled == heard) return;
+    if (settled == original) return;
     setTranscript(text());
-    announceTranscript();
+    publishTranscript();
 }
 
 void StreamingUnifiedAsrManager::resetStream() {
@@ -164,7 +164,7 @@ void StreamingUnifiedAsrManager::resetStream() {
     settledText_.clear();
     segment_.clear();
     segmentStart_ = 0;
-    std::lock_guard lock(heardMutex_);
+    std::lock_guard lock(resultsMutex_);
     pendingTokenTimings_.clear();
     pendingReplacements_.clear();
 }
@@ -175,7 +175,7 @@ void StreamingUnifiedAsrManager::unload() {
 }
 
 std::vector<TokenTiming> StreamingUnifiedAsrManager::consumeTokenTimings() {
-    std::lock_guard lock(heardMutex_);
+    std::lock_guard lock(resultsMutex_);
     return std::exchange(pendingTokenTimings_, {});
 }
 
@@ -184,7 +184,7 @@ std::vector<WordTiming> StreamingUnifiedAsrManager::consumeWordTimings() {
 }
 
 std::vector<RescoringResult> StreamingUnifiedAsrManager::consumeVocabularyReplacements() {
-    std::lock_guard lock(heardMutex_);
+    std::lock_guard lock(resultsMutex_);
     return std::exchange(pendingReplacements_, {});
 }
 

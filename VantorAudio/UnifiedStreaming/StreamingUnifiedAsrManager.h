@@ -29,22 +29,22 @@ public:
 
 private:
     std::optional<Window> nextWindow(std::int64_t end, bool isFinal) override;
-    Announcement decode(const Window& window, std::vector<float> samples) override;
-    void windowsDecoded(bool isFinal) override;
+    Notification decode(const Window& window, std::vector<float> samples) override;
+    void onWindowsDecoded(bool isFinal) override;
     void resetStream() override;
     void unload() override;
-    void begin(const UnifiedEngine& engine) override;
-    void boostingChanged() override;
+    void onModelsLoaded(const UnifiedEngine& engine) override;
+    void onBoostingChanged() override;
 
-    Announcement decodePlanned(const std::vector<float>& samples);
-    std::int64_t neededFrom() const;
+    Notification decodePlanned(const std::vector<float>& samples);
+    std::int64_t firstNeededSample() const;
     std::size_t segmentLength(bool isFinal, std::int64_t soundLength) const;
     void settleSegment(std::size_t length, std::int64_t soundEnd);
     std::string text() const;
 
     // Guarded by the gate.
     std::optional<RnntDecoder::State> decoderState_;
-    UnifiedStreamingWindower windower_, windowerBefore_;
+    UnifiedStreamingWindower windower_, previousWindower_;
     UnifiedStreamingWindower::Plan plan_;
 
     /// The user's vocabulary is applied to finished segments, which are settled text. Of the open segment,
@@ -53,7 +53,7 @@ private:
     std::vector<TokenTiming> segment_;
     std::int64_t segmentStart_ = 0;
 
-    mutable std::mutex heardMutex_; ///< guards the two below
+    mutable std::mutex resultsMutex_; ///< guards the two below
     std::vector<TokenTiming> pendingTokenTimings_;
     std::vector<RescoringResult> pendingReplacements_;
 };

@@ -17,18 +17,18 @@ std::string UnifiedAsrManager::displayName() const {
     return config().family.displayName() + " (offline 15s batch)";
 }
 
-void UnifiedAsrManager::begin(const UnifiedEngine&) {
+void UnifiedAsrManager::onModelsLoaded(const UnifiedEngine&) {
     logger_.info(config().family.displayName() + " offline models loaded (15 s window, 2 s overlap).");
 }
 
 std::string UnifiedAsrManager::finish() {
     const platform::OperationGate::Turn turn(gate_);
     requireLoaded();
-    const std::int64_t end = audio_.finishSignal();
+    const std::int64_t end = audio_.flush();
     const std::string text = transcribeAll(audio_.samples(audio_.begin(), end)).text;
     audio_.release(end); // sound that has arrived in the meantime belongs to the next recording
     setTranscript(text);
-    announceTranscript();
+    publishTranscript();
     return text;
 }
 
@@ -56,14 +56,14 @@ UnifiedAsrManager::transcribeWithTimings(std::span<const float> samples) {
 ASRResult UnifiedAsrManager::transcribeAll(std::span<const float> samples) {
     const double startSeconds = platform::clocks::steadySeconds();
     const UnifiedConfig& config = this->config();
-    const HeardTokens tokens = hear(samples);
+    const RecognizedTokens tokens = recognizeTokens(samples);
 
     ASRResult result;
     result.duration = double(samples.size()) / double(config.sampleRate);
     std::vector<int> ids;
     std::vector<TokenTiming> timings;
     double confidence = 0;
-    for (const HeardToken& token : tokens) {
+    for (const RecognizedToken& token : tokens) {
         ids.push_back(token.token);
         confidence += token.confidence;
         appendTiming(timings, {token.token, token.timestamp, token.confidence}, engine_->vocabulary(),
@@ -86,14 +86,14 @@ ASRResult UnifiedAsrManager::transcribeAll(std::span<const float> samples) {
 }
 
 /// Decodes each window from a fresh state and joins their tokens.
-HeardTokens UnifiedAsrManager::hear(std::span<const float> samples) {
+RecognizedTokens UnifiedAsrManager::recognizeTokens(std::span<const float> samples) {
     const UnifiedBatchLayout layout{config()};
     const UnifiedConfig& config = layout.config;
     const TokenMerge::Rules rules{.spliceSafeTokenIds = TokenMerge::spliceSafeTokenIds(engine_->vocabulary()),
                                   .caseVariantIds =
                                       TokenMerge::caseVariantCanonicalIds(engine_->vocabulary())};
     const std::int64_t total = std::int64_t(samples.size());
-    HeardTokens all;
+    RecognizedTokens all;
     std::optional<WindowFrames> before;
     for (const std::int64_t start : layout.chunkStarts(total)) {
         platform::checkCancellation();
@@ -101,18 +101,18 @@ HeardTokens UnifiedAsrManager::hear(std::span<const float> samples) {
         const WindowFrames frames{int(start / config.frameSamples), int(end / config.frameSamples)};
         const auto encoded = engine_->encode(samples.subspan(std::size_t(start), std::size_t(end - start)));
         const RnntDecoder& decoder = engine_->decoder();
-        HeardTokens heard;
+        RecognizedTokens decoded;
         for (const RnntDecoder::Emission& emission :
              decoder.decode(encoded.frames, 0, encoded.validFrames, decoder.initialState()).emissions)
-            heard.push_back(
+            decoded.push_back(
                 {emission.token, frames.decodeStart + int(emission.frame), emission.probability, 0});
 
         std::optional<TokenMerge::SeamWindows> seam;
         if (before && config.seamTimingRealignment) seam = {*before, frames};
-        all = all.empty() ? std::move(heard) : TokenMerge::mergeChunks(all, heard, rules, seam);
+        all = all.empty() ? std::move(decoded) : TokenMerge::mergeChunks(all, decoded, rules, seam);
         before = frames;
     }
-    std::ranges::stable_sort(all, {}, &HeardToken::timestamp);
+    std::ranges::stable_sort(all, {}, &RecognizedToken::timestamp);
     return TokenMerge::collapseSeamWordDuplicates(all, engine_->vocabulary());
 }
 

@@ -43,13 +43,13 @@ public:
 
 private:
     std::optional<Window> nextWindow(std::int64_t, bool) override { return std::nullopt; }
-    Announcement decode(const Window&, std::vector<float>) override { return {}; }
+    Notification decode(const Window&, std::vector<float>) override { return {}; }
     void resetStream() override {}
     void unload() override;
-    void begin(const UnifiedEngine& engine) override;
+    void onModelsLoaded(const UnifiedEngine& engine) override;
 
     ASRResult transcribeAll(std::span<const float> samples);
-    HeardTokens hear(std::span<const float> samples);
+    RecognizedTokens recognizeTokens(std::span<const float> samples);
 };
 
 } // namespace vantor

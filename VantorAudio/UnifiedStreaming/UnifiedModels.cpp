@@ -51,15 +51,15 @@ UnifiedModels UnifiedModels::load(const Path& folder, const Source& source, cons
     const bool isInt8 = source.precision == UnifiedEncoderPrecision::int8;
     logger.info("Loading " + family.displayName() + (source.isOffline ? " offline" : "") +
                 " CoreML models from " + folder.string() + "...");
-    platform::MLModelConfiguration processorOnly, forEncoder = source.configuration;
-    processorOnly.computeUnits = MLComputeUnits::cpuOnly;
-    if (isInt8 && forEncoder.computeUnits == MLComputeUnits::all) {
-        forEncoder = {};
-        forEncoder.computeUnits = MLComputeUnits::cpuAndNeuralEngine;
+    platform::MLModelConfiguration cpuConfiguration, encoderConfiguration = source.configuration;
+    cpuConfiguration.computeUnits = MLComputeUnits::cpuOnly;
+    if (isInt8 && encoderConfiguration.computeUnits == MLComputeUnits::all) {
+        encoderConfiguration = {};
+        encoderConfiguration.computeUnits = MLComputeUnits::cpuAndNeuralEngine;
     }
     const auto encoder = [&] {
         try {
-            return MLModel(folder / source.encoderFile(), forEncoder);
+            return MLModel(folder / source.encoderFile(), encoderConfiguration);
         } catch (const platform::MLModelError& error) {
             if (isInt8)
                 logger.error(
@@ -72,14 +72,14 @@ UnifiedModels UnifiedModels::load(const Path& folder, const Source& source, cons
         }
     }();
     UnifiedModels models{encoder,
-                         {MLModel(folder / family.decoderFile(), processorOnly),
-                          MLModel(folder / family.jointDecisionFile(), processorOnly)},
+                         {MLModel(folder / family.decoderFile(), cpuConfiguration),
+                          MLModel(folder / family.jointDecisionFile(), cpuConfiguration)},
                          Tokenizer(folder / vocabularyFile).vocabulary()};
     requireInput(encoder, source.encoderFile(), "mel",
                  {1, source.config.melFeatures, source.windowSamples() / hopLength + 1});
     if (family.language) requireInput(encoder, source.encoderFile(), "prompt_id", {1});
-    RnntDecoder::requireFitting(models.decoder, decoderSettings(source.config),
-                                {family.decoderFile(), family.jointDecisionFile()}, encoder, "encoder");
+    RnntDecoder::requireCompatible(models.decoder, decoderSettings(source.config),
+                                   {family.decoderFile(), family.jointDecisionFile()}, encoder, "encoder");
     return models;
 }
 
@@ -108,15 +108,14 @@ UnifiedMelExtractor::Features UnifiedMelExtractor::features(std::span<const floa
     const std::int64_t valid = std::min<std::int64_t>(frames, std::int64_t(sound.size()) / hopLength);
     std::vector<float> window(sound.begin(), sound.end());
     window.resize(std::size_t(windowSamples_));
-    const std::vector<float> heard =
+    const std::vector<float> mel =
         mel_.computeFlatTransposed(window, 0, AudioMelSpectrogram::PaddingMode::center, frames).mel;
 
     Features features{MLMultiArray({1, bands, frames}, MLMultiArrayDataType::float32),
                       MLMultiArray::ofInts({1}, {std::int32_t(valid)})};
     for (std::int64_t band = 0; band < bands; ++band) {
         const std::span row(features.mel.data<float>() + band * frames, std::size_t(valid));
-        for (std::size_t t = 0; t < row.size(); ++t)
-            row[t] = heard[t * std::size_t(bands) + std::size_t(band)];
+        for (std::size_t t = 0; t < row.size(); ++t) row[t] = mel[t * std::size_t(bands) + std::size_t(band)];
         VDSPOperations::standardize(row, 1e-5);
     }
     return features;

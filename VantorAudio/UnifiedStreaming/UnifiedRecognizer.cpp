@@ -39,7 +39,7 @@ void UnifiedRecognizer::replaceModels(const std::function<UnifiedModels()>& load
     const auto prepare = [&] {
         return std::make_unique<UnifiedEngine>(load(), config(), source_.windowSamples());
     };
-    replace(engine_, prepare, [this](const UnifiedEngine& engine) { begin(engine); });
+    replace(engine_, prepare, [this](const UnifiedEngine& engine) { onModelsLoaded(engine); });
 }
 
 void UnifiedRecognizer::configureVocabularyBoosting(const CustomVocabularyContext& vocabulary,
@@ -57,7 +57,7 @@ void UnifiedRecognizer::configureVocabularyBoosting(VocabularyBoosting boosting)
         std::lock_guard lock(boostingMutex_);
         boosting_.swap(boosting);
     }
-    boostingChanged();
+    onBoostingChanged();
 }
 
 VocabularyBoosting UnifiedRecognizer::vocabularyBoosting() const {

@@ -41,8 +41,8 @@ protected:
 
     void requireLoaded() const override;
     /// Both are called under the gate, this one just before `engine` replaces the previous one.
-    virtual void begin(const UnifiedEngine& engine) = 0;
-    virtual void boostingChanged() {}
+    virtual void onModelsLoaded(const UnifiedEngine& engine) = 0;
+    virtual void onBoostingChanged() {}
 
     const AppLogger logger_;
 

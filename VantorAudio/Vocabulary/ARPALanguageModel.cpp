@@ -23,7 +23,7 @@ public:
     std::optional<std::string_view> readLine() {
         for (std::size_t searched = begin_;;) {
             const std::size_t end = buffer_.find('\n', searched);
-            if (end != buffer_.npos) return take(end, end + 1);
+            if (end != buffer_.npos) return takeLine(end, end + 1);
             searched = buffer_.size() - begin_;
             buffer_.erase(0, begin_);
             begin_ = 0;
@@ -33,12 +33,12 @@ public:
             const std::size_t count = file_.read(buffer_.data() + known, chunkSize);
             buffer_.resize(known + count);
             if (count > 0) continue;
-            return buffer_.empty() ? std::nullopt : std::optional(take(known, known));
+            return buffer_.empty() ? std::nullopt : std::optional(takeLine(known, known));
         }
     }
 
 private:
-    std::string_view take(std::size_t end, std::size_t next) {
+    std::string_view takeLine(std::size_t end, std::size_t next) {
         const std::size_t begin = std::exchange(begin_, next);
         return std::string_view(buffer_).substr(begin, end - begin);
     }
@@ -100,8 +100,8 @@ float ARPALanguageModel::score(const std::string& word, const std::optional<std:
         if (const auto known = unigrams.find(*previous); known != unigrams.end())
             backoff = known->second.backoff;
     }
-    const auto alone = unigrams.find(word);
-    return backoff + (alone == unigrams.end() ? unkLogProb : alone->second.logProb);
+    const auto unigram = unigrams.find(word);
+    return backoff + (unigram == unigrams.end() ? unkLogProb : unigram->second.logProb);
 }
 
 } // namespace vantor

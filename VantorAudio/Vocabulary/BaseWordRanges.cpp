@@ -18,9 +18,9 @@ namespace {
 
 constexpr std::array<std::string_view, 6> leadingQuotes{"\"", "“", "«", "‹", "「", "『"};
 constexpr std::array<std::string_view, 6> trailingQuotes{"\"", "”", "»", "›", "」", "』"};
-constexpr std::array<std::string_view, 7> trailingSigns{".", ",", ";", "…", "。", "、", "；"};
-constexpr std::array<std::string_view, 14> technicalSigns{"#",  "@", ".", "%", "&", "*", "/",
-                                                          "\\", "_", "-", "`", "'", "’", "^"};
+constexpr std::array<std::string_view, 7> trailingPunctuation{".", ",", ";", "…", "。", "、", "；"};
+constexpr std::array<std::string_view, 14> technicalSymbols{"#",  "@", ".", "%", "&", "*", "/",
+                                                            "\\", "_", "-", "`", "'", "’", "^"};
 
 template<class Characters>
 bool isIn(const Characters& set, std::string_view character) {
@@ -34,7 +34,7 @@ bool isLetterOrNumber(std::string_view character) {
 
 /// Whether a word may begin or end with this character, as in "$5" and "C++".
 bool isSafeLexicalBoundary(std::string_view character) {
-    if (isLetterOrNumber(character) || isIn(technicalSigns, character)) return true;
+    if (isLetterOrNumber(character) || isIn(technicalSymbols, character)) return true;
     bool hasSymbol = false;
     for (std::size_t position = 0; position < character.size();) {
         const char32_t codePoint = utf8::next(character, position);
@@ -75,7 +75,7 @@ public:
     std::optional<IndexRange> lexicalUTF8Range(IndexRange word) const {
         while (!word.isEmpty() && isIn(leadingQuotes, at(word.begin))) ++word.begin;
         while (!word.isEmpty() &&
-               (isIn(trailingQuotes, at(word.end - 1)) || isIn(trailingSigns, at(word.end - 1))))
+               (isIn(trailingQuotes, at(word.end - 1)) || isIn(trailingPunctuation, at(word.end - 1))))
             --word.end;
         if (word.isEmpty() || !isSafeLexicalBoundary(at(word.begin)) ||
             !isSafeLexicalBoundary(at(word.end - 1)))
@@ -91,15 +91,15 @@ private:
 
 /// Returns the positions of all words, one after another with only punctuation and spaces in between, if
 /// there is exactly one solution.
-std::optional<std::vector<IndexRange>> onlyAlignment(const BaseText& text,
-                                                     std::span<const std::string> words) {
+std::optional<std::vector<IndexRange>> uniqueAlignment(const BaseText& text,
+                                                       std::span<const std::string> words) {
     struct Frame {
         int word, cursor; ///< the word to place, and where the previous one ends
         int next;         ///< the next start to try
         int foundBefore;
     };
     std::vector<Frame> frames{{0, 0, 0, 0}};
-    std::vector<IndexRange> alignment, only;
+    std::vector<IndexRange> alignment, solution;
     std::set<std::pair<int, int>> failed; // (word, cursor) pairs without a solution
     int found = 0;
     while (!frames.empty()) {
@@ -108,7 +108,7 @@ std::optional<std::vector<IndexRange>> onlyAlignment(const BaseText& text,
         const bool isComplete = frame.word == int(words.size());
         if (isComplete && limit == text.count()) {
             if (++found == 2) return std::nullopt;
-            only = alignment;
+            solution = alignment;
         } else if (!isComplete && frame.next <= limit && frame.next < text.count()) {
             const int begin = frame.next++;
             const auto end = text.endOf(words[std::size_t(frame.word)], begin);
@@ -123,7 +123,7 @@ std::optional<std::vector<IndexRange>> onlyAlignment(const BaseText& text,
         frames.pop_back();
         if (!alignment.empty()) alignment.pop_back();
     }
-    return found == 1 ? std::optional(only) : std::nullopt;
+    return found == 1 ? std::optional(solution) : std::nullopt;
 }
 
 } // namespace
@@ -133,7 +133,7 @@ std::vector<std::optional<IndexRange>> alignBaseWordsToUTF8Ranges(std::string_vi
     std::vector<std::optional<IndexRange>> ranges(baseWords.size());
     if (baseWords.empty() || std::ranges::find(baseWords, "") != baseWords.end()) return ranges;
     const BaseText text(baseText);
-    if (const auto alignment = onlyAlignment(text, baseWords))
+    if (const auto alignment = uniqueAlignment(text, baseWords))
         std::ranges::transform(*alignment, ranges.begin(),
                                [&](IndexRange word) { return text.lexicalUTF8Range(word); });
     return ranges;

@@ -93,7 +93,7 @@ std::vector<int> BpeTokenizer::encode(std::string_view source, bool prependWordB
     return ids;
 }
 
-bool BpeTokenizer::knows(std::string_view source) const {
+bool BpeTokenizer::canEncode(std::string_view source) const {
     return std::ranges::all_of(pieces(source, true),
                                [&](const std::string& piece) { return vocab_.contains(piece); });
 }

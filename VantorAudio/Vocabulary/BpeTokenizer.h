@@ -28,7 +28,7 @@ public:
     /// Ignores case. Each space becomes a word boundary mark; `prependWordBoundary` puts one first, too.
     std::vector<int> encode(std::string_view text, bool prependWordBoundary) const;
     /// Whether there is a token for every piece of the text.
-    bool knows(std::string_view text) const;
+    bool canEncode(std::string_view text) const;
 
 private:
     BpeTokenizer() = default;

@@ -11,7 +11,7 @@ namespace vantor {
 
 using Rescoring::CTCMatchCandidate;
 using Rescoring::CTCMatchResult;
-using Rescoring::finite;
+using Rescoring::ifFinite;
 using Rescoring::wholeFrames;
 
 namespace {
@@ -43,15 +43,16 @@ IndexRange sourceFrames(const CTCMatchCandidate& candidate, double frameDuration
 
 } // namespace
 
-VocabularyRescorer::Reading VocabularyRescorer::read(const std::string& phrase, double startTime,
-                                                     double endTime, const Comparison& comparison) const {
+VocabularyRescorer::PhraseScore VocabularyRescorer::scorePhrase(const std::string& phrase, double startTime,
+                                                                double endTime,
+                                                                const Comparison& comparison) const {
     // Also try the words without outer punctuation, which the CTC model may not know or not hear.
     std::vector<std::string> bareWords;
     for (const std::string_view word : VocabularyText::words(phrase))
         bareWords.push_back(VocabularyText::withoutOuterPunctuation(word));
     const auto& [logProbs, frameDuration, cbw, marginSeconds, minSimilarity] = comparison;
     const int margin = wholeFrames(marginSeconds / frameDuration);
-    Reading best;
+    PhraseScore best;
     for (const std::string& text : {phrase, VocabularyText::joinedWords(bareWords)}) {
         const std::vector<int> tokens = ctcTokenizer_.encode(text);
         const auto match =
@@ -79,30 +80,31 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
     // A possessive's ending is spoken, too.
     const std::string spoken = candidate.spokenTerm + replacement.substr(candidate.vocabTerm.size());
 
-    const auto look = [&](std::span<const int> tokens) {
+    const auto spot = [&](std::span<const int> tokens) {
         return spotter_.ctcWordSpotConstrained(logProbs, tokens, window.frames.begin, window.frames.end);
     };
     std::vector<int> tokens =
         replacement == candidate.vocabTerm ? candidate.vocabTokens : ctcTokenizer_.encode(spoken);
-    CtcDPAlgorithm::Match term = look(tokens);
+    CtcDPAlgorithm::Match term = spot(tokens);
     // The model may have heard the term as the end of a word.
     if (std::vector<int> inner = ctcTokenizer_.encodeWithoutBoundary(spoken);
         !inner.empty() && inner != tokens)
-        if (const auto match = look(inner); match.score > term.score) {
+        if (const auto match = spot(inner); match.score > term.score) {
             term = match;
             tokens = std::move(inner);
         }
 
     CTCMatchResult result{.originalScore = -std::numeric_limits<float>::infinity(),
                           .boostedVocabScore = term.score,
-                          .rawVocabularyCTCScore = finite(std::optional(term.score)),
+                          .rawVocabularyCTCScore = ifFinite(std::optional(term.score)),
                           .replacement = candidate.vocabTerm};
     if (candidate.originalPhrase.empty()) {
         result.reason = "Empty tokens for original phrase";
         return result;
     }
     const float original =
-        read(candidate.originalPhrase, candidate.spanStartTime, candidate.spanEndTime, comparison).score;
+        scorePhrase(candidate.originalPhrase, candidate.spanStartTime, candidate.spanEndTime, comparison)
+            .score;
 
     float boost = config_.adaptiveCbw(cbw, int(tokens.size()));
     if ((window.createsAdjacentDuplicate && !Rescoring::isTextSupportedRepetition(candidate)) ||
@@ -116,20 +118,20 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
     const bool fitsBetter = original < result.boostedVocabScore;
     // If the text gives no evidence for the term, the audio must, before any bias. The same goes for terms
     // with unknown letters: their tokens fit any word equally badly.
-    constexpr float mostShortfall = 3;
-    const bool isMissing =
-        (candidate.origin == CandidateOrigin::spotterRescue || !ctcTokenizer_.knows(spoken)) &&
-        !(shortfall(term, tokens, logProbs) <= mostShortfall);
-    result.shouldReplace = fitsBetter && !isMissing;
-    result.rawOriginalCTCScore = finite(std::optional(original));
-    result.effectiveBoost = finite(std::optional(boost));
+    constexpr float maxShortfall = 3;
+    const bool lacksEvidence =
+        (candidate.origin == CandidateOrigin::spotterRescue || !ctcTokenizer_.canEncode(spoken)) &&
+        !(shortfall(term, tokens, logProbs) <= maxShortfall);
+    result.shouldReplace = fitsBetter && !lacksEvidence;
+    result.rawOriginalCTCScore = ifFinite(std::optional(original));
+    result.effectiveBoost = ifFinite(std::optional(boost));
     const auto phraseWords = VocabularyText::words(candidate.originalPhrase);
     result.replacement = VocabularyText::preserveCapitalization(
         phraseWords.empty() ? std::string_view(candidate.originalPhrase) : phraseWords[0], replacement);
     result.reason = fmt::format("CTC-vs-CTC{}: '{}'={:.2f} {} '{}'={:.2f}{}",
                                 candidate.spanLength() < 2 ? "" : " (multi-word)", replacement,
                                 result.boostedVocabScore, fitsBetter ? ">" : "<=", candidate.originalPhrase,
-                                original, fitsBetter && isMissing ? ", but it isn't heard" : "");
+                                original, fitsBetter && lacksEvidence ? ", but it isn't heard" : "");
     if (term.startFrame < term.endFrame)
         result.acousticFrameRange = IndexRange{term.startFrame, term.endFrame};
     result.sourceFrameRange = sourceFrames(candidate, frameDuration);

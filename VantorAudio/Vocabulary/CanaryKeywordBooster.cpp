@@ -46,12 +46,12 @@ std::vector<Detection> bestOfEachTerm(std::vector<Detection> detections, float m
     return best;
 }
 
-struct Place {
+struct WordMatch {
     std::size_t first = 0;
     float similarity = -1; ///< below 0 if there are too few words
 };
-Place mostSimilarWords(const Words& words, std::size_t count, const std::string& term) {
-    Place best;
+WordMatch mostSimilarWords(const Words& words, std::size_t count, const std::string& term) {
+    WordMatch best;
     for (std::size_t first = 0; first + count <= words.size(); ++first) {
         const std::string phrase = VocabularyText::joinedWords(std::span(words).subspan(first, count));
         const float similarity = VocabularyText::stringSimilarity(normalize(phrase), term);
@@ -95,7 +95,7 @@ CanaryKeywordBooster::Result CanaryKeywordBooster::boost(const std::string& tran
         const Words termWords = wordsOf(term.text);
         const std::size_t count = termWords.size();
         if (count == 0) continue;
-        const Place best = mostSimilarWords(words, count, term.textLowercased);
+        const WordMatch best = mostSimilarWords(words, count, term.textLowercased);
         std::size_t position = best.first;
         if (best.similarity >= std::max(settings_.minSimilarity, 0.f) &&
             best.similarity < settings_.maxSimilarity) {

@@ -87,8 +87,8 @@ int CandidateEvidenceCollector::record(const CTCMatchCandidate& candidate, const
         .wordRange = words,
         .tokenRange = candidate.tokenRange,
         .baseTextUTF8Range = textRange(words, candidate.originalPhrase),
-        .startTime = finite(std::optional(candidate.spanStartTime)),
-        .endTime = finite(std::optional(candidate.spanEndTime)),
+        .startTime = ifFinite(std::optional(candidate.spanStartTime)),
+        .endTime = ifFinite(std::optional(candidate.spanEndTime)),
         .comparisonPassed = result.comparisonWasPerformed && result.shouldReplace,
         .legacyOutcome = !result.comparisonWasPerformed ? unavailableEvidence
                          : result.shouldReplace         ? applied

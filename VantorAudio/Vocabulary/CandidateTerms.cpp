@@ -17,14 +17,14 @@ struct Query {
 
 /// Returns the word alone, joined with the next ones without spaces, and as the beginning of phrases.
 std::vector<Query> queriesFor(std::string_view word, std::span<const std::string> adjacent) {
-    constexpr std::size_t shortestOfThree = 6; // characters
+    constexpr std::size_t minTripleLength = 6; // characters
     std::vector<Query> queries{{std::string(word), 1, false}};
     std::string compound(word), phrase(word);
     for (int i = 0; i < std::min(2, int(adjacent.size())) && !adjacent[std::size_t(i)].empty(); ++i) {
         compound += adjacent[std::size_t(i)];
         queries.push_back({compound, i + 2, true});
     }
-    if (queries.back().spanLength == 3 && queries.back().letters.size() < shortestOfThree) queries.pop_back();
+    if (queries.back().spanLength == 3 && queries.back().letters.size() < minTripleLength) queries.pop_back();
     for (int i = 0; i < std::min(3, int(adjacent.size())); ++i) {
         phrase += " " + adjacent[std::size_t(i)];
         queries.push_back({phrase, i + 2, false});
@@ -58,12 +58,13 @@ VocabularyRescorer::findCandidateTermsForWord(std::string_view normalizedWord,
     };
 
     if (bkTree_) {
-        const float mostDifferent = 1 - std::min(minSimilarity, searchFloor);
+        const float maxDissimilarity = 1 - std::min(minSimilarity, searchFloor);
         for (const Query& query : queries) {
             const bool isPhrase = query.spanLength > 1 && !query.isCompound;
-            const int most = ContextBiasingConstants::bkTreeMaxDistance + (isPhrase ? 1 : 0);
-            const float allowed = mostDifferent * float(std::max<std::size_t>(query.letters.size(), 3));
-            for (const auto& found : bkTree_->search(query.text, int(std::clamp(allowed, 0.f, float(most)))))
+            const int maxDistance = ContextBiasingConstants::bkTreeMaxDistance + (isPhrase ? 1 : 0);
+            const float allowed = maxDissimilarity * float(std::max<std::size_t>(query.letters.size(), 3));
+            for (const auto& found :
+                 bkTree_->search(query.text, int(std::clamp(allowed, 0.f, float(maxDistance)))))
                 compare(query, found.term, VocabularyText::comparable(found.normalizedText));
         }
     } else {

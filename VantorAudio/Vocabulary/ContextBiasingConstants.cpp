@@ -9,9 +9,9 @@ namespace vantor::ContextBiasingConstants {
 
 namespace {
 
-float envFloat(std::string_view name, float otherwise) {
+float envFloat(std::string_view name, float fallback) {
     const auto value = platform::environment::get(name);
-    return value ? parseFloat(*value).value_or(otherwise) : otherwise;
+    return value ? parseFloat(*value).value_or(fallback) : fallback;
 }
 
 } // namespace

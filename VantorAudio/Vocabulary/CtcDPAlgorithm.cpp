@@ -18,8 +18,8 @@ struct State {
     int start = 0, end = 0;
 };
 
-float emission(const std::vector<float>& row, int token, float otherwise) {
-    return token >= 0 && std::size_t(token) < row.size() ? row[std::size_t(token)] : otherwise;
+float emission(const std::vector<float>& row, int token, float fallback) {
+    return token >= 0 && std::size_t(token) < row.size() ? row[std::size_t(token)] : fallback;
 }
 
 } // namespace
@@ -42,23 +42,23 @@ TerminalStates terminalStates(CtcRows logProbs, std::span<const int> tokens, int
         const std::vector<float>& row = logProbs[boundary - 1];
         const float blank = emission(row, blankId, 0);
         current[0] = {0, int(boundary), 0}; // a term may begin anywhere
-        for (std::size_t place = 1; place < previous.size(); ++place) {
-            const bool isToken = place % 2 == 1;
-            const std::size_t index = place / 2;
-            const State* best = &previous[place];
-            if (previous[place - 1].score > best->score) best = &previous[place - 1];
+        for (std::size_t position = 1; position < previous.size(); ++position) {
+            const bool isToken = position % 2 == 1;
+            const std::size_t index = position / 2;
+            const State* best = &previous[position];
+            if (previous[position - 1].score > best->score) best = &previous[position - 1];
             if (isToken && index > 0 && tokens[index] != tokens[index - 1] &&
-                previous[place - 2].score > best->score)
-                best = &previous[place - 2];
+                previous[position - 2].score > best->score)
+                best = &previous[position - 2];
             if (best->score <= unreachable / 2) {
-                current[place] = {};
+                current[position] = {};
                 continue;
             }
             const float cost = !isToken ? blank
                                : tokens[index] == ContextBiasingConstants::wildcardTokenId
                                    ? 0
                                    : emission(row, tokens[index], unreachable);
-            current[place] = {best->score + cost, best->start, isToken ? int(boundary) : best->end};
+            current[position] = {best->score + cost, best->start, isToken ? int(boundary) : best->end};
         }
         const State& token = current[current.size() - 2];
         const State& last = token.score >= current.back().score ? token : current.back();

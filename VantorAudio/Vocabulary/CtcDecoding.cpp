@@ -20,7 +20,7 @@ using VDSPOperations::logAddExp;
 
 namespace {
 
-constexpr float impossible = -std::numeric_limits<float>::infinity();
+constexpr float minusInfinity = -std::numeric_limits<float>::infinity();
 
 /// Decodes one token per frame by the rules of CTC: merges repeated tokens, then drops blanks.
 std::string textOf(const std::vector<int>& tokens, const TokenPieces& vocabulary, int blankId) {
@@ -36,8 +36,8 @@ std::string textOf(const std::vector<int>& tokens, const TokenPieces& vocabulary
 /// All alignments so far that yield the same tokens.
 struct CtcBeam {
     std::vector<int> prefix;
-    float pBlank = impossible;    ///< of those that end with a blank
-    float pNonBlank = impossible; ///< of those that end with the last token
+    float pBlank = minusInfinity;    ///< of those that end with a blank
+    float pNonBlank = minusInfinity; ///< of those that end with the last token
     /// The language model's score for the complete words.
     float lmScore = 0;
     std::string word = {}; ///< the one not yet complete
@@ -52,10 +52,11 @@ class Beams {
 public:
     /// Returns the beam with this prefix. A new one gets its words from `origin`.
     CtcBeam& at(const std::vector<int>& prefix, const CtcBeam& origin) {
-        const auto [place, isNew] = places_.try_emplace(prefix, beams_.size());
+        const auto [entry, isNew] = indices_.try_emplace(prefix, beams_.size());
         if (isNew)
-            beams_.push_back({prefix, impossible, impossible, origin.lmScore, origin.word, origin.prevWord});
-        return beams_[place->second];
+            beams_.push_back(
+                {prefix, minusInfinity, minusInfinity, origin.lmScore, origin.word, origin.prevWord});
+        return beams_[entry->second];
     }
     std::vector<CtcBeam> best(int count) {
         std::vector<std::pair<float, std::size_t>> order;
@@ -68,7 +69,7 @@ public:
     }
 
 private:
-    std::map<std::vector<int>, std::size_t> places_;
+    std::map<std::vector<int>, std::size_t> indices_;
     std::vector<CtcBeam> beams_;
 };
 
@@ -97,7 +98,7 @@ public:
     }
     /// Returns the words of a beam that continues with this piece.
     CtcBeam continued(const CtcBeam& beam, std::string_view piece) const {
-        CtcBeam next{{}, impossible, impossible, beam.lmScore, beam.word, beam.prevWord};
+        CtcBeam next{{}, minusInfinity, minusInfinity, beam.lmScore, beam.word, beam.prevWord};
         if (!lm_) return next;
         if (piece.starts_with(ASRConstants::sentencePieceWordBoundary)) {
             finishWord(next);
@@ -133,7 +134,7 @@ std::string ctcBeamSearch(CtcRows logProbs, const TokenPieces& vocabulary, int b
     std::vector<CtcBeam> beams{{{}, 0}};
     for (const std::vector<float>& row : logProbs) {
         const bool hasBlank = blankId >= 0 && std::size_t(blankId) < row.size();
-        const float blank = hasBlank ? row[std::size_t(blankId)] : impossible;
+        const float blank = hasBlank ? row[std::size_t(blankId)] : minusInfinity;
         const std::vector<int> candidates = bestTokens(row, blankId, settings.tokenCandidates);
         Beams next;
         const auto add = [](float& probability, float more) { probability = logAddExp(probability, more); };

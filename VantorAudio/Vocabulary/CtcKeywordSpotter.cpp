@@ -4,7 +4,7 @@
 #include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Characters.h"
-#include "VantorAudio/Foundation/AnswerCheck.h"
+#include "VantorAudio/Foundation/NanCheck.h"
 #include "VantorAudio/Foundation/VDSPOperations.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -27,7 +27,7 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
-constexpr float impossible = -std::numeric_limits<float>::infinity();
+constexpr float minusInfinity = -std::numeric_limits<float>::infinity();
 constexpr std::size_t maxModelSamples = ASRConstants::maxModelSamples;
 constexpr std::size_t chunkOverlapSamples = 32'000;
 
@@ -119,11 +119,11 @@ CtcDPAlgorithm::Match CtcKeywordSpotter::ctcWordSpotConstrained(CtcRows logProbs
     const int start = std::max(0, searchStartFrame);
     const int length = std::min(searchEndFrame, int(logProbs.size())) - start;
     const int tokenCount = int(keywordTokens.size());
-    if (tokenCount == 0 || length < tokenCount) return {impossible, start, start};
+    if (tokenCount == 0 || length < tokenCount) return {minusInfinity, start, start};
     const auto states = CtcDPAlgorithm::terminalStates(
         logProbs.subspan(std::size_t(start), std::size_t(length)), keywordTokens, blankId_);
     const auto best = std::ranges::max_element(states.scores.begin() + tokenCount, states.scores.end());
-    if (*best <= std::numeric_limits<float>::lowest() / 2) return {impossible, start, start};
+    if (*best <= std::numeric_limits<float>::lowest() / 2) return {minusInfinity, start, start};
     const std::size_t at = std::size_t(best - states.scores.begin());
     const int spoken = std::max(1, CtcDPAlgorithm::nonWildcardCount(keywordTokens));
     return {*best / float(spoken), start + states.starts[at], start + states.ends[at]};
@@ -139,7 +139,7 @@ void CtcKeywordSpotter::applyLogSoftmax(CtcLogProbs& logits, int blankId, float 
 
 CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOf(std::span<const float> audio) const {
     LogProbs result;
-    AnswerCheck answers;
+    NanCheck answers;
     for (std::size_t start = 0; start < audio.size(); start += maxModelSamples - chunkOverlapSamples) {
         platform::checkCancellation();
         const std::size_t count = std::min(maxModelSamples, audio.size() - start);
@@ -173,12 +173,12 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const 
     if (!mel)
         throw ASRError::processingFailed("Missing melspectrogram_features from CTC MelSpectrogram model");
     const auto& shape = mel->shape();
-    const auto told = features->multiArray("mel_length");
+    const auto declaredLength = features->multiArray("mel_length");
     double length = shape.empty() ? 0 : double(shape.back());
     if (shape.size() == 4)
         length = double(shape[2]);
-    else if (told && told->count() > 0)
-        length = (*told)[0];
+    else if (declaredLength && declaredLength->count() > 0)
+        length = (*declaredLength)[0];
     if (!(length >= 1 && length <= std::numeric_limits<std::int32_t>::max()))
         throw ASRError::processingFailed("Invalid mel_length for CTC encoder input");
 
@@ -199,8 +199,9 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const 
     const MLMultiArray frames = framesOf(*output);
     if (frames.shape()[1] < 1 || frames.shape()[2] < 1) return {};
     const double samplesPerFrame = double(maxModelSamples) / double(frames.shape()[1]);
-    const double heard = std::ceil(double(window.size()) / samplesPerFrame);
-    CtcLogProbs rows = LogitsArgmax::leadingRows(frames, std::max<std::int64_t>(1, std::int64_t(heard)));
+    const double validFrames = std::ceil(double(window.size()) / samplesPerFrame);
+    CtcLogProbs rows =
+        LogitsArgmax::leadingRows(frames, std::max<std::int64_t>(1, std::int64_t(validFrames)));
     if (!isRaw)
         for (std::vector<float>& row : rows)
             if (areProbabilities(row))

@@ -43,7 +43,7 @@ TokenPieces readVocabulary(const Path& file) {
     const auto content = platform::files::readIfPresent(file);
     if (!content) throw AsrModelsError::modelNotFound(names::vocabularyPath, file);
     const auto json = platform::Json::parse(*content, platform::Json::RepeatedKeys::allowed);
-    TokenPieces pieces = tokenPiecesOfObject(json).value_or(TokenPieces());
+    TokenPieces pieces = tokenPiecesFromObject(json).value_or(TokenPieces());
     logger().info(fmt::format("Loaded CTC vocabulary with {} tokens from {}", pieces.size(), file.string()));
     return pieces;
 }
@@ -51,9 +51,10 @@ TokenPieces readVocabulary(const Path& file) {
 /// `report` gets the completed fraction and the next file.
 template<class Report>
 CtcModels open(const Path& folder, CtcModelVariant variant, const Report& report) {
-    const auto model = [&](const char* name, const char* file, const platform::MLModelConfiguration& how) {
+    const auto model = [&](const char* name, const char* file,
+                           const platform::MLModelConfiguration& configuration) {
         if (!platform::files::exists(folder / file)) throw AsrModelsError::modelNotFound(name, folder / file);
-        return MLModel(folder / file, how);
+        return MLModel(folder / file, configuration);
     };
     report(0, names::melSpectrogramPath);
     MLModel melSpectrogram =
@@ -109,9 +110,9 @@ CtcModels CtcModels::downloadAndLoad(CtcModelVariant variant, const std::optiona
     const char* name = variantInfo(variant).displayName;
     CtcModels models = ModelHub::loadWithRecovery(request, requiredFiles(), [&](const Path& folder) {
         logger().info(fmt::format("Loading CTC models ({}) from: {}", name, folder.string()));
-        return open(folder, variant, [&](double share, const char* next) {
+        return open(folder, variant, [&](double fraction, const char* next) {
             // The first half was the download.
-            if (progressHandler) progressHandler({0.5 + share / 2, downloadPhase::Compiling{next}});
+            if (progressHandler) progressHandler({0.5 + fraction / 2, downloadPhase::Compiling{next}});
         });
     });
     logger().info(fmt::format("Successfully loaded CTC models ({}) and vocabulary", name));

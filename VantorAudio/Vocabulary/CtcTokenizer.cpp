@@ -36,15 +36,15 @@ CtcTokenizer CtcTokenizer::load(const platform::Path& folder) {
 }
 
 const std::string& CtcTokenizer::spokenForm(const CustomVocabularyTerm& term) const {
-    if (knows(term.text)) return term.text;
+    if (canEncode(term.text)) return term.text;
     const auto alias = std::ranges::find_if(
-        term.aliases, [&](const std::string& text) { return !text.empty() && knows(text); });
+        term.aliases, [&](const std::string& text) { return !text.empty() && canEncode(text); });
     return alias == term.aliases.end() ? term.text : *alias;
 }
 
 std::vector<int> CtcTokenizer::encodeTerm(const CustomVocabularyTerm& term) const {
     const std::string& spoken = spokenForm(term);
-    if (!knows(spoken))
+    if (!canEncode(spoken))
         logger().warning(fmt::format("Vocabulary term '{}' has letters that the CTC model lacks and won't be "
                                      "heard; an alias without them helps",
                                      term.text));

@@ -32,7 +32,7 @@ public:
         return tokenizer_->encode(text, false);
     }
     /// Whether there is a token for everything in the text.
-    bool knows(std::string_view text) const { return tokenizer_->knows(text); }
+    bool canEncode(std::string_view text) const { return tokenizer_->canEncode(text); }
     /// Returns the form of a term to search for: as written or, if the model lacks some of its letters
     /// ("Zoë"), the first alias that the model knows.
     const std::string& spokenForm(const CustomVocabularyTerm& term) const;

@@ -10,20 +10,22 @@ VocabularyBoosting makeVocabularyBoosting(CustomVocabularyContext vocabulary, co
                                           const VocabularyBoostingSession::Thresholds& thresholds) {
     const auto session =
         std::make_shared<const VocabularyBoostingSession>(std::move(vocabulary), models, config, thresholds);
-    return [session](const ASRResult& heard, std::span<const float> samples) -> std::optional<ASRResult> {
-        if (!heard.tokenTimings) return std::nullopt;
-        auto output = session->rescore(heard.text, *heard.tokenTimings, samples);
-        if (!output) return std::nullopt;
-        std::erase_if(output->replacements, [](const auto& made) { return !made.shouldReplace; });
-        std::vector<std::string> applied;
-        for (const RescoringResult& made : output->replacements)
-            if (made.replacementWord) applied.push_back(*made.replacementWord);
-        const auto unlessEmpty = [](auto list) {
-            return list.empty() ? std::nullopt : std::optional(std::move(list));
+    return
+        [session](const ASRResult& recognized, std::span<const float> samples) -> std::optional<ASRResult> {
+            if (!recognized.tokenTimings) return std::nullopt;
+            auto output = session->rescore(recognized.text, *recognized.tokenTimings, samples);
+            if (!output) return std::nullopt;
+            std::erase_if(output->replacements, [](const auto& made) { return !made.shouldReplace; });
+            std::vector<std::string> applied;
+            for (const RescoringResult& made : output->replacements)
+                if (made.replacementWord) applied.push_back(*made.replacementWord);
+            const auto nulloptIfEmpty = [](auto list) {
+                return list.empty() ? std::nullopt : std::optional(std::move(list));
+            };
+            return recognized.withRescoring(output->text, output->detectedTerms,
+                                            nulloptIfEmpty(std::move(applied)),
+                                            nulloptIfEmpty(std::move(output->replacements)));
         };
-        return heard.withRescoring(output->text, output->detectedTerms, unlessEmpty(std::move(applied)),
-                                   unlessEmpty(std::move(output->replacements)));
-    };
 }
 
 } // namespace vantor

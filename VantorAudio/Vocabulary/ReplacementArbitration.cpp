@@ -49,14 +49,14 @@ std::vector<PendingReplacement> arbitratePendingReplacements(std::vector<Pending
     std::ranges::stable_sort(claims, {}, &Claim::order);
     for (Claim& claim : claims) {
         const auto isSameSound = [&](const Claim& other) { return claim.isSameSound(other); };
-        const auto givesWay = [&](const Claim& other) {
+        const auto isSuperseded = [&](const Claim& other) {
             return claim.isAnchored() && !other.isAnchored() && isSameSound(other) &&
                    !claim.sharesWord(other);
         };
         if (!claim.isAnchored() && std::ranges::any_of(accepted, isSameSound)) continue;
         if (std::ranges::any_of(accepted, [&](const Claim& other) { return claim.sharesWord(other); }))
             continue;
-        std::erase_if(accepted, givesWay);
+        std::erase_if(accepted, isSuperseded);
         accepted.push_back(std::move(claim));
     }
     std::vector<PendingReplacement> replacements;

@@ -17,9 +17,9 @@ using Rescoring::TimedWord;
 
 namespace {
 
-constexpr int longestSpan = 4; ///< words
+constexpr int maxSpan = 4; ///< words
 
-int partsOf(std::string_view normalized) {
+int countParts(std::string_view normalized) {
     int count = 0;
     for (const std::string_view word : VocabularyText::words(normalized)) {
         auto parts = platform::text::split(word, "-");
@@ -52,9 +52,9 @@ RescoringPass::RescoringPass(const VocabularyRescorer& rescorer, std::span<const
     for (const TimedWord& word : words) {
         normalized.push_back(VocabularyText::normalizeForSimilarity(word.word));
         lexical.push_back(VocabularyText::lexicalForm(word.word));
-        partCounts_.push_back(std::max(1, partsOf(normalized.back())));
+        partCounts_.push_back(std::max(1, countParts(normalized.back())));
     }
-    phrases_.resize(longestSpan);
+    phrases_.resize(maxSpan);
     for (std::size_t length = 1; length <= phrases_.size(); ++length)
         for (std::size_t first = 0; first + length <= words.size(); ++first) {
             std::string text = VocabularyText::joinedWords(std::span(normalized).subspan(first, length));
@@ -72,13 +72,13 @@ bool RescoringPass::mayRescue(const VocabularyRescorer& rescorer) {
 
 void RescoringPass::propose(Search search) { search == Search::byTerm ? proposeByTerm() : proposeByWord(); }
 
-bool RescoringPass::wouldPropose(Search search) {
-    onlyAsks_ = true;
+bool RescoringPass::hasProposals(Search search) {
+    isDryRun_ = true;
     propose(search);
-    return hasFound_;
+    return hasProposal_;
 }
 
-std::optional<RescoringPass::Term> RescoringPass::usable(const CustomVocabularyTerm& term) const {
+std::optional<RescoringPass::Term> RescoringPass::makeTerm(const CustomVocabularyTerm& term) const {
     const int length = int(platform::text::characterCount(term.text));
     const std::span<const int> tokens = ctcTokensOf(term);
     const Forms& forms = rescorer_.formsOf(term);
@@ -91,8 +91,8 @@ std::optional<RescoringPass::Term> RescoringPass::usable(const CustomVocabularyT
                 forms};
 }
 
-RescoringPass::Likeness RescoringPass::mostSimilar(const Forms& forms, FormKind kind,
-                                                   std::u32string_view letters) {
+RescoringPass::FormMatch RescoringPass::mostSimilar(const Forms& forms, FormKind kind,
+                                                    std::u32string_view letters) {
     float best = 0;
     const VocabularyText::NormalizedForm* bestForm = nullptr;
     for (const auto& form : forms) {
@@ -105,7 +105,7 @@ RescoringPass::Likeness RescoringPass::mostSimilar(const Forms& forms, FormKind 
     return {best, bestForm ? bestForm->matchedAlias : std::nullopt};
 }
 
-bool RescoringPass::readsAsVocabulary(const Term& term, const Phrase& phrase) const {
+bool RescoringPass::alreadyMatchesTerm(const Term& term, const Phrase& phrase) const {
     return VocabularyText::isCanonicalMatch(phrase.lexical, term.canonicalKey) ||
            (rescorer_.isVocabulary(phrase.normalized) &&
             !VocabularyText::contains(term.forms, phrase.normalized));
@@ -128,105 +128,107 @@ std::optional<float> RescoringPass::requiredSimilarity(const Term& term, int fir
 
 void RescoringPass::proposeByTerm() {
     for (const CustomVocabularyTerm& source : rescorer_.vocabulary().terms) {
-        if (hasFound_) return;
+        if (hasProposal_) return;
         platform::checkCancellation();
-        if (const auto term = usable(source); term && proposeForPhrases(*term)) proposeForSingleWords(*term);
+        if (const auto term = makeTerm(source); term && proposeForPhrases(*term))
+            proposeForSingleWords(*term);
     }
-    if (mayRescue(rescorer_)) proposeWhatIsHeard();
+    if (mayRescue(rescorer_)) proposeDetectedTerms();
 }
 
 bool RescoringPass::proposeForPhrases(const Term& term) {
-    int fewest = std::numeric_limits<int>::max(), most = 0;
+    int minWords = std::numeric_limits<int>::max(), maxWords = 0;
     std::set<int> partCounts;
     for (const auto& form : term.forms) {
         if (form.wordCount < 2) continue;
-        fewest = std::min(fewest, form.wordCount);
-        most = std::max(most, form.wordCount);
-        partCounts.insert(partsOf(form.normalized));
+        minWords = std::min(minWords, form.wordCount);
+        maxWords = std::max(maxWords, form.wordCount);
+        partCounts.insert(countParts(form.normalized));
     }
-    if (most == 0) return true;
-    const int longest = std::min(most + 1, longestSpan);
-    if (fewest > longest) return false;
+    if (maxWords == 0) return true;
+    const int longest = std::min(maxWords + 1, maxSpan);
+    if (minWords > longest) return false;
     const bool hasHyphens = std::ranges::any_of(partCounts_, [](int count) { return count > 1; });
-    for (int length = hasHyphens ? 1 : fewest; length <= longest; ++length)
-        for (int first = 0; first + length <= wordCount() && !hasFound_; ++first) {
-            if (length < fewest) { // hyphenated words may stand for several
+    for (int length = hasHyphens ? 1 : minWords; length <= longest; ++length)
+        for (int first = 0; first + length <= wordCount() && !hasProposal_; ++first) {
+            if (length < minWords) { // hyphenated words may stand for several
                 int parts = 0;
                 for (int i = first; i < first + length; ++i) parts += partCounts_[std::size_t(i)];
                 if (!partCounts.contains(parts)) continue;
             }
             const Phrase& words = phrase(first, length);
             if (words.normalized.empty()) continue;
-            const Likeness best = mostSimilar(term.forms, FormKind::severalWords, words.letters);
+            const FormMatch best = mostSimilar(term.forms, FormKind::severalWords, words.letters);
             if (best.similarity < std::max(term.minSimilarity, constants::multiWordSimilarity) ||
-                readsAsVocabulary(term, words))
+                alreadyMatchesTerm(term, words))
                 continue;
-            complete(CandidateOrigin::termCentricMultiWord, term, {first, first + length}, best);
+            addProposal(CandidateOrigin::termCentricMultiWord, term, {first, first + length}, best);
         }
     return true;
 }
 
 void RescoringPass::proposeForSingleWords(const Term& term) {
     if (std::ranges::none_of(term.forms, [](const auto& form) { return form.wordCount == 1; })) return;
-    std::vector<Likeness> alone;
+    std::vector<FormMatch> singleWordMatches;
     for (int i = 0; i < wordCount(); ++i)
-        alone.push_back(mostSimilar(term.forms, FormKind::oneWord, phrase(i).letters));
+        singleWordMatches.push_back(mostSimilar(term.forms, FormKind::oneWord, phrase(i).letters));
     // Whether the following words may be the rest of the term rather than the term itself.
-    const auto goesOn = [&](int first, int length) {
+    const auto mayContinueTerm = [&](int first, int length) {
         if (first + length > wordCount()) return false;
         for (int i = first + 1; i < first + length; ++i)
-            if (phrase(i).normalized.empty() || alone[std::size_t(i)].similarity >= 0.9f) return false;
+            if (phrase(i).normalized.empty() || singleWordMatches[std::size_t(i)].similarity >= 0.9f)
+                return false;
         return true;
     };
-    for (int first = 0; first < wordCount() && !hasFound_; ++first) {
+    for (int first = 0; first < wordCount() && !hasProposal_; ++first) {
         const Phrase& word = phrase(first);
-        if (word.normalized.empty() || readsAsVocabulary(term, word)) continue;
-        Likeness best = alone[std::size_t(first)];
+        if (word.normalized.empty() || alreadyMatchesTerm(term, word)) continue;
+        FormMatch best = singleWordMatches[std::size_t(first)];
         int length = 1;
         std::u32string letters = word.letters;
-        for (const auto& [count, fewestCharacters] : {std::pair(2, 4), std::pair(3, 8)}) {
+        for (const auto& [count, minCharacters] : {std::pair(2, 4), std::pair(3, 8)}) {
             if (first + count > wordCount()) break;
             letters += phrase(first + count - 1).letters;
-            if (term.characterCount < fewestCharacters || !goesOn(first, count)) continue;
-            Likeness joined = mostSimilar(term.forms, FormKind::oneWord, letters);
+            if (term.characterCount < minCharacters || !mayContinueTerm(first, count)) continue;
+            FormMatch joined = mostSimilar(term.forms, FormKind::oneWord, letters);
             if (joined.similarity <= best.similarity) continue;
             best = std::move(joined);
             length = count;
         }
         const auto required = requiredSimilarity(term, first, length);
         if (required && best.similarity >= *required)
-            complete(CandidateOrigin::termCentricSingleWord, term, {first, first + length}, best);
+            addProposal(CandidateOrigin::termCentricSingleWord, term, {first, first + length}, best);
     }
 }
 
-void RescoringPass::proposeWhatIsHeard() {
+void RescoringPass::proposeDetectedTerms() {
     // A word much longer than the term, or written without spaces, contains more than the misheard term.
-    const auto holdsMore = [](const Phrase& word, const Term& term) {
-        constexpr int mostTimesLonger = 3;
-        return int(word.letters.size()) > mostTimesLonger * term.characterCount ||
+    const auto isTooLongFor = [](const Phrase& word, const Term& term) {
+        constexpr int maxLengthRatio = 3;
+        return int(word.letters.size()) > maxLengthRatio * term.characterCount ||
                std::ranges::any_of(word.letters, platform::codepoints::isWrittenWithoutSpaces);
     };
-    for (const auto& [source, span] : Rescoring::termsHeardInPlaceOfWords(words_, rescorer_, comparison_)) {
-        const auto term = usable(*source);
+    for (const auto& [source, span] : Rescoring::findMisheardTerms(words_, rescorer_, comparison_)) {
+        const auto term = makeTerm(*source);
         const int length = span.end - span.begin;
-        if (!term || length > longestSpan) continue;
+        if (!term || length > maxSpan) continue;
         const Phrase& words = phrase(span.begin, length);
         // Live text may begin with punctuation whose word is in the previous window.
-        if (words.normalized.empty() || readsAsVocabulary(*term, words) ||
+        if (words.normalized.empty() || alreadyMatchesTerm(*term, words) ||
             rescorer_.isVocabulary(words.normalized))
             continue;
-        bool isCommon = true, isTooMuch = false;
+        bool isCommon = true, isTooLong = false;
         for (int i = span.begin; i < span.end; ++i) {
             isCommon &= Rescoring::isStopword(phrase(i).normalized);
-            isTooMuch |= holdsMore(phrase(i), *term);
+            isTooLong |= isTooLongFor(phrase(i), *term);
         }
-        if (isCommon || isTooMuch) continue;
-        const Likeness best = mostSimilar(term->forms, FormKind::any, words.letters);
+        if (isCommon || isTooLong) continue;
+        const FormMatch best = mostSimilar(term->forms, FormKind::any, words.letters);
         const auto& config = rescorer_.config();
         const float floor = std::max(source->minSimilarity.value_or(0),
                                      length == 1 ? config.spotterRescueMinSimilarity
                                                  : config.spotterRescueMultiWordMinSimilarity);
-        if (best.similarity >= floor) complete(CandidateOrigin::spotterRescue, *term, span, best);
+        if (best.similarity >= floor) addProposal(CandidateOrigin::spotterRescue, *term, span, best);
     }
 }
 
@@ -234,35 +236,35 @@ void RescoringPass::proposeByWord() {
     float searchFloor = comparison_.minSimilarity;
     for (const CustomVocabularyTerm& term : rescorer_.vocabulary().terms)
         searchFloor = std::min(searchFloor, term.minSimilarity.value_or(searchFloor));
-    for (int first = 0; first < wordCount() && !hasFound_; ++first) {
+    for (int first = 0; first < wordCount() && !hasProposal_; ++first) {
         platform::checkCancellation();
         const std::string& word = phrase(first).normalized;
         if (word.empty()) continue;
         std::vector<std::string> adjacent;
-        for (int i = first + 1; i < std::min(first + longestSpan, wordCount()); ++i) {
+        for (int i = first + 1; i < std::min(first + maxSpan, wordCount()); ++i) {
             if (phrase(i).normalized.empty()) break;
             adjacent.push_back(phrase(i).normalized);
         }
         for (const auto& match :
              rescorer_.findCandidateTermsForWord(word, adjacent, comparison_.minSimilarity, searchFloor)) {
-            const auto term = usable(match.term);
-            if (!term || readsAsVocabulary(*term, phrase(first, match.spanLength))) continue;
+            const auto term = makeTerm(match.term);
+            if (!term || alreadyMatchesTerm(*term, phrase(first, match.spanLength))) continue;
             const auto required = requiredSimilarity(*term, first, match.spanLength);
             if (required && match.similarity >= *required)
-                complete(CandidateOrigin::wordCentric, *term, {first, first + match.spanLength},
-                         {match.similarity, std::nullopt});
+                addProposal(CandidateOrigin::wordCentric, *term, {first, first + match.spanLength},
+                            {match.similarity, std::nullopt});
         }
     }
 }
 
-void RescoringPass::complete(CandidateOrigin origin, const Term& term, IndexRange span,
-                             const Likeness& likeness) {
+void RescoringPass::addProposal(CandidateOrigin origin, const Term& term, IndexRange span,
+                                const FormMatch& match) {
     Rescoring::CTCMatchCandidate candidate{.origin = origin,
                                            .vocabTerm = term.source.text,
-                                           .matchedAlias = likeness.alias,
+                                           .matchedAlias = match.alias,
                                            .spokenTerm = rescorer_.spokenForm(term.source),
                                            .vocabTokens = {term.tokens.begin(), term.tokens.end()},
-                                           .similarity = likeness.similarity,
+                                           .similarity = match.similarity,
                                            .tokenRange = tokenRange(span, words_),
                                            .spanStartTime = words_[std::size_t(span.begin)].startTime,
                                            .spanEndTime = words_[std::size_t(span.end - 1)].endTime};
@@ -271,8 +273,8 @@ void RescoringPass::complete(CandidateOrigin origin, const Term& term, IndexRang
         candidate.spanIndices.push_back(i);
     }
     if (!Rescoring::preservesRecognizedSpans(candidate, recognized_, words_)) return;
-    hasFound_ = onlyAsks_;
-    if (onlyAsks_) return;
+    hasProposal_ = isDryRun_;
+    if (isDryRun_) return;
     auto result = rescorer_.evaluateCTCMatch(candidate, words_, recognized_, comparison_);
     std::optional<int> id;
     if (evidence_) id = evidence_->record(candidate, result);

@@ -18,7 +18,7 @@ public:
 
     void propose(Search search);
     /// Whether there is any proposal. Compares nothing.
-    bool wouldPropose(Search search);
+    bool hasProposals(Search search);
     RescoreOutput finalizeReplacements();
 
     /// Whether terms may be proposed only because the CTC model hears them.
@@ -39,22 +39,22 @@ private:
         float minSimilarity;
         const Forms& forms;
     };
-    struct Likeness {
+    struct FormMatch {
         float similarity = 0;
         std::optional<std::string> alias;
     };
     enum class FormKind { any, oneWord, severalWords };
 
     /// Returns nothing for a term that is too short, or has no tokens or no letters.
-    std::optional<Term> usable(const CustomVocabularyTerm& term) const;
-    static Likeness mostSimilar(const Forms& forms, FormKind kind, std::u32string_view letters);
+    std::optional<Term> makeTerm(const CustomVocabularyTerm& term) const;
+    static FormMatch mostSimilar(const Forms& forms, FormKind kind, std::u32string_view letters);
 
     int wordCount() const { return int(words_.size()); }
     const Phrase& phrase(int first, int length = 1) const {
         return phrases_[std::size_t(length - 1)][std::size_t(first)];
     }
     /// Whether the words already match this term or another one.
-    bool readsAsVocabulary(const Term& term, const Phrase& phrase) const;
+    bool alreadyMatchesTerm(const Term& term, const Phrase& phrase) const;
     /// Returns the similarity at which the words may be replaced, or nothing for a word that must stay.
     std::optional<float> requiredSimilarity(const Term& term, int first, int length) const;
 
@@ -63,9 +63,9 @@ private:
     bool proposeForPhrases(const Term& term);
     void proposeForSingleWords(const Term& term);
     void proposeByWord();
-    void proposeWhatIsHeard();
+    void proposeDetectedTerms();
 
-    void complete(CandidateOrigin origin, const Term& term, IndexRange span, const Likeness& likeness);
+    void addProposal(CandidateOrigin origin, const Term& term, IndexRange span, const FormMatch& match);
 
     const VocabularyRescorer& rescorer_;
     const std::span<const Rescoring::TimedWord> words_;
@@ -74,7 +74,7 @@ private:
     const Rescoring::RecognizedVocabularySpans recognized_;
     std::vector<std::vector<Phrase>> phrases_; ///< by length - 1 and first word
     std::vector<int> partCounts_;              ///< hyphenated parts of each word
-    bool onlyAsks_ = false, hasFound_ = false;
+    bool isDryRun_ = false, hasProposal_ = false;
     std::vector<Rescoring::PendingReplacement> pending_;
 };
 

@@ -116,7 +116,7 @@ struct CTCMatchResult {
 
 /// Returns nothing for a number that isn't finite, which couldn't be stored.
 template<class Number>
-std::optional<Number> finite(std::optional<Number> value) {
+std::optional<Number> ifFinite(std::optional<Number> value) {
     return value && std::isfinite(*value) ? value : std::nullopt;
 }
 

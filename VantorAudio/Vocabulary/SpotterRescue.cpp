@@ -43,39 +43,39 @@ std::vector<float> requiredScores(std::span<const TimedWord> words, const Vocabu
                                   const VocabularyRescorer::Comparison& comparison) {
     constexpr float infinity = std::numeric_limits<float>::infinity();
     constexpr float tolerance = 0.1f; // the model may split the word into other tokens
-    std::vector<VocabularyRescorer::Reading> readings;
-    std::map<IndexRange, int> wordsThere;
+    std::vector<VocabularyRescorer::PhraseScore> phraseScores;
+    std::map<IndexRange, int> wordsInFrames;
     for (const TimedWord& word : words) {
-        readings.push_back(rescorer.read(word.word, word.startTime, word.endTime, comparison));
-        if (readings.back().shortfall <= tolerance) ++wordsThere[readings.back().frames];
+        phraseScores.push_back(rescorer.scorePhrase(word.word, word.startTime, word.endTime, comparison));
+        if (phraseScores.back().shortfall <= tolerance) ++wordsInFrames[phraseScores.back().frames];
     }
     std::vector<float> scores;
-    for (const auto& [score, shortfall, frames] : readings)
-        scores.push_back(!(shortfall <= tolerance) ? -infinity
-                         : wordsThere[frames] > 1  ? score - tolerance
-                                                   : infinity);
+    for (const auto& [score, shortfall, frames] : phraseScores)
+        scores.push_back(!(shortfall <= tolerance)   ? -infinity
+                         : wordsInFrames[frames] > 1 ? score - tolerance
+                                                     : infinity);
     return scores;
 }
 
 } // namespace
 
-std::vector<HeardTerm> termsHeardInPlaceOfWords(std::span<const TimedWord> words,
-                                                const VocabularyRescorer& rescorer,
-                                                const VocabularyRescorer::Comparison& comparison) {
+std::vector<DetectedTerm> findMisheardTerms(std::span<const TimedWord> words,
+                                            const VocabularyRescorer& rescorer,
+                                            const VocabularyRescorer::Comparison& comparison) {
     constexpr float minScore = -10;
     auto detections = rescorer.spotter().spotKeywordsFromLogProbs(
         comparison.logProbs, comparison.frameDuration, rescorer.vocabulary(), minScore);
     if (detections.empty()) return {};
     std::ranges::stable_sort(detections, std::greater(), &CtcKeywordSpotter::KeywordDetection::score);
     const std::vector<float> required = requiredScores(words, rescorer, comparison);
-    std::vector<HeardTerm> heard;
+    std::vector<DetectedTerm> terms;
     std::set<std::pair<std::string, IndexRange>> seen;
     for (const auto& detection : detections) {
         const IndexRange span = wordsAt(words, required, detection);
         if (!span.isEmpty() && seen.emplace(detection.term->textLowercased, span).second)
-            heard.push_back({detection.term, span});
+            terms.push_back({detection.term, span});
     }
-    return heard;
+    return terms;
 }
 
 } // namespace vantor::Rescoring

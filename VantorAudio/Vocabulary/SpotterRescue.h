@@ -9,14 +9,14 @@
 namespace vantor::Rescoring {
 
 /// A term that the CTC model hears, and the transcript's words at that point.
-struct HeardTerm {
+struct DetectedTerm {
     std::shared_ptr<const CustomVocabularyTerm> term;
     IndexRange words;
 };
 /// Returns the terms by score, best first, each place once. Leaves out words that the model hears, too: they
 /// were said next to a term, not misheard for it.
-std::vector<HeardTerm> termsHeardInPlaceOfWords(std::span<const TimedWord> words,
-                                                const VocabularyRescorer& rescorer,
-                                                const VocabularyRescorer::Comparison& comparison);
+std::vector<DetectedTerm> findMisheardTerms(std::span<const TimedWord> words,
+                                            const VocabularyRescorer& rescorer,
+                                            const VocabularyRescorer::Comparison& comparison);
 
 } // namespace vantor::Rescoring

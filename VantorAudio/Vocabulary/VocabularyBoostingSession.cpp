@@ -23,7 +23,7 @@ const AppLogger& logger() {
 bool hasCtcTokens(const CustomVocabularyTerm& term) { return term.ctcTokenIds && !term.ctcTokenIds->empty(); }
 
 /// Adds missing tokens, and drops terms that can't be searched for.
-CustomVocabularyContext usable(CustomVocabularyContext vocabulary, const platform::Path& modelFolder) {
+CustomVocabularyContext withCtcTokens(CustomVocabularyContext vocabulary, const platform::Path& modelFolder) {
     if (!std::ranges::all_of(vocabulary.terms, hasCtcTokens)) {
         const CtcTokenizer tokenizer = CtcTokenizer::load(modelFolder);
         int tokenized = 0;
@@ -74,8 +74,9 @@ VocabularyBoostingSession::VocabularyBoostingSession(CustomVocabularyContext voc
                                                      const VocabularyRescorer::Config& config,
                                                      const Thresholds& thresholds)
     : thresholds_(thresholds),
-      rescorer_(VocabularyRescorer::create(spotterOf(models), usable(std::move(vocabulary), folderOf(models)),
-                                           config, folderOf(models))),
+      rescorer_(VocabularyRescorer::create(spotterOf(models),
+                                           withCtcTokens(std::move(vocabulary), folderOf(models)), config,
+                                           folderOf(models))),
       vocabSizeConfig_(ContextBiasingConstants::rescorerConfig(rescorer_.vocabulary().terms.size())) {}
 
 VocabularyBoostingSession::VocabularyBoostingSession(CustomVocabularyContext vocabulary,

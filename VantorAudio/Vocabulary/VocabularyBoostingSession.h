@@ -14,8 +14,8 @@ namespace vantor {
 ///
 ///     const CtcModels models = CtcModels::downloadAndLoad(CtcModelVariant::ctc110m);
 ///     const VocabularyBoostingSession session(CustomVocabularyContext::loadVocabularyFile(file), models);
-///     const ASRResult heard = recognizer.transcribe(samples, state);
-///     if (const auto boosted = session.rescore(heard.text, *heard.tokenTimings, samples))
+///     const ASRResult result = recognizer.transcribe(samples, state);
+///     if (const auto boosted = session.rescore(result.text, *result.tokenTimings, samples))
 ///         show(boosted->text);
 ///
 /// Immutable, so thread-safe.

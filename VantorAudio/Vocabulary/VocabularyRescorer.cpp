@@ -25,7 +25,7 @@ std::vector<TimedWord> Rescoring::buildWordTimings(std::span<const TokenTiming> 
         words.push_back(
             {std::move(word.timing.word), word.timing.startTime, word.timing.endTime,
              range.end - range.begin == int(word.tokens.size()) ? std::optional(range) : std::nullopt,
-             finite(std::optional(confidence))});
+             ifFinite(std::optional(confidence))});
     }
     return words;
 }
@@ -113,7 +113,7 @@ bool VocabularyRescorer::hasCTCRescoringCandidates(std::span<const TokenTiming> 
     if (search_ == Search::byTerm && RescoringPass::mayRescue(*this)) return true;
     const std::vector<TimedWord> words = Rescoring::buildWordTimings(tokenTimings);
     RescoringPass pass(*this, words, {.minSimilarity = minSimilarity});
-    return pass.wouldPropose(search_);
+    return pass.hasProposals(search_);
 }
 
 } // namespace vantor

@@ -84,13 +84,13 @@ public:
 
     /// How well the CTC model hears some words near their place: the mean score per token, and how far that
     /// is below what the model itself reads in the same frames.
-    struct Reading {
+    struct PhraseScore {
         float score = -std::numeric_limits<float>::infinity();
         float shortfall = std::numeric_limits<float>::infinity();
         IndexRange frames;
     };
-    Reading read(const std::string& phrase, double startTime, double endTime,
-                 const Comparison& comparison) const;
+    PhraseScore scorePhrase(const std::string& phrase, double startTime, double endTime,
+                            const Comparison& comparison) const;
     /// See CtcTokenizer.
     const std::string& spokenForm(const CustomVocabularyTerm& term) const {
         return ctcTokenizer_.spokenForm(term);

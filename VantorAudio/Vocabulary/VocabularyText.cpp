@@ -171,15 +171,15 @@ std::string preservingPossessive(std::string_view replacement, std::string_view 
 
 std::string preservingBoundaryPunctuation(std::string_view replacement,
                                           std::span<const std::string> spanWords) {
-    const auto isThere = [](const std::string& word) { return !word.empty(); };
-    const auto first = std::ranges::find_if(spanWords, isThere);
+    const auto isNotEmpty = [](const std::string& word) { return !word.empty(); };
+    const auto first = std::ranges::find_if(spanWords, isNotEmpty);
     std::string result(replacement);
     if (first == spanWords.end() || replacement.empty()) return result;
-    const auto last = std::find_if(spanWords.rbegin(), spanWords.rend(), isThere);
+    const auto last = std::find_if(spanWords.rbegin(), spanWords.rend(), isNotEmpty);
 
     const auto firstWord = text::characters(*first), lastWord = text::characters(*last);
-    const auto isOpening = [](std::string_view sign) { return isIn(openingPunctuation, sign); };
-    const auto isClosing = [](std::string_view sign) { return isIn(closingPunctuation, sign); };
+    const auto isOpening = [](std::string_view character) { return isIn(openingPunctuation, character); };
+    const auto isClosing = [](std::string_view character) { return isIn(closingPunctuation, character); };
     const auto openingEnd = std::ranges::find_if_not(firstWord, isOpening);
     const auto closingBegin = std::find_if_not(lastWord.rbegin(), lastWord.rend(), isClosing).base();
     if (openingEnd == firstWord.end() || closingBegin == lastWord.begin()) return result;

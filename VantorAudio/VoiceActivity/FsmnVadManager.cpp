@@ -1,8 +1,8 @@
 #include "VantorAudio/VoiceActivity/FsmnVadManager.h"
 
 #include "Platform/Tasks/Cancellation.h"
-#include "VantorAudio/Foundation/AnswerCheck.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/Foundation/NanCheck.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/ModelFamily.h"
@@ -71,10 +71,10 @@ std::vector<float> FsmnVadManager::silenceProbabilities(std::span<const float> a
         if (next <= start) throw ASRError::processingFailed("FSMN-VAD preprocessor produced too few frames");
         start = next;
     }
-    AnswerCheck answers;
-    for (const float& score : silence) answers.add({&score, 1});
-    answers.require("FSMN-VAD scorer", "frames", AppLogger(family.loggerCategory),
-                    ASRError::processingFailed);
+    NanCheck nanCheck;
+    for (const float& score : silence) nanCheck.add({&score, 1});
+    nanCheck.require("FSMN-VAD scorer", "frames", AppLogger(family.loggerCategory),
+                     ASRError::processingFailed);
     return silence;
 }
 
@@ -83,14 +83,14 @@ std::vector<float> FsmnVadManager::chunkSilence(std::span<const float> chunk) co
         SpeechFrames::features(models_.preprocessor, chunk, featureWidth, "FSMN-VAD");
     const std::int64_t frames = features.shape()[1];
     if (frames == 0) return {};
-    const std::int64_t length = SpeechFrames::fittingLength(frameBuckets, frames);
+    const std::int64_t length = SpeechFrames::inputLengthFor(frameBuckets, frames);
     if (length < frames)
         throw ASRError::processingFailed(
             "FSMN-VAD preprocessor produced `features` that don't fit the scorer");
 
     const MLMultiArray scores =
-        SpeechFrames::output(models_.scorer, {{"feats", SpeechFrames::padded(features, frames, length)}},
-                             "scores", "FSMN-VAD scorer");
+        SpeechFrames::predict(models_.scorer, {{"feats", SpeechFrames::padded(features, frames, length)}},
+                              "scores", "FSMN-VAD scorer");
     if (scores.shape().size() != 3 || scores.shape()[1] < frames || scores.shape()[2] < 1)
         throw ASRError::processingFailed("FSMN-VAD scorer produced too few `scores`");
     std::vector<float> silence;
@@ -101,7 +101,7 @@ std::vector<float> FsmnVadManager::chunkSilence(std::span<const float> chunk) co
 std::vector<FsmnVadSegment> FsmnVadManager::decide(std::span<const float> silence) {
     constexpr float speechThreshold = 0.2f;
     constexpr int enterSpeech = 15, staySpeech = 16; // of the last 20 frames
-    constexpr std::int64_t startBackOff = 35, endSilence = 80, endBackOff = 70, longestSegment = 6000;
+    constexpr std::int64_t startBackOff = 35, endSilence = 80, endBackOff = 70, maxSegmentFrames = 6000;
 
     std::vector<FsmnVadSegment> segments;
     std::array<bool, 20> recent{};
@@ -131,7 +131,7 @@ std::vector<FsmnVadSegment> FsmnVadManager::decide(std::span<const float> silenc
                 continue;
             }
         }
-        if (frame - *start >= longestSegment) close(frame);
+        if (frame - *start >= maxSegmentFrames) close(frame);
     }
     if (start) close(std::ssize(silence));
     return segments;

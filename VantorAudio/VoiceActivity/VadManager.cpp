@@ -58,11 +58,11 @@ platform::MLModel loadModel(const VadConfig& config, const std::optional<platfor
     return model->second;
 }
 
-/// Writes up to `room` values to `place`, and fills the rest of the room with zeros.
-void put(std::span<const float> values, std::size_t room, float* place) {
-    const std::size_t count = std::min(values.size(), room);
-    std::copy_n(values.begin(), count, place);
-    std::fill_n(place + count, room - count, 0.0f);
+/// Writes up to `length` values to `destination`, and fills the rest with zeros.
+void copyPadded(std::span<const float> values, std::size_t length, float* destination) {
+    const std::size_t count = std::min(values.size(), length);
+    std::copy_n(values.begin(), count, destination);
+    std::fill_n(destination + count, length - count, 0.0f);
 }
 
 /// Returns `count` values of the output whose name is, or contains, `name`. `what` names it in messages.
@@ -110,10 +110,10 @@ VadResult VadManager::processChunk(std::span<const float> given, const VadState&
     const auto audio = arrays.borrow({1, context + chunkSize}, MLMultiArrayDataType::float32);
     const auto hidden = arrays.borrow({1, stateLength}, MLMultiArrayDataType::float32);
     const auto cell = arrays.borrow({1, stateLength}, MLMultiArrayDataType::float32);
-    put(inputState.context, VadState::contextLength, audio->data<float>());
-    put(chunk, chunkSize, audio->data<float>() + context);
-    put(inputState.hiddenState, stateLength, hidden->data<float>());
-    put(inputState.cellState, stateLength, cell->data<float>());
+    copyPadded(inputState.context, VadState::contextLength, audio->data<float>());
+    copyPadded(chunk, chunkSize, audio->data<float>() + context);
+    copyPadded(inputState.hiddenState, stateLength, hidden->data<float>());
+    copyPadded(inputState.cellState, stateLength, cell->data<float>());
 
     VadResult result;
     try {
@@ -186,14 +186,14 @@ VadStreamResult VadManager::processStreamingChunk(std::span<const float> chunk, 
                                                   const VadSegmentationConfig& config,
                                                   std::optional<int> timeResolution) const {
     config.validate();
-    const VadResult heard = processChunk(chunk, state.modelState);
+    const VadResult chunkResult = processChunk(chunk, state.modelState);
     const float speechThreshold = config.speechThreshold(config_.defaultThreshold);
     const auto padding = std::int64_t(config.speechPadding * sampleRate);
     const auto minSilence = std::int64_t(config.minSilenceDuration * sampleRate);
 
-    VadStreamResult result{state, {}, heard.probability};
+    VadStreamResult result{state, {}, chunkResult.probability};
     VadStreamState& next = result.state;
-    next.modelState = heard.outputState;
+    next.modelState = chunkResult.outputState;
     next.processedSamples += std::ssize(chunk);
     const auto report = [&](VadStreamEvent::Kind kind, std::int64_t sample) {
         VadStreamEvent event{kind, std::max<std::int64_t>(0, sample), {}};
@@ -203,11 +203,12 @@ VadStreamResult VadManager::processStreamingChunk(std::span<const float> chunk, 
         }
         result.event = event;
     };
-    if (heard.probability >= speechThreshold) {
+    if (chunkResult.probability >= speechThreshold) {
         next.tempEndSample.reset();
         if (!next.triggered) report(VadStreamEvent::Kind::speechStart, state.processedSamples - padding);
         next.triggered = true;
-    } else if (next.triggered && heard.probability < config.effectiveNegativeThreshold(speechThreshold)) {
+    } else if (next.triggered &&
+               chunkResult.probability < config.effectiveNegativeThreshold(speechThreshold)) {
         if (!next.tempEndSample) next.tempEndSample = next.processedSamples;
         if (next.processedSamples - *next.tempEndSample >= minSilence) {
             report(VadStreamEvent::Kind::speechEnd, *next.tempEndSample + padding - std::ssize(chunk));

@@ -20,7 +20,7 @@ struct Pause {
 };
 
 /// Returns the pause at which to split speech that is too long, or nothing if there is none.
-std::optional<Pause> bestCut(const std::vector<Pause>& pauses, const VadSegmentationConfig& config) {
+std::optional<Pause> bestSplit(const std::vector<Pause>& pauses, const VadSegmentationConfig& config) {
     std::vector<Pause> quiet;
     std::copy_if(pauses.begin(), pauses.end(), std::back_inserter(quiet),
                  [&](const Pause& pause) { return pause.minProbability <= config.silenceThresholdForSplit; });
@@ -57,9 +57,9 @@ float VadSegmentationConfig::speechThreshold(float detectorThreshold) const {
 }
 
 void VadSegmentationConfig::validate() const {
-    const auto isShare = [](float value) { return value >= 0 && value <= 1; };
+    const auto isFraction = [](float value) { return value >= 0 && value <= 1; };
     const auto isDuration = [](double value) { return value >= 0 && value <= 1e9; };
-    if (!isShare(silenceThresholdForSplit) || !isShare(negativeThreshold.value_or(0)) ||
+    if (!isFraction(silenceThresholdForSplit) || !isFraction(negativeThreshold.value_or(0)) ||
         !(negativeThresholdOffset >= 0) || !(maxSpeechDuration > 0) || !isDuration(minSpeechDuration) ||
         !isDuration(minSilenceDuration) || !isDuration(speechPadding) || !isDuration(minSilenceAtMaxSpeech))
         throw VadError(VadError::Case::invalidConfiguration);
@@ -73,7 +73,7 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
     const auto samples = [](double seconds) { return std::int64_t(seconds * VadManager::sampleRate); };
     const std::int64_t minSpeech = samples(config.minSpeechDuration), padding = samples(config.speechPadding);
     const std::int64_t minSilence = samples(config.minSilenceDuration);
-    const std::int64_t minSilenceForCut = samples(config.minSilenceAtMaxSpeech);
+    const std::int64_t minSilenceForSplit = samples(config.minSilenceAtMaxSpeech);
     const std::int64_t maxSpeech = config.maxSpeechDuration > 1e9
                                        ? std::numeric_limits<std::int64_t>::max()
                                        : std::max<std::int64_t>(0, samples(config.maxSpeechDuration) -
@@ -84,11 +84,11 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
     const auto add = [&](std::int64_t start, std::int64_t end) {
         if (start < end && end - start >= minSpeech) ranges.push_back({start, std::min(end, totalSamples)});
     };
-    std::int64_t speech = -1;     // its start; negative if nobody is speaking
-    std::optional<Pause> silence; // the current pause in it
-    std::vector<Pause> pauses;    // the earlier pauses in it
+    std::int64_t speechStart = -1; // negative if nobody is speaking
+    std::optional<Pause> silence;  // the current pause
+    std::vector<Pause> pauses;     // the earlier ones in the same speech
     const auto end = [&] {
-        speech = -1;
+        speechStart = -1;
         silence.reset();
         pauses.clear();
     };
@@ -97,29 +97,29 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
         const float probability = probabilities[window];
         if (probability >= speechThreshold && silence) {
             silence->duration = now - silence->start;
-            if (silence->duration > minSilenceForCut) pauses.push_back(*silence);
+            if (silence->duration > minSilenceForSplit) pauses.push_back(*silence);
             silence.reset();
         }
-        if (speech < 0) {
-            if (probability >= speechThreshold) speech = now;
+        if (speechStart < 0) {
+            if (probability >= speechThreshold) speechStart = now;
             continue;
         }
-        if (now - speech > maxSpeech) {
-            const auto cut = bestCut(pauses, config);
-            add(speech, cut ? cut->start : now);
-            const bool goesOn = cut && cut->start + cut->duration < now;
+        if (now - speechStart > maxSpeech) {
+            const auto split = bestSplit(pauses, config);
+            add(speechStart, split ? split->start : now);
+            const bool isStillSpeaking = split && split->start + split->duration < now;
             end();
-            if (!goesOn) continue;
-            speech = cut->start + cut->duration;
+            if (!isStillSpeaking) continue;
+            speechStart = split->start + split->duration;
         }
         if (!(probability < silenceThreshold)) continue;
         if (!silence) silence = Pause{now, 0, probability};
         silence->minProbability = std::min(silence->minProbability, probability);
         if (now - silence->start < minSilence) continue;
-        add(speech, silence->start);
+        add(speechStart, silence->start);
         end();
     }
-    if (speech >= 0) add(speech, totalSamples);
+    if (speechStart >= 0) add(speechStart, totalSamples);
 
     pad(ranges, padding, totalSamples);
     std::vector<VadSegment> segments;

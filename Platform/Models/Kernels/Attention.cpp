@@ -1,6 +1,6 @@
 #include "Platform/Models/Kernels/Attention.h"
 
-#include "Platform/Models/Kernels/Batch.h"
+#include "Platform/Models/Kernels/Broadcasting.h"
 #include "Platform/Models/Kernels/Elementwise.h"
 #include "Platform/Models/Kernels/Gemm.h"
 #include "Platform/Models/Kernels/IntegerAttention.h"
@@ -18,13 +18,13 @@ namespace platform::network {
 namespace {
 
 /// An operand with one row per position, stored row by row or, if transposed, column by column.
-struct Places {
+struct Positions {
     Operand operand;
     std::int64_t count = 0, width = 0;
     bool isTransposed = false;
     std::vector<std::int64_t> offsets; ///< one per head
 
-    Places(const Operand& from, bool transposed) : operand(from), isTransposed(transposed) {
+    Positions(const Operand& from, bool transposed) : operand(from), isTransposed(transposed) {
         const Shape& shape = from.type.shape;
         count = shape[shape.size() - (transposed ? 1 : 2)];
         width = shape[shape.size() - (transposed ? 2 : 1)];
@@ -54,11 +54,11 @@ struct Mask {
     }
 };
 
-/// The arguments for `AttentionForm::hasNewest`, which needs a single query.
+/// The arguments for `AttentionLayout::hasNewest`, which needs a single query.
 struct Newest {
     Operand elsewhere, here, key, value;
 
-    Newest(Call& call, const Places& queries, const Places& keys, const Places& values)
+    Newest(Call& call, const Positions& queries, const Positions& keys, const Positions& values)
         : elsewhere(realInput(call, "elsewhere")),
           here(realInput(call, "here")),
           key(realInput(call, "newest_key")),
@@ -90,18 +90,19 @@ struct Newest {
 
 } // namespace
 
-Kernel prepareAttention(Call& call, const AttentionForm& form) {
-    const auto places = [&](std::string_view name, bool isTransposed) {
+Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
+    const auto positions = [&](std::string_view name, bool isTransposed) {
         const Operand operand = call.input(name);
         if (operand.type.kind == Kind::integer || operand.type.shape.size() < 2)
             call.refuse("its operands' shapes don't fit");
-        return Places(operand, isTransposed);
+        return Positions(operand, isTransposed);
     };
-    Places query = places("query", form.queryIsTransposed), key = places("key", form.keyIsTransposed),
-           value = places("value", form.valueIsTransposed);
+    Positions query = positions("query", layout.queryIsTransposed),
+              key = positions("key", layout.keyIsTransposed),
+              value = positions("value", layout.valueIsTransposed);
     if (query.width != key.width || key.count != value.count) call.refuse("its operands' shapes don't fit");
-    const Shape heads = stretched(call, stretched(call, query.heads(), key.heads()), value.heads());
-    for (Places* each : {&query, &key, &value})
+    const Shape heads = broadcastShape(call, broadcastShape(call, query.heads(), key.heads()), value.heads());
+    for (Positions* each : {&query, &key, &value})
         each->offsets = blockOffsets(heads, each->heads(), each->count * each->width);
 
     const bool hasMask = call.has("attn_mask");
@@ -113,7 +114,7 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
         const std::int64_t rows = shape[shape.size() - 2], columns = shape.back();
         const Shape held(shape.begin(), shape.end() - 2);
         if ((rows != 1 && rows != query.count) || (columns != 1 && columns != key.count) ||
-            stretched(call, heads, held) != heads)
+            broadcastShape(call, heads, held) != heads)
             call.refuse("its mask doesn't fit");
         mask.queryStep = rows == 1 ? 0 : columns;
         mask.keyStep = columns == 1 ? 0 : 1;
@@ -122,14 +123,14 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
 
     Kernel kernel;
     kernel.results = {{Kind::real, heads}};
-    for (const std::int64_t size : {form.resultIsTransposed ? value.width : query.count,
-                                    form.resultIsTransposed ? query.count : value.width})
+    for (const std::int64_t size : {layout.resultIsTransposed ? value.width : query.count,
+                                    layout.resultIsTransposed ? query.count : value.width})
         kernel.results[0].shape.push_back(size);
-    if (const IntegerAttention integers(key.count, query.width, value.width, form.scale);
-        call.eightBitWidth() > 0 && !hasMask && !form.hasNewest && key.operand.type.kind == Kind::real &&
+    if (const IntegerAttention integers(key.count, query.width, value.width, layout.scale);
+        call.minEightBitWidth() > 0 && !hasMask && !layout.hasNewest && key.operand.type.kind == Kind::real &&
         value.operand.type.kind == Kind::real &&
-        query.width * static_cast<std::int64_t>(query.offsets.size()) >= call.eightBitWidth() &&
-        IntegerAttention::suits(query.count, key.count, query.width)) {
+        query.width * static_cast<std::int64_t>(query.offsets.size()) >= call.minEightBitWidth() &&
+        IntegerAttention::isWorthIt(query.count, key.count, query.width)) {
         const auto headCount = static_cast<std::int64_t>(query.offsets.size());
         const std::size_t packedBytes = integers.packedBytes();
         kernel.scratchBytes = query.offsets.size() * packedBytes;
@@ -137,20 +138,20 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
             const auto packed = [&](std::size_t head) {
                 return run.scratch<std::byte>() + head * packedBytes;
             };
-            runParts(2 * headCount, PartialWork([&](std::int64_t part) {
+            runParts(2 * headCount, CallableRef([&](std::int64_t part) {
                          const auto head = static_cast<std::size_t>(part / 2);
                          if (part % 2 == 0)
                              integers.packKeys(key.rows(run, head), packed(head));
                          else
                              integers.packValues(value.columns(run, head), packed(head));
                      }));
-            constexpr std::int64_t block = IntegerAttention::mostQueries;
+            constexpr std::int64_t block = IntegerAttention::maxQueries;
             const std::int64_t blocks = (query.count + block - 1) / block;
-            runParts(headCount * blocks, PartialWork([&](std::int64_t part) {
+            runParts(headCount * blocks, CallableRef([&](std::int64_t part) {
                          const auto head = static_cast<std::size_t>(part / blocks);
                          const std::int64_t first = part % blocks * block;
-                         const std::int64_t rowStep = form.resultIsTransposed ? query.count : 1,
-                                            columnStep = form.resultIsTransposed ? 1 : value.width;
+                         const std::int64_t rowStep = layout.resultIsTransposed ? query.count : 1,
+                                            columnStep = layout.resultIsTransposed ? 1 : value.width;
                          float* const result = run.out<float>() + part / blocks * query.count * value.width +
                                                first * columnStep;
                          integers.attend(packed(head), query.columns(run, head).from(0, first),
@@ -160,15 +161,15 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
         return kernel;
     }
     const auto newest =
-        form.hasNewest ? std::optional<Newest>(std::in_place, call, query, key, value) : std::nullopt;
+        layout.hasNewest ? std::optional<Newest>(std::in_place, call, query, key, value) : std::nullopt;
     // Only as many queries at a time as keep their scores in the cache of one core.
     constexpr std::int64_t block = 96;
     const std::int64_t blocks = (query.count + block - 1) / block;
     // The scores have the layout of the result, so that no product has to transpose a large matrix.
-    const bool areColumns = form.resultIsTransposed && query.count > 1;
+    const bool areColumns = layout.resultIsTransposed && query.count > 1;
     kernel.run = [=](const Run& run) {
         runParts(
-            blocks * static_cast<std::int64_t>(query.offsets.size()), PartialWork([&](std::int64_t part) {
+            blocks * static_cast<std::int64_t>(query.offsets.size()), CallableRef([&](std::int64_t part) {
                 const auto head = static_cast<std::size_t>(part / blocks);
                 const std::int64_t first = part % blocks * block,
                                    count = std::min(block, query.count - first);
@@ -178,23 +179,25 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
                 float* const result =
                     run.out<float>() + static_cast<std::int64_t>(head) * query.count * value.width;
                 const auto finishScores = [&](std::int64_t queryStep, std::int64_t keyStep) {
-                    if (form.scale == 1 && !hasMask) return;
+                    if (layout.scale == 1 && !hasMask) return;
                     for (std::int64_t i = 0; i < count; ++i)
                         for (std::int64_t k = 0; k < keys; ++k) {
                             float& score = scores[i * queryStep + k * keyStep];
-                            score = score * form.scale + (hasMask ? mask.at(run, head, first + i, k) : 0);
+                            score = score * layout.scale + (hasMask ? mask.at(run, head, first + i, k) : 0);
                         }
                 };
                 if (areColumns) {
                     const Matrix queries = query.columns(run, head).from(0, first);
-                    multiplyHere(keys, count, query.width, key.rows(run, head), queries, scores, count);
+                    multiplySingleThreaded(keys, count, query.width, key.rows(run, head), queries, scores,
+                                           count);
                     finishScores(1, count);
                     softmaxColumns(scores, scores, keys, count, count);
-                    multiplyHere(value.width, count, keys, value.columns(run, head), {scores, count, false},
-                                 result + first, query.count);
+                    multiplySingleThreaded(value.width, count, keys, value.columns(run, head),
+                                           {scores, count, false}, result + first, query.count);
                 } else {
                     const Matrix queries = query.rows(run, head).from(first, 0);
-                    multiplyHere(count, keys, query.width, queries, key.columns(run, head), scores, keys);
+                    multiplySingleThreaded(count, keys, query.width, queries, key.columns(run, head), scores,
+                                           keys);
                     if (newest)
                         newest->joinScores(run, queries.elements,
                                            run.in<float>(newest->key) + key.offsets[head] / keys, key.width,
@@ -202,8 +205,8 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
                     finishScores(keys, 1);
                     softmaxRows(scores, scores, count, keys);
                     const float share = newest ? newest->share(run, scores, keys) : 0;
-                    multiplyHere(count, value.width, keys, {scores, keys, false}, value.rows(run, head),
-                                 result + first * value.width, value.width);
+                    multiplySingleThreaded(count, value.width, keys, {scores, keys, false},
+                                           value.rows(run, head), result + first * value.width, value.width);
                     if (newest)
                         for (std::int64_t i = 0; i < value.width; ++i)
                             result[i] += share * run.in<float>(newest->value)[value.offsets[head] / keys + i];
@@ -224,9 +227,10 @@ void addAttention(KernelTable& table) {
     };
     table["scaled_dot_product_attention"] = [](Call& call) {
         const Shape shape = call.typeOf("query").shape;
-        AttentionForm form;
-        if (!shape.empty() && shape.back() > 0) form.scale = 1 / std::sqrt(static_cast<float>(shape.back()));
-        return prepareAttention(call, form);
+        AttentionLayout layout;
+        if (!shape.empty() && shape.back() > 0)
+            layout.scale = 1 / std::sqrt(static_cast<float>(shape.back()));
+        return prepareAttention(call, layout);
     };
 }
 

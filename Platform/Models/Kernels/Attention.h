@@ -5,7 +5,7 @@
 namespace platform::network {
 
 /// The memory layout of an attention's operands: one row per position or, if transposed, one column.
-struct AttentionForm {
+struct AttentionLayout {
     bool queryIsTransposed = false, keyIsTransposed = false, valueIsTransposed = false,
          resultIsTransposed = false;
     float scale = 1;
@@ -15,11 +15,11 @@ struct AttentionForm {
 };
 
 /// The operation into which a whole attention is fused. Its arguments are those of `prepareAttention` and the
-/// fields of `AttentionForm`, except `hasNewest`.
+/// fields of `AttentionLayout`, except `hasNewest`.
 inline constexpr const char* fusedAttention = "_attention";
 
 /// Prepares softmax(query · keyᵀ · scale + mask) · value for every leading index, without ever storing all
 /// scores. The arguments are "query", "key", "value" and optionally "attn_mask".
-Kernel prepareAttention(Call& call, const AttentionForm& form);
+Kernel prepareAttention(Call& call, const AttentionLayout& layout);
 
 } // namespace platform::network

@@ -199,7 +199,7 @@ private:
     std::vector<Dimension> dimensions_; ///< innermost first
 };
 
-Kernel inPieces(Shape shape, Kernel::Pieces pieces) {
+Kernel piecewise(Shape shape, Kernel::Pieces pieces) {
     Kernel kernel;
     kernel.results = {{Kind::real, std::move(shape)}};
     kernel.pieces = std::move(pieces);
@@ -210,7 +210,7 @@ Kernel inPieces(Shape shape, Kernel::Pieces pieces) {
 /// that shares a setting.
 template<typename Convert>
 Kernel converted(Shape shape, const Elements& elements, const Blocks& blocks, const Convert& convert) {
-    return inPieces(std::move(shape), [=](std::int64_t start, std::int64_t length, float* to) {
+    return piecewise(std::move(shape), [=](std::int64_t start, std::int64_t length, float* to) {
         Integer numbers[1024];
         constexpr auto most = static_cast<std::int64_t>(std::size(numbers));
         for (const std::int64_t end = start + length; start < end; start += most) {
@@ -233,7 +233,7 @@ Kernel shiftedAndScaled(const Call& call, const Elements& data, const Shape& set
                          [=](const Integer* numbers, std::int64_t count, std::size_t setting, float* to) {
                              dequantizeRun(numbers, to, count, scales[setting], offsets[setting]);
                          });
-    return inPieces(data.type.shape, [=](std::int64_t start, std::int64_t length, float* to) {
+    return piecewise(data.type.shape, [=](std::int64_t start, std::int64_t length, float* to) {
         data.read(start, length, to);
         blocks.forEach(start, length, [&](std::int64_t, std::int64_t count, std::int64_t setting) {
             const auto place = static_cast<std::size_t>(setting);
@@ -328,7 +328,7 @@ Tensor whole(const Kernel& kernel) {
 
 // Sparse constants store only the elements for which a mask is set.
 
-Tensor spread(const Call& call, const Tensor& mask, const Tensor& elements) {
+Tensor toDense(const Call& call, const Tensor& mask, const Tensor& elements) {
     const std::int64_t count = mask.type.count(), given = elements.type.count();
     Tensor result({elements.type.kind, mask.type.shape});
     std::int64_t next = 0;
@@ -341,7 +341,7 @@ Tensor spread(const Call& call, const Tensor& mask, const Tensor& elements) {
 }
 
 /// The reverse: returns the mask and the elements for which it is set.
-Kernel sparse(Tensor mask, const Tensor& dense) {
+Kernel toSparse(Tensor mask, const Tensor& dense) {
     const std::int64_t count = mask.type.count();
     const auto isSet = [&](std::int64_t i) { return mask.integers()[i] != 0; };
     std::int64_t kept = 0;
@@ -360,7 +360,7 @@ Kernel sparseToDense(Call& call) {
                                             : Elements(call, "mask"),
                    elements(call, "nonzero_data");
     if (mask.type.kind != Kind::integer || elements.type.kind != Kind::real)
-        return known(spread(call, mask.all(), elements.all()));
+        return known(toDense(call, mask.all(), elements.all()));
     // The number of stored elements before each block tells where a piece starts.
     constexpr std::int64_t block = 256;
     const std::int64_t count = mask.type.count(), blocks = (count + block - 1) / block;
@@ -375,7 +375,7 @@ Kernel sparseToDense(Call& call) {
     });
     std::partial_sum(before.begin(), before.end(), before.begin());
     if (before.back() > elements.type.count()) call.refuse("it has fewer elements than its mask");
-    return inPieces(mask.type.shape, [=](std::int64_t first, std::int64_t length, float* to) {
+    return piecewise(mask.type.shape, [=](std::int64_t first, std::int64_t length, float* to) {
         Integer isSet[block];
         float given[block];
         for (const std::int64_t end = first + length; first < end;) {
@@ -397,22 +397,22 @@ Kernel lutToSparse(Call& call) {
     const Tensor table = call.value("lut"), mask = call.value("indices_mask");
     const Shape& tables = table.type.shape;
     checkTable(call, tables);
-    const Tensor indices = spread(call, mask, call.value("indices_nonzero_data"));
+    const Tensor indices = toDense(call, mask, call.value("indices_nonzero_data"));
     const Tensor dense = whole(lookedUp(call, table, tables, Elements(indices)));
     // If entries are vectors, expand the mask likewise, with a table of two vectors: all unset and all set.
     const std::int64_t length = tables.back();
-    if (length == 1) return sparse(mask, dense);
+    if (length == 1) return toSparse(mask, dense);
     Shape both(mask.type.shape.size(), 1);
     both.insert(both.end(), {2, length});
     const Tensor unsetAndSet({Kind::integer, both});
     for (std::int64_t i = 0; i < 2 * length; ++i) unsetAndSet.integers()[i] = i < length ? 0 : 1;
-    return sparse(whole(lookedUp(call, unsetAndSet, both, Elements(mask))), dense);
+    return toSparse(whole(lookedUp(call, unsetAndSet, both, Elements(mask))), dense);
 }
 
 Kernel sparseShiftScale(Call& call) {
     const Tensor mask = call.value("data_mask");
-    return sparse(mask,
-                  whole(blockwiseShiftScale(call, Elements(spread(call, mask, call.value("nonzero_data"))))));
+    return toSparse(
+        mask, whole(blockwiseShiftScale(call, Elements(toDense(call, mask, call.value("nonzero_data"))))));
 }
 
 Kernel constantCast(Call& call) {

@@ -12,7 +12,7 @@ using Block = std::shared_ptr<const PlannedBlock>;
 
 /// Limits the number of rounds, because loops of damaged models may never end. Valid ones iterate over a
 /// list, or count to less than this.
-std::int64_t mostRounds(const std::vector<TensorType>& variables) {
+std::int64_t maxIterations(const std::vector<TensorType>& variables) {
     std::int64_t most = 1 << 17;
     for (const TensorType& type : variables)
         for (const std::int64_t size : type.shape) most = std::max(most, 2 * size);
@@ -62,10 +62,10 @@ Kernel cond(Call& call) {
 }
 
 /// A loop whose variables change their shape, or have a shape that is known only during a run.
-Kernel growingLoop(Call& call) {
+Kernel dynamicLoop(Call& call) {
     std::vector<Tensor> variables = call.values("loop_vars");
     for (std::int64_t round = 0; call.runBlock("_cond", variables)[0].integers()[0] != 0; ++round) {
-        if (round == mostRounds({})) call.refuse("it doesn't end");
+        if (round == maxIterations({})) call.refuse("it doesn't end");
         variables = call.runBlock("_body", variables);
     }
     return known(std::move(variables));
@@ -82,13 +82,13 @@ Kernel whileLoop(Call& call) {
         call.refuse("its condition must be a single boolean");
     if (body->results && body->results->size() != types.size())
         call.refuse("its body gives other values than it takes");
-    if (!condition->results || body->results != types) return growingLoop(call);
+    if (!condition->results || body->results != types) return dynamicLoop(call);
 
     Kernel kernel;
     kernel.results = types;
     const std::size_t ofCondition = (condition->scratchBytes + 63) / 64 * 64;
     kernel.scratchBytes = ofCondition + body->scratchBytes;
-    kernel.run = [=, most = mostRounds(types), name = call.operation().name](const Run& run) {
+    kernel.run = [=, most = maxIterations(types), name = call.operation().name](const Run& run) {
         std::vector<void*> places;
         for (std::size_t i = 0; i < types.size(); ++i) {
             places.push_back(run.results[i]);

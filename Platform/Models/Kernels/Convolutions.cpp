@@ -1,4 +1,4 @@
-#include "Platform/Models/Kernels/Finishing.h"
+#include "Platform/Models/Kernels/FusedArguments.h"
 #include "Platform/Models/Kernels/Gemm.h"
 #include "Platform/Models/Kernels/Kernels.h"
 #include "Platform/Models/Kernels/Parallel.h"
@@ -199,7 +199,7 @@ Kernel prepareConv(Call& call) {
     if (weight[1] != geometry.inputChannels || weight[0] % geometry.groups != 0)
         call.refuse("its weight doesn't fit its input");
     geometry.outputChannels = weight[0] / geometry.groups;
-    const Finishing finishing(call, weight[0]);
+    const FusedArguments fused(call, weight[0]);
     for (std::size_t i = 0; i < 3; ++i) {
         const std::int64_t extent = kernelExtent(geometry, i), size = geometry.input[i],
                            stride = geometry.stride[i];
@@ -216,7 +216,7 @@ Kernel prepareConv(Call& call) {
     const std::int64_t depth = geometry.inputChannels * geometry.kernelSize(), size = geometry.outputSize();
     Kernel kernel;
     kernel.results = {{Kind::real, convolution.resultShape}};
-    finishing.checkAddend(call, kernel.results[0]);
+    fused.checkAddend(call, kernel.results[0]);
     if (geometry.groups > 1 && geometry.inputChannels * geometry.outputChannels <= 4) {
         const Operand weights = call.input("weight");
         kernel.run = [=](const Run& run) {
@@ -230,9 +230,9 @@ Kernel prepareConv(Call& call) {
                         convolveDirectly(run.in<float>(convolution.x) +
                                              part * geometry.inputChannels * geometry.inputSize(),
                                          run.in<float>(weights) + firstChannel * depth, geometry, result);
-                        complete({.rowBias = finishing.biasFor(run, firstChannel),
-                                  .activation = finishing.activation,
-                                  .addend = finishing.addendFor(run, start)},
+                        complete({.rowBias = fused.biasFor(run, firstChannel),
+                                  .activation = fused.activation,
+                                  .addend = fused.addendFor(run, start)},
                                  result, geometry.outputChannels, size, size);
                     }
                 });
@@ -251,16 +251,16 @@ Kernel prepareConv(Call& call) {
                 return std::make_shared<const std::vector<float>>(winograd.transformed(tensor.reals()));
             }));
         kernel.run = [=](const Run& run) {
-            runParts(geometry.batch * winograd.parts(), PartialWork([&](std::int64_t number) {
+            runParts(geometry.batch * winograd.parts(), CallableRef([&](std::int64_t number) {
                          const std::int64_t item = number / winograd.parts(),
                                             start = item * geometry.outputChannels * size;
                          winograd.convolve(number % winograd.parts(),
                                            run.in<float>(convolution.x) +
                                                item * geometry.inputChannels * geometry.inputSize(),
                                            weights->data(),
-                                           {.rowBias = finishing.biasFor(run),
-                                            .activation = finishing.activation,
-                                            .addend = finishing.addendFor(run, start)},
+                                           {.rowBias = fused.biasFor(run),
+                                            .activation = fused.activation,
+                                            .addend = fused.addendFor(run, start)},
                                            run.out<float>() + start);
                      }));
         };
@@ -273,25 +273,25 @@ Kernel prepareConv(Call& call) {
     const std::int64_t blocks = (size + block - 1) / block, parts = geometry.batch * geometry.groups;
     if (!geometry.isPointwise() && parts * blocks >= 4) {
         kernel.run = [=](const Run& run) {
-            runParts(parts * blocks, PartialWork([&](std::int64_t number) {
-                         const std::int64_t part = number / blocks, group = part % geometry.groups;
-                         const std::int64_t begin = number % blocks * block,
-                                            end = std::min(begin + block, size);
-                         const std::int64_t start = part * geometry.outputChannels * size + begin;
-                         thread_local ThreadMemory memory;
-                         float* const unfolded = memory.floats(depth * (end - begin));
-                         unfold(run.in<float>(convolution.x) +
-                                    part * geometry.inputChannels * geometry.inputSize(),
-                                geometry, begin, end, unfolded);
-                         multiplyHere(geometry.outputChannels, end - begin, depth,
-                                      convolution.weight.matrix(run, group * geometry.outputChannels * depth,
-                                                                depth, false),
-                                      {unfolded, end - begin, false}, run.out<float>() + start, size);
-                         complete({.rowBias = finishing.biasFor(run, group * geometry.outputChannels),
-                                   .activation = finishing.activation,
-                                   .addend = finishing.addendFor(run, start)},
-                                  run.out<float>() + start, geometry.outputChannels, end - begin, size);
-                     }));
+            runParts(
+                parts * blocks, CallableRef([&](std::int64_t number) {
+                    const std::int64_t part = number / blocks, group = part % geometry.groups;
+                    const std::int64_t begin = number % blocks * block, end = std::min(begin + block, size);
+                    const std::int64_t start = part * geometry.outputChannels * size + begin;
+                    thread_local ThreadMemory memory;
+                    float* const unfolded = memory.floats(depth * (end - begin));
+                    unfold(run.in<float>(convolution.x) +
+                               part * geometry.inputChannels * geometry.inputSize(),
+                           geometry, begin, end, unfolded);
+                    multiplySingleThreaded(
+                        geometry.outputChannels, end - begin, depth,
+                        convolution.weight.matrix(run, group * geometry.outputChannels * depth, depth, false),
+                        {unfolded, end - begin, false}, run.out<float>() + start, size);
+                    complete({.rowBias = fused.biasFor(run, group * geometry.outputChannels),
+                              .activation = fused.activation,
+                              .addend = fused.addendFor(run, start)},
+                             run.out<float>() + start, geometry.outputChannels, end - begin, size);
+                }));
         };
         return kernel;
     }
@@ -308,9 +308,9 @@ Kernel prepareConv(Call& call) {
             multiply(geometry.outputChannels, size, depth,
                      convolution.weight.matrix(run, group * geometry.outputChannels * depth, depth, false),
                      {x, size, false}, run.out<float>() + start, size,
-                     {.rowBias = finishing.biasFor(run, group * geometry.outputChannels),
-                      .activation = finishing.activation,
-                      .addend = finishing.addendFor(run, start)});
+                     {.rowBias = fused.biasFor(run, group * geometry.outputChannels),
+                      .activation = fused.activation,
+                      .addend = fused.addendFor(run, start)});
         }
     };
     return kernel;
@@ -325,7 +325,7 @@ Kernel prepareConvTranspose(Call& call) {
     if (weight[0] != geometry.inputChannels * geometry.groups)
         call.refuse("its weight doesn't fit its input");
     geometry.outputChannels = weight[1];
-    const Finishing finishing(call, geometry.outputChannels * geometry.groups);
+    const FusedArguments fused(call, geometry.outputChannels * geometry.groups);
     const std::size_t rank = convolution.x.type.shape.size() - 2;
     const auto wanted = call.integers("output_shape", {});
     if (!wanted.empty() && wanted.size() < rank) call.refuse("its output shape doesn't fit its input");
@@ -354,7 +354,7 @@ Kernel prepareConvTranspose(Call& call) {
             const float* x = run.in<float>(convolution.x) + part * geometry.inputChannels * columns;
             const Matrix weights =
                 convolution.weight.matrix(run, group * geometry.inputChannels * rows, rows, true);
-            const float* bias = finishing.biasFor(run, group * geometry.outputChannels);
+            const float* bias = fused.biasFor(run, group * geometry.outputChannels);
             float* result = run.out<float>() + part * geometry.outputChannels * size;
             float* contributions = run.scratch<float>();
             multiply(rows, columns, geometry.inputChannels, weights, {x, columns, false}, contributions,

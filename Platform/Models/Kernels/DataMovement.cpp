@@ -51,10 +51,10 @@ Kernel reshape(Call& call) {
     Shape shape = call.declared().shape;
     if (call.isKnown("shape") || !isKnown(shape)) {
         shape = call.integers("shape");
-        // A 0 keeps the size of the input's dimension at the same distance from the end or, before edition
-        // 17, from the start.
+        // A 0 keeps the size of the input's dimension at the same distance from the end or, before opset 17,
+        // from the start.
         const Shape& given = x.type.shape;
-        const std::size_t shift = call.operation().edition >= 17 ? given.size() - shape.size() : 0;
+        const std::size_t shift = call.operation().opsetVersion >= 17 ? given.size() - shape.size() : 0;
         std::int64_t known = 1;
         std::int64_t* open = nullptr;
         for (std::size_t i = 0; i < shape.size(); ++i) {
@@ -134,10 +134,10 @@ Kernel reverse(Call& call) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
     Shape steps = rowMajorSteps(shape);
-    const auto turned = call.has("axes") ? axes(call, shape.size()) : std::set<std::size_t>{};
+    const auto reversed = call.has("axes") ? axes(call, shape.size()) : std::set<std::size_t>{};
     std::int64_t offset = 0;
     for (std::size_t i = 0; i < shape.size(); ++i) {
-        if (call.has("axes") && !turned.contains(i)) continue;
+        if (call.has("axes") && !reversed.contains(i)) continue;
         offset += std::max<std::int64_t>(shape[i] - 1, 0) * steps[i];
         steps[i] = -steps[i];
     }
@@ -194,36 +194,37 @@ Kernel crop(Call& call) {
     return copy(x, offset, sizes, steps, sizes);
 }
 
-/// Interleaves groups of channels into larger planes or, if `isBack`, splits planes into more channels.
-Kernel pixelShuffle(Call& call, const char* argument, bool isBack) {
+/// Interleaves groups of channels into larger planes or, if `isInverse`, splits planes into more channels.
+Kernel pixelShuffle(Call& call, const char* argument, bool isInverse) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
     const std::int64_t factor = call.integer(argument);
     constexpr std::int64_t most = 1 << 15;
     if (shape.size() != 4 || factor < 1 || factor > most ||
-        (isBack ? shape[2] % factor != 0 || shape[3] % factor != 0 : shape[1] % (factor * factor) != 0))
+        (isInverse ? shape[2] % factor != 0 || shape[3] % factor != 0 : shape[1] % (factor * factor) != 0))
         call.refuse("its factor doesn't fit the tensor");
-    const std::int64_t channels = isBack ? shape[1] : shape[1] / (factor * factor),
-                       height = isBack ? shape[2] / factor : shape[2],
-                       width = isBack ? shape[3] / factor : shape[3];
+    const std::int64_t channels = isInverse ? shape[1] : shape[1] / (factor * factor),
+                       height = isInverse ? shape[2] / factor : shape[2],
+                       width = isInverse ? shape[3] / factor : shape[3];
     // The same six dimensions in two orders.
-    const Shape woven{shape[0], channels, height, factor, width, factor};
-    const Shape apart{shape[0], channels, factor, factor, height, width};
-    const Shape wovenSteps = rowMajorSteps(woven), apartSteps = rowMajorSteps(apart);
-    if (isBack)
-        return copy(
-            x, 0, apart,
-            {wovenSteps[0], wovenSteps[1], wovenSteps[3], wovenSteps[5], wovenSteps[2], wovenSteps[4]},
-            {shape[0], channels * factor * factor, height, width});
-    return copy(x, 0, woven,
-                {apartSteps[0], apartSteps[1], apartSteps[4], apartSteps[2], apartSteps[5], apartSteps[3]},
+    const Shape interleaved{shape[0], channels, height, factor, width, factor};
+    const Shape separate{shape[0], channels, factor, factor, height, width};
+    const Shape interleavedSteps = rowMajorSteps(interleaved), separateSteps = rowMajorSteps(separate);
+    if (isInverse)
+        return copy(x, 0, separate,
+                    {interleavedSteps[0], interleavedSteps[1], interleavedSteps[3], interleavedSteps[5],
+                     interleavedSteps[2], interleavedSteps[4]},
+                    {shape[0], channels * factor * factor, height, width});
+    return copy(x, 0, interleaved,
+                {separateSteps[0], separateSteps[1], separateSteps[4], separateSteps[2], separateSteps[5],
+                 separateSteps[3]},
                 {shape[0], channels, height * factor, width * factor});
 }
 
 // Joining and splitting.
 
 /// Copies each operand to its place in a common result.
-Kernel gatherParts(const std::vector<Operand>& parts, const std::vector<std::int64_t>& offsets,
+Kernel concatenate(const std::vector<Operand>& parts, const std::vector<std::int64_t>& offsets,
                    const std::vector<Shape>& sizes, const Shape& steps, Shape result) {
     struct Part {
         Operand from;
@@ -272,7 +273,7 @@ Kernel concat(Call& call) {
         offset += steps[axis] * (alternates ? 1 : part.type.shape[axis]);
     }
     if (alternates) steps[axis] *= static_cast<std::int64_t>(parts.size());
-    return gatherParts(parts, offsets, sizes, steps, std::move(result));
+    return concatenate(parts, offsets, sizes, steps, std::move(result));
 }
 
 Kernel stack(Call& call) {
@@ -290,7 +291,7 @@ Kernel stack(Call& call) {
         if (part.type != parts[0].type) call.refuse("the values don't fit each other");
         offsets.push_back(static_cast<std::int64_t>(offsets.size()) * step);
     }
-    return gatherParts(parts, offsets, std::vector(parts.size(), parts[0].type.shape), steps,
+    return concatenate(parts, offsets, std::vector(parts.size(), parts[0].type.shape), steps,
                        std::move(result));
 }
 
@@ -315,8 +316,8 @@ Kernel split(Call& call) {
         call.refuse("the parts don't fit the tensor");
 
     Kernel kernel;
-    const bool liesTogether = product(shape, 0, axis) == 1;
-    if (!liesTogether && x.type.kind == Kind::half) call.refuse("its results have other shapes");
+    const bool isContiguous = product(shape, 0, axis) == 1;
+    if (!isContiguous && x.type.kind == Kind::half) call.refuse("its results have other shapes");
     const Shape steps = rowMajorSteps(shape);
     struct Part {
         std::int64_t offset;
@@ -327,14 +328,14 @@ Kernel split(Call& call) {
     for (const std::int64_t size : sizes) {
         Shape part = shape;
         part[axis] = size;
-        if (liesTogether)
+        if (isContiguous)
             kernel.views.push_back({x, offset});
         else
             parts.push_back({offset, StridedCopy(part, steps, rowMajorSteps(part))});
         kernel.results.push_back({x.type.kind, std::move(part)});
         offset += size * steps[axis];
     }
-    if (!liesTogether)
+    if (!isContiguous)
         kernel.run = [=](const Run& run) {
             for (std::size_t i = 0; i < parts.size(); ++i)
                 parts[i].copy.run(run.in<Element>(x) + parts[i].offset, run.out<Element>(i));

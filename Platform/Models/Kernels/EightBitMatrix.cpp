@@ -16,10 +16,10 @@ namespace platform::network {
 namespace {
 
 /// An element that is stored separately takes four times the memory of an 8-bit number.
-constexpr std::int64_t worthElements = 16;
+constexpr std::int64_t minSparsity = 16;
 
 /// Returns the sum of the numbers.
-LAVENA_VECTORIZED std::int32_t toBytes(const float* x, float factor, std::int8_t* to, std::int64_t count) {
+LAVENA_VECTORIZED std::int32_t quantize(const float* x, float factor, std::int8_t* to, std::int64_t count) {
     std::int32_t sum = 0;
 #pragma omp simd reduction(+ : sum)
     for (std::int64_t i = 0; i < count; ++i) {
@@ -31,8 +31,8 @@ LAVENA_VECTORIZED std::int32_t toBytes(const float* x, float factor, std::int8_t
     return sum;
 }
 
-LAVENA_VECTORIZED void scaled(const std::int8_t* numbers, float scale, float shift, float* to,
-                              std::int64_t count) {
+LAVENA_VECTORIZED void dequantize(const std::int8_t* numbers, float scale, float shift, float* to,
+                                  std::int64_t count) {
 #pragma GCC ivdep
     for (std::int64_t i = 0; i < count; ++i) to[i] = static_cast<float>(numbers[i]) * scale + shift;
 }
@@ -70,8 +70,8 @@ std::optional<Values> valuesOf(const float* x, std::int64_t count, bool needsZer
     return values;
 }
 
-LAVENA_VECTORIZED void findPlaces(const Values& values, const float* x, std::int64_t count,
-                                  std::uint8_t* to) {
+LAVENA_VECTORIZED void findIndices(const Values& values, const float* x, std::int64_t count,
+                                   std::uint8_t* to) {
 #pragma GCC ivdep
     for (std::int64_t i = 0; i < count; ++i) {
         int place = 0;
@@ -82,10 +82,10 @@ LAVENA_VECTORIZED void findPlaces(const Values& values, const float* x, std::int
 
 /// Converts the values to integers and returns the scale that fits them best. Empty if none fits well, for
 /// example because a few values are much larger than the rest.
-std::optional<float> makeTable(const Values& values, const std::vector<std::uint8_t>& places,
+std::optional<float> makeTable(const Values& values, const std::vector<std::uint8_t>& indices,
                                std::int8_t* table) {
     std::array<float, 16> counts{};
-    for (const std::uint8_t place : places) ++counts[place];
+    for (const std::uint8_t place : indices) ++counts[place];
     float most = 0, size = 0, best = 0, least = std::numeric_limits<float>::max();
     std::size_t count = 0;
     for (; count < values.size() && std::isfinite(values[count]); ++count) {
@@ -113,11 +113,11 @@ std::optional<float> makeTable(const Values& values, const std::vector<std::uint
 using Bytes = std::uint8_t __attribute__((vector_size(16), aligned(1), may_alias));
 constexpr std::int64_t inBytes = 32;
 
-LAVENA_VECTORIZED void numbersAt(const std::int8_t* places, const std::int8_t* table, std::int64_t count,
-                                 std::int8_t* to) {
+LAVENA_VECTORIZED void lookUpNumbers(const std::int8_t* indices, const std::int8_t* table, std::int64_t count,
+                                     std::int8_t* to) {
     const Bytes numbers = *reinterpret_cast<const Bytes*>(table);
     for (std::int64_t i = 0; i < count; i += inBytes) {
-        const Bytes pairs = *reinterpret_cast<const Bytes*>(places + i / 2);
+        const Bytes pairs = *reinterpret_cast<const Bytes*>(indices + i / 2);
         *reinterpret_cast<Bytes*>(to + i) = __builtin_shuffle(numbers, pairs & 15);
         *reinterpret_cast<Bytes*>(to + i + inBytes / 2) = __builtin_shuffle(numbers, pairs >> 4);
     }
@@ -134,7 +134,7 @@ EightBitMatrix::EightBitMatrix(std::int64_t rows, std::int64_t depth, const Read
     parts_ = std::max<std::int64_t>(parts_, 1);
     partDepth_ = ((depth + parts_ - 1) / parts_ + alignment - 1) / alignment * alignment;
     parts_ = (depth + partDepth_ - 1) / partDepth_;
-    roomyRows_ = rows + spareRows;
+    paddedRows_ = rows + paddingRows;
 
     // A sample of the rows shows what the matrix is like.
     constexpr std::int64_t most = 64;
@@ -148,10 +148,10 @@ EightBitMatrix::EightBitMatrix(std::int64_t rows, std::int64_t depth, const Read
         zeros += std::count(row.begin(), row.end(), 0.0f);
         haveFewValues = haveFewValues && valuesOf(row.data(), depth_, false);
     }
-    if (zeros >= samples * depth_ - samples * depth_ / worthElements && holdElements(readRow)) return;
+    if (zeros >= samples * depth_ - samples * depth_ / minSparsity && storeSparse(readRow)) return;
     findFactors(sizes);
-    if (haveFewValues && factors_.empty() && holdNumbers(readRow, true)) return;
-    holdNumbers(readRow, false);
+    if (haveFewValues && factors_.empty() && storeIntegers(readRow, true)) return;
+    storeIntegers(readRow, false);
 }
 
 void EightBitMatrix::findFactors(const std::vector<float>& sizes) {
@@ -170,7 +170,7 @@ void EightBitMatrix::findFactors(const std::vector<float>& sizes) {
 }
 
 /// Returns false if there are too many after all, or if they don't fit the types.
-bool EightBitMatrix::holdElements(const ReadRow& readRow) {
+bool EightBitMatrix::storeSparse(const ReadRow& readRow) {
     if (depth_ > std::numeric_limits<std::uint16_t>::max()) return false;
     const auto forEach = [&](const auto& visit) {
         parallelFor(rows_, 8 * depth_, [&](std::int64_t first, std::int64_t last) {
@@ -186,12 +186,12 @@ bool EightBitMatrix::holdElements(const ReadRow& readRow) {
     std::atomic<bool> fit = true;
     forEach([&](std::size_t i, const float* row) {
         constexpr float greatestHalf = 65504;
-        if (!(greatestSize(row, depth_) <= greatestHalf)) fit = false;
+        if (!(greatestMagnitude(row, depth_) <= greatestHalf)) fit = false;
         starts[i + 1] = static_cast<std::uint32_t>(depth_ - std::count(row, row + depth_, 0.0f));
     });
     std::int64_t count = 0;
     for (std::uint32_t& start : starts) start = static_cast<std::uint32_t>(count += start);
-    if (!fit || count > rows_ * depth_ / worthElements) return false;
+    if (!fit || count > rows_ * depth_ / minSparsity) return false;
     elements_.columns.resize(static_cast<std::size_t>(count));
     elements_.values.resize(static_cast<std::size_t>(count));
     forEach([&](std::size_t i, const float* row) {
@@ -207,17 +207,17 @@ bool EightBitMatrix::holdElements(const ReadRow& readRow) {
 }
 
 /// Returns false if a row has too many different elements for a table.
-bool EightBitMatrix::holdNumbers(const ReadRow& readRow, bool haveTables) {
-    const auto parts = static_cast<std::size_t>(roomyRows_ * parts_);
+bool EightBitMatrix::storeIntegers(const ReadRow& readRow, bool haveTables) {
+    const auto parts = static_cast<std::size_t>(paddedRows_ * parts_);
     partBytes_ = haveTables ? partDepth_ / 2 : partDepth_;
     numbers_ = std::static_pointer_cast<std::int8_t>(allocate(parts * static_cast<std::size_t>(partBytes_)));
     for (std::int64_t part = 0; part < parts_; ++part)
-        std::fill_n(numbers_.get() + (part * roomyRows_ + rows_) * partBytes_, spareRows * partBytes_,
+        std::fill_n(numbers_.get() + (part * paddedRows_ + rows_) * partBytes_, paddingRows * partBytes_,
                     std::int8_t{0});
     scales_.assign(parts, 0);
     sums_.assign(parts, 0);
-    shifts_.assign(static_cast<std::size_t>(roomyRows_), 0);
-    tables_.assign(haveTables ? static_cast<std::size_t>(roomyRows_ * tableSize) : 0, 0);
+    shifts_.assign(static_cast<std::size_t>(paddedRows_), 0);
+    tables_.assign(haveTables ? static_cast<std::size_t>(paddedRows_ * tableSize) : 0, 0);
     std::atomic<bool> fit = true;
     parallelFor(rows_, 8 * depth_, [&](std::int64_t first, std::int64_t last) {
         thread_local ThreadMemory memory;
@@ -226,7 +226,7 @@ bool EightBitMatrix::holdNumbers(const ReadRow& readRow, bool haveTables) {
             readRow(row, elements);
             for (std::size_t i = 0; i < factors_.size(); ++i) elements[i] /= factors_[i];
             if (!haveTables)
-                convertRow(row, elements);
+                quantizeRow(row, elements);
             else if (!tabulateRow(row, elements))
                 fit = false;
             findShift(row, elements);
@@ -238,21 +238,21 @@ bool EightBitMatrix::holdNumbers(const ReadRow& readRow, bool haveTables) {
 bool EightBitMatrix::tabulateRow(std::int64_t row, const float* elements) {
     const auto values = valuesOf(elements, depth_, depth_ < parts_ * partDepth_);
     if (!values) return false;
-    thread_local std::vector<std::uint8_t> places;
-    places.assign(static_cast<std::size_t>(parts_ * partDepth_),
-                  static_cast<std::uint8_t>(std::ranges::lower_bound(*values, 0.0f) - values->begin()));
-    findPlaces(*values, elements, depth_, places.data());
+    thread_local std::vector<std::uint8_t> indices;
+    indices.assign(static_cast<std::size_t>(parts_ * partDepth_),
+                   static_cast<std::uint8_t>(std::ranges::lower_bound(*values, 0.0f) - values->begin()));
+    findIndices(*values, elements, depth_, indices.data());
     std::int8_t* const table = tables_.data() + row * tableSize;
-    const auto scale = makeTable(*values, places, table);
+    const auto scale = makeTable(*values, indices, table);
     if (!scale) return false;
     for (std::int64_t part = 0; part < parts_; ++part) {
-        const std::int64_t place = part * roomyRows_ + row;
+        const std::int64_t place = part * paddedRows_ + row;
         std::int8_t* to = numbers_.get() + place * partBytes_;
         std::int32_t sum = 0;
         for (std::int64_t i = part * partDepth_; i < (part + 1) * partDepth_; i += inBytes)
             for (std::int64_t j = i; j < i + inBytes / 2; ++j) {
-                const std::uint8_t low = places[static_cast<std::size_t>(j)],
-                                   high = places[static_cast<std::size_t>(j + inBytes / 2)];
+                const std::uint8_t low = indices[static_cast<std::size_t>(j)],
+                                   high = indices[static_cast<std::size_t>(j + inBytes / 2)];
                 *to++ = static_cast<std::int8_t>(low | high << 4);
                 sum += table[low] + table[high];
             }
@@ -262,24 +262,24 @@ bool EightBitMatrix::tabulateRow(std::int64_t row, const float* elements) {
     return true;
 }
 
-void EightBitMatrix::lookUp(const std::int8_t* places, std::int64_t row, std::int8_t* to) const {
+void EightBitMatrix::lookUp(const std::int8_t* indices, std::int64_t row, std::int8_t* to) const {
     const std::int8_t* const table = tables_.data() + row * tableSize;
     if (const IntegerUnit* const unit = integerUnit())
-        unit->lookUp(places, table, partDepth_, to);
+        unit->lookUp(indices, table, partDepth_, to);
     else
-        numbersAt(places, table, partDepth_, to);
+        lookUpNumbers(indices, table, partDepth_, to);
 }
 
-void EightBitMatrix::convertRow(std::int64_t row, const float* elements) {
+void EightBitMatrix::quantizeRow(std::int64_t row, const float* elements) {
     for (std::int64_t part = 0; part < parts_; ++part) {
         const std::int64_t first = part * partDepth_, count = std::min(partDepth_, depth_ - first);
-        const std::int64_t place = part * roomyRows_ + row;
+        const std::int64_t place = part * paddedRows_ + row;
         std::int8_t* const numbers = numbers_.get() + place * partDepth_;
-        const float scale = greatestSize(elements + first, count) / 127;
+        const float scale = greatestMagnitude(elements + first, count) / 127;
         // NaN, infinity and numbers so small that 1 / scale overflows can't be stored in 8 bits.
         const bool isSound = scale > 1e-36f && std::isfinite(scale);
         std::int32_t sum = 0;
-        if (isSound) sum = toBytes(elements + first, 1 / scale, numbers, count);
+        if (isSound) sum = quantize(elements + first, 1 / scale, numbers, count);
         std::fill(numbers + (isSound ? count : 0), numbers + partDepth_, std::int8_t{0});
         scales_[static_cast<std::size_t>(place)] = isSound ? scale : 0;
         sums_[static_cast<std::size_t>(place)] = isSound ? static_cast<float>(sum) * scale : 0;
@@ -295,15 +295,15 @@ void EightBitMatrix::findShift(std::int64_t row, const float* elements) {
 IntegerUnit::Rows EightBitMatrix::fourRows(std::int64_t first) const {
     return {.numbers = numbers_.get() + first * partBytes_,
             .rowBytes = partBytes_,
-            .partBytes = roomyRows_ * partBytes_,
+            .partBytes = paddedRows_ * partBytes_,
             .tables = tables_.empty() ? nullptr : tables_.data() + first * tableSize,
             .scales = scales_.data() + first,
-            .partScales = roomyRows_,
+            .partScales = paddedRows_,
             .parts = parts_};
 }
 
 float EightBitMatrix::element(std::int64_t row, std::int64_t column) const {
-    const std::int64_t part = column / partDepth_, at = column % partDepth_, place = part * roomyRows_ + row;
+    const std::int64_t part = column / partDepth_, at = column % partDepth_, place = part * paddedRows_ + row;
     const std::int8_t* const numbers = numbers_.get() + place * partBytes_;
     int number = numbers[tables_.empty() ? at : 0];
     if (!tables_.empty()) {
@@ -327,9 +327,9 @@ void EightBitMatrix::read(std::int64_t first, std::int64_t count, float* to) con
                 if (at >= 0 && at < here) to[at] = static_cast<float>(elements_.values[i]);
             }
         } else {
-            std::int8_t room[longestPart];
-            scaled(numbers(part, row, room) + column % partDepth_, scales(part)[row],
-                   shifts_[static_cast<std::size_t>(row)], to, here);
+            std::int8_t buffer[longestPart];
+            dequantize(numbers(part, row, buffer) + column % partDepth_, scales(part)[row],
+                       shifts_[static_cast<std::size_t>(row)], to, here);
         }
         if (!factors_.empty())
             for (std::int64_t i = 0; i < here; ++i) to[i] *= factors_[static_cast<std::size_t>(column + i)];

@@ -45,16 +45,16 @@ public:
 
     /// The longer a part, the coarser the rounding, which depends on its largest element. The shorter, the
     /// more time scaling takes.
-    static constexpr std::int64_t longestPart = IntegerUnit::mostBytes;
+    static constexpr std::int64_t longestPart = IntegerUnit::maxRowBytes;
     std::int64_t parts() const { return parts_; }         ///< of a row
     std::int64_t partDepth() const { return partDepth_; } ///< a multiple of 64, padded with zeros
-    /// The integers in a part of a row: in place or, if they have to be looked up in a table, in `room`. A
+    /// The integers in a part of a row: in place or, if they have to be looked up in a table, in `buffer`. A
     /// few rows of zeros follow the last row.
-    const std::int8_t* numbers(std::int64_t part, std::int64_t row, std::int8_t* room) const {
-        const std::int8_t* const held = numbers_.get() + (part * roomyRows_ + row) * partBytes_;
+    const std::int8_t* numbers(std::int64_t part, std::int64_t row, std::int8_t* buffer) const {
+        const std::int8_t* const held = numbers_.get() + (part * paddedRows_ + row) * partBytes_;
         if (tables_.empty()) return held;
-        lookUp(held, row, room);
-        return room;
+        lookUp(held, row, buffer);
+        return buffer;
     }
     /// All parts of four rows for products with a vector.
     IntegerUnit::Rows fourRows(std::int64_t first) const;
@@ -62,25 +62,25 @@ public:
     /// A single element without its column's factor.
     float element(std::int64_t row, std::int64_t column) const;
     /// One per row.
-    const float* scales(std::int64_t part) const { return scales_.data() + part * roomyRows_; }
+    const float* scales(std::int64_t part) const { return scales_.data() + part * paddedRows_; }
     /// The sum of the integers times their scale, one per row.
-    const float* sums(std::int64_t part) const { return sums_.data() + part * roomyRows_; }
+    const float* sums(std::int64_t part) const { return sums_.data() + part * paddedRows_; }
     /// One per column; empty if all are 1.
     const std::vector<float>& factors() const { return factors_; }
 
 private:
     void findFactors(const std::vector<float>& sizes);
-    bool holdElements(const ReadRow& readRow);
-    bool holdNumbers(const ReadRow& readRow, bool haveTables);
-    void convertRow(std::int64_t row, const float* elements);
+    bool storeSparse(const ReadRow& readRow);
+    bool storeIntegers(const ReadRow& readRow, bool haveTables);
+    void quantizeRow(std::int64_t row, const float* elements);
     void findShift(std::int64_t row, const float* elements);
     bool tabulateRow(std::int64_t row, const float* elements);
-    void lookUp(const std::int8_t* places, std::int64_t row, std::int8_t* to) const;
+    void lookUp(const std::int8_t* indices, std::int64_t row, std::int8_t* to) const;
 
-    static constexpr std::int64_t spareRows = 8;
+    static constexpr std::int64_t paddingRows = 8;
     static constexpr std::int64_t tableSize = 16;
 
-    std::int64_t rows_, depth_, parts_, partDepth_, partBytes_ = 0, roomyRows_;
+    std::int64_t rows_, depth_, parts_, partDepth_, partBytes_ = 0, paddedRows_;
     std::shared_ptr<std::int8_t> numbers_;
     std::vector<std::int8_t> tables_; ///< one per row, or empty
     std::vector<float> scales_, sums_, shifts_, factors_;

@@ -18,13 +18,13 @@ constexpr std::int64_t tileRows = IntegerUnit::tileRows, width = IntegerUnit::ti
 /// A part of `width` adjacent columns of the other side in 8 bits: x = scale · number + offset.
 struct alignas(64) PackedPart {
     float scales[width], offsets[width];
-    float sums[width]; ///< of all rows, except those kept apart
+    float sums[width]; ///< of all rows except the outliers
 
-    /// Rows that are kept in single precision instead of 8 bits.
-    static constexpr std::int64_t mostApart = EightBitMatrix::longestPart / 16;
-    std::int64_t apart = 0;
-    std::int64_t apartRows[mostApart];
-    alignas(64) float apartElements[mostApart][width];
+    /// Outliers are rows that are kept in single precision instead of 8 bits.
+    static constexpr std::int64_t maxOutliers = EightBitMatrix::longestPart / 16;
+    std::int64_t outliers = 0;
+    std::int64_t outlierRows[maxOutliers];
+    alignas(64) float outlierElements[maxOutliers][width];
 
     /// Stored directly after this struct. Each step has four rows.
     std::uint32_t* numbers(std::int64_t step) {
@@ -104,8 +104,8 @@ LAVENA_VECTORIZED void packRows(const float* const* rows, const float* factors, 
 
 /// Returns up to 64 columns as rows of exactly 64 elements, multiplied by the rows' factors: in place if
 /// possible.
-Matrix sideBySide(const Matrix& x, std::int64_t rows, std::int64_t columns, const std::vector<float>& factors,
-                  std::int64_t firstFactor, ThreadMemory& memory) {
+Matrix paddedColumns(const Matrix& x, std::int64_t rows, std::int64_t columns,
+                     const std::vector<float>& factors, std::int64_t firstFactor, ThreadMemory& memory) {
     if (columns == width && !x.isTransposed && factors.empty()) return x;
     float* const copy = memory.floats(rows * width);
     for (std::int64_t row = 0; row < rows; ++row) {
@@ -131,16 +131,16 @@ public:
           firstRow_(number * weights.partDepth()),
           rows_(std::min(weights.partDepth(), weights.depth() - firstRow_)) {
         thread_local ThreadMemory memory;
-        const Matrix rows = sideBySide(x, rows_, count, weights.factors(), firstRow_, memory);
+        const Matrix rows = paddedColumns(x, rows_, count, weights.factors(), firstRow_, memory);
         elements_ = rows.elements;
         step_ = rows.rowStep;
     }
 
     void pack() {
-        part_.apart = 0;
+        part_.outliers = 0;
         Range range;
         findRange(elements_, step_, rows_, range);
-        if (isUneven(range) && keepApart()) narrow(range);
+        if (isUneven(range) && separateOutliers()) narrow(range);
         std::copy_n(range.sums, width, part_.sums);
 
         float factors[width], zeros[width];
@@ -156,7 +156,7 @@ public:
         for (std::int64_t row = 0; row < weights_.partDepth(); row += 4) {
             const float* four[4];
             for (std::int64_t i = 0; i < 4; ++i)
-                four[i] = row + i < rows_ && !isApart_[static_cast<std::size_t>(row + i)]
+                four[i] = row + i < rows_ && !isOutlier_[static_cast<std::size_t>(row + i)]
                               ? elements_ + (row + i) * step_
                               : nothing;
             packRows(four, factors, zeros, part_.numbers(row / 4));
@@ -171,11 +171,11 @@ private:
         return most > usual * range.size;
     }
 
-    /// Keeps a few rows apart that are much larger than the others, if they are what makes the part uneven.
-    bool keepApart() {
+    /// Separates a few rows that are much larger than the others, if they are what makes the part uneven.
+    bool separateOutliers() {
         std::array<float, EightBitMatrix::longestPart> sizes;
         for (std::int64_t row = 0; row < rows_; ++row)
-            sizes[static_cast<std::size_t>(row)] = greatestSize(elements_ + row * step_, width);
+            sizes[static_cast<std::size_t>(row)] = greatestMagnitude(elements_ + row * step_, width);
         const auto end = sizes.begin() + rows_;
         // The average without these rows, approximated step by step.
         float usual = std::numeric_limits<float>::max();
@@ -190,21 +190,21 @@ private:
         if (count == 0 || count > rows_ / 16) return false;
         for (std::int64_t row = 0; row < rows_; ++row) {
             if (!(sizes[static_cast<std::size_t>(row)] > limit)) continue;
-            isApart_[static_cast<std::size_t>(row)] = true;
-            part_.apartRows[part_.apart] = firstRow_ + row;
-            std::copy_n(elements_ + row * step_, width, part_.apartElements[part_.apart]);
-            ++part_.apart;
+            isOutlier_[static_cast<std::size_t>(row)] = true;
+            part_.outlierRows[part_.outliers] = firstRow_ + row;
+            std::copy_n(elements_ + row * step_, width, part_.outlierElements[part_.outliers]);
+            ++part_.outliers;
         }
         return true;
     }
 
-    /// Recomputes the range without the rows that are kept apart.
+    /// Recomputes the range without the outliers.
     void narrow(Range& range) const {
         std::fill_n(range.lowest, width, 0.0f);
         std::fill_n(range.highest, width, 0.0f);
         std::fill_n(range.sums, width, 0.0f);
         for (std::int64_t row = 0; row < rows_; ++row) {
-            if (isApart_[static_cast<std::size_t>(row)]) continue;
+            if (isOutlier_[static_cast<std::size_t>(row)]) continue;
             Range one;
             findRange(elements_ + row * step_, step_, 1, one);
             for (std::int64_t i = 0; i < width; ++i) {
@@ -220,7 +220,7 @@ private:
     const std::int64_t firstRow_, rows_;
     const float* elements_ = nullptr;
     std::int64_t step_ = 0;
-    std::array<bool, EightBitMatrix::longestPart> isApart_{};
+    std::array<bool, EightBitMatrix::longestPart> isOutlier_{};
 };
 
 LAVENA_VECTORIZED void addRow(const float* elements, float factor, float* to) {
@@ -231,7 +231,7 @@ LAVENA_VECTORIZED void addRow(const float* elements, float factor, float* to) {
 /// Where the elements of a part of the result are written, and what is done to them before. All arrays in
 /// `finish` start at the part.
 struct Destination {
-    ProductPlace place;
+    OutputMatrix place;
     Finish finish;
 
     Destination from(std::int64_t row, std::int64_t column) const {
@@ -252,15 +252,16 @@ struct Destination {
     }
 
     /// `elements` are in row-major order.
-    void take(float* elements, std::int64_t rows, std::int64_t columns, std::int64_t step) const {
+    void write(float* elements, std::int64_t rows, std::int64_t columns, std::int64_t step) const {
         complete(
             {.rowBias = finish.rowBias, .columnBias = finish.columnBias, .activation = finish.activation},
             elements, rows, columns, step);
-        const bool isTurned = place.columnStep != 1;
-        for (std::int64_t i = 0; i < (isTurned ? columns : rows); ++i) {
-            const std::int64_t start = i * (isTurned ? place.columnStep : place.rowStep);
-            store(elements + i * (isTurned ? 1 : step), isTurned ? step : 1, isTurned ? rows : columns,
-                  finish.addend ? finish.addend + start : nullptr, place.elements + start);
+        const bool isTransposed = place.columnStep != 1;
+        for (std::int64_t i = 0; i < (isTransposed ? columns : rows); ++i) {
+            const std::int64_t start = i * (isTransposed ? place.columnStep : place.rowStep);
+            store(elements + i * (isTransposed ? 1 : step), isTransposed ? step : 1,
+                  isTransposed ? rows : columns, finish.addend ? finish.addend + start : nullptr,
+                  place.elements + start);
         }
     }
 
@@ -285,14 +286,14 @@ float* multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std:
     float* const elements = memory.floats((rows + tileRows) * width);
     std::fill_n(elements, rows * width, 0.0f);
     const std::int64_t depth = weights.partDepth();
-    alignas(64) std::int8_t room[tileRows][EightBitMatrix::longestPart];
+    alignas(64) std::int8_t buffer[tileRows][EightBitMatrix::longestPart];
     // One part of the columns stays in the cache while all rows are processed.
     for (std::int64_t part = 0; part < weights.parts(); ++part)
         for (std::int64_t row = 0; row < rows; row += tileRows) {
             const std::int32_t* numbers[tileRows];
             for (std::int64_t i = 0; i < tileRows; ++i)
-                numbers[i] =
-                    reinterpret_cast<const std::int32_t*>(weights.numbers(part, firstRow + row + i, room[i]));
+                numbers[i] = reinterpret_cast<const std::int32_t*>(
+                    weights.numbers(part, firstRow + row + i, buffer[i]));
             if (part == weights.parts() - 1 && destination) // soon to be written
                 for (std::int64_t i = row; i < std::min(row + tileRows, rows); ++i)
                     destination->prepare(i, count);
@@ -308,9 +309,9 @@ float* multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std:
         addRow(sums, weights.shifts()[firstRow + row], elements + row * width);
     for (std::int64_t number = 0; number < weights.parts(); ++number) {
         const PackedPart& part = columns.part(number);
-        for (std::int64_t i = 0; i < part.apart; ++i)
+        for (std::int64_t i = 0; i < part.outliers; ++i)
             for (std::int64_t row = 0; row < rows; ++row)
-                addRow(part.apartElements[i], weights.element(firstRow + row, part.apartRows[i]),
+                addRow(part.outlierElements[i], weights.element(firstRow + row, part.outlierRows[i]),
                        elements + row * width);
     }
     return elements;
@@ -358,31 +359,32 @@ public:
     }
 
 private:
-    static constexpr std::int64_t together = 4;
+    static constexpr std::int64_t rowsAtOnce = 4;
 
     void multiplyIntegers(const IntegerUnit& unit, std::int64_t firstRow, std::int64_t rows,
                           float* result) const {
         for (std::int64_t part = 0; part < weights_.parts(); ++part)
             addScaled(weights_.sums(part) + firstRow, -32768 * scales_[part], result, rows);
         const IntegerUnit::Vector vector{high_, low_, weights_.partDepth(), scales_};
-        for (std::int64_t row = 0; row < rows; row += together) {
-            float products[together];
+        for (std::int64_t row = 0; row < rows; row += rowsAtOnce) {
+            float products[rowsAtOnce];
             unit.vector(weights_.fourRows(firstRow + row), vector, products);
-            for (std::int64_t i = 0; i < std::min(together, rows - row); ++i) result[row + i] += products[i];
+            for (std::int64_t i = 0; i < std::min(rowsAtOnce, rows - row); ++i)
+                result[row + i] += products[i];
         }
     }
 
     void multiplyReals(std::int64_t firstRow, std::int64_t rows, float* result) const {
-        std::int8_t room[together][EightBitMatrix::longestPart];
+        std::int8_t buffer[rowsAtOnce][EightBitMatrix::longestPart];
         for (std::int64_t part = 0; part < weights_.parts(); ++part)
-            for (std::int64_t row = 0; row < rows; row += together) {
-                const std::int8_t* numbers[together];
-                for (std::int64_t i = 0; i < together; ++i)
-                    numbers[i] = weights_.numbers(part, firstRow + row + i, room[i]);
-                float products[together];
+            for (std::int64_t row = 0; row < rows; row += rowsAtOnce) {
+                const std::int8_t* numbers[rowsAtOnce];
+                for (std::int64_t i = 0; i < rowsAtOnce; ++i)
+                    numbers[i] = weights_.numbers(part, firstRow + row + i, buffer[i]);
+                float products[rowsAtOnce];
                 multiplyFour(numbers, elements_ + part * weights_.partDepth(), weights_.partDepth(),
                              weights_.scales(part) + firstRow + row, products);
-                for (std::int64_t i = 0; i < std::min(together, rows - row); ++i)
+                for (std::int64_t i = 0; i < std::min(rowsAtOnce, rows - row); ++i)
                     result[row + i] += products[i];
             }
     }
@@ -412,7 +414,7 @@ private:
 
     LAVENA_VECTORIZED static float split(const float* x, std::int64_t count, std::uint8_t* high,
                                          std::uint8_t* low) {
-        const float scale = greatestSize(x, count) / 32767, factor = scale > 1e-36f ? 1 / scale : 0;
+        const float scale = greatestMagnitude(x, count) / 32767, factor = scale > 1e-36f ? 1 / scale : 0;
 #pragma GCC ivdep
         for (std::int64_t i = 0; i < count; ++i) {
             const float number = x[i] * factor + 32768.5f;
@@ -484,23 +486,23 @@ void multiplySparse(const EightBitMatrix& weights, std::int64_t firstRow, std::i
                 const SparseRows some(weights, firstRow + first, last - first, memory);
                 float* const sums = sumMemory.floats(last - first);
                 for (std::int64_t row = 0; row < last - first; ++row) sums[row] = some.timesVector(row, copy);
-                destination.from(first, column).take(sums, last - first, 1, 1);
+                destination.from(first, column).write(sums, last - first, 1, 1);
             });
         }
         return;
     }
-    runParts((columns + width - 1) / width, PartialWork([&](std::int64_t block) {
+    runParts((columns + width - 1) / width, CallableRef([&](std::int64_t block) {
                  thread_local ThreadMemory xMemory, memory, sumMemory;
                  const std::int64_t column = block * width, count = std::min(width, columns - column);
-                 const Matrix sides = sideBySide(x.from(0, column), depth, count, {}, 0, xMemory);
-                 constexpr std::int64_t together = 64;
-                 float* const sums = sumMemory.floats(together * width);
-                 for (std::int64_t first = 0; first < rows; first += together) {
-                     const std::int64_t here = std::min(together, rows - first);
+                 const Matrix padded = paddedColumns(x.from(0, column), depth, count, {}, 0, xMemory);
+                 constexpr std::int64_t rowsAtOnce = 64;
+                 float* const sums = sumMemory.floats(rowsAtOnce * width);
+                 for (std::int64_t first = 0; first < rows; first += rowsAtOnce) {
+                     const std::int64_t here = std::min(rowsAtOnce, rows - first);
                      const SparseRows some(weights, firstRow + first, here, memory);
                      for (std::int64_t row = 0; row < here; ++row)
-                         some.timesMatrix(row, sides.elements, sides.rowStep, sums + row * width);
-                     destination.from(first, column).take(sums, here, count, width);
+                         some.timesMatrix(row, padded.elements, padded.rowStep, sums + row * width);
+                     destination.from(first, column).write(sums, here, count, width);
                  }
              }));
 }
@@ -512,7 +514,7 @@ void multiplyVectors(const EightBitMatrix& weights, std::int64_t firstRow, std::
     for (std::int64_t column = 0; column < columns; ++column) {
         PackedVector(weights, packed + column * PackedVector::floatsFor(weights))
             .multiply(firstRow, rows, elements);
-        destination.from(0, column).take(elements, rows, 1, 1);
+        destination.from(0, column).write(elements, rows, 1, 1);
     }
 }
 
@@ -540,7 +542,7 @@ public:
     PackedColumns operator[](std::int64_t block) const { return {weights_, memory_ + block * blockFloats_}; }
 
     void pack(const Matrix& x) const {
-        runParts(count(), PartialWork([&](std::int64_t block) { packBlock(x, block); }));
+        runParts(count(), CallableRef([&](std::int64_t block) { packBlock(x, block); }));
     }
     void packBlock(const Matrix& x, std::int64_t block) const {
         for (std::int64_t part = 0; part < weights_.parts(); ++part)
@@ -555,13 +557,13 @@ public:
         constexpr std::int64_t cached = 320 * 1024;
         const std::int64_t bands = std::max<std::int64_t>((rows * weights_.depth() + cached - 1) / cached, 1);
         const std::int64_t bandRows = ((rows + bands - 1) / bands + tileRows - 1) / tileRows * tileRows;
-        runParts((rows + bandRows - 1) / bandRows * count(), PartialWork([&](std::int64_t part) {
+        runParts((rows + bandRows - 1) / bandRows * count(), CallableRef([&](std::int64_t part) {
                      const std::int64_t row = part / count() * bandRows, block = part % count();
                      const std::int64_t here = std::min(bandRows, rows - row);
                      const Destination place = destination.from(row, block * width);
-                     place.take(multiplyPacked(weights_, firstRow + row, here, (*this)[block],
-                                               columnsOf(block), &place),
-                                here, columnsOf(block), width);
+                     place.write(multiplyPacked(weights_, firstRow + row, here, (*this)[block],
+                                                columnsOf(block), &place),
+                                 here, columnsOf(block), width);
                  }));
     }
 
@@ -577,8 +579,8 @@ bool canMultiplyEightBits(const EightBitMatrix& weights, std::int64_t columns) {
     return integerUnit() || columns < fewestColumns || weights.isSparse();
 }
 
-void multiplyEightBitsHere(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
-                           std::int64_t columns, const Matrix& x, const ProductPlace& result) {
+void multiplyEightBitsSingleThreaded(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
+                                     std::int64_t columns, const Matrix& x, const OutputMatrix& result) {
     const Destination destination{result, {}};
     if (weights.isSparse()) return multiplySparse(weights, firstRow, rows, columns, x, destination);
     thread_local ThreadMemory memory;
@@ -590,12 +592,12 @@ void multiplyEightBitsHere(const EightBitMatrix& weights, std::int64_t firstRow,
         const PackedBlocks packed(weights, count, memory);
         packed.packBlock(x.from(0, column), 0);
         const Destination place = destination.from(0, column);
-        place.take(multiplyPacked(weights, firstRow, rows, packed[0], count, &place), rows, count, width);
+        place.write(multiplyPacked(weights, firstRow, rows, packed[0], count, &place), rows, count, width);
     }
 }
 
 void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
-                       std::int64_t columns, const Matrix& x, const ProductPlace& result,
+                       std::int64_t columns, const Matrix& x, const OutputMatrix& result,
                        const Finish& finish) {
     const Destination destination{result, finish};
     if (weights.isSparse()) return multiplySparse(weights, firstRow, rows, columns, x, destination);
@@ -603,10 +605,10 @@ void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std
     if (columns < fewestColumns) {
         float* const packed = packVectors(weights, columns, x, memory);
         // Reading the whole matrix once takes longer than the multiplications.
-        constexpr std::int64_t worthAPart = 1 << 15;
+        constexpr std::int64_t minPartCost = 1 << 15;
         const std::int64_t parts =
-            std::clamp<std::int64_t>(rows * weights.depth() / worthAPart, 1, 2 * coresInUse());
-        runParts(parts, PartialWork([&](std::int64_t part) {
+            std::clamp<std::int64_t>(rows * weights.depth() / minPartCost, 1, 2 * coresInUse());
+        runParts(parts, CallableRef([&](std::int64_t part) {
                      const std::int64_t row = rows * part / parts / 4 * 4,
                                         end = part + 1 == parts ? rows : rows * (part + 1) / parts / 4 * 4;
                      multiplyVectors(weights, firstRow + row, end - row, columns, packed,
@@ -620,13 +622,13 @@ void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std
 }
 
 void multiplyEightBitsTwice(const EightBitMatrix& first, const Finish& between, const EightBitMatrix& second,
-                            std::int64_t columns, const Matrix& x, const ProductPlace& result,
+                            std::int64_t columns, const Matrix& x, const OutputMatrix& result,
                             const Finish& finish) {
     thread_local ThreadMemory memory, betweenMemory;
     const PackedBlocks packed(first, columns, memory), packedBetween(second, columns, betweenMemory);
     packed.pack(x);
     const std::int64_t depth = second.partDepth();
-    runParts(second.parts() * packed.count(), PartialWork([&](std::int64_t number) {
+    runParts(second.parts() * packed.count(), CallableRef([&](std::int64_t number) {
                  const std::int64_t part = number / packed.count(), block = number % packed.count(),
                                     row = part * depth, rows = std::min(depth, first.rows() - row),
                                     count = packed.columnsOf(block);

@@ -17,7 +17,7 @@ namespace platform::network {
 bool canMultiplyEightBits(const EightBitMatrix& weights, std::int64_t columns);
 
 /// Where the elements of the product are written: row-major or column-major.
-struct ProductPlace {
+struct OutputMatrix {
     float* elements = nullptr;
     std::int64_t rowStep = 0, columnStep = 0;
 };
@@ -26,17 +26,17 @@ struct ProductPlace {
 /// pool. `finish` refers to rows of the weights and columns of x, but its addend has the layout of the
 /// result.
 void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
-                       std::int64_t columns, const Matrix& x, const ProductPlace& result,
+                       std::int64_t columns, const Matrix& x, const OutputMatrix& result,
                        const Finish& finish);
 
 /// The same on the calling thread, without a finish.
-void multiplyEightBitsHere(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
-                           std::int64_t columns, const Matrix& x, const ProductPlace& result);
+void multiplyEightBitsSingleThreaded(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
+                                     std::int64_t columns, const Matrix& x, const OutputMatrix& result);
 
 /// result = finish(second · between(first · x)), with all rows of both weights. For many columns, on a
 /// processor with an `IntegerUnit`. The intermediate result is never stored as a whole.
 void multiplyEightBitsTwice(const EightBitMatrix& first, const Finish& between, const EightBitMatrix& second,
-                            std::int64_t columns, const Matrix& x, const ProductPlace& result,
+                            std::int64_t columns, const Matrix& x, const OutputMatrix& result,
                             const Finish& finish);
 
 } // namespace platform::network

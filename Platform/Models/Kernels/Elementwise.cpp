@@ -15,18 +15,18 @@ using Integer = std::int32_t;
 // Two operands.
 
 /// Combines rows of two operands, one of which may repeat a single element.
-template<bool xMoves, bool yMoves, typename From, typename To, typename Function>
+template<bool xVaries, bool yVaries, typename From, typename To, typename Function>
 LAVENA_VECTORIZED void combineRows(const From* x, std::int64_t xStep, const From* y, std::int64_t yStep,
                                    To* to, std::int64_t rows, std::int64_t run, Function function) {
     for (std::int64_t row = 0; row < rows; ++row, x += xStep, y += yStep, to += run) {
-        if constexpr (!xMoves) {
-            const From still = *x;
+        if constexpr (!xVaries) {
+            const From repeated = *x;
 #pragma GCC ivdep
-            for (std::int64_t i = 0; i < run; ++i) to[i] = function(still, y[i]);
-        } else if constexpr (!yMoves) {
-            const From still = *y;
+            for (std::int64_t i = 0; i < run; ++i) to[i] = function(repeated, y[i]);
+        } else if constexpr (!yVaries) {
+            const From repeated = *y;
 #pragma GCC ivdep
-            for (std::int64_t i = 0; i < run; ++i) to[i] = function(x[i], still);
+            for (std::int64_t i = 0; i < run; ++i) to[i] = function(x[i], repeated);
         } else {
 #pragma GCC ivdep
             for (std::int64_t i = 0; i < run; ++i) to[i] = function(x[i], y[i]);
@@ -131,7 +131,7 @@ Kernel rounding(Call& call, Function function) {
 }
 
 template<typename OnReals, typename OnIntegers>
-Kernel either(Call& call, OnReals onReals, OnIntegers onIntegers) {
+Kernel unaryArithmetic(Call& call, OnReals onReals, OnIntegers onIntegers) {
     return call.typeOf("x").kind == Kind::real ? eachElement<float, float>(call, 1, onReals)
                                                : eachElement<Integer, Integer>(call, 1, onIntegers);
 }
@@ -174,16 +174,16 @@ Kernel clip(Call& call) {
 
 // Three operands.
 
-template<bool conditionMoves, bool aMoves, bool bMoves>
+template<bool conditionVaries, bool aVaries, bool bVaries>
 LAVENA_VECTORIZED void selectRows(const Integer* condition, const Integer* a, const Integer* b,
                                   const std::array<std::int64_t, 3>& steps, Integer* to, std::int64_t rows,
                                   std::int64_t run) {
     for (std::int64_t row = 0; row < rows; ++row) {
-        const Integer stillCondition = *condition, stillA = *a, stillB = *b;
+        const Integer repeatedCondition = *condition, repeatedA = *a, repeatedB = *b;
 #pragma GCC ivdep
         for (std::int64_t i = 0; i < run; ++i) {
-            const Integer fromA = aMoves ? a[i] : stillA, fromB = bMoves ? b[i] : stillB;
-            to[i] = (conditionMoves ? condition[i] : stillCondition) != 0 ? fromA : fromB;
+            const Integer fromA = aVaries ? a[i] : repeatedA, fromB = bVaries ? b[i] : repeatedB;
+            to[i] = (conditionVaries ? condition[i] : repeatedCondition) != 0 ? fromA : fromB;
         }
         condition += steps[0], a += steps[1], b += steps[2], to += run;
     }
@@ -217,25 +217,25 @@ Kernel select(Call& call) {
 
 void addUnary(KernelTable& table) {
     table["abs"] = [](Call& call) {
-        return either(
+        return unaryArithmetic(
             call, [](float x) { return std::fabs(x); },
             [](Integer i) { return wrapped(i < 0 ? -std::int64_t{i} : std::int64_t{i}); });
     };
     table["sign"] = [](Call& call) {
-        return either(
+        return unaryArithmetic(
             call, [](float x) { return x > 0   ? 1.0f
                                        : x < 0 ? -1.0f
                                                : x; },
             [](Integer i) { return Integer{i > 0} - Integer{i < 0}; });
     };
     table["square"] = [](Call& call) {
-        return either(
+        return unaryArithmetic(
             call, [](float x) { return x * x; }, [](Integer i) { return wrapped(std::int64_t{i} * i); });
     };
     table["threshold"] = [](Call& call) {
         const float least = call.real("alpha");
         const Integer leastInteger = integerFrom(least);
-        return either(
+        return unaryArithmetic(
             call, [=](float x) { return x < least ? least : x; },
             [=](Integer i) { return i < leastInteger ? leastInteger : i; });
     };

@@ -2,7 +2,7 @@
 
 #include "Platform/Models/Kernels/EightBitProducts.h"
 #include "Platform/Models/Kernels/Elementwise.h"
-#include "Platform/Models/Kernels/Finishing.h"
+#include "Platform/Models/Kernels/FusedArguments.h"
 
 namespace platform::network {
 namespace {
@@ -17,16 +17,16 @@ Kernel prepareFeedForward(Call& call) {
         call.refuse("its weights don't fit its input");
     const std::int64_t columns = x.type.count() / shape[1];
     shape[1] = second->rows();
-    const Finishing between(call, first->rows(), "first_"), finishing(call, second->rows());
+    const FusedArguments between(call, first->rows(), "first_"), fused(call, second->rows());
     Kernel kernel;
     kernel.results = {{Kind::real, shape}};
-    finishing.checkAddend(call, kernel.results[0]);
+    fused.checkAddend(call, kernel.results[0]);
     kernel.run = [=](const Run& run) {
         const Matrix columnsOfX{run.in<float>(x), columns, false};
         const Finish firstFinish{.rowBias = between.biasFor(run), .activation = between.activation},
-            finish{.rowBias = finishing.biasFor(run),
-                   .activation = finishing.activation,
-                   .addend = finishing.addendFor(run)};
+            finish{.rowBias = fused.biasFor(run),
+                   .activation = fused.activation,
+                   .addend = fused.addendFor(run)};
         if (integerUnit())
             return multiplyEightBitsTwice(*first, firstFinish, *second, columns, columnsOfX,
                                           {run.out<float>(), columns, 1}, finish);

@@ -142,16 +142,16 @@ __attribute__((target("avx2,fma,f16c"))) std::int64_t combineHalfRows(const Floa
                                                                       std::int64_t rowStep, const float* x,
                                                                       std::int64_t rows, std::int64_t columns,
                                                                       float* result) {
-    constexpr std::int64_t together = 8;
+    constexpr std::int64_t rowsAtOnce = 8;
     std::fill_n(result, columns, 0.0f);
-    for (std::int64_t first = 0; first < rows; first += together) {
-        const std::int64_t here = std::min(together, rows - first);
+    for (std::int64_t first = 0; first < rows; first += rowsAtOnce) {
+        const std::int64_t here = std::min(rowsAtOnce, rows - first);
         const Float16* const start = matrix + first * rowStep;
         for (std::int64_t i = 0; i + 8 <= columns; i += 8) {
             __m256 sum = _mm256_loadu_ps(result + i);
             for (std::int64_t row = 0; row < here; ++row) {
                 const Float16* const halves = start + row * rowStep + i;
-                __builtin_prefetch(halves + together * rowStep);
+                __builtin_prefetch(halves + rowsAtOnce * rowStep);
                 sum = _mm256_fmadd_ps(
                     _mm256_cvtph_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(halves))),
                     _mm256_set1_ps(x[first + row]), sum);
@@ -163,7 +163,8 @@ __attribute__((target("avx2,fma,f16c"))) std::int64_t combineHalfRows(const Floa
 }
 
 /// Returns the matrix in single precision, in the thread's own memory.
-Matrix widened(const Matrix& matrix, std::int64_t rows, std::int64_t columns, ThreadMemory& memory) {
+Matrix inSinglePrecision(const Matrix& matrix, std::int64_t rows, std::int64_t columns,
+                         ThreadMemory& memory) {
     if (matrix.isTransposed) std::swap(rows, columns);
     float* const elements = memory.floats(rows * columns);
     for (std::int64_t row = 0; row < rows; ++row)
@@ -196,8 +197,8 @@ struct EightBitProduct {
     const EightBitMatrix* weights = nullptr; ///< null if they can't be multiplied as they are
     std::int64_t firstRow = 0, rows = 0, columns = 0;
     Matrix x;
-    ProductPlace result;
-    bool isTurned = false;
+    OutputMatrix result;
+    bool isTransposed = false;
 
     EightBitProduct(std::int64_t resultRows, std::int64_t resultColumns, std::int64_t depth, const Matrix& a,
                     const Matrix& b, float* elements, std::int64_t step) {
@@ -214,26 +215,26 @@ struct EightBitProduct {
         x = areFirst ? b : a;
         if (!areFirst) x.isTransposed = !x.isTransposed;
         result = {elements, areFirst ? step : 1, areFirst ? 1 : step};
-        isTurned = !areFirst;
+        isTransposed = !areFirst;
     }
 
-    Finish turned(Finish finish) const {
-        if (isTurned) std::swap(finish.rowBias, finish.columnBias);
+    Finish transposed(Finish finish) const {
+        if (isTransposed) std::swap(finish.rowBias, finish.columnBias);
         return finish;
     }
 };
 
 } // namespace
 
-void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a,
-                  const Matrix& b, float* result, std::int64_t resultStep) {
+void multiplySingleThreaded(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a,
+                            const Matrix& b, float* result, std::int64_t resultStep) {
     if (depth == 0) {
         for (std::int64_t row = 0; row < rows; ++row) std::fill_n(result + row * resultStep, columns, 0.0f);
         return;
     }
     if (const EightBitProduct product(rows, columns, depth, a, b, result, resultStep); product.weights)
-        return multiplyEightBitsHere(*product.weights, product.firstRow, product.rows, product.columns,
-                                     product.x, product.result);
+        return multiplyEightBitsSingleThreaded(*product.weights, product.firstRow, product.rows,
+                                               product.columns, product.x, product.result);
     // A product with a vector takes as long as reading the matrix, which the general function would copy
     // first.
     const bool aIsVector = rows == 1 && (!a.isTransposed || a.rowStep == 1 || depth == 1);
@@ -251,8 +252,9 @@ void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, c
             return;
         }
         thread_local ThreadMemory memoryA, memoryB;
-        return multiplyHere(rows, columns, depth, a.elements ? a : widened(a, rows, depth, memoryA),
-                            b.elements ? b : widened(b, depth, columns, memoryB), result, resultStep);
+        return multiplySingleThreaded(
+            rows, columns, depth, a.elements ? a : inSinglePrecision(a, rows, depth, memoryA),
+            b.elements ? b : inSinglePrecision(b, depth, columns, memoryB), result, resultStep);
     }
     if (bIsVector && !a.isTransposed)
         return dotRows(a.elements, a.rowStep, b.elements, depth, rows, result, resultStep);
@@ -266,8 +268,8 @@ void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, c
         const std::int64_t parts = (rows + quickRows - 1) / quickRows;
         for (std::int64_t part = 0; part < parts; ++part) {
             const std::int64_t row = rows * part / parts;
-            multiplyHere(rows * (part + 1) / parts - row, columns, depth, a.from(row, 0), b,
-                         result + row * resultStep, resultStep);
+            multiplySingleThreaded(rows * (part + 1) / parts - row, columns, depth, a.from(row, 0), b,
+                                   result + row * resultStep, resultStep);
         }
         return;
     }
@@ -287,12 +289,12 @@ void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const
     if (rows == 0 || columns == 0) return;
     if (const EightBitProduct product(rows, columns, depth, a, b, result, resultStep); product.weights)
         return multiplyEightBits(*product.weights, product.firstRow, product.rows, product.columns, product.x,
-                                 product.result, product.turned(finish));
+                                 product.result, product.transposed(finish));
     // Parts are large enough to be worth the overhead, and numerous enough that no thread waits long for the
     // last one. With a vector, reading the whole matrix once takes longer than the multiplications.
-    const std::int64_t worthAPart = rows == 1 || columns == 1 ? 1 << 15 : 1 << 18;
+    const std::int64_t minPartCost = rows == 1 || columns == 1 ? 1 << 15 : 1 << 18;
     const std::int64_t wanted = std::min<std::int64_t>(
-        rows * columns * std::max<std::int64_t>(depth, 1) / worthAPart, 4 * coresInUse());
+        rows * columns * std::max<std::int64_t>(depth, 1) / minPartCost, 4 * coresInUse());
     std::int64_t rowParts = 1, columnParts = 1;
     while (rowParts * columnParts < wanted) {
         const std::int64_t partRows = rows / rowParts, partColumns = columns / columnParts;
@@ -307,15 +309,15 @@ void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const
     const auto edge = [](std::int64_t size, std::int64_t part, std::int64_t parts) {
         return part == parts ? size : size * part / parts / 16 * 16;
     };
-    runParts(rowParts * columnParts, PartialWork([&](std::int64_t part) {
+    runParts(rowParts * columnParts, CallableRef([&](std::int64_t part) {
                  const std::int64_t rowPart = part % rowParts, columnPart = part / rowParts;
                  const std::int64_t row = edge(rows, rowPart, rowParts),
                                     column = edge(columns, columnPart, columnParts);
                  const std::int64_t partRows = edge(rows, rowPart + 1, rowParts) - row,
                                     partColumns = edge(columns, columnPart + 1, columnParts) - column;
                  if (partRows == 0 || partColumns == 0) return;
-                 multiplyHere(partRows, partColumns, depth, a.from(row, 0), b.from(0, column),
-                              result + row * resultStep + column, resultStep);
+                 multiplySingleThreaded(partRows, partColumns, depth, a.from(row, 0), b.from(0, column),
+                                        result + row * resultStep + column, resultStep);
                  finishPart(finish, result, resultStep, row, partRows, column, partColumns);
              }));
 }

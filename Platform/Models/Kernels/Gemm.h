@@ -55,7 +55,7 @@ void complete(const Finish& finish, float* result, std::int64_t rows, std::int64
               std::int64_t resultStep);
 
 /// The same product on the calling thread, without a finish.
-void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a,
-                  const Matrix& b, float* result, std::int64_t resultStep);
+void multiplySingleThreaded(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a,
+                            const Matrix& b, float* result, std::int64_t resultStep);
 
 } // namespace platform::network

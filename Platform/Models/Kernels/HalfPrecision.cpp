@@ -5,7 +5,7 @@
 namespace platform::network {
 
 void addHalfPrecision(KernelTable& table) {
-    table[halfPrecision] = [](Call& call) {
+    table[halfPrecisionCast] = [](Call& call) {
         const Operand x = realInput(call, "x");
         Kernel kernel;
         kernel.results = {{Kind::half, x.type.shape}};

@@ -2,7 +2,7 @@
 
 namespace platform::network {
 
-/// The operation that converts to `Kind::half`. Only `halveRepeated` creates it.
-inline constexpr const char* halfPrecision = "_half_precision";
+/// The operation that converts to `Kind::half`. Only `storeReusedInHalfPrecision` creates it.
+inline constexpr const char* halfPrecisionCast = "_half_precision";
 
 } // namespace platform::network

@@ -20,7 +20,7 @@ Operand indexes(Call& call) {
 
 /// Converts an index, which may be negative, to a valid position: the nearest one if it is out of range,
 /// because models compute such indices for positions that they mask out afterwards.
-std::int64_t inside(Element index, std::int64_t size) {
+std::int64_t clampedIndex(Element index, std::int64_t size) {
     return std::clamp<std::int64_t>(index < 0 ? index + size : index, 0, size - 1);
 }
 
@@ -75,7 +75,7 @@ Kernel gather(Call& call) {
         parallelFor(batches * outer * count, inner, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t i = first; i < last; ++i) {
                 const std::int64_t block = i / count;
-                const std::int64_t place = inside(index[block / outer * count + i % count], size);
+                const std::int64_t place = clampedIndex(index[block / outer * count + i % count], size);
                 const std::int64_t start = (block * size + place) * inner;
                 if (eightBits)
                     eightBits->read(start, inner, run.out<float>() + i * inner);
@@ -115,20 +115,21 @@ Kernel gatherAlongAxis(Call& call) {
         for (std::int64_t i = 0; i < outer; ++i) {
             const Element* const from = run.in<Element>(x) + i * size * inner;
             for (std::int64_t j = 0; j < count; ++j)
-                for (std::int64_t k = 0; k < inner; ++k) *to++ = from[inside(*index++, size) * inner + k];
+                for (std::int64_t k = 0; k < inner; ++k)
+                    *to++ = from[clampedIndex(*index++, size) * inner + k];
         }
     };
     return kernel;
 }
 
 /// Indices whose last dimension is a position in the first dimensions of a tensor.
-struct Places {
+struct Positions {
     Shape sizes;
     std::int64_t count; ///< positions
     std::int64_t inner; ///< elements at each
 };
 
-Places places(Call& call, const Shape& shape, const Shape& indices, std::size_t batch) {
+Positions positions(Call& call, const Shape& shape, const Shape& indices, std::size_t batch) {
     const std::int64_t depth = indices.empty() ? -1 : indices.back();
     if (depth < 0 || depth > static_cast<std::int64_t>(shape.size() - batch) || indices.size() <= batch)
         call.refuse("the indexes don't fit the tensor");
@@ -141,7 +142,7 @@ Kernel gatherNd(Call& call) {
     const Operand x = call.input("x"), indices = indexes(call);
     const Shape& shape = x.type.shape;
     const std::size_t batch = batchDimensions(call, shape, indices.type.shape, shape.size());
-    const auto [sizes, count, inner] = places(call, shape, indices.type.shape, batch);
+    const auto [sizes, count, inner] = positions(call, shape, indices.type.shape, batch);
     const std::int64_t batches = product(shape, 0, batch), batchSize = product(shape, batch, shape.size());
     Kernel kernel;
     kernel.results = {{x.type.kind, joined(indices.type.shape, 0, indices.type.shape.size() - 1, shape,
@@ -152,7 +153,7 @@ Kernel gatherNd(Call& call) {
         Element* to = run.out<Element>();
         for (std::int64_t i = 0; i < batches * count; ++i, to += inner) {
             std::int64_t place = 0;
-            for (const std::int64_t size : sizes) place = place * size + inside(*index++, size);
+            for (const std::int64_t size : sizes) place = place * size + clampedIndex(*index++, size);
             copyElements(run.in<Element>(x) + i / count * batchSize + place * inner, to, inner);
         }
     };
@@ -276,7 +277,7 @@ Kernel scatterNd(Call& call) {
     const Scatter scatter(call);
     const Shape& shape = scatter.data.type.shape;
     const Shape& indices = scatter.indices.type.shape;
-    const Places found = places(call, shape, indices, 0);
+    const Positions found = positions(call, shape, indices, 0);
     const Shape updates = joined(indices, 0, indices.size() - 1, shape, found.sizes.size(), shape.size());
     return scatter.kernel(call, updates, [=](const Scatter& self, const Run& run) {
         const Element* index = run.in<Element>(self.indices);

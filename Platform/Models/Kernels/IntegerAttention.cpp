@@ -29,7 +29,7 @@ float greatestFactor(std::int64_t depth) {
 
 /// Converts a row to integers and returns their scale.
 LAVENA_VECTORIZED float toShorts(const float* x, std::int64_t count, float greatest, std::int16_t* to) {
-    const float most = greatestSize(x, count);
+    const float most = greatestMagnitude(x, count);
     const bool isSound = most > 1e-32f && most < std::numeric_limits<float>::infinity();
     const float factor = isSound ? greatest / most : 0;
 #pragma GCC ivdep
@@ -44,15 +44,15 @@ void forEachRow(const Matrix& matrix, std::int64_t rows, std::int64_t columns, c
         for (std::int64_t row = 0; row < rows; ++row) visit(row, matrix.elements + row * matrix.rowStep);
         return;
     }
-    constexpr std::int64_t together = 16; // adjacent elements are read together
+    constexpr std::int64_t rowsAtOnce = 16; // adjacent elements are read together
     thread_local ThreadMemory memory;
-    float* const turned = memory.floats(together * columns);
-    for (std::int64_t first = 0; first < rows; first += together) {
-        const std::int64_t here = std::min(together, rows - first);
+    float* const transposed = memory.floats(rowsAtOnce * columns);
+    for (std::int64_t first = 0; first < rows; first += rowsAtOnce) {
+        const std::int64_t here = std::min(rowsAtOnce, rows - first);
         for (std::int64_t column = 0; column < columns; ++column)
             for (std::int64_t row = 0; row < here; ++row)
-                turned[row * columns + column] = matrix.elements[column * matrix.rowStep + first + row];
-        for (std::int64_t row = 0; row < here; ++row) visit(first + row, turned + row * columns);
+                transposed[row * columns + column] = matrix.elements[column * matrix.rowStep + first + row];
+        for (std::int64_t row = 0; row < here; ++row) visit(first + row, transposed + row * columns);
     }
 }
 
@@ -153,11 +153,11 @@ IntegerAttention::IntegerAttention(std::int64_t keys, std::int64_t depth, std::i
       chunks_((keys + chunk - 1) / chunk),
       scale_(scale * 1.44269504f) {}
 
-bool IntegerAttention::suits(std::int64_t queries, std::int64_t keys, std::int64_t depth) {
+bool IntegerAttention::isWorthIt(std::int64_t queries, std::int64_t keys, std::int64_t depth) {
     return integerUnit() && queries >= 16 && keys >= 64 && depth >= 16 && depth % 2 == 0;
 }
 
-IntegerAttention::Packed IntegerAttention::within(const void* memory) const {
+IntegerAttention::Packed IntegerAttention::layoutIn(const void* memory) const {
     Packed packed;
     packed.keyStep = depth_ / 2;
     packed.valueStep = chunks_ * chunk / 2;
@@ -169,12 +169,12 @@ IntegerAttention::Packed IntegerAttention::within(const void* memory) const {
 }
 
 std::size_t IntegerAttention::packedBytes() const {
-    const Packed packed = within(nullptr);
+    const Packed packed = layoutIn(nullptr);
     return (reinterpret_cast<std::size_t>(packed.valueScales + width_) + 63) / 64 * 64;
 }
 
 void IntegerAttention::packKeys(const Matrix& keys, void* memory) const {
-    const Packed packed = within(memory);
+    const Packed packed = layoutIn(memory);
     forEachRow(keys, keys_, depth_, [&](std::int64_t row, const float* elements) {
         packed.keyScales[row] = toShorts(elements, depth_, greatestFactor(depth_),
                                          reinterpret_cast<std::int16_t*>(packed.keys + row * packed.keyStep));
@@ -184,7 +184,7 @@ void IntegerAttention::packKeys(const Matrix& keys, void* memory) const {
 }
 
 void IntegerAttention::packValues(const Matrix& values, void* memory) const {
-    const Packed packed = within(memory);
+    const Packed packed = layoutIn(memory);
     const auto rowOf = [&](std::int64_t row) {
         return reinterpret_cast<std::int16_t*>(packed.values + row * packed.valueStep);
     };
@@ -197,7 +197,7 @@ void IntegerAttention::packValues(const Matrix& values, void* memory) const {
 }
 
 void IntegerAttention::attend(const void* memory, const Matrix& queries, std::int64_t count,
-                              const ProductPlace& result) const {
+                              const OutputMatrix& result) const {
     struct Work {
         alignas(64) float scores[chunk][width];
         alignas(64) std::uint32_t shares[chunk / 2][width];
@@ -205,17 +205,17 @@ void IntegerAttention::attend(const void* memory, const Matrix& queries, std::in
     };
     thread_local const auto work = std::make_unique<Work>();
     thread_local ThreadMemory queryMemory, sumMemory;
-    const Packed packed = within(memory);
+    const Packed packed = layoutIn(memory);
 
-    float* const turned = queryMemory.floats(depth_ * width * 2);
-    auto* const packedQueries = reinterpret_cast<std::uint32_t*>(turned + depth_ * width);
+    float* const transposed = queryMemory.floats(depth_ * width * 2);
+    auto* const packedQueries = reinterpret_cast<std::uint32_t*>(transposed + depth_ * width);
     alignas(64) float queryScales[width];
     for (std::int64_t row = 0; row < depth_; ++row) {
-        float* const to = turned + row * width;
+        float* const to = transposed + row * width;
         queries.copyRow(row, count, to);
         std::fill(to + count, to + width, to[0]);
     }
-    packColumns(turned, width, depth_, greatestFactor(depth_), packedQueries, queryScales);
+    packColumns(transposed, width, depth_, greatestFactor(depth_), packedQueries, queryScales);
     for (float& scale : queryScales) scale *= scale_;
 
     float(*const sums)[width] = reinterpret_cast<float(*)[width]>(sumMemory.floats((width_ + 1) * width));
@@ -229,8 +229,8 @@ void IntegerAttention::attend(const void* memory, const Matrix& queries, std::in
         for (std::int64_t tile = 0; tile < here; tile += tileRows) {
             for (std::int64_t i = 0; i < tileRows; ++i)
                 rows[i] = packed.keys + (first + tile + i) * packed.keyStep;
-            unit_->shorts(rows, reinterpret_cast<const std::int32_t*>(packedQueries), packed.keyStep,
-                          work->products);
+            unit_->multiplyShorts(rows, reinterpret_cast<const std::int32_t*>(packedQueries), packed.keyStep,
+                                  work->products);
             addScores(work->products, packed.keyScales + first + tile, queryScales,
                       std::min(tileRows, here - tile), work->scores + tile, most);
         }
@@ -240,8 +240,8 @@ void IntegerAttention::attend(const void* memory, const Matrix& queries, std::in
         for (std::int64_t tile = 0; tile <= width_; tile += tileRows) {
             for (std::int64_t i = 0; i < tileRows; ++i)
                 rows[i] = packed.values + std::min(tile + i, width_) * packed.valueStep + first / 2;
-            unit_->shorts(rows, reinterpret_cast<const std::int32_t*>(work->shares), (here + 1) / 2,
-                          work->products);
+            unit_->multiplyShorts(rows, reinterpret_cast<const std::int32_t*>(work->shares), (here + 1) / 2,
+                                  work->products);
             addValues(work->products, before, now, std::min(tileRows, width_ + 1 - tile), sums + tile);
         }
     }

@@ -17,7 +17,7 @@ public:
     IntegerAttention(std::int64_t keys, std::int64_t depth, std::int64_t width, float scale);
 
     /// Whether this works for the given sizes and is worth it.
-    static bool suits(std::int64_t queries, std::int64_t keys, std::int64_t depth);
+    static bool isWorthIt(std::int64_t queries, std::int64_t keys, std::int64_t depth);
 
     /// The size in bytes of a head's keys and values after packing.
     std::size_t packedBytes() const;
@@ -25,14 +25,14 @@ public:
     void packKeys(const Matrix& keys, void* packed) const;
     void packValues(const Matrix& values, void* packed) const;
 
-    static constexpr std::int64_t mostQueries = 64;
+    static constexpr std::int64_t maxQueries = 64;
     /// `queries` is depth × count. Column i of the result is for query i.
     void attend(const void* packed, const Matrix& queries, std::int64_t count,
-                const ProductPlace& result) const;
+                const OutputMatrix& result) const;
 
 private:
     struct Packed;
-    Packed within(const void* memory) const;
+    Packed layoutIn(const void* memory) const;
 
     const IntegerUnit* unit_;
     std::int64_t keys_, depth_, width_, chunks_;

@@ -53,7 +53,7 @@ bool areIntegersUsed = true;
 
 } // namespace
 
-LAVENA_VECTORIZED float greatestSize(const float* x, std::int64_t count) {
+LAVENA_VECTORIZED float greatestMagnitude(const float* x, std::int64_t count) {
     float greatest = 0;
 #pragma omp simd reduction(max : greatest)
     for (std::int64_t i = 0; i < count; ++i) {

@@ -11,7 +11,7 @@ namespace platform::network {
 /// numbers of the columns. The caller must ensure that no sum exceeds 32 bits.
 struct IntegerUnit {
     static constexpr std::int64_t tileRows = 6, tileColumns = 64;
-    static constexpr std::int64_t mostBytes = 320; ///< of a row, for one call of `addBytes`
+    static constexpr std::int64_t maxRowBytes = 320; ///< for one call of `addBytes`
 
     /// Converts integer sums to the actual products: row · column = ofRows · ofColumns · (integer sum) +
     /// rowSums · offsets.
@@ -24,8 +24,8 @@ struct IntegerUnit {
     void (*addBytes)(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
                      const Scales& scales, float* results);
     /// sums[row][column] = rows[row] · column, without scales.
-    void (*shorts)(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
-                   std::int32_t* sums);
+    void (*multiplyShorts)(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
+                           std::int32_t* sums);
 
     /// Multiplies four 8-bit rows, in parts with a scale each, by a vector of unsigned 16-bit numbers, whose
     /// high and low bytes are stored separately: result[row] = sum over the parts of scale · (256 · (row ·
@@ -46,11 +46,11 @@ struct IntegerUnit {
     void (*vector)(const Rows& rows, const Vector& vector, float* result);
 
     /// Looks up `count` numbers, a multiple of 64, in a table like those of `Rows`.
-    void (*lookUp)(const std::int8_t* places, const std::int8_t* table, std::int64_t count, std::int8_t* to);
+    void (*lookUp)(const std::int8_t* indices, const std::int8_t* table, std::int64_t count, std::int8_t* to);
 };
 
 /// Returns the largest absolute value, which determines the scale of integers.
-float greatestSize(const float* x, std::int64_t count);
+float greatestMagnitude(const float* x, std::int64_t count);
 float sumOf(const float* x, std::int64_t count);
 
 /// Null on processors that aren't faster with integers, and while integers are switched off.

@@ -86,7 +86,7 @@ template<typename Take>
                                            std::int64_t steps, bool areShorts, const Take& take) {
     constexpr std::int64_t tileRows = IntegerUnit::tileRows, tileColumns = IntegerUnit::tileColumns;
     // Widens the bytes of the rows to 16 bits, once for all columns.
-    constexpr std::int64_t most = IntegerUnit::mostBytes / 4;
+    constexpr std::int64_t most = IntegerUnit::maxRowBytes / 4;
     std::int32_t even[tileRows][most], odd[tileRows][most];
     if (!areShorts)
         for (int row = 0; row < tileRows; ++row)
@@ -129,8 +129,8 @@ void addBytesTile(const std::int32_t* const* rows, const std::int32_t* columns, 
     });
 }
 
-void shortsTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
-                std::int32_t* sums) {
+void multiplyShortsTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
+                        std::int32_t* sums) {
     sumTile(rows, columns, steps, true, [&](int row, std::int64_t column, const Vector& some) {
         *reinterpret_cast<Vector*>(sums + row * IntegerUnit::tileColumns + column) = some;
     });
@@ -138,13 +138,13 @@ void shortsTile(const std::int32_t* const* rows, const std::int32_t* columns, st
 
 // Sixteen bytes hold the table indices of 32 numbers: the first half in their low bits, the second half in
 // the high bits.
-[[gnu::always_inline]] inline Vector lookedUp(const std::int8_t* places, const Vector& table) {
+[[gnu::always_inline]] inline Vector lookedUp(const std::int8_t* indices, const Vector& table) {
     Vector twice, shifts;
     for (int i = 0; i < lanes; ++i) {
         twice[i] = i / 8 * 4 + i % 4;
         shifts[i] = i % 8 < 4 ? 0 : 4;
     }
-    const Vector pairs = __builtin_shuffle(*reinterpret_cast<const Vector*>(places), twice);
+    const Vector pairs = __builtin_shuffle(*reinterpret_cast<const Vector*>(indices), twice);
     const Vector place = pairs >> shifts & 0x0F0F0F0F;
     Vector numbers;
     asm("vpshufb %2, %1, %0" : "=v"(numbers) : "v"(table), "v"(place));
@@ -214,10 +214,10 @@ void vectorByRows(const IntegerUnit::Rows& rows, const IntegerUnit::Vector& vect
         multiplyRows<false>(rows, vector, result);
 }
 
-void lookUp(const std::int8_t* places, const std::int8_t* table, std::int64_t count, std::int8_t* to) {
+void lookUp(const std::int8_t* indices, const std::int8_t* table, std::int64_t count, std::int8_t* to) {
     const Vector numbers = repeated(table);
     for (std::int64_t i = 0; i < count; i += VECTOR_BYTES)
-        *reinterpret_cast<Vector*>(to + i) = lookedUp(places + i / 2, numbers);
+        *reinterpret_cast<Vector*>(to + i) = lookedUp(indices + i / 2, numbers);
 }
 
-constexpr IntegerUnit unit{addBytesTile, shortsTile, vectorByRows, lookUp};
+constexpr IntegerUnit unit{addBytesTile, multiplyShortsTile, vectorByRows, lookUp};

@@ -132,7 +132,7 @@ public:
     virtual ~Call() = default;
 
     /// That of `MLModelConfiguration`.
-    virtual std::int64_t eightBitWidth() const = 0;
+    virtual std::int64_t minEightBitWidth() const = 0;
 
     virtual const Operation& operation() const = 0;
     /// The types that the program declares for the results; dimensions may be `ValueType::unknown`.

@@ -1,5 +1,5 @@
-#include "Platform/Models/Kernels/Batch.h"
-#include "Platform/Models/Kernels/Finishing.h"
+#include "Platform/Models/Kernels/Broadcasting.h"
+#include "Platform/Models/Kernels/FusedArguments.h"
 #include "Platform/Models/Kernels/Gemm.h"
 #include "Platform/Models/Kernels/Kernels.h"
 #include "Platform/Models/Kernels/Parallel.h"
@@ -29,18 +29,18 @@ Kernel prepareLinear(Call& call) {
         call.refuse("its weight doesn't fit its input");
     const std::int64_t outputs = weight.shape()[0], depth = weight.shape()[1];
     const std::int64_t rows = productOf(shape, 0, shape.size() - 1);
-    const Finishing finishing(call, outputs);
+    const FusedArguments fused(call, outputs);
 
     Kernel kernel;
     kernel.results = {{Kind::real, shape}};
     kernel.results[0].shape.back() = outputs;
-    finishing.checkAddend(call, kernel.results[0]);
+    fused.checkAddend(call, kernel.results[0]);
     kernel.run = [=](const Run& run) {
         multiply(rows, outputs, depth, {run.in<float>(x), depth, false}, weight.matrix(run, 0, depth, true),
                  run.out<float>(), outputs,
-                 {.columnBias = finishing.biasFor(run),
-                  .activation = finishing.activation,
-                  .addend = finishing.addendFor(run)});
+                 {.columnBias = fused.biasFor(run),
+                  .activation = fused.activation,
+                  .addend = fused.addendFor(run)});
     };
     return kernel;
 }
@@ -111,7 +111,7 @@ Kernel prepareMatmul(Call& call) {
     products.resultStep = products.columns;
     xShape.resize(xShape.size() - 2);
     yShape.resize(yShape.size() - 2);
-    const Shape batch = stretched(call, xShape, yShape);
+    const Shape batch = broadcastShape(call, xShape, yShape);
     products.x = blockOffsets(batch, xShape, products.rows * products.depth);
     products.y = blockOffsets(batch, yShape, products.depth * products.columns);
     products.result = blockOffsets(batch, batch, products.rows * products.columns);
@@ -140,11 +140,11 @@ Kernel prepareMatmul(Call& call) {
 }
 
 /// A tensor whose dimensions are named by letters, as in "bhqc".
-struct Lettered {
+struct LabelledTensor {
     std::string letters;
     Shape shape, steps;
 
-    Lettered(std::string names, Shape sizes)
+    LabelledTensor(std::string names, Shape sizes)
         : letters(std::move(names)), shape(std::move(sizes)), steps(shape.size(), 1) {
         for (std::size_t i = shape.size(); i-- > 1;) steps[i - 1] = steps[i] * shape[i];
     }
@@ -152,7 +152,7 @@ struct Lettered {
     bool has(char letter) const { return place(letter) != std::string::npos; }
 
     /// The step with which a group of dimensions can be treated as a single one; empty if that is impossible.
-    std::optional<std::int64_t> stepOver(const std::string& group) const {
+    std::optional<std::int64_t> mergedStep(const std::string& group) const {
         std::int64_t step = 0, next = 0;
         for (std::size_t i = group.size(); i-- > 0;) {
             const std::size_t at = place(group[i]);
@@ -181,7 +181,7 @@ struct Lettered {
 /// A sum of products of two tensors, such as "bhqc,bhkc->bhqk". It is one matrix product for each index that
 /// both operands and the result share.
 struct Equation {
-    Lettered x, y, result;
+    LabelledTensor x, y, result;
     std::string shared, rows, columns, depth;
 
     Equation(Call& call, const std::string& text, const Shape& xShape, const Shape& yShape)
@@ -239,11 +239,11 @@ struct Equation {
             return true;
         };
         bool transposesResult = false;
-        if (!matrix(x.stepOver(rows), x.stepOver(depth), products.rows, products.depth, products.xStep,
+        if (!matrix(x.mergedStep(rows), x.mergedStep(depth), products.rows, products.depth, products.xStep,
                     products.transposesX) ||
-            !matrix(y.stepOver(depth), y.stepOver(columns), products.depth, products.columns, products.yStep,
-                    products.transposesY) ||
-            !matrix(result.stepOver(rows), result.stepOver(columns), products.rows, products.columns,
+            !matrix(y.mergedStep(depth), y.mergedStep(columns), products.depth, products.columns,
+                    products.yStep, products.transposesY) ||
+            !matrix(result.mergedStep(rows), result.mergedStep(columns), products.rows, products.columns,
                     products.resultStep, transposesResult) ||
             transposesResult)
             return std::nullopt;
@@ -255,7 +255,7 @@ struct Equation {
 };
 
 // Copies a tensor with its dimensions in another order.
-void reorder(const float* from, const Lettered& source, const std::string& order, float* to) {
+void reorder(const float* from, const LabelledTensor& source, const std::string& order, float* to) {
     if (order.empty()) {
         *to = *from;
         return;

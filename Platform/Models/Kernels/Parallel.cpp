@@ -21,7 +21,7 @@ void pause() { __builtin_ia32_pause(); }
 
 /// Work that some thread is waiting for.
 struct Job {
-    const PartialWork& work;
+    const CallableRef& work;
     const std::int64_t parts;
     std::atomic<std::int64_t> next{0};
     std::mutex mutex;
@@ -67,7 +67,7 @@ public:
 
     int cores() const { return static_cast<int>(threads_.size()) + 1; }
 
-    void run(std::int64_t parts, const PartialWork& work) {
+    void run(std::int64_t parts, const CallableRef& work) {
         Job job{work, parts};
         Offer* const offer = publish(job);
         isWithinWork = true;
@@ -105,8 +105,8 @@ private:
     }
 
     void wake(bool sleepersToo) {
-        news_.fetch_add(1);
-        if (sleepersToo && sleepers_.load() > 0) news_.notify_all();
+        wakeCount_.fetch_add(1);
+        if (sleepersToo && sleepers_.load() > 0) wakeCount_.notify_all();
     }
 
     void serve() {
@@ -117,15 +117,16 @@ private:
         constexpr auto patience = std::chrono::microseconds(60);
         auto idleSince = std::chrono::steady_clock::now();
         while (!isClosing_) {
-            const std::uint32_t seen = news_.load();
+            const std::uint32_t seen = wakeCount_.load();
             if (helpAnyone()) {
                 idleSince = std::chrono::steady_clock::now();
                 continue;
             }
-            for (int i = 0; i < 50 && news_.load(std::memory_order_relaxed) == seen; ++i) pause();
-            if (news_.load() != seen || std::chrono::steady_clock::now() - idleSince < patience) continue;
+            for (int i = 0; i < 50 && wakeCount_.load(std::memory_order_relaxed) == seen; ++i) pause();
+            if (wakeCount_.load() != seen || std::chrono::steady_clock::now() - idleSince < patience)
+                continue;
             sleepers_.fetch_add(1);
-            news_.wait(seen);
+            wakeCount_.wait(seen);
             sleepers_.fetch_sub(1);
             idleSince = std::chrono::steady_clock::now();
         }
@@ -146,7 +147,7 @@ private:
     }
 
     std::array<Offer, 16> offers_;
-    std::atomic<std::uint32_t> news_{0};
+    std::atomic<std::uint32_t> wakeCount_{0};
     std::atomic<int> sleepers_{0};
     std::atomic<bool> isClosing_{false};
     std::vector<std::thread> threads_;
@@ -160,7 +161,7 @@ std::unique_ptr<Pool>& pool() {
 
 } // namespace
 
-void runParts(std::int64_t parts, const PartialWork& work) {
+void runParts(std::int64_t parts, const CallableRef& work) {
     if (isWithinWork || parts < 2 || pool()->cores() < 2) {
         for (std::int64_t part = 0; part < parts; ++part) work(part);
         return;

@@ -8,10 +8,10 @@
 namespace platform::network {
 
 /// Refers to a function object, so that the pool can call it without a copy.
-class PartialWork {
+class CallableRef {
 public:
     template<typename Body>
-    explicit PartialWork(const Body& body)
+    explicit CallableRef(const Body& body)
         : body_(&body),
           call_([](const void* object, std::int64_t part) { (*static_cast<const Body*>(object))(part); }) {}
     void operator()(std::int64_t part) const { call_(body_, part); }
@@ -25,7 +25,7 @@ private:
 /// pool, and returns when all are done. A single pool with one thread per core serves every prediction of the
 /// process, so parallel predictions don't compete for cores. Nested calls stay on the thread of `work`.
 /// Exceptions from `work` reach the caller.
-void runParts(std::int64_t parts, const PartialWork& work);
+void runParts(std::int64_t parts, const CallableRef& work);
 
 /// The number of cores that the pool uses, including the caller's. Change it only while nothing is running.
 int coresInUse();
@@ -58,15 +58,15 @@ private:
 /// is worth it. `cost` is the approximate number of simple operations per step.
 template<typename Body>
 void parallelFor(std::int64_t count, std::int64_t cost, const Body& body) {
-    constexpr std::int64_t worthAPart = 32768;
-    constexpr std::int64_t mostParts = 64;
-    const std::int64_t parts = std::min({count, count * cost / worthAPart, mostParts});
+    constexpr std::int64_t minPartCost = 32768;
+    constexpr std::int64_t maxParts = 64;
+    const std::int64_t parts = std::min({count, count * cost / minPartCost, maxParts});
     if (parts < 2) {
         if (count > 0) body(std::int64_t{0}, count);
         return;
     }
     runParts(parts,
-             PartialWork([&](std::int64_t part) { body(count * part / parts, count * (part + 1) / parts); }));
+             CallableRef([&](std::int64_t part) { body(count * part / parts, count * (part + 1) / parts); }));
 }
 
 } // namespace platform::network

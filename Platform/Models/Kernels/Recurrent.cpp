@@ -36,7 +36,7 @@ Activation activation(Call& call, const char* argument, const char* otherwise) {
 }
 
 /// What a recurrent layer reads in one direction. Each gate has one row per element of the hidden state.
-struct Weights {
+struct DirectionWeights {
     Operand input, hidden;
     std::optional<Operand> inputBias, hiddenBias; ///< a single bias belongs to the input
     std::optional<Operand> peephole;              ///< weights of the cell in the gates of an lstm
@@ -46,7 +46,7 @@ struct Weights {
 class Layer {
 public:
     Operand x, initialHidden;
-    std::vector<Weights> directions; ///< one, or forward and backward
+    std::vector<DirectionWeights> directions; ///< one, or forward and backward
     bool startsReverse = false;
     bool givesSequence = false;
     std::int64_t steps = 0, batch = 0, inputs = 0, hidden = 0;
@@ -75,9 +75,9 @@ public:
             const auto optional = [&](const std::string& name, std::int64_t rows) {
                 return call.has(name + suffix) ? std::optional(operand(name, {rows * hidden})) : std::nullopt;
             };
-            Weights weights{operand("weight_ih", {gates * hidden, inputs}),
-                            operand("weight_hh", {gates * hidden, hidden}), optional("bias", gates),
-                            std::nullopt, optional("peephole", 3)};
+            DirectionWeights weights{operand("weight_ih", {gates * hidden, inputs}),
+                                     operand("weight_hh", {gates * hidden, hidden}), optional("bias", gates),
+                                     std::nullopt, optional("peephole", 3)};
             if (auto inputBias = optional("input_bias", gates))
                 weights.hiddenBias = std::exchange(weights.inputBias, std::move(inputBias));
             directions.push_back(std::move(weights));
@@ -91,9 +91,9 @@ public:
     /// Some rows of the batch, processed in one direction. They have their own memory, where each array is
     /// contiguous.
     struct Walk {
-        const Weights& weights;
+        const DirectionWeights& weights;
         std::int64_t rows;
-        std::int64_t inWholeState; ///< offset of their part in a state of all rows and directions
+        std::int64_t stateOffset; ///< offset of their part in a state of all rows and directions
         float *fromHidden, *state, *extra;
     };
     std::size_t scratchBytes(std::int64_t gates) const {
@@ -105,50 +105,51 @@ public:
     template<typename Begin, typename Step, typename End>
     void walk(const Run& run, std::int64_t gates, const Begin& begin, const Step& step,
               const End& end) const {
-        const std::int64_t rowSize = gates * hidden, ways = static_cast<std::int64_t>(directions.size());
+        const std::int64_t rowSize = gates * hidden,
+                           directionCount = static_cast<std::int64_t>(directions.size());
         float* const fromInput = run.scratch<float>();
-        float* const fromHidden = fromInput + ways * steps * batch * rowSize;
-        float* const states = fromHidden + ways * batch * rowSize;
-        float* const extras = states + ways * batch * hidden;
-        for (std::int64_t way = 0; way < ways; ++way) {
-            const Weights& weights = directions[static_cast<std::size_t>(way)];
+        float* const fromHidden = fromInput + directionCount * steps * batch * rowSize;
+        float* const states = fromHidden + directionCount * batch * rowSize;
+        float* const extras = states + directionCount * batch * hidden;
+        for (std::int64_t direction = 0; direction < directionCount; ++direction) {
+            const DirectionWeights& weights = directions[static_cast<std::size_t>(direction)];
             Finish finish;
             if (weights.inputBias) finish.columnBias = run.in<float>(*weights.inputBias);
             multiply(steps * batch, rowSize, inputs, {run.in<float>(x), inputs, false},
-                     {run.in<float>(weights.input), inputs, true}, fromInput + way * steps * batch * rowSize,
-                     rowSize, finish);
+                     {run.in<float>(weights.input), inputs, true},
+                     fromInput + direction * steps * batch * rowSize, rowSize, finish);
         }
 
         // Each step depends on the one before, but rows and directions are independent.
         const std::int64_t most = steps > 1 ? std::max<std::int64_t>(batch, 1) : 1;
-        const std::int64_t groups = std::clamp<std::int64_t>(coresInUse() / ways, 1, most);
+        const std::int64_t groups = std::clamp<std::int64_t>(coresInUse() / directionCount, 1, most);
         const auto walkPart = [&](std::int64_t part) {
-            const std::int64_t way = part / groups, group = part % groups, first = batch * group / groups;
-            const Walk walk{directions[static_cast<std::size_t>(way)],
+            const std::int64_t direction = part / groups, group = part % groups,
+                               first = batch * group / groups;
+            const Walk walk{directions[static_cast<std::size_t>(direction)],
                             batch * (group + 1) / groups - first,
-                            first * width() + way * hidden,
-                            fromHidden + (way * batch + first) * rowSize,
-                            states + (way * batch + first) * hidden,
-                            extras + (way * batch + first) * hidden};
-            copyRows(run.in<float>(initialHidden) + walk.inWholeState, width(), walk.state, hidden,
-                     walk.rows);
+                            first * width() + direction * hidden,
+                            fromHidden + (direction * batch + first) * rowSize,
+                            states + (direction * batch + first) * hidden,
+                            extras + (direction * batch + first) * hidden};
+            copyRows(run.in<float>(initialHidden) + walk.stateOffset, width(), walk.state, hidden, walk.rows);
             begin(walk);
             for (std::int64_t i = 0; i < steps; ++i) {
-                const std::int64_t at = startsReverse || way == 1 ? steps - 1 - i : i;
-                step(walk, fromInput + ((way * steps + at) * batch + first) * rowSize);
+                const std::int64_t at = startsReverse || direction == 1 ? steps - 1 - i : i;
+                step(walk, fromInput + ((direction * steps + at) * batch + first) * rowSize);
                 if (givesSequence)
-                    copyRows(walk.state, hidden, run.out<float>() + at * batch * width() + walk.inWholeState,
+                    copyRows(walk.state, hidden, run.out<float>() + at * batch * width() + walk.stateOffset,
                              width(), walk.rows);
             }
             if (!givesSequence)
-                copyRows(walk.state, hidden, run.out<float>() + walk.inWholeState, width(), walk.rows);
-            copyRows(walk.state, hidden, run.out<float>(1) + walk.inWholeState, width(), walk.rows);
+                copyRows(walk.state, hidden, run.out<float>() + walk.stateOffset, width(), walk.rows);
+            copyRows(walk.state, hidden, run.out<float>(1) + walk.stateOffset, width(), walk.rows);
             end(walk);
         };
-        if (ways * groups == 1)
+        if (directionCount * groups == 1)
             walkPart(0); // not in the pool, so its products can use all cores
         else
-            runParts(ways * groups, PartialWork(walkPart));
+            runParts(directionCount * groups, CallableRef(walkPart));
     }
 
     /// Copies one direction's part of a state. The steps are the distances between rows.
@@ -180,17 +181,17 @@ struct UnusualCell {
 
     void operator()(const float* fromInput, const float* fromHidden, const float* peephole, float* cell,
                     float* state, std::int64_t size) const {
-        const auto seen = [&](std::int64_t number, std::int64_t i) {
+        const auto fromPeephole = [&](std::int64_t number, std::int64_t i) {
             return peephole ? peephole[number * size + i] * cell[i] : 0;
         };
         for (std::int64_t i = 0; i < size; ++i) {
             const auto sum = [&](std::int64_t number) {
                 return fromInput[number * size + i] + fromHidden[number * size + i];
             };
-            const float forget = gate(sum(1) + seen(1, i));
-            const float next = forget * cell[i] + gate(sum(0) + seen(0, i)) * added(sum(3));
+            const float forget = gate(sum(1) + fromPeephole(1, i));
+            const float next = forget * cell[i] + gate(sum(0) + fromPeephole(0, i)) * added(sum(3));
             cell[i] = std::clamp(next, -limit, limit);
-            state[i] = gate(sum(2) + seen(2, i)) * output(cell[i]);
+            state[i] = gate(sum(2) + fromPeephole(2, i)) * output(cell[i]);
         }
     }
 };
@@ -216,8 +217,8 @@ Kernel lstm(Call& call) {
         layer.walk(
             run, gates,
             [&](const Walk& walk) {
-                layer.copyRows(run.in<float>(initialCell) + walk.inWholeState, layer.width(), walk.extra,
-                               size, walk.rows);
+                layer.copyRows(run.in<float>(initialCell) + walk.stateOffset, layer.width(), walk.extra, size,
+                               walk.rows);
             },
             [&](const Walk& walk, const float* input) {
                 multiply(walk.rows, gates * size, size, {walk.state, size, false},
@@ -234,7 +235,7 @@ Kernel lstm(Call& call) {
                 }
             },
             [&](const Walk& walk) {
-                layer.copyRows(walk.extra, size, run.out<float>(2) + walk.inWholeState, layer.width(),
+                layer.copyRows(walk.extra, size, run.out<float>(2) + walk.stateOffset, layer.width(),
                                walk.rows);
             });
     };
@@ -256,7 +257,7 @@ Kernel gru(Call& call) {
     kernel.run = [=](const Run& run) {
         const auto nothing = [](const Layer::Walk&) {};
         const auto step = [&](const Layer::Walk& walk, const float* input) {
-            const auto& [weights, rows, inWholeState, fromHidden, hidden, reset] = walk;
+            const auto& [weights, rows, stateOffset, fromHidden, hidden, reset] = walk;
             const float* const matrix = run.in<float>(weights.hidden);
             const float* const bias = weights.hiddenBias ? run.in<float>(*weights.hiddenBias) : nullptr;
             multiply(rows, gates * size, size, {hidden, size, false}, {matrix, size, true}, fromHidden,

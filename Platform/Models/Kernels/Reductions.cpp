@@ -17,7 +17,7 @@ namespace {
 
 using Integer = std::int32_t;
 
-// What is done with the elements: `take` converts each one, `join` combines two results, and `finish`
+// What is done with the elements: `map` converts each one, `combine` joins two results, and `finish`
 // converts the last result, given the number of elements.
 
 template<typename T>
@@ -40,11 +40,11 @@ struct Sum {
     template<typename T>
     static constexpr T start = 0;
     template<typename T>
-    static T take(T x) {
+    static T map(T x) {
         return x;
     }
     template<typename T>
-    static T join(T a, T b) {
+    static T combine(T a, T b) {
         return sumOf(a, b);
     }
     template<typename T>
@@ -66,17 +66,17 @@ struct LogOfSum : Sum {
 };
 struct SumOfSquares : Sum {
     template<typename T>
-    static T take(T x) {
+    static T map(T x) {
         return productOf(x, x);
     }
 };
 struct SumOfMagnitudes : Sum {
     template<typename T>
-    static T take(T x) {
+    static T map(T x) {
         return x < 0 ? productOf(x, T{-1}) : x;
     }
 };
-struct Length : SumOfSquares {
+struct EuclideanNorm : SumOfSquares {
     template<typename T>
     static T finish(T x, std::int64_t) {
         return static_cast<T>(std::sqrt(x));
@@ -86,7 +86,7 @@ struct Product : Sum {
     template<typename T>
     static constexpr T start = 1;
     template<typename T>
-    static T join(T a, T b) {
+    static T combine(T a, T b) {
         return productOf(a, b);
     }
 };
@@ -95,7 +95,7 @@ struct Largest : Sum {
     static constexpr T start = std::is_integral_v<T> ? std::numeric_limits<T>::min()
                                                      : -std::numeric_limits<T>::infinity();
     template<typename T>
-    static T join(T a, T b) {
+    static T combine(T a, T b) {
         return a < b ? b : a;
     }
 };
@@ -104,7 +104,7 @@ struct Smallest : Sum {
     static constexpr T start = std::is_integral_v<T> ? std::numeric_limits<T>::max()
                                                      : std::numeric_limits<T>::infinity();
     template<typename T>
-    static T join(T a, T b) {
+    static T combine(T a, T b) {
         return a > b ? b : a;
     }
 };
@@ -119,19 +119,19 @@ LAVENA_VECTORIZED T reduceRun(const T* x, std::int64_t count) {
     std::int64_t i = 0;
     for (; i + lanes <= count; i += lanes)
         for (std::int64_t lane = 0; lane < lanes; ++lane)
-            partial[lane] = Operation::join(partial[lane], Operation::take(x[i + lane]));
-    for (; i < count; ++i) partial[i % lanes] = Operation::join(partial[i % lanes], Operation::take(x[i]));
+            partial[lane] = Operation::combine(partial[lane], Operation::map(x[i + lane]));
+    for (; i < count; ++i) partial[i % lanes] = Operation::combine(partial[i % lanes], Operation::map(x[i]));
     for (std::int64_t half = lanes / 2; half > 0; half /= 2)
         for (std::int64_t lane = 0; lane < half; ++lane)
-            partial[lane] = Operation::join(partial[lane], partial[lane + half]);
+            partial[lane] = Operation::combine(partial[lane], partial[lane + half]);
     return partial[0];
 }
 
 /// Combines each element of a run with the result at the same position.
 template<typename Operation, typename T>
-LAVENA_VECTORIZED void reduceBeside(const T* x, T* to, std::int64_t count) {
+LAVENA_VECTORIZED void reduceElementwise(const T* x, T* to, std::int64_t count) {
 #pragma GCC ivdep
-    for (std::int64_t i = 0; i < count; ++i) to[i] = Operation::join(to[i], Operation::take(x[i]));
+    for (std::int64_t i = 0; i < count; ++i) to[i] = Operation::combine(to[i], Operation::map(x[i]));
 }
 
 /// The dimensions of a tensor in groups that are kept or reduced together.
@@ -175,9 +175,9 @@ void reduceGroups(const std::vector<Groups::Group>& groups, std::size_t depth, s
     const Groups::Group& group = groups[depth];
     if (depth + 1 == groups.size()) {
         if (group.isReduced)
-            *to = Operation::join(*to, reduceRun<Operation>(x, group.size));
+            *to = Operation::combine(*to, reduceRun<Operation>(x, group.size));
         else
-            reduceBeside<Operation>(x, to, group.size);
+            reduceElementwise<Operation>(x, to, group.size);
         return;
     }
     const std::int64_t inner = size / group.size;
@@ -192,7 +192,7 @@ void reduceAll(const Groups& plan, std::int64_t size, const T* x, T* to) {
     if (size == 0) return;
     const auto& groups = plan.groups;
     if (groups.empty()) {
-        *to = Operation::join(*to, Operation::take(*x));
+        *to = Operation::combine(*to, Operation::map(*x));
     } else if (!groups[0].isReduced && groups.size() > 1) {
         // The parts of the first group have separate results.
         const std::int64_t inner = size / groups[0].size;
@@ -203,7 +203,7 @@ void reduceAll(const Groups& plan, std::int64_t size, const T* x, T* to) {
     } else if (groups.size() == 2) {
         parallelFor(groups[1].size, groups[0].size, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t row = 0; row < groups[0].size; ++row)
-                reduceBeside<Operation>(x + row * groups[1].size + first, to + first, last - first);
+                reduceElementwise<Operation>(x + row * groups[1].size + first, to + first, last - first);
         });
     } else {
         reduceGroups<Operation>(groups, 0, size, x, to);
@@ -280,17 +280,17 @@ Kernel reduceLogSumExp(Call& call) {
 struct Axis {
     Operand x;
     std::int64_t outer = 1, count = 1, inner = 1;
-    std::size_t place = 0;
+    std::size_t index = 0;
 
     explicit Axis(Call& call, std::int64_t otherwise) : x(call.input("x")) {
         const Shape& shape = x.type.shape;
         if (shape.empty()) call.refuse("a single number has no axis");
         const auto rank = static_cast<std::int64_t>(shape.size());
-        place = call.has("axis") ? call.axis(shape.size())
+        index = call.has("axis") ? call.axis(shape.size())
                                  : static_cast<std::size_t>(otherwise < 0 ? otherwise + rank : otherwise);
-        for (std::size_t i = 0; i < place; ++i) outer *= shape[i];
-        count = shape[place];
-        for (std::size_t i = place + 1; i < shape.size(); ++i) inner *= shape[i];
+        for (std::size_t i = 0; i < index; ++i) outer *= shape[i];
+        count = shape[index];
+        for (std::size_t i = index + 1; i < shape.size(); ++i) inner *= shape[i];
     }
 };
 
@@ -311,7 +311,8 @@ Kernel indexOfBest(const Axis& axis, Shape result) {
                     if (best == axis.count) best = 0;
                 } else {
                     for (std::int64_t j = 1; j < axis.count; ++j)
-                        if (Operation::join(x[best * axis.inner], x[j * axis.inner]) != x[best * axis.inner])
+                        if (Operation::combine(x[best * axis.inner], x[j * axis.inner]) !=
+                            x[best * axis.inner])
                             best = j;
                 }
                 to[i] = static_cast<Integer>(best);
@@ -327,9 +328,9 @@ Kernel reduceArg(Call& call) {
     if (axis.count == 0) call.refuse("there is nothing to choose from");
     Shape result = axis.x.type.shape;
     if (call.boolean("keep_dims", false))
-        result[axis.place] = 1;
+        result[axis.index] = 1;
     else
-        result.erase(result.begin() + static_cast<std::ptrdiff_t>(axis.place));
+        result.erase(result.begin() + static_cast<std::ptrdiff_t>(axis.index));
     return axis.x.type.kind == Kind::real ? indexOfBest<Operation, float>(axis, std::move(result))
                                           : indexOfBest<Operation, Integer>(axis, std::move(result));
 }
@@ -367,21 +368,21 @@ Kernel cumsum(Call& call) {
 // Sorting. An element and its index form one integer, so that equal elements keep their order and NaN can be
 // sorted.
 
-std::int64_t sortKey(Integer element, Kind kind, bool isAscending, std::int64_t place) {
+std::int64_t sortKey(Integer element, Kind kind, bool isAscending, std::int64_t index) {
     if (kind == Kind::real) {
         if (std::bit_cast<float>(element) == 0) element = 0; // -0 and 0 are equal
         element ^= element >> 31 & std::numeric_limits<Integer>::max();
     }
-    return std::int64_t{isAscending ? element : ~element} * (std::int64_t{1} << 32) + place;
+    return std::int64_t{isAscending ? element : ~element} * (std::int64_t{1} << 32) + index;
 }
 
 /// The `taken` smallest (or largest) elements along the axis: their values, their indices, or both.
-Kernel sorted(const Axis& axis, std::int64_t taken, bool isAscending, bool givesValues, bool givesPlaces) {
+Kernel sorted(const Axis& axis, std::int64_t taken, bool isAscending, bool givesValues, bool givesIndices) {
     Kernel kernel;
     Shape shape = axis.x.type.shape;
-    shape[axis.place] = taken;
+    shape[axis.index] = taken;
     if (givesValues) kernel.results.push_back({axis.x.type.kind, shape});
-    if (givesPlaces) kernel.results.push_back({Kind::integer, shape});
+    if (givesIndices) kernel.results.push_back({Kind::integer, shape});
     kernel.scratchBytes = static_cast<std::size_t>(axis.count) * sizeof(std::int64_t);
     kernel.run = [=](const Run& run) {
         std::int64_t* const keys = run.scratch<std::int64_t>();
@@ -396,9 +397,9 @@ Kernel sorted(const Axis& axis, std::int64_t taken, bool isAscending, bool gives
                 std::sort(keys, keys + axis.count);
             std::int64_t to = i / axis.inner * taken * axis.inner + i % axis.inner;
             for (std::int64_t j = 0; j < taken; ++j, to += axis.inner) {
-                const std::int64_t place = keys[j] & 0xFFFFFFFF;
-                if (givesValues) run.out<Integer>()[to] = from[place * axis.inner];
-                if (givesPlaces) run.out<Integer>(givesValues ? 1 : 0)[to] = static_cast<Integer>(place);
+                const std::int64_t index = keys[j] & 0xFFFFFFFF;
+                if (givesValues) run.out<Integer>()[to] = from[index * axis.inner];
+                if (givesIndices) run.out<Integer>(givesValues ? 1 : 0)[to] = static_cast<Integer>(index);
             }
         }
     };
@@ -425,7 +426,7 @@ void addReductions(KernelTable& table) {
     table["reduce_argmax"] = reduceArg<Largest>;
     table["reduce_argmin"] = reduceArg<Smallest>;
     table["reduce_l1_norm"] = reduce<SumOfMagnitudes>;
-    table["reduce_l2_norm"] = reduce<Length>;
+    table["reduce_l2_norm"] = reduce<EuclideanNorm>;
     table["reduce_log_sum"] = reduce<LogOfSum>;
     table["reduce_log_sum_exp"] = reduceLogSumExp;
     table["reduce_max"] = reduce<Largest>;

@@ -12,7 +12,7 @@ namespace {
 
 /// Returns 1.7 for 1.70000005, which is the same in single precision. The choice of the nearest element may
 /// depend on the difference.
-double asWritten(float number) {
+double shortestDecimal(float number) {
     char text[32];
     double value = 0;
     std::from_chars(text, std::to_chars(std::begin(text), std::end(text), number).ptr, value);
@@ -20,7 +20,7 @@ double asWritten(float number) {
 }
 
 /// How a dimension is resized.
-struct Stretch {
+struct ResizedAxis {
     std::int64_t from = 0, to = 0;
     double step = 1; ///< in the source, for each element of the result
 };
@@ -28,14 +28,14 @@ struct Stretch {
 /// Converters compute the factor from two sizes, and it then stands for their exact ratio: 2.500004 for
 /// 65/26. A factor that somebody chose is used as it is: with 1.5, 11 elements become 16, and the remaining
 /// half is never reached.
-Stretch stretched(Call& call, const Shape& shape, std::size_t axis, std::string_view side) {
+ResizedAxis resizedAxis(Call& call, const Shape& shape, std::size_t axis, std::string_view side) {
     const std::int64_t from = shape[axis];
     const auto bySizes = [&](std::int64_t to) {
-        return Stretch{from, to, static_cast<double>(from) / static_cast<double>(to)};
+        return ResizedAxis{from, to, static_cast<double>(from) / static_cast<double>(to)};
     };
     if (const std::string target = fmt::format("target_size_{}", side); call.has(target))
         return bySizes(call.integer(target));
-    const double factor = asWritten(call.real(fmt::format("scale_factor_{}", side), 1));
+    const double factor = shortestDecimal(call.real(fmt::format("scale_factor_{}", side), 1));
     const double size = static_cast<double>(from) * factor;
     constexpr double most = 1 << 30;
     if (!(size >= 0 && size < most)) call.refuse("its factor is impossible");
@@ -46,14 +46,14 @@ Stretch stretched(Call& call, const Shape& shape, std::size_t axis, std::string_
         to = declared[axis];
     const double rounding = 1e-3 + 1e-6 * size;
     return std::fabs(size - static_cast<double>(to)) <= rounding ? bySizes(to)
-                                                                 : Stretch{from, to, 1 / factor};
+                                                                 : ResizedAxis{from, to, 1 / factor};
 }
 
 /// A tensor whose last two dimensions are resized.
 struct Planes {
     Operand x;
     std::int64_t count = 0;
-    Stretch height, width;
+    ResizedAxis height, width;
     TensorType result;
 
     explicit Planes(Call& call) : x(call.input("x")), result(x.type) {
@@ -61,8 +61,8 @@ struct Planes {
         const std::size_t rank = shape.size();
         if (rank < 3) call.refuse("it takes planes with channels");
         count = product(shape, 0, rank - 2);
-        height = stretched(call, x.type.shape, rank - 2, "height");
-        width = stretched(call, x.type.shape, rank - 1, "width");
+        height = resizedAxis(call, x.type.shape, rank - 2, "height");
+        width = resizedAxis(call, x.type.shape, rank - 1, "width");
         if (height.to < 0 || width.to < 0) call.refuse("its size is negative");
         shape[rank - 2] = height.to, shape[rank - 1] = width.to;
         if (height.from * width.from == 0 && result.count() > 0) call.refuse("there is nothing to stretch");
@@ -84,7 +84,7 @@ struct Nearest {
     std::int64_t size;
     float step;
 
-    explicit Nearest(const Stretch& stretch) : size(stretch.from), step(static_cast<float>(stretch.step)) {}
+    explicit Nearest(const ResizedAxis& axis) : size(axis.from), step(static_cast<float>(axis.step)) {}
     std::int64_t operator()(std::int64_t i) const {
         return std::min(static_cast<std::int64_t>(static_cast<float>(i) * step), size - 1);
     }
@@ -108,7 +108,7 @@ Kernel upsampleNearest(Call& call) {
 }
 
 /// Two neighbours, and the weight of the second.
-struct Between {
+struct Interpolation {
     std::int64_t first, second;
     float share;
 };
@@ -117,12 +117,12 @@ struct Linear {
     std::int64_t size;
     double step, shift = 0; ///< the position in the source is (i + shift) * step - shift
 
-    Linear(const Stretch& stretch, bool alignsCorners, bool fromCentres)
-        : size(stretch.from), step(stretch.step), shift(fromCentres ? 0.5 : 0) {
+    Linear(const ResizedAxis& axis, bool alignsCorners, bool fromCentres)
+        : size(axis.from), step(axis.step), shift(fromCentres ? 0.5 : 0) {
         if (alignsCorners)
-            step = stretch.to > 1 ? static_cast<double>(size - 1) / static_cast<double>(stretch.to - 1) : 0;
+            step = axis.to > 1 ? static_cast<double>(size - 1) / static_cast<double>(axis.to - 1) : 0;
     }
-    Between operator()(std::int64_t i) const {
+    Interpolation operator()(std::int64_t i) const {
         const double place =
             std::clamp((static_cast<double>(i) + shift) * step - shift, 0.0, static_cast<double>(size - 1));
         const auto first = static_cast<std::int64_t>(place);
@@ -139,7 +139,7 @@ Kernel bilinear(Call& call, bool alignsCorners, bool fromCentres) {
     kernel.results = {planes.result};
     kernel.run = [=](const Run& run) {
         planes.forEachLine(16, [&](std::int64_t plane, std::int64_t line, std::int64_t to) {
-            const Between row = rows(line);
+            const Interpolation row = rows(line);
             const auto lineAt = [&](std::int64_t number) {
                 return run.in<float>(planes.x) + (plane * planes.height.from + number) * planes.width.from;
             };

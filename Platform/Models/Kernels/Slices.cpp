@@ -20,8 +20,8 @@ struct Slice {
     Shape sizes;
     Shape strides;
     Shape begin;
-    std::vector<bool> isMasked; ///< starts at the edge, whatever `late` says
-    std::optional<Operand> late;
+    std::vector<bool> isMasked; ///< starts at the edge, whatever `dynamicBegin` says
+    std::optional<Operand> dynamicBegin;
 
     Shape steps() const {
         Shape steps = rowMajorSteps(shape);
@@ -30,7 +30,7 @@ struct Slice {
     }
 
     std::int64_t offset(const Run* run) const {
-        const Element* const given = late && run ? run->in<Element>(*late) : nullptr;
+        const Element* const given = dynamicBegin && run ? run->in<Element>(*dynamicBegin) : nullptr;
         std::int64_t offset = 0, step = 1;
         for (std::size_t i = shape.size(); i-- > 0; step *= shape[i]) {
             std::int64_t first = begin[i];
@@ -44,7 +44,7 @@ struct Slice {
     }
 
     /// Whether the slice is contiguous, so that nothing needs to be copied.
-    bool liesTogether() const {
+    bool isContiguous() const {
         std::size_t i = 0;
         while (i < shape.size() && sizes[i] == 1) ++i;
         if (i < shape.size() && strides[i] != 1) return false;
@@ -62,19 +62,20 @@ std::vector<std::int64_t> perDimension(Call& call, std::string_view argument, st
 }
 
 /// Returns the slice that begin, end, stride and the masks describe. If its start isn't known yet,
-/// `lateSizes` must be its size.
-Slice sliceByIndex(Call& call, const Shape& shape, const std::vector<bool>& single, const Shape* lateSizes) {
+/// `dynamicSizes` must be its size.
+Slice sliceByIndex(Call& call, const Shape& shape, const std::vector<bool>& single,
+                   const Shape* dynamicSizes) {
     const std::size_t rank = shape.size();
     Slice slice{shape, Shape(rank, 1), perDimension(call, "stride", rank, 1), Shape(rank, 0), {}, {}};
     const auto beginMask = perDimension(call, "begin_mask", rank, 0);
     const auto endMask = perDimension(call, "end_mask", rank, 0);
     for (const std::int64_t mask : beginMask) slice.isMasked.push_back(mask != 0);
 
-    if (lateSizes) {
-        slice.late = call.input("begin");
-        if (slice.late->type != TensorType{Kind::integer, {static_cast<std::int64_t>(rank)}})
+    if (dynamicSizes) {
+        slice.dynamicBegin = call.input("begin");
+        if (slice.dynamicBegin->type != TensorType{Kind::integer, {static_cast<std::int64_t>(rank)}})
             call.refuse("\"begin\" needs one number a dimension");
-        slice.sizes = *lateSizes;
+        slice.sizes = *dynamicSizes;
         for (std::size_t i = 0; i < rank; ++i)
             if (slice.strides[i] < 1 || slice.sizes[i] < 1 ||
                 (slice.sizes[i] - 1) * slice.strides[i] >= shape[i])
@@ -105,13 +106,13 @@ Slice sliceByIndex(Call& call, const Shape& shape, const std::vector<bool>& sing
     return slice;
 }
 
-std::vector<bool> singleIndexes(Call& call, std::size_t rank) {
+std::vector<bool> squeezedDimensions(Call& call, std::size_t rank) {
     std::vector<bool> single;
     for (const std::int64_t mask : perDimension(call, "squeeze_mask", rank, 0)) single.push_back(mask != 0);
     return single;
 }
 
-Shape withoutSingles(const Shape& sizes, const std::vector<bool>& single) {
+Shape squeezed(const Shape& sizes, const std::vector<bool>& single) {
     Shape result;
     for (std::size_t i = 0; i < sizes.size(); ++i)
         if (!single[i]) result.push_back(sizes[i]);
@@ -119,7 +120,7 @@ Shape withoutSingles(const Shape& sizes, const std::vector<bool>& single) {
 }
 
 /// The reverse: the sizes of the slice that a result of that shape comes from; empty if they don't fit.
-std::optional<Shape> withSingles(const Shape& shape, const std::vector<bool>& single) {
+std::optional<Shape> unsqueezed(const Shape& shape, const std::vector<bool>& single) {
     Shape sizes;
     auto next = shape.begin();
     for (const bool isSingle : single) {
@@ -134,7 +135,7 @@ Kernel read(const Operand& x, const Slice& slice, Shape result) {
     kernel.results = {{x.type.kind, std::move(result)}};
     if (kernel.results[0].count() == 0) {
         kernel.run = [](const Run&) {};
-    } else if (!slice.late && slice.liesTogether()) {
+    } else if (!slice.dynamicBegin && slice.isContiguous()) {
         kernel.views = {{x, slice.offset(nullptr)}};
     } else {
         const StridedCopy copy(slice.sizes, slice.steps(), rowMajorSteps(slice.sizes));
@@ -148,13 +149,13 @@ Kernel read(const Operand& x, const Slice& slice, Shape result) {
 Kernel sliceByIndex(Call& call) {
     const Operand x = call.input("x");
     const std::size_t rank = x.type.shape.size();
-    const auto single = singleIndexes(call, rank);
-    const bool isLate = !call.isKnown("begin") || (call.has("end") && !call.isKnown("end"));
+    const auto single = squeezedDimensions(call, rank);
+    const bool isDynamic = !call.isKnown("begin") || (call.has("end") && !call.isKnown("end"));
     std::optional<Shape> sizes;
-    if (const Shape declared = call.declared().shape; isLate && isKnown(declared))
-        sizes = withSingles(declared, single);
+    if (const Shape declared = call.declared().shape; isDynamic && isKnown(declared))
+        sizes = unsqueezed(declared, single);
     const Slice slice = sliceByIndex(call, x.type.shape, single, sizes ? &*sizes : nullptr);
-    return read(x, slice, withoutSingles(slice.sizes, single));
+    return read(x, slice, squeezed(slice.sizes, single));
 }
 
 Kernel sliceBySize(Call& call) {
@@ -163,10 +164,10 @@ Kernel sliceBySize(Call& call) {
     const std::size_t rank = shape.size();
     Slice slice{shape,          perDimension(call, "size", rank, -1), Shape(rank, 1),
                 Shape(rank, 0), std::vector<bool>(rank, false),       {}};
-    const bool isLate = !call.isKnown("begin") && std::ranges::count(slice.sizes, -1) == 0;
-    if (isLate) {
-        slice.late = call.input("begin");
-        if (slice.late->type != TensorType{Kind::integer, {static_cast<std::int64_t>(rank)}})
+    const bool isDynamic = !call.isKnown("begin") && std::ranges::count(slice.sizes, -1) == 0;
+    if (isDynamic) {
+        slice.dynamicBegin = call.input("begin");
+        if (slice.dynamicBegin->type != TensorType{Kind::integer, {static_cast<std::int64_t>(rank)}})
             call.refuse("\"begin\" needs one number a dimension");
     } else {
         slice.begin = perDimension(call, "begin", rank, 0);
@@ -184,11 +185,11 @@ Kernel sliceBySize(Call& call) {
 Kernel sliceUpdate(Call& call) {
     const Operand x = call.input("x"), update = call.input("update");
     const std::size_t rank = x.type.shape.size();
-    const auto single = singleIndexes(call, rank);
-    const auto sizes = withSingles(update.type.shape, single);
+    const auto single = squeezedDimensions(call, rank);
+    const auto sizes = unsqueezed(update.type.shape, single);
     if (!sizes || update.type.kind != x.type.kind) call.refuse("\"update\" doesn't fit the slice");
-    const bool isLate = !call.isKnown("begin") || !call.isKnown("end");
-    const Slice slice = sliceByIndex(call, x.type.shape, single, isLate ? &*sizes : nullptr);
+    const bool isDynamic = !call.isKnown("begin") || !call.isKnown("end");
+    const Slice slice = sliceByIndex(call, x.type.shape, single, isDynamic ? &*sizes : nullptr);
     if (slice.sizes != *sizes) call.refuse("\"update\" doesn't fit the slice");
     const StridedCopy copy(slice.sizes, rowMajorSteps(slice.sizes), slice.steps());
     const auto bytes = static_cast<std::size_t>(x.type.count()) * sizeof(Element);

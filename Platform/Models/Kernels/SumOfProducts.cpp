@@ -9,16 +9,16 @@ namespace {
 
 using Factors = std::array<const float*, 4>;
 
-// Each bit of `moving` tells whether a factor varies along the row or is a single number.
-template<std::size_t moving>
+// Each bit of `varying` tells whether a factor varies along the row or is a single number.
+template<std::size_t varying>
 LAVENA_VECTORIZED void sumRows(Factors from, const std::array<std::int64_t, 4>& steps, float* to,
                                std::int64_t rows, std::int64_t run) {
     for (std::int64_t row = 0; row < rows; ++row) {
         const float *const a = from[0], *const b = from[1], *const c = from[2], *const d = from[3];
 #pragma GCC ivdep
         for (std::int64_t i = 0; i < run; ++i)
-            to[i] =
-                a[moving & 1 ? i : 0] * b[moving & 2 ? i : 0] + c[moving & 4 ? i : 0] * d[moving & 8 ? i : 0];
+            to[i] = a[varying & 1 ? i : 0] * b[varying & 2 ? i : 0] +
+                    c[varying & 4 ? i : 0] * d[varying & 8 ? i : 0];
         for (std::size_t n = 0; n < 4; ++n) from[n] += steps[n];
         to += run;
     }
@@ -27,9 +27,9 @@ LAVENA_VECTORIZED void sumRows(Factors from, const std::array<std::int64_t, 4>& 
 using Rows = void (*)(Factors, const std::array<std::int64_t, 4>&, float*, std::int64_t, std::int64_t);
 
 template<std::size_t... all>
-Rows rowsFor(std::size_t moving, std::index_sequence<all...>) {
+Rows rowsFor(std::size_t varying, std::index_sequence<all...>) {
     static constexpr Rows variants[] = {sumRows<all>...};
-    return variants[moving];
+    return variants[varying];
 }
 
 /// a · b + c · d, element by element: this is how a decoder without a state inserts a new column into its
@@ -39,9 +39,9 @@ Kernel prepareSumOfProducts(Call& call) {
                                          realInput(call, "d")};
     const Broadcast<4> plan(call, {&factors[0].type.shape, &factors[1].type.shape, &factors[2].type.shape,
                                    &factors[3].type.shape});
-    std::size_t moving = 0;
-    for (std::size_t n = 0; n < 4; ++n) moving |= static_cast<std::size_t>(plan.step[n]) << n;
-    const Rows rows = rowsFor(moving, std::make_index_sequence<16>());
+    std::size_t varying = 0;
+    for (std::size_t n = 0; n < 4; ++n) varying |= static_cast<std::size_t>(plan.step[n]) << n;
+    const Rows rows = rowsFor(varying, std::make_index_sequence<16>());
     Kernel kernel;
     kernel.results = {{Kind::real, plan.shape}};
     kernel.mayOverwriteInput = true;

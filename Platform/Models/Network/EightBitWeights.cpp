@@ -14,7 +14,7 @@ namespace {
 
 /// How an operation reads a value: row by row, column by column, or, if neither is set, in another way.
 struct Reading {
-    bool areRows = false, areColumns = false, isProduct = false;
+    bool byRow = false, byColumn = false, isProduct = false;
 };
 
 bool isSet(const Function& function, const Operation& operation, std::string_view name) {
@@ -30,12 +30,11 @@ Reading reading(const Function& function, const Operation& operation, const Oper
     const auto shapeOf = [&](ValueIndex value) { return function.values[value].type.shape; };
     if (argument.values.size() != 1) return {};
     const Shape& shape = shapeOf(argument.values[0]);
-    if (operation.type == "linear") return {.areRows = argument.name == "weight", .isProduct = true};
-    if (operation.type == "gather") return {.areRows = argument.name == "x" && shape.size() == 2};
+    if (operation.type == "linear") return {.byRow = argument.name == "weight", .isProduct = true};
+    if (operation.type == "gather") return {.byRow = argument.name == "x" && shape.size() == 2};
     if (operation.type == "matmul" && shape.size() == 2 && (argument.name == "x" || argument.name == "y")) {
-        const bool areRows =
-            isSet(function, operation, "transpose_" + argument.name) == (argument.name == "y");
-        return {.areRows = areRows, .areColumns = !areRows, .isProduct = true};
+        const bool byRow = isSet(function, operation, "transpose_" + argument.name) == (argument.name == "y");
+        return {.byRow = byRow, .byColumn = !byRow, .isProduct = true};
     }
     if (operation.type != "conv" || argument.name != "weight" || shape.size() < 3) return {};
     // Only with a single group: then the weights cover all input channels.
@@ -44,19 +43,19 @@ Reading reading(const Function& function, const Operation& operation, const Oper
             return other.name == "x" && other.values.size() == 1 &&
                    shapeOf(other.values[0]).size() == shape.size() && shapeOf(other.values[0])[1] == shape[1];
         });
-    return {.areRows = isOneGroup, .isProduct = true};
+    return {.byRow = isOneGroup, .isProduct = true};
 }
 
 } // namespace
 
-EightBitWeights::EightBitWeights(const Function& function, std::int64_t narrowest)
+EightBitWeights::EightBitWeights(const Function& function, std::int64_t minWidth)
     : use_(function.values.size(), Use::other) {
-    if (narrowest <= 0) return;
+    if (minWidth <= 0) return;
     struct Readings {
-        bool areRows = false, areColumns = false, areOther = false, areProducts = false;
+        bool byRow = false, byColumn = false, otherwise = false, inProduct = false;
     };
     std::vector<Readings> readings(function.values.size());
-    for (const ValueIndex result : function.body.results) readings[result].areOther = true;
+    for (const ValueIndex result : function.body.results) readings[result].otherwise = true;
     const auto& operations = function.body.operations;
     for (auto operation = operations.rbegin(); operation != operations.rend(); ++operation) {
         const bool isCast = operation->type == "cast" && operation->results.size() == 1;
@@ -71,22 +70,22 @@ EightBitWeights::EightBitWeights(const Function& function, std::int64_t narrowes
             const Reading own = isCast ? Reading() : reading(function, *operation, argument);
             for (const ValueIndex value : argument.values) {
                 Readings& all = readings[value];
-                all.areRows |= own.areRows || ofResult.areRows;
-                all.areColumns |= own.areColumns || ofResult.areColumns;
-                all.areOther |= isCast && isSame(value) ? ofResult.areOther : !own.areRows && !own.areColumns;
-                all.areProducts |= (own.isProduct && (own.areRows || own.areColumns)) || ofResult.areProducts;
+                all.byRow |= own.byRow || ofResult.byRow;
+                all.byColumn |= own.byColumn || ofResult.byColumn;
+                all.otherwise |= isCast && isSame(value) ? ofResult.otherwise : !own.byRow && !own.byColumn;
+                all.inProduct |= (own.isProduct && (own.byRow || own.byColumn)) || ofResult.inProduct;
             }
         }
         if (!operation->blocks.empty())
-            for (const ValueIndex value : valuesReadBy(*operation)) readings[value].areOther = true;
+            for (const ValueIndex value : valuesReadBy(*operation)) readings[value].otherwise = true;
     }
     for (std::size_t i = 0; i < use_.size(); ++i) {
         const ValueType& type = function.values[i].type;
         const Readings& all = readings[i];
-        if (all.areProducts && !all.areOther && all.areRows != all.areColumns &&
+        if (all.inProduct && !all.otherwise && all.byRow != all.byColumn &&
             kindOf(type.element) == Kind::real && isKnown(type.shape) && !type.shape.empty() &&
-            type.shape[0] >= narrowest && product(type.shape, 1) >= narrowest)
-            use_[i] = all.areRows ? Use::rows : Use::columns;
+            type.shape[0] >= minWidth && product(type.shape, 1) >= minWidth)
+            use_[i] = all.byRow ? Use::rows : Use::columns;
     }
 }
 
@@ -96,7 +95,7 @@ std::shared_ptr<const Constant> EightBitWeights::make(ValueIndex value, const Sh
     constant->shape = shape;
     EightBitMatrix::ReadRow readRow;
     const std::int64_t rows = shape[0], depth = product(shape, 1);
-    if (exchange(value)) {
+    if (isTransposed(value)) {
         std::swap(constant->shape[0], constant->shape[1]);
         readRow = [depth, rows, whole = assembled(shape, elements)](std::int64_t column, float* to) {
             for (std::int64_t row = 0; row < rows; ++row) to[row] = whole.reals()[row * depth + column];
@@ -109,7 +108,7 @@ std::shared_ptr<const Constant> EightBitWeights::make(ValueIndex value, const Sh
     return constant;
 }
 
-void EightBitWeights::adapt(Function& function) const {
+void EightBitWeights::adaptProducts(Function& function) const {
     const auto literal = [&](bool isSet) {
         const auto memory = std::make_shared<std::byte>(std::byte{isSet});
         auto constant = std::make_shared<Constant>();
@@ -119,18 +118,18 @@ void EightBitWeights::adapt(Function& function) const {
         function.values.push_back({"", {ElementType::boolean, {}, false}, std::move(constant)});
         return function.values.size() - 1;
     };
-    std::vector<bool> isExchanged(use_.size(), false);
+    std::vector<bool> wasTransposed(use_.size(), false);
     for (std::size_t i = 0; i < use_.size(); ++i) {
         Value& value = function.values[i];
-        if (!exchange(i) || !value.constant || !value.constant->eightBits) continue;
-        isExchanged[i] = true;
+        if (!isTransposed(i) || !value.constant || !value.constant->eightBits) continue;
+        wasTransposed[i] = true;
         value.type.shape = value.constant->shape;
     }
     for (Operation& operation : function.body.operations) {
         if (operation.type != "matmul") continue;
         std::vector<Operation::Argument> settings;
         for (const auto& argument : operation.arguments)
-            if (argument.values.size() == 1 && isExchanged[argument.values[0]])
+            if (argument.values.size() == 1 && wasTransposed[argument.values[0]])
                 settings.push_back({"transpose_" + argument.name, {literal(argument.name == "y")}});
         for (auto& setting : settings) {
             std::erase_if(operation.arguments, [&](const auto& old) { return old.name == setting.name; });

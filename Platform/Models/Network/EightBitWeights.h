@@ -12,17 +12,17 @@ namespace platform::network {
 /// read. Those whose columns a product sums up are transposed.
 class EightBitWeights {
 public:
-    /// `narrowest` is the minimum number of rows and of columns; 0 selects nothing.
-    EightBitWeights(const Function& function, std::int64_t narrowest);
+    /// `minWidth` is the minimum number of rows and of columns; 0 selects nothing.
+    EightBitWeights(const Function& function, std::int64_t minWidth);
 
-    bool contain(ValueIndex value) const { return use_[value] != Use::other; }
-    bool exchange(ValueIndex value) const { return use_[value] == Use::columns; }
+    bool contains(ValueIndex value) const { return use_[value] != Use::other; }
+    bool isTransposed(ValueIndex value) const { return use_[value] == Use::columns; }
 
     /// Makes such a constant from its elements. `shape` is its shape in the program.
     std::shared_ptr<const Constant> make(ValueIndex value, const Shape& shape,
                                          const Kernel::Pieces& elements) const;
     /// Adjusts the products to the transposed weights.
-    void adapt(Function& function) const;
+    void adaptProducts(Function& function) const;
 
 private:
     enum class Use { other, rows, columns };

@@ -89,7 +89,7 @@ ValueIndex KnownCall::single(std::string_view name) const {
 }
 
 Operand KnownCall::operandFor(ValueIndex index) {
-    const TensorType* type = knowledge_.type(index);
+    const TensorType* type = knownValues_.type(index);
     if (!type) throw NotYetKnown();
     const auto known = std::find(operands_.begin(), operands_.end(), index);
     const auto slot = static_cast<std::size_t>(known - operands_.begin());
@@ -98,14 +98,14 @@ Operand KnownCall::operandFor(ValueIndex index) {
 }
 
 Tensor KnownCall::elementsOf(ValueIndex index) const {
-    auto elements = knowledge_.elements(index);
+    auto elements = knownValues_.elements(index);
     if (!elements) throw NotYetKnown();
     return std::move(*elements);
 }
 
 ValueType KnownCall::declared(std::size_t result) const {
     if (result >= operation_.results.size()) refuse("it has too few results");
-    return knowledge_.value(operation_.results[result]).type;
+    return knownValues_.value(operation_.results[result]).type;
 }
 
 bool KnownCall::has(std::string_view name) const {
@@ -122,21 +122,21 @@ std::vector<Operand> KnownCall::inputs(std::string_view name) {
 }
 
 TensorType KnownCall::typeOf(std::string_view name) const {
-    const TensorType* type = knowledge_.type(single(name));
+    const TensorType* type = knownValues_.type(single(name));
     if (!type) throw NotYetKnown();
     return *type;
 }
 
 bool KnownCall::isKnown(std::string_view name) const {
     const ValueIndex index = single(name);
-    return knowledge_.value(index).constant || knowledge_.elements(index);
+    return knownValues_.value(index).constant || knownValues_.elements(index);
 }
 
 std::shared_ptr<const void> KnownCall::derived(std::string_view name, const std::string& form,
                                                const DerivedConstants::Make& make) {
     const ValueIndex index = single(name);
-    if (const auto& constant = knowledge_.value(index).constant)
-        return knowledge_.derivedConstants.get(*constant, form, make);
+    if (const auto& constant = knownValues_.value(index).constant)
+        return knownValues_.derivedConstants.get(*constant, form, make);
     return make(elementsOf(index));
 }
 
@@ -149,7 +149,7 @@ std::vector<Tensor> KnownCall::values(std::string_view name) {
 }
 
 std::shared_ptr<const Constant> KnownCall::constant(std::string_view name) const {
-    return knowledge_.value(single(name)).constant;
+    return knownValues_.value(single(name)).constant;
 }
 
 Kernel prepare(Call& call, bool inPieces) {
@@ -198,12 +198,12 @@ std::vector<Tensor> runOnce(const Kernel& kernel, const std::vector<Tensor>& ope
     return results;
 }
 
-std::vector<Tensor> evaluate(const Operation& operation, const Knowledge& knowledge) {
-    KnownCall call(operation, knowledge);
+std::vector<Tensor> evaluate(const Operation& operation, const KnownValues& knownValues) {
+    KnownCall call(operation, knownValues);
     const Kernel kernel = prepare(call);
     std::vector<Tensor> operands;
     for (const ValueIndex index : call.operands()) {
-        auto elements = knowledge.elements(index);
+        auto elements = knownValues.elements(index);
         if (!elements) throw NotYetKnown();
         operands.push_back(std::move(*elements));
     }

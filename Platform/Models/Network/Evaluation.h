@@ -23,8 +23,8 @@ Tensor expand(const Constant& constant);
 /// one of them needs it. Thread-safe.
 class DerivedConstants {
 public:
-    explicit DerivedConstants(std::int64_t width = 0) : eightBitWidth(width) {}
-    const std::int64_t eightBitWidth; ///< that of `MLModelConfiguration`
+    explicit DerivedConstants(std::int64_t width = 0) : minEightBitWidth(width) {}
+    const std::int64_t minEightBitWidth; ///< that of `MLModelConfiguration`
 
     using Make = std::function<std::shared_ptr<const void>(const Tensor&)>;
     std::shared_ptr<const void> get(const Constant& constant, const std::string& form, const Make& make);
@@ -38,10 +38,10 @@ private:
 };
 
 /// What is known about the values of a function: much while it is planned, everything while it runs.
-class Knowledge {
+class KnownValues {
 public:
-    explicit Knowledge(DerivedConstants& constants) : derivedConstants(constants) {}
-    virtual ~Knowledge() = default;
+    explicit KnownValues(DerivedConstants& constants) : derivedConstants(constants) {}
+    virtual ~KnownValues() = default;
     DerivedConstants& derivedConstants;
 
     virtual const Value& value(ValueIndex index) const = 0;
@@ -57,10 +57,10 @@ struct NotYetKnown {};
 /// The call that a `Prepare` receives. It answers from what is known so far.
 class KnownCall : public Call {
 public:
-    KnownCall(const Operation& operation, const Knowledge& knowledge)
-        : operation_(operation), knowledge_(knowledge) {}
+    KnownCall(const Operation& operation, const KnownValues& knownValues)
+        : operation_(operation), knownValues_(knownValues) {}
 
-    std::int64_t eightBitWidth() const override { return knowledge_.derivedConstants.eightBitWidth; }
+    std::int64_t minEightBitWidth() const override { return knownValues_.derivedConstants.minEightBitWidth; }
     const Operation& operation() const override { return operation_; }
     ValueType declared(std::size_t result) const override;
     bool has(std::string_view argument) const override;
@@ -88,7 +88,7 @@ private:
     Tensor elementsOf(ValueIndex index) const;
 
     const Operation& operation_;
-    const Knowledge& knowledge_;
+    const KnownValues& knownValues_;
     std::vector<ValueIndex> operands_;
     /// The last plan that `runBlock` made for each argument, with its parameter types.
     std::map<std::string, std::pair<std::vector<TensorType>, std::shared_ptr<const PlannedBlock>>> lastRun_;
@@ -102,7 +102,7 @@ Kernel prepare(Call& call, bool inPieces = false);
 std::vector<Tensor> runOnce(const Kernel& kernel, const std::vector<Tensor>& operands);
 
 /// Prepares and runs an operation whose arguments are all known.
-std::vector<Tensor> evaluate(const Operation& operation, const Knowledge& knowledge);
+std::vector<Tensor> evaluate(const Operation& operation, const KnownValues& knownValues);
 
 /// Whether an operation's results are random.
 bool isRandom(const Operation& operation);

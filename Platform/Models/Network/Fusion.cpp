@@ -39,15 +39,15 @@ public:
             Operation& operation = operations_[i];
             if (operation.results.size() != 1) continue;
             if (operation.type == "matmul")
-                joinAttention(operation);
+                fuseAttention(operation);
             else if (operation.type == "rsqrt")
-                joinNorm(i);
+                fuseLayerNorm(i);
             else if (operation.type == "gelu" || operation.type == "relu" || operation.type == "silu")
-                joinActivation(operation);
+                fuseActivation(operation);
             else if (operation.type == "conv")
-                joinFeedForward(operation);
+                fuseFeedForward(operation);
             else if (operation.type == "add")
-                joinSum(operation);
+                fuseSum(operation);
         }
     }
 
@@ -59,14 +59,14 @@ private:
     }
 
     /// Returns the operation that makes a value, if it is of that type.
-    Operation* maker(ValueIndex value, std::string_view type) const {
+    Operation* producer(ValueIndex value, std::string_view type) const {
         if (value == noValue || producer_[value] == nowhere) return nullptr;
         Operation& operation = operations_[producer_[value]];
         return operation.type == type && operation.results.size() == 1 ? &operation : nullptr;
     }
     /// The same, if the value has only one reader.
-    Operation* onlyMaker(ValueIndex value, std::string_view type) const {
-        Operation* const operation = maker(value, type);
+    Operation* unsharedProducer(ValueIndex value, std::string_view type) const {
+        Operation* const operation = producer(value, type);
         return operation && readers_[value] == 1 ? operation : nullptr;
     }
 
@@ -99,7 +99,7 @@ private:
     }
 
     /// Splits a product into a variable factor and a constant number.
-    std::optional<std::pair<ValueIndex, double>> scaled(const Operation& operation) const {
+    std::optional<std::pair<ValueIndex, double>> splitConstantFactor(const Operation& operation) const {
         const ValueIndex x = argument(operation, "x"), y = argument(operation, "y");
         if (const auto factor = number(y)) return std::pair(x, *factor);
         if (const auto factor = number(x)) return std::pair(y, *factor);
@@ -138,10 +138,10 @@ private:
     void stopReading(const Operation& operation) {
         for (const ValueIndex read : valuesReadBy(operation)) {
             if (--readers_[read] > 0 || producer_[read] == nowhere) continue;
-            const Operation& maker = operations_[producer_[read]];
-            if (std::all_of(maker.results.begin(), maker.results.end(),
+            const Operation& producer = operations_[producer_[read]];
+            if (std::all_of(producer.results.begin(), producer.results.end(),
                             [&](ValueIndex result) { return readers_[result] == 0; }))
-                stopReading(maker);
+                stopReading(producer);
         }
     }
     void startReading(const Operation& operation) {
@@ -158,20 +158,20 @@ private:
         stopReading(before);
     }
 
-    static bool stretchesTo(const Shape& shape, const Shape& whole) {
+    static bool broadcastsTo(const Shape& shape, const Shape& whole) {
         return shape.size() <= whole.size() &&
                std::equal(shape.rbegin(), shape.rend(), whole.rbegin(),
                           [](auto size, auto wanted) { return size == 1 || size == wanted; });
     }
 
     /// Matches scores = query · key, perhaps scaled and masked; softmax; its product with the values.
-    void joinAttention(Operation& last) {
+    void fuseAttention(Operation& last) {
         const ValueIndex x = argument(last, "x"), y = argument(last, "y");
         const bool transposesX = flag(last, "transpose_x"), transposesY = flag(last, "transpose_y");
         // value · weightsᵀ is the transposed result, weights · value the plain one.
-        const bool isTransposed = transposesY && onlyMaker(y, "softmax");
-        if (!isTransposed && (transposesX || !onlyMaker(x, "softmax"))) return;
-        const Operation& softmax = *maker(isTransposed ? y : x, "softmax");
+        const bool isTransposed = transposesY && unsharedProducer(y, "softmax");
+        if (!isTransposed && (transposesX || !unsharedProducer(x, "softmax"))) return;
+        const Operation& softmax = *producer(isTransposed ? y : x, "softmax");
         const ValueIndex value = isTransposed ? x : y;
         ValueIndex scores = argument(softmax, "x");
         if (scores == noValue) return;
@@ -180,21 +180,21 @@ private:
 
         ValueIndex mask = noValue;
         double scale = 1;
-        if (const Operation* const sum = onlyMaker(scores, "add")) {
+        if (const Operation* const sum = unsharedProducer(scores, "add")) {
             const ValueIndex a = argument(*sum, "x"), b = argument(*sum, "y");
             if (a == noValue || b == noValue) return;
-            const bool aIsScores = onlyMaker(a, "matmul") || onlyMaker(a, "mul");
+            const bool aIsScores = unsharedProducer(a, "matmul") || unsharedProducer(a, "mul");
             mask = aIsScores ? b : a;
             scores = aIsScores ? a : b;
         }
-        if (const Operation* const product = onlyMaker(scores, "mul")) {
-            const auto parts = scaled(*product);
+        if (const Operation* const product = unsharedProducer(scores, "mul")) {
+            const auto parts = splitConstantFactor(*product);
             if (!parts) return;
             scores = parts->first;
             scale = parts->second;
         }
-        const Operation* const first = onlyMaker(scores, "matmul");
-        if (!first || (mask != noValue && !stretchesTo(shapeOf(mask), shapeOf(scores)))) return;
+        const Operation* const first = unsharedProducer(scores, "matmul");
+        if (!first || (mask != noValue && !broadcastsTo(shapeOf(mask), shapeOf(scores)))) return;
         const ValueIndex query = argument(*first, "x"), key = argument(*first, "y");
         if (query == noValue || key == noValue || shapeOf(query).size() < 2 || shapeOf(key).size() < 2 ||
             shapeOf(value).size() < 2)
@@ -211,8 +211,8 @@ private:
         setting("result_is_transposed", isTransposed);
         arguments.push_back({"scale", {literal(ElementType::fp32, static_cast<float>(scale))}});
         const bool isOneQuery = isTransposed && flag(*first, "transpose_x") && shapeOf(query).back() == 1;
-        const Cache keys = isOneQuery ? cacheBehind(key) : Cache{},
-                    values = isOneQuery ? cacheBehind(value) : Cache{};
+        const Cache keys = isOneQuery ? cacheOf(key) : Cache{},
+                    values = isOneQuery ? cacheOf(value) : Cache{};
         const bool haveNewest = keys.sum && values.sum &&
                                 argument(*keys.sum, "b") == argument(*values.sum, "b") &&
                                 argument(*keys.sum, "d") == argument(*values.sum, "d");
@@ -238,9 +238,10 @@ private:
         Operation* reshape = nullptr;
         const Operation* sum = nullptr; ///< null if there is no such cache
     };
-    Cache cacheBehind(ValueIndex matrices) const {
-        Operation* const reshape = onlyMaker(matrices, "reshape");
-        const Operation* const sum = reshape ? onlyMaker(argument(*reshape, "x"), sumOfProducts) : nullptr;
+    Cache cacheOf(ValueIndex matrices) const {
+        Operation* const reshape = unsharedProducer(matrices, "reshape");
+        const Operation* const sum =
+            reshape ? unsharedProducer(argument(*reshape, "x"), sumOfProducts) : nullptr;
         const Shape whole = sum ? shapeOf(argument(*sum, "a")) : Shape();
         if (whole.empty() || std::ranges::count(whole, ValueType::unknown) > 0) return {};
         Shape row(whole.size(), 1), column = whole;
@@ -253,20 +254,20 @@ private:
 
     /// Matches centered = x - mean; centered * rsqrt(mean of centered² + epsilon), perhaps scaled and shifted
     /// by constants.
-    void joinNorm(std::size_t place) {
+    void fuseLayerNorm(std::size_t place) {
         const Operation& root = operations_[place];
-        const Operation* const variance = onlyMaker(argument(root, "x"), "reduce_mean");
+        const Operation* const variance = unsharedProducer(argument(root, "x"), "reduce_mean");
         if (!variance || !flag(*variance, "keep_dims")) return;
         ValueIndex centered = noValue;
-        if (const Operation* const square = onlyMaker(argument(*variance, "x"), "mul")) {
+        if (const Operation* const square = unsharedProducer(argument(*variance, "x"), "mul")) {
             if (argument(*square, "x") == argument(*square, "y")) centered = argument(*square, "x");
-        } else if (const Operation* const power = onlyMaker(argument(*variance, "x"), "square")) {
+        } else if (const Operation* const power = unsharedProducer(argument(*variance, "x"), "square")) {
             centered = argument(*power, "x");
         }
-        const Operation* const difference = maker(centered, "sub");
+        const Operation* const difference = producer(centered, "sub");
         if (!difference) return;
         const ValueIndex x = argument(*difference, "x");
-        const Operation* const mean = onlyMaker(argument(*difference, "y"), "reduce_mean");
+        const Operation* const mean = unsharedProducer(argument(*difference, "y"), "reduce_mean");
         if (!mean || argument(*mean, "x") != x || !flag(*mean, "keep_dims")) return;
         const auto axes = numbers(argument(*mean, "axes"));
         if (!axes || axes->size() != 1 || axes != numbers(argument(*variance, "axes"))) return;
@@ -329,7 +330,7 @@ private:
     /// into it.
     Operation* product(ValueIndex value) const {
         for (const char* const type : {"conv", "linear", fusedFeedForward})
-            if (Operation* const operation = onlyMaker(value, type))
+            if (Operation* const operation = unsharedProducer(value, type))
                 return argument(*operation, "addend") == noValue ? operation : nullptr;
         return nullptr;
     }
@@ -350,8 +351,8 @@ private:
     }
 
     /// Fuses two such convolutions with an activation in between.
-    void joinFeedForward(Operation& last) {
-        const Operation* const first = onlyMaker(argument(last, "x"), "conv");
+    void fuseFeedForward(Operation& last) {
+        const Operation* const first = unsharedProducer(argument(last, "x"), "conv");
         if (!first || argument(*first, "activation") == noValue || argument(*first, "addend") != noValue ||
             !isEightBitProduct(*first) || !isEightBitProduct(last))
             return;
@@ -365,7 +366,7 @@ private:
         replace(last, fusedFeedForward, std::move(arguments));
     }
 
-    void joinActivation(Operation& last) {
+    void fuseActivation(Operation& last) {
         const Operation* const before = product(argument(last, "x"));
         if (!before || argument(*before, "activation") != noValue) return;
         if (const Constant* const mode = constant(argument(last, "mode"));
@@ -376,13 +377,13 @@ private:
         replace(last, before->type, std::move(arguments));
     }
 
-    void joinSum(Operation& last) {
+    void fuseSum(Operation& last) {
         const ValueIndex x = argument(last, "x"), y = argument(last, "y");
         if (x == noValue || y == noValue || x == y) return;
-        const Operation *const first = onlyMaker(x, "mul"), *const second = onlyMaker(y, "mul");
+        const Operation *const first = unsharedProducer(x, "mul"), *const second = unsharedProducer(y, "mul");
         // Leave the scaled scores of an attention alone: they are fused with its softmax.
         const auto isScores = [&](const Operation* product) {
-            return maker(argument(*product, "x"), "matmul") || maker(argument(*product, "y"), "matmul");
+            return producer(argument(*product, "x"), "matmul") || producer(argument(*product, "y"), "matmul");
         };
         if (first && second && kindOf(function_.values[x].type.element) == Kind::real && !isScores(first) &&
             !isScores(second)) {

@@ -38,7 +38,7 @@ private:
 };
 
 /// Whether the parts are contiguous in the whole.
-bool fallsIntoRuns(const Shape& whole, const Shape& part) {
+bool arePartsContiguous(const Shape& whole, const Shape& part) {
     const auto axis = std::ranges::mismatch(whole, part).in1;
     return std::all_of(whole.begin(), axis, [](std::int64_t size) { return size == 1; });
 }
@@ -59,11 +59,11 @@ void readInputsInPlace(Function& function) {
                             });
         return isView ? reader : nullptr;
     };
-    const auto isOnlyTimesVector = [&](ValueIndex value) {
+    const auto isOnlyMultipliedByVector = [&](ValueIndex value) {
         const Operation* const reader = readers.only(value);
         return reader && std::ranges::any_of(reader->arguments, [&](const auto& argument) {
                    return std::ranges::count(argument.values, value) > 0 &&
-                          isTimesVector(function, *reader, argument.name);
+                          isMultipliedByVector(function, *reader, argument.name);
                });
     };
     for (const ValueIndex input : function.body.parameters) {
@@ -74,10 +74,10 @@ void readInputsInPlace(Function& function) {
         const Operation* const cast = viewOf(input, "cast");
         const ValueIndex whole = cast && isReal(typeOf(cast->results[0]).element) ? cast->results[0] : input;
         Operation* const split = viewOf(whole, "split");
-        if (!split || !fallsIntoRuns(type.shape, typeOf(split->results[0]).shape)) continue;
+        if (!split || !arePartsContiguous(type.shape, typeOf(split->results[0]).shape)) continue;
         type.isReadInPlace = std::ranges::all_of(split->results, [&](ValueIndex part) {
             const Operation* const reshape = viewOf(part, "reshape");
-            return reshape && isOnlyTimesVector(reshape->results[0]);
+            return reshape && isOnlyMultipliedByVector(reshape->results[0]);
         });
         if (type.isReadInPlace)
             for (auto& argument : split->arguments) std::ranges::replace(argument.values, whole, input);

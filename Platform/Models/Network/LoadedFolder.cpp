@@ -38,7 +38,7 @@ Identity identify(const std::filesystem::path& location) {
     return files;
 }
 
-void refuseUnknown(const Block& block, bool isInner = false) {
+void checkOperations(const Block& block, bool isInner = false) {
     for (const Operation& operation : block.operations) {
         if (isStateOperation(operation) && isInner)
             throw MLModelError(Reason::unsupported,
@@ -50,40 +50,43 @@ void refuseUnknown(const Block& block, bool isInner = false) {
             throw MLModelError(Reason::unsupported,
                                "The model uses an operation that this runtime lacks: \"" + operation.type +
                                    "\" (\"" + operation.name + "\").");
-        for (const auto& [name, inner] : operation.blocks) refuseUnknown(inner.body, true);
+        for (const auto& [name, inner] : operation.blocks) checkOperations(inner.body, true);
     }
 }
 
 } // namespace
 
 std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& path,
-                                                 std::int64_t eightBitWidth) {
+                                                 std::int64_t minEightBitWidth) {
     static std::mutex mutex;
-    static std::map<std::pair<Identity, std::int64_t>, std::weak_ptr<LoadedFolder>> living;
+    static std::map<std::pair<Identity, std::int64_t>, std::weak_ptr<LoadedFolder>> openFolders;
 
-    std::pair<Identity, std::int64_t> identity{{}, eightBitWidth};
+    std::pair<Identity, std::int64_t> identity{{}, minEightBitWidth};
     try {
         identity.first = identify(path);
     } catch (const std::filesystem::filesystem_error&) {
-        return std::make_shared<LoadedFolder>(path, eightBitWidth); // which reports the error better
+        return std::make_shared<LoadedFolder>(path, minEightBitWidth); // which reports the error better
     }
     {
         const std::lock_guard lock(mutex);
-        std::erase_if(living, [](const auto& entry) { return entry.second.expired(); });
-        if (const auto found = living.find(identity); found != living.end())
+        std::erase_if(openFolders, [](const auto& entry) { return entry.second.expired(); });
+        if (const auto found = openFolders.find(identity); found != openFolders.end())
             if (auto folder = found->second.lock()) return folder;
     }
-    auto folder = std::make_shared<LoadedFolder>(path, eightBitWidth);
+    auto folder = std::make_shared<LoadedFolder>(path, minEightBitWidth);
     const std::lock_guard lock(mutex);
-    auto& known = living[std::move(identity)];
+    auto& known = openFolders[std::move(identity)];
     if (auto other = known.lock()) return other; // another thread was faster
     known = folder;
     return folder;
 }
 
-LoadedFolder::LoadedFolder(const std::filesystem::path& path, std::int64_t eightBitWidth)
-    : program_(readProgram(path)), constants_(eightBitWidth) {
-    for (Function& function : program_.functions) functions_[function.name].function = &function;
+LoadedFolder::LoadedFolder(const std::filesystem::path& path, std::int64_t minEightBitWidth)
+    : program_(readProgram(path)), constants_(minEightBitWidth) {
+    for (Function& function : program_.functions) {
+        functionNames_.push_back(function.name);
+        functions_[function.name].function = &function;
+    }
 }
 
 void LoadedFolder::simplify(Function& function) {
@@ -91,7 +94,7 @@ void LoadedFolder::simplify(Function& function) {
     fuseOperations(function);
     for (Operation& operation : function.body.operations)
         for (auto& [name, block] : operation.blocks) {
-            takeConstants(block, function);
+            propagateConstants(block, function);
             simplify(block);
         }
 }
@@ -104,14 +107,14 @@ const Function& LoadedFolder::function(const std::string& name) {
     if (!found->second.isReady) {
         // Work on a copy, so that a failure leaves nothing half done for the next attempt.
         Function ready = *found->second.function;
-        refuseUnknown(ready.body);
+        checkOperations(ready.body);
         simplify(ready);
         // A model without 8-bit weights stays in single precision throughout.
         if (std::ranges::any_of(
                 ready.values, [](const Value& value) { return value.constant && value.constant->eightBits; }))
-            halveRepeated(ready);
+            storeReusedInHalfPrecision(ready);
         readInputsInPlace(ready);
-        keepConstants(ready);
+        loadConstants(ready);
         *found->second.function = std::move(ready);
         found->second.isReady = true;
     }

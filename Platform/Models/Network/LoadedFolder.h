@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 namespace platform::network {
 
@@ -14,14 +15,16 @@ namespace platform::network {
 /// changes the functions in `program()`.
 class LoadedFolder {
 public:
-    /// Reads a folder, or returns the one that an existing model was loaded from. `eightBitWidth` is that of
-    /// `MLModelConfiguration`.
+    /// Reads a folder, or returns the one that an existing model was loaded from. `minEightBitWidth` is that
+    /// of `MLModelConfiguration`.
     static std::shared_ptr<LoadedFolder> open(const std::filesystem::path& path,
-                                              std::int64_t eightBitWidth = 0);
-    explicit LoadedFolder(const std::filesystem::path& path, std::int64_t eightBitWidth = 0);
+                                              std::int64_t minEightBitWidth = 0);
+    explicit LoadedFolder(const std::filesystem::path& path, std::int64_t minEightBitWidth = 0);
 
     const Program& program() const { return program_; }
     DerivedConstants& constants() { return constants_; }
+    /// The names of the program's functions, in its order.
+    const std::vector<std::string>& functionNames() const { return functionNames_; }
 
     /// Returns the function of that name, ready to be planned. Throws `unsupported` if there is no kernel for
     /// one of its operations.
@@ -37,6 +40,7 @@ private:
 
     Program program_;
     DerivedConstants constants_;
+    std::vector<std::string> functionNames_;
     std::mutex mutex_; ///< guards the following members
     UnpackedWeights unpacked_;
     std::map<std::string, Entry> functions_;

@@ -19,7 +19,7 @@ namespace {
 using Reason = MLModelError::Reason;
 
 template<typename Action>
-auto withinMemory(const Action& action) {
+auto translateBadAlloc(const Action& action) {
     try {
         return action();
     } catch (const std::bad_alloc&) {
@@ -54,11 +54,11 @@ public:
 
     MLModel::Features predict(const MLFeatureProvider& given, const MLState* state,
                               const MLPredictionOptions& options) const override {
-        return withinMemory([&] { return run(given, state, options); });
+        return translateBadAlloc([&] { return run(given, state, options); });
     }
 
     std::vector<MLModel::Features> predictAll(std::span<const MLModel::Features> inputs) const override {
-        return withinMemory([&] { return runAll(inputs); });
+        return translateBadAlloc([&] { return runAll(inputs); });
     }
 
 private:
@@ -96,7 +96,7 @@ private:
     std::vector<MLModel::Features> runAll(std::span<const MLModel::Features> inputs) const {
         std::vector<std::size_t> starts; // of the groups that share work
         for (std::size_t i = 0; i < inputs.size(); ++i)
-            if (i == 0 || !shareWork(*inputs[i - 1], *inputs[i])) starts.push_back(i);
+            if (i == 0 || !canReuseResults(*inputs[i - 1], *inputs[i])) starts.push_back(i);
         const auto cores = static_cast<std::size_t>(coresInUse());
         const std::size_t rest = starts.size() % cores, alone = starts.size() - (2 * rest < cores ? rest : 0);
         starts.push_back(inputs.size());
@@ -107,13 +107,13 @@ private:
                 results[i] = run(*inputs[i], nullptr, {});
         };
         runParts(static_cast<std::int64_t>(alone),
-                 PartialWork([&](std::int64_t group) { predictGroup(static_cast<std::size_t>(group)); }));
+                 CallableRef([&](std::int64_t group) { predictGroup(static_cast<std::size_t>(group)); }));
         for (std::size_t group = alone; group + 1 < starts.size(); ++group) predictGroup(group);
         return results;
     }
 
     /// Whether the second prediction can reuse results of the first.
-    bool shareWork(const MLFeatureProvider& first, const MLFeatureProvider& second) const {
+    bool canReuseResults(const MLFeatureProvider& first, const MLFeatureProvider& second) const {
         const auto& reused = planFor(inputsFrom(first))->plan().reusedInputs();
         return !reused.empty() && std::all_of(reused.begin(), reused.end(), [&](std::size_t input) {
             const auto a = first.multiArray(inputs_[input].name), b = second.multiArray(inputs_[input].name);
@@ -137,14 +137,14 @@ private:
         for (std::size_t i = 0; i < inputs_.size(); ++i) {
             if (workspace.input(i).type.kind == Kind::half) {
                 inputs.arrays[i] =
-                    halvesOf(inputs.arrays[i], inputs.shapes[i], inputs_[i].feature->defaultValue);
+                    inHalfPrecision(inputs.arrays[i], inputs.shapes[i], inputs_[i].feature->defaultValue);
                 outside.push_back(inputs.arrays[i]->dataPointer());
                 continue;
             }
-            if (reusable.isFilled && !plan.isReadBesides(i)) continue;
+            if (reusable.isFilled && !plan.isAlwaysRead(i)) continue;
             const MLMultiArray place = arrayOver(workspace.input(i));
             if (inputs.arrays[i])
-                copyShared(*inputs.arrays[i], place);
+                copyInParallel(*inputs.arrays[i], place);
             else
                 place.fill(inputs_[i].feature->defaultValue);
         }
@@ -159,13 +159,13 @@ private:
     }
 
     /// Returns the array in half precision and contiguous: the given one itself if possible.
-    static MLMultiArray halvesOf(const std::optional<MLMultiArray>& given, const Shape& shape,
-                                 double defaultValue) {
+    static MLMultiArray inHalfPrecision(const std::optional<MLMultiArray>& given, const Shape& shape,
+                                        double defaultValue) {
         if (given && given->isContiguous() && given->dataType() == MLMultiArrayDataType::float16)
             return *given;
         const MLMultiArray halves(shape, MLMultiArrayDataType::float16);
         if (given)
-            copyShared(*given, halves);
+            copyInParallel(*given, halves);
         else
             halves.fill(defaultValue);
         return halves;
@@ -263,7 +263,7 @@ private:
 
     /// Copies an array. Large ones are copied by several threads, which are then awake for the first
     /// operations. `to` must be contiguous and not overlap `from`.
-    static void copyShared(const MLMultiArray& from, const MLMultiArray& to) {
+    static void copyInParallel(const MLMultiArray& from, const MLMultiArray& to) {
         if (!from.isContiguous()) return to.copyFrom(from);
         const auto part = [](const MLMultiArray& array, std::int64_t first, std::int64_t last) {
             auto* const start = static_cast<std::byte*>(array.dataPointer()) +
@@ -293,23 +293,18 @@ private:
 
 std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& location,
                                           const MLModelConfiguration& configuration) {
-    return withinMemory([&] {
-        return std::make_shared<NetworkBody>(LoadedFolder::open(location, configuration.eightBitWidth),
+    return translateBadAlloc([&] {
+        return std::make_shared<NetworkBody>(LoadedFolder::open(location, configuration.minEightBitWidth),
                                              configuration);
     });
 }
 
 void compile(const std::filesystem::path& package, const std::filesystem::path& folder) {
-    withinMemory([&] { compileToFolder(package, folder); });
+    translateBadAlloc([&] { compileToFolder(package, folder); });
 }
 
 std::vector<std::string> functionNames(const std::filesystem::path& location) {
-    return withinMemory([&] {
-        std::vector<std::string> names;
-        const std::shared_ptr<LoadedFolder> opened = LoadedFolder::open(location);
-        for (const Function& function : opened->program().functions) names.push_back(function.name);
-        return names;
-    });
+    return translateBadAlloc([&] { return LoadedFolder::open(location)->functionNames(); });
 }
 
 } // namespace platform::network

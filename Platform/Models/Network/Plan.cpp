@@ -17,15 +17,15 @@ Tensor copyOf(const Tensor& tensor) {
 } // namespace
 
 /// Everything is known while a plan runs.
-class Plan::RunKnowledge : public Knowledge {
+class Plan::RunValues : public KnownValues {
 public:
-    RunKnowledge(const Plan& plan, const Workspace& workspace)
-        : Knowledge(plan.constants_), plan_(plan), workspace_(workspace) {}
+    RunValues(const Plan& plan, const Workspace& workspace)
+        : KnownValues(plan.constants_), plan_(plan), workspace_(workspace) {}
 
     const Value& value(ValueIndex index) const override { return plan_.function_.values[index]; }
     const TensorType* type(ValueIndex index) const override {
         if (plan_.values_[index].isPlanned) return &plan_.values_[index].type;
-        return workspace_.late_[index].memory ? &workspace_.late_[index].type : nullptr;
+        return workspace_.dynamicValues_[index].memory ? &workspace_.dynamicValues_[index].type : nullptr;
     }
     std::optional<Tensor> elements(ValueIndex index) const override {
         const Tensor tensor = plan_.tensorOf(workspace_, index);
@@ -48,9 +48,9 @@ std::unique_ptr<Plan::Workspace> Plan::makeWorkspace(void* arena) const {
     auto workspace = std::make_unique<Workspace>();
     workspace->regions_.assign(firstStateRegion + stateCount_, 0);
     workspace->regions_[arenaRegion] = reinterpret_cast<std::uintptr_t>(arena);
-    workspace->late_.resize(values_.size());
-    workspace->operandPointers_.resize(mostOperands_);
-    workspace->resultPointers_.resize(mostResults_);
+    workspace->dynamicValues_.resize(values_.size());
+    workspace->operandPointers_.resize(maxOperands_);
+    workspace->resultPointers_.resize(maxResults_);
     for (const ValueIndex input : inputs_) workspace->inputs_.push_back(tensorOf(*workspace, input));
     workspace->outputs_.resize(function_.body.results.size());
     return workspace;
@@ -58,7 +58,7 @@ std::unique_ptr<Plan::Workspace> Plan::makeWorkspace(void* arena) const {
 
 Tensor Plan::tensorOf(const Workspace& workspace, ValueIndex index) const {
     const PlannedValue& value = values_[index];
-    if (!value.isPlanned) return workspace.late_[index];
+    if (!value.isPlanned) return workspace.dynamicValues_[index];
     Tensor tensor;
     tensor.type = value.type;
     tensor.memory = {std::shared_ptr<void>(), addressOf(workspace, value.place)};
@@ -90,8 +90,8 @@ void Plan::runSteps(Workspace& workspace, const std::vector<void*>& states, std:
     void** results = workspace.resultPointers_.data();
     for (std::size_t number = first; number < steps_.size(); ++number) {
         const Step& step = steps_[number];
-        if (step.late) {
-            runLate(step, workspace);
+        if (step.dynamicOperation) {
+            runDynamic(step, workspace);
             continue;
         }
         for (std::size_t i = 0; i < step.operands.size(); ++i)
@@ -112,43 +112,44 @@ std::optional<std::vector<TensorType>> Plan::resultTypes() const {
 }
 
 void Plan::updateStates(Workspace& workspace) const {
-    std::vector<Tensor> news;
+    std::vector<Tensor> newValues;
     for (const StateUpdate& update : stateUpdates_) {
         Tensor tensor = tensorOf(workspace, update.value);
         // A value in another state's memory would be lost if that state were updated first.
         const std::size_t region =
             values_[update.value].isPlanned ? values_[update.value].place.region : arenaRegion;
         if (region >= firstStateRegion && region != firstStateRegion + update.state) tensor = copyOf(tensor);
-        news.push_back(std::move(tensor));
+        newValues.push_back(std::move(tensor));
     }
-    for (std::size_t i = 0; i < news.size(); ++i) {
+    for (std::size_t i = 0; i < newValues.size(); ++i) {
         void* state = addressOf(workspace, {firstStateRegion + stateUpdates_[i].state, 0});
-        if (news[i].memory.get() != state)
-            std::memcpy(state, news[i].memory.get(), static_cast<std::size_t>(news[i].type.bytes()));
+        if (newValues[i].memory.get() != state)
+            std::memcpy(state, newValues[i].memory.get(),
+                        static_cast<std::size_t>(newValues[i].type.bytes()));
     }
 }
 
-void Plan::runLate(const Step& step, Workspace& workspace) const {
-    const RunKnowledge knowledge(*this, workspace);
+void Plan::runDynamic(const Step& step, Workspace& workspace) const {
+    const RunValues knownValues(*this, workspace);
     std::vector<Tensor> results;
     try {
-        results = evaluate(*step.late, knowledge);
+        results = evaluate(*step.dynamicOperation, knownValues);
     } catch (const NotYetKnown&) {
-        throw MLModelError(MLModelError::Reason::damaged,
-                           "Operation \"" + step.late->name + "\" depends on something that nothing gives.");
+        throw MLModelError(MLModelError::Reason::damaged, "Operation \"" + step.dynamicOperation->name +
+                                                              "\" depends on something that nothing gives.");
     }
-    for (std::size_t i = 0; i < step.late->results.size(); ++i) {
-        const ValueIndex index = step.late->results[i];
+    for (std::size_t i = 0; i < step.dynamicOperation->results.size(); ++i) {
+        const ValueIndex index = step.dynamicOperation->results[i];
         const PlannedValue& value = values_[index];
         if (!value.isPlanned) {
             // A view into the workspace would become invalid when its memory is reused.
-            workspace.late_[index] =
+            workspace.dynamicValues_[index] =
                 results[i].memory.use_count() == 0 ? copyOf(results[i]) : std::move(results[i]);
             continue;
         }
         if (results[i].type.kind != value.type.kind || results[i].type.count() != value.type.count())
             throw MLModelError(MLModelError::Reason::damaged,
-                               "Operation \"" + step.late->name +
+                               "Operation \"" + step.dynamicOperation->name +
                                    "\" gives another shape than the model declares.");
         std::memmove(addressOf(workspace, value.place), results[i].memory.get(),
                      static_cast<std::size_t>(value.type.bytes()));

@@ -52,7 +52,7 @@ public:
         friend class Plan;
         std::shared_ptr<void> arena_;
         std::vector<std::uintptr_t> regions_;
-        std::vector<Tensor> late_;
+        std::vector<Tensor> dynamicValues_;
         std::vector<const void*> operandPointers_;
         std::vector<void*> resultPointers_;
         std::vector<Tensor> inputs_;
@@ -67,7 +67,7 @@ public:
     /// Allocates memory for the reusable results.
     Tensor makeReusable() const;
     /// Whether a run reads this input even if it is given the reusable results.
-    bool isReadBesides(std::size_t input) const { return isReadBesides_[input]; }
+    bool isAlwaysRead(std::size_t input) const { return isAlwaysRead_[input]; }
 
     /// `outside` points to the function's states in order, followed by the inputs that are read in place.
     /// `reusable` holds the reusable results: before the run if `isFilled`, otherwise after it.
@@ -83,7 +83,7 @@ public:
 
 private:
     class Builder;
-    class RunKnowledge;
+    class RunValues;
     Plan(const Function& function, DerivedConstants& constants)
         : function_(function), constants_(constants) {}
 
@@ -98,7 +98,7 @@ private:
     static constexpr std::size_t firstStateRegion = 3;
 
     struct PlannedValue {
-        bool isPlanned = false; ///< if not, the workspace's `late_` has its elements and type
+        bool isPlanned = false; ///< if not, the workspace's `dynamicValues_` has its elements and type
         TensorType type;
         Place place;
     };
@@ -107,7 +107,8 @@ private:
         std::vector<Place> operands;
         std::vector<Place> results;
         Place scratch;
-        const Operation* late = nullptr; ///< prepared in each run, because it needs what only a run knows
+        /// Prepared in each run, because it needs what only a run knows.
+        const Operation* dynamicOperation = nullptr;
     };
     struct StateUpdate {
         std::size_t state = 0;
@@ -120,7 +121,7 @@ private:
     }
     Tensor tensorOf(const Workspace& workspace, ValueIndex value) const;
     void runSteps(Workspace& workspace, const std::vector<void*>& states, std::size_t first) const;
-    void runLate(const Step& step, Workspace& workspace) const;
+    void runDynamic(const Step& step, Workspace& workspace) const;
 
     const Function& function_;
     DerivedConstants& constants_;
@@ -130,13 +131,13 @@ private:
     std::vector<StateUpdate> stateUpdates_;
     std::vector<ValueIndex> inputs_;
     std::vector<std::size_t> reusedInputs_;
-    std::vector<bool> isReadBesides_;
+    std::vector<bool> isAlwaysRead_;
     std::size_t reusableSteps_ = 0; ///< how many of the first steps make the reusable results
     std::size_t reusableBytes_ = 0;
     std::size_t arenaBytes_ = 64;
     std::size_t stateCount_ = 0;
-    std::size_t mostOperands_ = 0;
-    std::size_t mostResults_ = 0;
+    std::size_t maxOperands_ = 0;
+    std::size_t maxResults_ = 0;
 };
 
 } // namespace platform::network

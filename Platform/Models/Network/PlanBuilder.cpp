@@ -29,13 +29,13 @@ bool isStateOperation(const Operation& operation) {
 }
 
 /// Walks the operations once, those of the reusable part first; step numbers count from 1.
-class Plan::Builder : public Knowledge {
+class Plan::Builder : public KnownValues {
 public:
     /// Thrown if the reusable part has an operation that must be prepared in every run.
     struct NothingToReuse {};
 
     explicit Builder(Plan& plan)
-        : Knowledge(plan.constants_),
+        : KnownValues(plan.constants_),
           plan_(plan),
           function_(plan.function_),
           known_(function_.values.size()) {}
@@ -48,7 +48,7 @@ public:
         layOut();
         plan_.reusedInputs_ = reusable.inputs;
         for (const ValueIndex input : plan_.inputs_)
-            plan_.isReadBesides_.push_back(buffers_[known_[input].buffer].lastStep > lastReusable_);
+            plan_.isAlwaysRead_.push_back(buffers_[known_[input].buffer].lastStep > lastReusable_);
     }
 
     void buildBlock(const BlockParameters& given) {
@@ -57,7 +57,7 @@ public:
         const auto& parameters = function_.body.parameters;
         for (std::size_t i = 0; i < parameters.size(); ++i) {
             if (given.elements[i]) {
-                learn(parameters[i], *given.elements[i]);
+                setKnown(parameters[i], *given.elements[i]);
                 ++plan_.stateCount_;
                 continue;
             }
@@ -163,7 +163,7 @@ private:
         }
         for (std::size_t i = 0; i < plan_.inputs_.size(); ++i) {
             if (inputs.at(i).kind != Kind::half) {
-                newBuffer(plan_.inputs_[i], inputs[i], 0);
+                placeInNewBuffer(plan_.inputs_[i], inputs[i], 0);
                 continue;
             }
             placeOutside(plan_.inputs_[i], inputs[i]);
@@ -173,18 +173,18 @@ private:
 
     // Places a parameter in memory that is passed to each run.
     void placeOutside(ValueIndex parameter, const TensorType& type) {
-        newBuffer(parameter, type, 0);
+        placeInNewBuffer(parameter, type, 0);
         buffers_.back().start = {firstStateRegion + plan_.stateCount_++, 0};
     }
 
-    void newBuffer(ValueIndex value, const TensorType& type, std::size_t step) {
+    void placeInNewBuffer(ValueIndex value, const TensorType& type, std::size_t step) {
         known_[value].type = type;
         known_[value].buffer = buffers_.size();
         known_[value].offset = 0;
         buffers_.push_back({type.bytes(), step, std::max(lastRead_[value], step), {arenaRegion, 0}, true});
     }
 
-    void share(ValueIndex value, const TensorType& type, std::size_t buffer, std::int64_t offset) {
+    void placeInBuffer(ValueIndex value, const TensorType& type, std::size_t buffer, std::int64_t offset) {
         known_[value].type = type;
         known_[value].buffer = buffer;
         known_[value].offset = offset;
@@ -214,26 +214,26 @@ private:
         try {
             kernel = prepare(call);
         } catch (const NotYetKnown&) {
-            return addLate(operation, step);
+            return addDynamic(operation, step);
         }
         const auto& results = operation.results;
         if (!kernel->known.empty()) {
-            for (std::size_t i = 0; i < results.size(); ++i) learn(results[i], kernel->known[i]);
+            for (std::size_t i = 0; i < results.size(); ++i) setKnown(results[i], kernel->known[i]);
             return;
         }
         if (allKnown(call.operands()) && !isRandom(operation)) {
             std::vector<Tensor> operands;
             for (const ValueIndex operand : call.operands()) operands.push_back(*elements(operand));
             const auto tensors = runOnce(*kernel, operands);
-            for (std::size_t i = 0; i < results.size(); ++i) learn(results[i], tensors[i]);
+            for (std::size_t i = 0; i < results.size(); ++i) setKnown(results[i], tensors[i]);
             return;
         }
         for (const ValueIndex operand : call.operands()) makeReadable(operand);
         if (!kernel->views.empty()) {
             for (std::size_t i = 0; i < results.size(); ++i) {
                 const Known& source = known_[call.operands()[kernel->views[i].input.slot]];
-                share(results[i], kernel->results[i], source.buffer,
-                      source.offset + kernel->views[i].offset * source.type->elementBytes());
+                placeInBuffer(results[i], kernel->results[i], source.buffer,
+                              source.offset + kernel->views[i].offset * source.type->elementBytes());
             }
             return;
         }
@@ -256,9 +256,9 @@ private:
             }
             const ValueIndex result = operation.results[i];
             if (i == 0 && overwritten)
-                share(result, kernel.results[0], overwritten->buffer, overwritten->offset);
+                placeInBuffer(result, kernel.results[0], overwritten->buffer, overwritten->offset);
             else
-                newBuffer(result, kernel.results[i], step);
+                placeInNewBuffer(result, kernel.results[i], step);
             draft.results.push_back({known_[result].buffer, known_[result].offset});
         }
         if (kernel.scratchBytes > 0) {
@@ -266,8 +266,8 @@ private:
             buffers_.push_back(
                 {static_cast<std::int64_t>(kernel.scratchBytes), step, step, {arenaRegion, 0}, true});
         }
-        plan_.mostOperands_ = std::max(plan_.mostOperands_, operands.size());
-        plan_.mostResults_ = std::max(plan_.mostResults_, kernel.results.size());
+        plan_.maxOperands_ = std::max(plan_.maxOperands_, operands.size());
+        plan_.maxResults_ = std::max(plan_.maxResults_, kernel.results.size());
         plan_.steps_.push_back({std::move(kernel), {}, {}, {}, nullptr});
         drafts_.push_back(std::move(draft));
     }
@@ -297,7 +297,7 @@ private:
         return buffer.firstStep > 0 && buffer.firstStep <= lastReusable_;
     }
 
-    void addLate(const Operation& operation, std::size_t step) {
+    void addDynamic(const Operation& operation, std::size_t step) {
         if (step <= lastReusable_) throw NothingToReuse();
         for (const ValueIndex read : valuesReadBy(operation))
             if (function_.values[read].type.element != ElementType::string) makeReadable(read);
@@ -305,7 +305,7 @@ private:
             const ValueType& declared = function_.values[result].type;
             const auto& shape = declared.shape;
             if (std::find(shape.begin(), shape.end(), ValueType::unknown) == shape.end())
-                newBuffer(result, {kindOf(declared.element), shape}, step);
+                placeInNewBuffer(result, {kindOf(declared.element), shape}, step);
         }
         plan_.steps_.push_back({{}, {}, {}, {}, &operation});
         drafts_.push_back({});
@@ -341,10 +341,10 @@ private:
 
     void alias(ValueIndex value, ValueIndex source) {
         makeReadable(source);
-        share(value, *known_[source].type, known_[source].buffer, known_[source].offset);
+        placeInBuffer(value, *known_[source].type, known_[source].buffer, known_[source].offset);
     }
 
-    void learn(ValueIndex value, const Tensor& tensor) {
+    void setKnown(ValueIndex value, const Tensor& tensor) {
         known_[value].type = tensor.type;
         known_[value].elements = tensor;
     }

@@ -58,12 +58,12 @@ std::shared_ptr<const PlannedBlock> KnownCall::block(const std::string& name,
                                 replacesParameters ? parameters.size() : 0};
     std::vector<std::optional<Operand>> outside;
     for (const ValueIndex index : block.outside) {
-        given.elements.push_back(knowledge_.elements(index));
+        given.elements.push_back(knownValues_.elements(index));
         const auto& elements = given.elements.back();
         outside.push_back(elements ? std::nullopt : std::optional(operandFor(index)));
         given.types.push_back(elements ? elements->type : outside.back()->type);
     }
-    return std::make_shared<const BlockPlan>(Plan::makeForBlock(block, given, knowledge_.derivedConstants),
+    return std::make_shared<const BlockPlan>(Plan::makeForBlock(block, given, knownValues_.derivedConstants),
                                              std::move(outside));
 }
 

@@ -11,11 +11,11 @@
 namespace platform::network {
 namespace {
 
-constexpr std::size_t mostPlans = 8;
+constexpr std::size_t maxPlans = 8;
 
 /// Extends the growth from `before` to `now` by one more step. Empty if a dimension shrinks, because the next
 /// size may be too small for the model.
-std::vector<Shape> continued(const std::vector<Shape>& before, const std::vector<Shape>& now) {
+std::vector<Shape> extrapolated(const std::vector<Shape>& before, const std::vector<Shape>& now) {
     std::vector<Shape> next = now;
     for (std::size_t i = 0; i < next.size() && i < before.size(); ++i)
         for (std::size_t j = 0; j < next[i].size() && j < before[i].size(); ++j) {
@@ -25,14 +25,14 @@ std::vector<Shape> continued(const std::vector<Shape>& before, const std::vector
     return next;
 }
 
-struct Everybody {
+struct Registry {
     std::mutex mutex;
     std::set<PlansByShape*> plans;
 };
 
 // Never destroyed, because models may still be destroyed while the process exits.
-Everybody& everybody() {
-    static auto& shared = *new Everybody;
+Registry& registry() {
+    static auto& shared = *new Registry;
     return shared;
 }
 
@@ -43,18 +43,18 @@ PlansByShape::PlansByShape(const Function& function, DerivedConstants& constants
     for (const ValueIndex index : function.body.parameters)
         if (const ValueType& type = function.values[index].type; !type.isState)
             kinds_.push_back(type.isReadInPlace ? Kind::half : kindOf(type.element));
-    const std::lock_guard lock(everybody().mutex);
-    everybody().plans.insert(this);
+    const std::lock_guard lock(registry().mutex);
+    registry().plans.insert(this);
 }
 
 PlansByShape::~PlansByShape() {
-    const std::lock_guard lock(everybody().mutex);
-    everybody().plans.erase(this);
+    const std::lock_guard lock(registry().mutex);
+    registry().plans.erase(this);
 }
 
 void PlansByShape::releaseIdle() {
-    const std::lock_guard lock(everybody().mutex);
-    for (PlansByShape* each : everybody().plans) {
+    const std::lock_guard lock(registry().mutex);
+    for (PlansByShape* each : registry().plans) {
         const std::lock_guard ownLock(each->mutex_);
         for (const auto& plan : each->plans_) plan->releaseIdle();
     }
@@ -97,17 +97,17 @@ std::shared_ptr<PreparedPlan> PlansByShape::make(const std::vector<Shape>& shape
     // Other shapes may never come back, so free their memory before the new plan needs its own.
     for (const auto& other : plans_) other->releaseIdle();
     plans_.push_front(std::move(made));
-    if (plans_.size() > mostPlans) plans_.pop_back();
+    if (plans_.size() > maxPlans) plans_.pop_back();
     return plans_.front();
 }
 
 void PlansByShape::lookAhead(const std::vector<Shape>& shapes) {
     const std::lock_guard lock(mutex_);
     if (shapes == last_) return;
-    const bool goesOn = shapes == expected_;
-    expected_ = continued(std::exchange(last_, shapes), shapes);
+    const bool isAsExpected = shapes == expected_;
+    expected_ = extrapolated(std::exchange(last_, shapes), shapes);
     constexpr std::chrono::seconds now{0};
-    if (!goesOn || (ahead_.valid() && ahead_.wait_for(now) != std::future_status::ready)) return;
+    if (!isAsExpected || (ahead_.valid() && ahead_.wait_for(now) != std::future_status::ready)) return;
     try {
         // An exception stays in the future unread: it is thrown again if these shapes are really requested.
         ahead_ = std::async(std::launch::async, [this, next = expected_] {

@@ -20,11 +20,11 @@ PreparedPlan::Loan::Loan(PreparedPlan& from) : owner(from) {
 }
 
 PreparedPlan::Loan::~Loan() {
-    const std::uint64_t refused = refusedAllocations();
+    const std::uint64_t failures = failedAllocations();
     {
         const std::lock_guard lock(owner.mutex_);
         owner.idle_.push_back(std::move(workspace));
-        if (std::exchange(owner.refusedBefore_, refused) == refused) return;
+        if (std::exchange(owner.failedAllocationsBefore_, failures) == failures) return;
     }
     owner.releaseIdle(); // others need the memory now
 }

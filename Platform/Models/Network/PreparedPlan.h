@@ -49,9 +49,9 @@ private:
     const Plan plan_;
     std::mutex mutex_;
     std::vector<std::unique_ptr<Plan::Workspace>> idle_;
-    std::size_t workspaces_ = 0;      ///< number of workspaces, idle or in use
-    std::uint64_t refusedBefore_ = 0; ///< `refusedAllocations` when the last prediction ended
-    std::list<Reusable> kept_;        ///< most recently used first
+    std::size_t workspaces_ = 0;                ///< number of workspaces, idle or in use
+    std::uint64_t failedAllocationsBefore_ = 0; ///< `failedAllocations` when the last prediction ended
+    std::list<Reusable> kept_;                  ///< most recently used first
 };
 
 } // namespace platform::network

@@ -125,7 +125,7 @@ ReusableWork findReusableWork(const Function& function) {
     return work;
 }
 
-bool isTimesVector(const Function& function, const Operation& operation, std::string_view argument) {
+bool isMultipliedByVector(const Function& function, const Operation& operation, std::string_view argument) {
     const bool isMatrix = operation.type == "matmul" ? argument == "x" || argument == "y"
                                                      : operation.type == fusedAttention &&
                                                            (argument == "key" || argument == "value");
@@ -134,7 +134,7 @@ bool isTimesVector(const Function& function, const Operation& operation, std::st
     return result.size() > 2 && (result.back() == 1 || result[result.size() - 2] == 1);
 }
 
-void halveRepeated(Function& function) {
+void storeReusedInHalfPrecision(Function& function) {
     auto& operations = function.body.operations;
     const ReusableWork reusable = findReusableWork(function);
     if (reusable.operations.empty()) return;
@@ -144,9 +144,10 @@ void halveRepeated(Function& function) {
         if (reusable.operations[i]) continue;
         for (const auto& argument : operations[i].arguments)
             for (const ValueIndex read : argument.values)
-                readers[read] = std::max(readers[read], isTimesVector(function, operations[i], argument.name)
-                                                            ? Readers::products
-                                                            : Readers::others);
+                readers[read] =
+                    std::max(readers[read], isMultipliedByVector(function, operations[i], argument.name)
+                                                ? Readers::products
+                                                : Readers::others);
         for (const auto& [name, block] : operations[i].blocks)
             for (const ValueIndex read : block.outside) readers[read] = Readers::others;
     }
@@ -167,7 +168,7 @@ void halveRepeated(Function& function) {
                 kindOf(function.values[result].type.element) != Kind::real)
                 continue;
             halves[result] = function.values.size();
-            all.push_back({.type = halfPrecision,
+            all.push_back({.type = halfPrecisionCast,
                            .name = function.values[result].name,
                            .arguments = {{"x", {result}}},
                            .results = {function.values.size()}});
@@ -178,7 +179,7 @@ void halveRepeated(Function& function) {
 }
 
 std::uint64_t fingerprint(const MLMultiArray& array) {
-    std::atomic<std::uint64_t>* const known = array.knownFingerprint();
+    std::atomic<std::uint64_t>* const known = array.cachedFingerprint();
     if (known && *known != 0) return *known;
     const MLMultiArray dense = array.isContiguous() ? array : array.copy();
     const auto* const bytes = static_cast<const unsigned char*>(dense.dataPointer());

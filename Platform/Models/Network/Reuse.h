@@ -20,11 +20,11 @@ ReusableWork findReusableWork(const Function& function);
 
 /// Whether an operation multiplies the matrices in an argument only by single vectors, and so can read them
 /// in half precision.
-bool isTimesVector(const Function& function, const Operation& operation, std::string_view argument);
+bool isMultipliedByVector(const Function& function, const Operation& operation, std::string_view argument);
 
 /// Stores reusable results in half precision if they are only multiplied by vectors, because such products
 /// spend all their time reading them.
-void halveRepeated(Function& function);
+void storeReusedInHalfPrecision(Function& function);
 
 /// A fingerprint of an array's elements, shape and type.
 std::uint64_t fingerprint(const MLMultiArray& array);

@@ -13,10 +13,10 @@
 namespace platform::network {
 namespace {
 
-class ConstantKnowledge : public Knowledge {
+class KnownConstants : public KnownValues {
 public:
-    ConstantKnowledge(const Function& function, DerivedConstants& constants)
-        : Knowledge(constants), function_(function), types_(function.values.size()) {}
+    KnownConstants(const Function& function, DerivedConstants& constants)
+        : KnownValues(constants), function_(function), types_(function.values.size()) {}
 
     const Value& value(ValueIndex index) const override { return function_.values[index]; }
     const TensorType* type(ValueIndex index) const override {
@@ -36,7 +36,7 @@ private:
 };
 
 // Returns the constant that a cast reads, if the cast changes only the precision.
-std::shared_ptr<const Constant> sameNumbers(const Operation& operation, const Function& function) {
+std::shared_ptr<const Constant> precisionCastSource(const Operation& operation, const Function& function) {
     if (operation.type != "cast" || operation.results.size() != 1) return nullptr;
     for (const auto& argument : operation.arguments) {
         if (argument.name != "x" || argument.values.size() != 1) continue;
@@ -72,8 +72,8 @@ std::shared_ptr<const Constant> stored(const Tensor& tensor, ElementType declare
 
 /// Returns the same key for operations, even of different functions, that unpack the same weights in the same
 /// way. `unpacked` holds the keys of the arguments that were themselves unpacked.
-std::string identityOf(const Operation& operation, const Function& function,
-                       const std::map<ValueIndex, std::string>& unpacked) {
+std::string unpackingKey(const Operation& operation, const Function& function,
+                         const std::map<ValueIndex, std::string>& unpacked) {
     std::string identity = operation.type;
     const auto add = [&](auto part) { identity.append(reinterpret_cast<const char*>(&part), sizeof part); };
     add(function.values[operation.results[0]].type.element);
@@ -103,11 +103,11 @@ std::string identityOf(const Operation& operation, const Function& function,
 }
 
 /// Converts weights that were stored uncompressed.
-std::shared_ptr<const Constant> inEightBits(const EightBitWeights& weights, ValueIndex value,
+std::shared_ptr<const Constant> toEightBits(const EightBitWeights& weights, ValueIndex value,
                                             const std::shared_ptr<const Constant>& constant,
                                             UnpackedWeights& unpacked) {
     std::weak_ptr<const Constant>& shared = unpacked[fmt::format(
-        "8 {} {} {}", weights.exchange(value), constant->data->number, fmt::join(constant->shape, " "))];
+        "8 {} {} {}", weights.isTransposed(value), constant->data->number, fmt::join(constant->shape, " "))];
     auto made = shared.lock();
     if (!made)
         shared = made = weights.make(value, constant->shape,
@@ -121,27 +121,27 @@ std::shared_ptr<const Constant> inEightBits(const EightBitWeights& weights, Valu
 } // namespace
 
 void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked) {
-    const ConstantKnowledge knowledge(function, constants);
+    const KnownConstants knownValues(function, constants);
     std::map<ValueIndex, std::string> identities;
-    const EightBitWeights weights(function, constants.eightBitWidth);
+    const EightBitWeights weights(function, constants.minEightBitWidth);
     // A result's shape may not be the declared one. Then the operations that read it decide whether it fits.
-    const auto goesToEightBits = [&](ValueIndex value, const Shape& found) {
-        return weights.contain(value) && found == function.values[value].type.shape;
+    const auto fitsEightBits = [&](ValueIndex value, const Shape& found) {
+        return weights.contains(value) && found == function.values[value].type.shape;
     };
     const auto fold = [&](const Operation& operation, const std::vector<ValueIndex>& reads) {
         if (!operation.blocks.empty() || isRandom(operation) ||
             !std::all_of(reads.begin(), reads.end(),
                          [&](ValueIndex index) { return function.values[index].constant; }))
             return false;
-        if (auto same = sameNumbers(operation, function)) {
+        if (auto same = precisionCastSource(operation, function)) {
             function.values[operation.results[0]].constant = std::move(same);
             return true;
         }
         std::weak_ptr<const Constant>* shared = nullptr;
         if (operation.type.starts_with("constexpr_")) {
-            std::string identity = identityOf(operation, function, identities);
-            if (weights.contain(operation.results[0]))
-                identity += weights.exchange(operation.results[0]) ? "in 8 bits, turned" : "in 8 bits";
+            std::string identity = unpackingKey(operation, function, identities);
+            if (weights.contains(operation.results[0]))
+                identity += weights.isTransposed(operation.results[0]) ? "in 8 bits, turned" : "in 8 bits";
             for (std::size_t i = 0; i < operation.results.size(); ++i)
                 identities[operation.results[i]] = identity + static_cast<char>(i);
             if (operation.results.size() == 1) shared = &unpacked[identity];
@@ -151,24 +151,24 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
             }
         }
         std::vector<Tensor> results;
-        if (shared && weights.contain(operation.results[0])) {
-            KnownCall call(operation, knowledge);
+        if (shared && weights.contains(operation.results[0])) {
+            KnownCall call(operation, knownValues);
             const Kernel kernel = prepare(call, true);
-            if (kernel.pieces && goesToEightBits(operation.results[0], kernel.results[0].shape)) {
+            if (kernel.pieces && fitsEightBits(operation.results[0], kernel.results[0].shape)) {
                 *shared = function.values[operation.results[0]].constant =
                     weights.make(operation.results[0], kernel.results[0].shape, kernel.pieces);
                 return true;
             }
             results = kernel.known;
         }
-        if (results.empty()) results = evaluate(operation, knowledge);
+        if (results.empty()) results = evaluate(operation, knownValues);
         for (std::size_t i = 0; i < operation.results.size(); ++i) {
             Value& value = function.values[operation.results[i]];
             const auto& elements = results[i];
             // Convert immediately: the unpacked weights of several layers together would need too much
             // memory.
             value.constant =
-                goesToEightBits(operation.results[i], elements.type.shape) && elements.type.kind == Kind::real
+                fitsEightBits(operation.results[i], elements.type.shape) && elements.type.kind == Kind::real
                     ? weights.make(operation.results[i], elements.type.shape,
                                    [&](std::int64_t first, std::int64_t count, float* to) {
                                        std::copy_n(elements.reals() + first, count, to);
@@ -199,20 +199,20 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
     });
     for (std::size_t i = 0; i < function.values.size(); ++i)
         if (auto& constant = function.values[i].constant;
-            constant && constant->data && goesToEightBits(i, constant->shape))
-            constant = inEightBits(weights, i, constant, unpacked);
+            constant && constant->data && fitsEightBits(i, constant->shape))
+            constant = toEightBits(weights, i, constant, unpacked);
 
-    weights.adapt(function);
+    weights.adaptProducts(function);
 }
 
-void takeConstants(Function& block, const Function& around) {
+void propagateConstants(Function& block, const Function& enclosing) {
     auto& parameters = block.body.parameters;
     const std::size_t own = parameters.size() - block.outside.size();
     std::vector<ValueIndex> remaining(parameters.begin(),
                                       parameters.begin() + static_cast<std::ptrdiff_t>(own));
     std::vector<ValueIndex> outside;
     for (std::size_t i = 0; i < block.outside.size(); ++i) {
-        const auto& constant = around.values[block.outside[i]].constant;
+        const auto& constant = enclosing.values[block.outside[i]].constant;
         if (constant) {
             block.values[parameters[own + i]].constant = constant;
             continue;
@@ -224,7 +224,7 @@ void takeConstants(Function& block, const Function& around) {
     block.outside = std::move(outside);
 }
 
-void keepConstants(const Function& function) {
+void loadConstants(const Function& function) {
     std::vector<bool> isRead(function.values.size(), false);
     for (const ValueIndex result : function.body.results) isRead[result] = true;
     const auto& operations = function.body.operations;
@@ -234,7 +234,7 @@ void keepConstants(const Function& function) {
                          [&](ValueIndex result) { return isRead[result]; }))
             continue;
         for (const ValueIndex read : valuesReadBy(*operation)) isRead[read] = true;
-        for (const auto& [name, block] : operation->blocks) keepConstants(block);
+        for (const auto& [name, block] : operation->blocks) loadConstants(block);
     }
     for (std::size_t i = 0; i < isRead.size(); ++i)
         if (const auto& constant = function.values[i].constant; isRead[i] && constant && constant->data)

@@ -14,13 +14,13 @@ using UnpackedWeights = std::map<std::string, std::weak_ptr<const Constant>>;
 
 /// Replaces every operation that depends only on constants by its results. A half-precision weight stays in
 /// half precision even if a `cast` follows it. Large weights of products are converted to 8 bits if
-/// `constants.eightBitWidth` allows it.
+/// `constants.minEightBitWidth` allows it.
 void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked);
 
 /// Turns the parameters of an operation's block into constants if they have become constant around it.
-void takeConstants(Function& block, const Function& around);
+void propagateConstants(Function& block, const Function& enclosing);
 
 /// Reads every constant that the function still needs, so that it no longer depends on the weight files.
-void keepConstants(const Function& function);
+void loadConstants(const Function& function);
 
 } // namespace platform::network

@@ -5,7 +5,7 @@
 namespace platform::network {
 namespace {
 
-std::uint64_t takeNumber(std::string_view& bytes) {
+std::uint64_t readVarint(std::string_view& bytes) {
     std::uint64_t value = 0;
     for (unsigned shift = 0; shift < 64; shift += 7) {
         if (bytes.empty()) refusePackage("it ends within a number");
@@ -17,7 +17,7 @@ std::uint64_t takeNumber(std::string_view& bytes) {
     refusePackage("a number has no end");
 }
 
-std::string_view take(std::string_view& bytes, std::uint64_t count) {
+std::string_view readBytes(std::string_view& bytes, std::uint64_t count) {
     if (count > bytes.size()) refusePackage("a field is longer than what holds it");
     const std::string_view taken = bytes.substr(0, static_cast<std::size_t>(count));
     bytes.remove_prefix(taken.size());
@@ -33,25 +33,25 @@ struct Field {
 
 /// Calls visit(field) for each field.
 template<typename Visit>
-void walk(std::string_view bytes, const Visit& visit) {
+void forEachField(std::string_view bytes, const Visit& visit) {
     while (!bytes.empty()) {
-        const std::uint64_t head = takeNumber(bytes);
+        const std::uint64_t head = readVarint(bytes);
         if (head >> 3 == 0 || head >> 32 != 0) refusePackage("a field has no number");
         Field field;
         field.key = static_cast<std::uint32_t>(head >> 3);
         switch (head & 7) {
         case 0:
             field.isNumber = true;
-            field.value = takeNumber(bytes);
+            field.value = readVarint(bytes);
             break;
         case 1:
-            field.bytes = take(bytes, 8);
+            field.bytes = readBytes(bytes, 8);
             break;
         case 2:
-            field.bytes = take(bytes, takeNumber(bytes));
+            field.bytes = readBytes(bytes, readVarint(bytes));
             break;
         case 5:
-            field.bytes = take(bytes, 4);
+            field.bytes = readBytes(bytes, 4);
             break;
         default:
             refusePackage("a field is of an unknown kind");
@@ -68,13 +68,13 @@ void refusePackage(const std::string& why, MLModelError::Reason reason) {
 
 bool Message::has(std::uint32_t field) const {
     bool found = false;
-    walk(bytes_, [&](const Field& each) { found = found || each.key == field; });
+    forEachField(bytes_, [&](const Field& each) { found = found || each.key == field; });
     return found;
 }
 
 std::int64_t Message::number(std::uint32_t field) const {
     std::uint64_t value = 0;
-    walk(bytes_, [&](const Field& each) {
+    forEachField(bytes_, [&](const Field& each) {
         if (each.key == field && each.isNumber) value = each.value;
     });
     return static_cast<std::int64_t>(value);
@@ -82,7 +82,7 @@ std::int64_t Message::number(std::uint32_t field) const {
 
 std::string_view Message::text(std::uint32_t field) const {
     std::string_view text;
-    walk(bytes_, [&](const Field& each) {
+    forEachField(bytes_, [&](const Field& each) {
         if (each.key == field) text = each.bytes;
     });
     return text;
@@ -90,18 +90,18 @@ std::string_view Message::text(std::uint32_t field) const {
 
 std::vector<std::int64_t> Message::numbers(std::uint32_t field) const {
     std::vector<std::int64_t> all;
-    walk(bytes_, [&](const Field& each) {
+    forEachField(bytes_, [&](const Field& each) {
         if (each.key != field) return;
         if (each.isNumber) all.push_back(static_cast<std::int64_t>(each.value));
         for (std::string_view packed = each.bytes; !packed.empty();)
-            all.push_back(static_cast<std::int64_t>(takeNumber(packed)));
+            all.push_back(static_cast<std::int64_t>(readVarint(packed)));
     });
     return all;
 }
 
 std::vector<std::string_view> Message::texts(std::uint32_t field) const {
     std::vector<std::string_view> all;
-    walk(bytes_, [&](const Field& each) {
+    forEachField(bytes_, [&](const Field& each) {
         if (each.key == field) all.push_back(each.bytes);
     });
     return all;
@@ -116,7 +116,7 @@ std::vector<Message> Message::messages(std::uint32_t field) const {
 template<typename T>
 std::vector<T> Message::fixed(std::uint32_t field) const {
     std::vector<T> all;
-    walk(bytes_, [&](const Field& each) {
+    forEachField(bytes_, [&](const Field& each) {
         if (each.key != field) return;
         if (each.bytes.size() % sizeof(T) != 0) refusePackage("a list of numbers ends within one");
         const std::size_t before = all.size();
@@ -130,7 +130,7 @@ std::vector<double> Message::doubles(std::uint32_t field) const { return fixed<d
 
 std::vector<std::uint32_t> Message::fields() const {
     std::vector<std::uint32_t> all;
-    walk(bytes_, [&](const Field& each) { all.push_back(each.key); });
+    forEachField(bytes_, [&](const Field& each) { all.push_back(each.key); });
     return all;
 }
 

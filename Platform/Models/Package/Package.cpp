@@ -118,7 +118,7 @@ void compileToFolder(const Path& package, const Path& target) {
     const CompiledTexts texts = compile(*model);
     readProgram(texts.program, texts.metadata, model->parent_path()); // throws if anything is wrong with it
     // Abandoned folders contain hard links to weights, which keep occupying the disk.
-    files::clearAbandonedFolders(folder.has_parent_path() ? folder.parent_path() : Path("."));
+    files::removeStaleTemporaryFolders(folder.has_parent_path() ? folder.parent_path() : Path("."));
     const TemporaryFolder beside = TemporaryFolder::beside(folder);
     files::write(beside / "model.mil", texts.program);
     files::write(beside / "metadata.json", texts.metadata);
@@ -129,7 +129,7 @@ void compileToFolder(const Path& package, const Path& target) {
     for (const std::string& name : texts.weightFiles) {
         const Path file = weightPath(beside.path(), name);
         files::createFolder(file.parent_path());
-        files::copyOrShare(weightPath(model->parent_path(), name), file);
+        files::linkOrCopy(weightPath(model->parent_path(), name), file);
     }
     files::replace(beside.path(), folder);
 }

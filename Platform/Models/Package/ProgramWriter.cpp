@@ -43,9 +43,9 @@ struct TensorType {
     }
 };
 
-/// "CoreML7" is the edition of operations that programs call "ios17". From the ninth on, programs name them
-/// after years: "CoreML9" is "ios26".
-int editionFrom(std::string_view name) {
+/// "CoreML7" is the operation set that programs call "ios17". From the ninth on, programs name them after
+/// years: "CoreML9" is "ios26".
+int opsetVersionFrom(std::string_view name) {
     constexpr std::string_view prefix = "CoreML";
     int number = 0;
     if (name.starts_with(prefix))
@@ -343,12 +343,12 @@ private:
     void function(std::string_view called, const Message& function) {
         text_ += "    func ";
         name(called);
-        const std::string_view edition = function.text(2);
-        write("<ios{}>(", editionFrom(edition));
+        const std::string_view opset = function.text(2);
+        write("<ios{}>(", opsetVersionFrom(opset));
         typedNames(function.messages(1));
         text_ += ") ";
         const auto blocks = entries(function.messages(3));
-        const auto body = blocks.find(edition);
+        const auto body = blocks.find(opset);
         if (body == blocks.end()) refusePackage("a function has no body");
         block(body->second, 0);
         text_ += ";\n";

@@ -85,7 +85,7 @@ private:
     mutable std::mutex mutex_;
     mutable Read read_;
     mutable std::shared_ptr<const std::byte> kept_;
-    mutable std::weak_ptr<const std::byte> lent_;
+    mutable std::weak_ptr<const std::byte> cached_;
 };
 
 /// A constant as it is stored: little-endian and row-major, with elements smaller than a byte packed from the
@@ -135,7 +135,7 @@ struct Operation {
 
     std::string type; ///< "conv", "matmul", ...
     std::string name;
-    int edition = 0; ///< version of the operation set: 17 in a function "main<ios17>"
+    int opsetVersion = 0; ///< version of the operation set: 17 in a function "main<ios17>"
     std::vector<Argument> arguments;
     std::vector<ValueIndex> results;
     std::map<std::string, Function> blocks; ///< those of `cond` and `while_loop`, by argument name

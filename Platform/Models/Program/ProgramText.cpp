@@ -18,7 +18,7 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
-constexpr int deepestBlock = 32;
+constexpr int maxBlockDepth = 32;
 
 /// Collects the elements of a constant in the layout of a weight file.
 class Elements {
@@ -361,16 +361,16 @@ private:
     /// The function being parsed, or a block of an operation in it, which is a `Function`, too.
     struct Scope {
         Function* function = nullptr;
-        Scope* around = nullptr;
+        Scope* enclosing = nullptr;
         std::unordered_map<std::string_view, ValueIndex> names;
 
         const ValueIndex* find(std::string_view name) {
             const auto found = names.find(name);
             if (found != names.end()) return &found->second;
-            const ValueIndex* const outside = around ? around->find(name) : nullptr;
+            const ValueIndex* const outside = enclosing ? enclosing->find(name) : nullptr;
             if (!outside) return nullptr;
             // Constants are shared; any other value becomes an additional parameter.
-            function->values.push_back(around->function->values[*outside]);
+            function->values.push_back(enclosing->function->values[*outside]);
             const ValueIndex index = function->values.size() - 1;
             if (!function->values[index].constant) {
                 function->body.parameters.push_back(index);
@@ -520,7 +520,7 @@ private:
         }
 
         Operation operation;
-        operation.edition = edition_;
+        operation.opsetVersion = opsetVersion_;
         operation.type = word();
         arguments(operation, depth);
         operation.name = results.empty() ? operation.type : std::string(results.front().name);
@@ -553,7 +553,7 @@ private:
 
     /// `{ ... } -> (x, y)`
     void statements(Block& block, int depth) {
-        if (depth > deepestBlock) fail("too many blocks inside each other");
+        if (depth > maxBlockDepth) fail("too many blocks inside each other");
         expect('{');
         while (!accept('}')) statement(block, depth);
         expect('-');
@@ -572,18 +572,18 @@ private:
         scope_ = &scope;
         if (next() == '(') block.body.parameters = parameters();
         statements(block.body, depth);
-        scope_ = scope.around;
+        scope_ = scope.enclosing;
         return block;
     }
 
     // Functions.
 
     /// Returns 17 for "ios17"; 0 for a name without a number.
-    static int editionFrom(std::string_view name) {
-        int edition = 0;
+    static int opsetVersionFrom(std::string_view name) {
+        int opsetVersion = 0;
         const std::size_t digits = std::min(name.find_first_of("0123456789"), name.size());
-        std::from_chars(name.data() + digits, name.data() + name.size(), edition);
-        return edition;
+        std::from_chars(name.data() + digits, name.data() + name.size(), opsetVersion);
+        return opsetVersion;
     }
 
     Function function() {
@@ -592,9 +592,9 @@ private:
         scope_ = &scope;
         expectWord("func");
         result.name = word();
-        edition_ = 0;
+        opsetVersion_ = 0;
         if (accept('<')) {
-            edition_ = editionFrom(word());
+            opsetVersion_ = opsetVersionFrom(word());
             skipTo('>');
         }
         result.body.parameters = parameters();
@@ -655,7 +655,7 @@ private:
     WeightFiles& files_;
     std::size_t at_ = 0;
     Scope* scope_ = nullptr;
-    int edition_ = 0;
+    int opsetVersion_ = 0;
 };
 
 } // namespace

@@ -15,11 +15,11 @@ using Reason = MLModelError::Reason;
 
 constexpr std::size_t recordBytes = 64;
 constexpr std::uint32_t version = 2;
-constexpr std::uint32_t recordMark = 0xDEADBEEF;
+constexpr std::uint32_t recordMagic = 0xDEADBEEF;
 constexpr std::uint64_t alignment = 64;
 
 struct Record {
-    std::uint32_t mark;
+    std::uint32_t magic;
     std::uint32_t element;
     std::uint64_t byteCount;
     std::uint64_t offset;
@@ -103,8 +103,8 @@ std::uint64_t ConstantData::nextNumber() {
 
 std::shared_ptr<const std::byte> ConstantData::getLocked() const {
     if (!read_) return kept_;
-    auto data = lent_.lock();
-    if (!data) lent_ = data = read_();
+    auto data = cached_.lock();
+    if (!data) cached_ = data = read_();
     return data;
 }
 
@@ -160,7 +160,7 @@ Constant WeightFiles::find(const std::string& name, std::uint64_t offset, Elemen
     if (offset > file.size() || file.size() - offset < recordBytes) refuse("the file ends before it");
     Record record;
     file.read(offset, &record, sizeof record);
-    if (record.mark != recordMark) refuse("its mark is missing");
+    if (record.magic != recordMagic) refuse("its mark is missing");
     if (!isStoredAs(element, record.element)) refuse("it is of another element type");
     const std::size_t needed = packedBytes(element, checkedCount(shape));
     if (record.byteCount < needed) refuse("it has too few elements");

@@ -71,7 +71,7 @@ protected:
 
 } // namespace
 
-TEST_F(AudioFileLoadingTest, TakesSamplesOfTheRightRateAsTheyAre) {
+TEST_F(AudioFileLoadingTest, KeepsSamplesThatNeedNoResampling) {
     const auto samples = writeSpeech(70);
     EXPECT_EQ(AudioProcessor::loadAudioAsFloatArray(folder / "speech.wav"), samples);
 
@@ -130,7 +130,7 @@ TEST_F(AudioFileLoadingTest, BuffersTakeWhatFits) {
     EXPECT_THAT(all.mean(), ElementsAre(0.5f, 0.75f, 0.25f, 0.5f));
 }
 
-TEST_F(AudioFileLoadingTest, StreamsAFileInChunksThatTouch) {
+TEST_F(AudioFileLoadingTest, StreamsAFileInContiguousChunks) {
     const auto samples = writeSpeech(100);
     // One piece, pieces that end anywhere, and pieces that end with the file.
     for (const double chunkSeconds : {120.0, 7.3, 50.0}) {
@@ -149,7 +149,7 @@ TEST_F(AudioFileLoadingTest, StreamsAFileInChunksThatTouch) {
     EXPECT_FALSE(stream(120).next());
 }
 
-TEST_F(AudioFileLoadingTest, ReadsNoFurtherThanItsChunksAreConsumed) {
+TEST_F(AudioFileLoadingTest, WaitsUntilChunksAreConsumed) {
     writeSpeech(100);
     std::vector<IncrementalFileChunk> chunks;
     {

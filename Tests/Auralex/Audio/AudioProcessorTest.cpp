@@ -34,7 +34,7 @@ TEST(AudioProcessorTest, CutsWindowsOfOneLength) {
     EXPECT_TRUE(log.has("startIndex is outside the buffer size"));
 }
 
-TEST(AudioProcessorTest, RecordsSoundOfAnotherOrigin) {
+TEST(AudioProcessorTest, RecordsBuffersFromElsewhere) {
     AudioProcessor processor;
     std::vector<float> heard;
     processor.setAudioBufferCallback([&](const auto& buffer) { heard.push_back(buffer.front()); });
@@ -74,7 +74,7 @@ TEST(AudioProcessorTest, MixesChannelsAsLoudAsTheLoudest) {
     }
 }
 
-TEST(AudioProcessorTest, PaintsOnlyTheSamplesThatThereAre) {
+TEST(AudioProcessorTest, AnImageNeedsOneSamplePerPixel) {
     const std::vector<float> samples{1, 0, -1, 0.5f, 0, 0};
     const auto image = AudioProcessor::createWaveformImage(samples, 2, 2);
     EXPECT_THAT(image->pixels, ElementsAre(0x3f800000, 0, 0xbf800000, 0x3f000000));

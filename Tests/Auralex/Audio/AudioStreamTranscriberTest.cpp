@@ -188,7 +188,7 @@ TEST_F(AudioStreamTranscriberTest, WaitsForAVoice) {
     run.value();
 }
 
-TEST_F(AudioStreamTranscriberTest, ALateHandlerGoesOnWithTheNewestState) {
+TEST_F(AudioStreamTranscriberTest, ASlowCallbackContinuesWithTheNewestState) {
     std::atomic<bool> isBusy = true;
     std::vector<State> heard;
     const AudioStreamTranscriber::StateChangeCallback slow = [&](const State& before, const State& after) {
@@ -245,7 +245,7 @@ TEST_F(AudioStreamTranscriberTest, SaysWhyItEnds) {
     EXPECT_THAT(log.texts().back(), testing::StartsWith("Error: "));
 }
 
-TEST_F(AudioStreamTranscriberTest, WritesDownWhatAMicrophoneHears) {
+TEST_F(AudioStreamTranscriberTest, TranscribesAMicrophone) {
     ::test::PrivateSoundServer server;
     const auto microphone = server.plugInMicrophone("desk", 16'000);
     AudioStreamTranscriber transcriber = make(nullptr, {}, std::make_shared<AudioProcessor>());

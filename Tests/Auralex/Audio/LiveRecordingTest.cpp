@@ -154,7 +154,7 @@ TEST_F(LiveRecordingTest, StreamsUntilEitherSideStops) {
     EXPECT_EQ(processor.audioSampleCount(), count);
 }
 
-TEST_F(LiveRecordingTest, ALostRecordingSaysSoAndIsResumedAnew) {
+TEST_F(LiveRecordingTest, ResumesARecordingAfterItsLoss) {
     processor.startRecordingLive({}, {});
     desk->hear(std::vector<float>(1'600, 0.25f));
     ASSERT_TRUE(hears(0.25f));

@@ -31,7 +31,7 @@ TEST(StagesTest, ReadTheirSizesFromTheirNetworks) {
     EXPECT_EQ(model.audioEncoder->sequenceLength(), 1500);
 }
 
-TEST(StagesTest, SayWhatTheyMiss) {
+TEST(StagesTest, ReportWrongInputsAndMissingModels) {
     FeatureExtractor extractor;
     AudioEncoder encoder;
     EXPECT_EQ(extractor.melCount(), std::nullopt);

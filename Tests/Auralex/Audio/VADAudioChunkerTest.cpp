@@ -54,7 +54,7 @@ TEST(VADAudioChunkerTest, CutsEachClipWithinTheAudio) {
     EXPECT_THROW(chunks(samples, {-1, 60}), WhisperError);
 }
 
-TEST(VADAudioChunkerTest, ResultsMoveToWhereTheirChunkStands) {
+TEST(VADAudioChunkerTest, ShiftsResultsToThePositionOfTheirChunk) {
     const auto result = [] {
         return std::make_shared<TranscriptionResult>(
             "Hello",

@@ -36,7 +36,7 @@ const DecodingOptions chunking{.chunkingStrategy = ChunkingStrategy::vad};
 
 } // namespace
 
-TEST(ArrayTranscriptionTest, OnlyVoiceChunkingCutsAndOnlyWhatIsLongerThanAWindow) {
+TEST(ArrayTranscriptionTest, CutsOnlyIfRequestedAndLongerThanAWindow) {
     CountingEngine engine;
     const std::vector<float> window = seconds(30), longer = seconds(45);
     EXPECT_THAT(texts(engine.transcribe(window, chunking)), ElementsAre("30"));
@@ -52,7 +52,7 @@ TEST(ArrayTranscriptionTest, OnlyVoiceChunkingCutsAndOnlyWhatIsLongerThanAWindow
     EXPECT_THAT(engine.transcribe(longer, clips), IsEmpty());
 }
 
-TEST(ArrayTranscriptionTest, ReportsCarryTheOffsetResultsDont) {
+TEST(ArrayTranscriptionTest, OnlyReportedSegmentsIncludeTheOffset) {
     CountingEngine engine;
     Reports own, argument;
     engine.segmentDiscoveryCallback.set(own.callback());
@@ -82,7 +82,7 @@ TEST(ArrayTranscriptionTest, ChunksStandWhereTheyWereCut) {
     EXPECT_THAT(argument.all, IsEmpty());
 }
 
-TEST(ArrayTranscriptionTest, AFailedChunkLeavesAGapButFailureIsNoSilence) {
+TEST(ArrayTranscriptionTest, ThrowsOnlyIfAllChunksFail) {
     CountingEngine engine;
     std::vector<float> samples = seconds(75);
     samples[45 * second] = fault;
@@ -91,7 +91,7 @@ TEST(ArrayTranscriptionTest, AFailedChunkLeavesAGapButFailureIsNoSilence) {
     EXPECT_EQ(errorOf([&] { engine.transcribe(samples, chunking); }), "fault at 5");
 }
 
-TEST(ArrayTranscriptionTest, AFailedChunkRunsOnceMoreAlone) {
+TEST(ArrayTranscriptionTest, RetriesFailedChunksOneByOne) {
     CountingEngine engine;
     std::vector<float> samples = seconds(75);
     for (const int at : {5, 45}) samples[at * second] = fault;
@@ -141,17 +141,17 @@ TEST(ArrayTranscriptionTest, BatchesAnswerInOrder) {
     };
 
     std::vector<std::optional<DecodingOptions>> options(5, DecodingOptions{.concurrentWorkerCount = 1});
-    options[3]->concurrentWorkerCount = engine.together = 2;
+    options[3]->concurrentWorkerCount = engine.requiredAtOnce = 2;
     const auto outcomes = engine.transcribeWithOptions(arrays, options, std::nullopt, callback);
-    EXPECT_EQ(engine.mostAtOnce, 2);
+    EXPECT_EQ(engine.maxRunning, 2);
     EXPECT_THAT(windowIds, ElementsAre(0, 1, 3, 4));
     ASSERT_EQ(outcomes.size(), 5u);
     EXPECT_THAT(texts(outcomes[1].get()), ElementsAre("4"));
     EXPECT_EQ(errorOf([&] { outcomes[2].get(); }), "fault at 0");
 
-    engine.together = 4;
+    engine.requiredAtOnce = 4;
     const auto results = engine.transcribe(arrays);
-    EXPECT_GE(engine.mostAtOnce, 4) << "without a limit a few a core run at once";
+    EXPECT_GE(engine.maxRunning, 4) << "without a limit a few a core run at once";
     ASSERT_EQ(results.size(), 5u);
     EXPECT_FALSE(results[2]);
     EXPECT_THAT(texts(*results[4]), ElementsAre("1"));

@@ -20,9 +20,9 @@ constexpr float fault = 99;
 /// "Transcribes" each array as its length in seconds, in a segment from 1 s to 2 s.
 class CountingEngine : public Auralex {
 public:
-    std::atomic<int> running = 0, mostAtOnce = 0;
-    std::atomic<bool> waits = false; ///< until cancelled
-    std::atomic<int> together = 0;   ///< each run waits until this many run at once
+    std::atomic<int> running = 0, maxRunning = 0;
+    std::atomic<bool> waits = false;     ///< until cancelled
+    std::atomic<int> requiredAtOnce = 0; ///< each run waits until this many run at once
     std::atomic<bool> fails = false;
     std::atomic<int> faults = 1'000'000; ///< after this many, faults in the samples are ignored
 
@@ -31,14 +31,15 @@ public:
                                            const TranscriptionCallback& callback,
                                            const SegmentDiscoveryCallback& segmentCallback) override {
         const int now = ++running;
-        for (int most = mostAtOnce; most < now && !mostAtOnce.compare_exchange_weak(most, now);) {
+        for (int most = maxRunning; most < now && !maxRunning.compare_exchange_weak(most, now);) {
         }
         struct End {
             std::atomic<int>& running;
             ~End() { --running; }
         } end{running};
         if (waits) platform::sleepSeconds(600);
-        for (int left = 30'000; mostAtOnce < together && left > 0; --left) platform::sleepSeconds(0.001);
+        for (int left = 30'000; maxRunning < requiredAtOnce && left > 0; --left)
+            platform::sleepSeconds(0.001);
         if (fails) throw WhisperError(WhisperError::Case::decodingFailed, "told to fail");
         if (!audioArray.empty() && audioArray.front() >= 1) // some take longer than others
             platform::sleepSeconds(audioArray.front() / 100);

@@ -81,7 +81,7 @@ TEST(EngineLifecycleTest, SaysWhatIsMissing) {
         << "a transcription loads what isn't loaded";
 }
 
-TEST(EngineLifecycleTest, StagesOfOnesOwnAreNeitherLoadedNorUnloaded) {
+TEST(EngineLifecycleTest, CustomStagesAreNeitherLoadedNorUnloaded) {
     struct OwnMel : FeatureExtracting {
         std::optional<std::int64_t> melCount() const override { return 80; }
         std::optional<std::int64_t> windowSamples() const override { return 1000; }
@@ -97,7 +97,7 @@ TEST(EngineLifecycleTest, StagesOfOnesOwnAreNeitherLoadedNorUnloaded) {
     EXPECT_EQ(errorOf([&] { engine.transcribe(std::vector<float>(32'000, 0.5f)); }), "Mel output is nil");
 }
 
-TEST(EngineLifecycleTest, DownloadsWhatItIsToldAndLoadsItWhenNeeded) {
+TEST(EngineLifecycleTest, DownloadsAtOnceAndLoadsOnDemand) {
     ::test::ModelHub hub;
     std::map<std::string, std::string> files;
     platform::files::walk(speechMini, [&](const platform::Path& file, const platform::files::Info& info) {
@@ -140,7 +140,7 @@ TEST(EngineLifecycleTest, AllWhoNeedTheModelsShareOneLoad) {
     EXPECT_EQ(loads, 1);
 }
 
-TEST(EngineLifecycleTest, ItsLinesCanBeToldApart) {
+TEST(EngineLifecycleTest, LogsUnderItsOwnSubsystem) {
     std::set<std::string> subsystems;
     const platform::LogCapture capture([&](const auto& entry) { subsystems.insert(entry.subsystem); });
     Logging::updateLogLevel(Logging::LogLevel::debug);

@@ -86,7 +86,7 @@ TEST(FileTranscriptionTest, AFailedPieceEndsTheFileAndItsReading) {
     EXPECT_THAT(states.take(), IsEmpty());
 }
 
-TEST(FileTranscriptionTest, AnUnreadableFileTakesNobodysPlace) {
+TEST(FileTranscriptionTest, AnUnreadableFileDoesNotShiftOtherResults) {
     CountingEngine engine;
     States states(engine);
     std::mutex mutex;

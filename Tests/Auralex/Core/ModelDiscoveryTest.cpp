@@ -38,7 +38,7 @@ protected:
 
 } // namespace
 
-TEST_F(ModelDiscoveryTest, TheRepositoryKnowsWhatRunsHere) {
+TEST_F(ModelDiscoveryTest, ReadsTheRepositorysConfiguration) {
     hub.add(id, {{"config.json", config}, {"own_small/model", ""}});
     EXPECT_EQ(Auralex::recommendedRemoteModels(repository()).defaultModel, "own_base");
     EXPECT_THAT(Auralex::fetchAvailableModels(repository()),
@@ -47,7 +47,7 @@ TEST_F(ModelDiscoveryTest, TheRepositoryKnowsWhatRunsHere) {
     EXPECT_THAT(Auralex::fetchAvailableModels(repository(), {}), ElementsAre());
 }
 
-TEST_F(ModelDiscoveryTest, WhateverGoesWrongTheBuiltInConfigurationAnswers) {
+TEST_F(ModelDiscoveryTest, FallsBackToTheBuiltInConfiguration) {
     const std::string builtIn = Constants::fallbackModelSupportConfig().repoName();
     LogRecorder log;
     EXPECT_EQ(Auralex::fetchModelSupportConfig(repository()).repoName(), builtIn) << "no such repository";
@@ -61,7 +61,7 @@ TEST_F(ModelDiscoveryTest, WhateverGoesWrongTheBuiltInConfigurationAnswers) {
         R"(Multiple config files found (2): ["a.json", "b.json"]. Using first matching file: a.json)"));
 }
 
-TEST_F(ModelDiscoveryTest, DownloadsTheOneFolderThatEndsSo) {
+TEST_F(ModelDiscoveryTest, DownloadsTheFolderWithTheGivenEnding) {
     hub.add(id, {{"openai_whisper-base/a", "1"},
                  {"openai_whisper-base.en/a", "2"},
                  {"openai_whisper-large-v3/a", "3"},
@@ -83,7 +83,7 @@ TEST_F(ModelDiscoveryTest, DownloadsTheOneFolderThatEndsSo) {
     EXPECT_EQ(downloadError("small"), "Multiple models found matching \"*openai*small/*\" in models/" + id);
 }
 
-TEST_F(ModelDiscoveryTest, WithoutTheHubTheModelThatIsHereHasToDo) {
+TEST_F(ModelDiscoveryTest, UsesTheLocalCopyIfTheHubIsUnreachable) {
     hub.hub.otherwise([](auto&) { return test::HttpServer::Answer{.withoutHead = true}; });
     const platform::Path mirror = folder.path() / "models" / id;
     const auto put = [&](const std::string& name) {
@@ -103,7 +103,7 @@ TEST_F(ModelDiscoveryTest, WithoutTheHubTheModelThatIsHereHasToDo) {
     hub.hub.on("/api/models/" + id + "/revision/main", {.stallAfter = 0, .withoutHead = true});
     const double start = platform::clocks::steadySeconds();
     EXPECT_EQ(Auralex::download("base", repository()), mirror / "openai_whisper-base") << "only silence";
-    EXPECT_LT(platform::clocks::steadySeconds() - start, tensyl::HubSettings().silenceSeconds / 2);
+    EXPECT_LT(platform::clocks::steadySeconds() - start, tensyl::HubSettings().idleTimeoutSeconds / 2);
     const std::size_t asked = hub.hub.requests().size();
     const platform::Task<platform::Path> task([&] { return Auralex::download("base", repository()); });
     ASSERT_TRUE(hub.hub.waitForRequests(asked + 1));

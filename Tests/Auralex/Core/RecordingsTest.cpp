@@ -119,7 +119,7 @@ TEST(RecordingsTest, HardlyAWordIsLostInEightBits) {
     Auralex quick({.modelFolder = speechMini, .load = false});
     for (auto* stage : {dynamic_cast<WhisperMLModel*>(quick.audioEncoder.get()),
                         dynamic_cast<WhisperMLModel*>(quick.textDecoder.get())})
-        stage->eightBitWidth = 1;
+        stage->minEightBitWidth = 1;
     quick.loadModels();
     std::ptrdiff_t words = 0, lost = 0;
     for (const Recording& one : recordings()) {
@@ -137,7 +137,7 @@ TEST(RecordingsTest, HardlyAWordIsLostInEightBits) {
     EXPECT_LE(lost, words / 100);
 }
 
-TEST(RecordingsTest, WordsStandWhereTheyWereSpoken) {
+TEST(RecordingsTest, TimesWordsAccurately) {
     DecodingOptions withWords = options;
     withWords.wordTimestamps = true;
     for (const Recording& one : recordings()) {
@@ -206,7 +206,7 @@ TEST(RecordingsTest, ProgressEndsAndStartsAnew) {
     EXPECT_EQ(engine().progress().fractionCompleted(), 0);
 }
 
-TEST(RecordingsTest, WhatFailsOrSaysNothingLeavesNoProgressBehind) {
+TEST(RecordingsTest, ResetsProgressAfterSilenceAndFailure) {
     const TranscriptionResults nothing = engine().transcribe(std::span<const float>(), options);
     EXPECT_EQ(nothing.at(0)->text.get(), "");
     EXPECT_EQ(engine().progress().totalUnits(), 0);

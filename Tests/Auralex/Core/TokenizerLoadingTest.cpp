@@ -78,7 +78,7 @@ TEST(TokenizerLoadingTest, TheMirrorComesFirstThenTheOtherFoldersThenTheHub) {
     EXPECT_EQ(loadedFrom(), mirror) << "also one that its record calls current";
 }
 
-TEST(TokenizerLoadingTest, OneOfAnotherModelIsRefused) {
+TEST(TokenizerLoadingTest, RejectsTheTokenizerOfAnotherModel) {
     test::ModelHub hub;
     test::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
     const platform::TemporaryFolder temporary;

@@ -38,7 +38,7 @@ TEST(DecodingOptionsTest, DefaultsAsJson) {
     EXPECT_FALSE((DecodingOptions{.usePrefillPrompt = false, .detectLanguage = false}).detectLanguage);
 }
 
-TEST(DecodingOptionsTest, ReadsWhatItWroteAndFillsNothingIn) {
+TEST(DecodingOptionsTest, ReadsWhatItWroteAndRequiresAllKeys) {
     DecodingOptions options{.task = DecodingTask::translate, .language = "pl", .clipTimestamps = {1, 2.5f}};
     options.promptTokens = {5, 6};
     options.noSpeechThreshold.reset();

@@ -13,13 +13,13 @@ using platform::MLMultiArrayDataType;
 namespace {
 
 /// The small model, with room for only a few sentences per window.
-struct DecoderWithFewPlaces : TextDecoder {
-    static constexpr std::int64_t places = 50;
+struct DecoderWithSmallCache : TextDecoder {
+    static constexpr std::int64_t cacheColumns = 50;
 
     DecodingInputs prepareDecoderInputs(const std::vector<int>& initialPrompt) override {
         DecodingInputs inputs = TextDecoder::prepareDecoderInputs(initialPrompt);
-        inputs.kvCacheUpdateMask = MLMultiArray({1, places}, MLMultiArrayDataType::int32);
-        inputs.reset(places);
+        inputs.kvCacheUpdateMask = MLMultiArray({1, cacheColumns}, MLMultiArrayDataType::int32);
+        inputs.reset(cacheColumns);
         return inputs;
     }
     std::optional<TextDecoderOutput> predictLogits(const TextDecoderInput& input) override {
@@ -33,9 +33,9 @@ struct DecoderWithFewPlaces : TextDecoder {
 
 } // namespace
 
-TEST(FullWindowTest, WhatFindsNoPlaceIsWrittenInTheNextOne) {
+TEST(FullWindowTest, TheNextWindowGetsTheTextThatDoesNotFit) {
     const SpeechMini& model = SpeechMini::shared();
-    const auto decoder = std::make_shared<DecoderWithFewPlaces>();
+    const auto decoder = std::make_shared<DecoderWithSmallCache>();
     decoder->loadModel(speechMini / "TextDecoder.mlmodelc", platform::MLComputeUnits::all);
     decoder->tokenizer = model.tokenizer;
     decoder->isModelMultilingual = true;

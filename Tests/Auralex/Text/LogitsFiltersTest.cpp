@@ -85,7 +85,7 @@ TEST(LogitsFiltersTest, NoRulesBeforeAMultilingualModelHasChosenItsTask) {
     EXPECT_THAT(survivors(filter, {0, 1, 5}), ElementsAre(7, 8, 9));
 }
 
-TEST(LogitsFiltersTest, TheFirstSegmentEndsBehindThePromptsTime) {
+TEST(LogitsFiltersTest, TheFirstSegmentEndsAfterThePromptsTimestamp) {
     const std::map<int, float> likely = {{1, 5}};
     const TimestampRulesFilter filter(special, 2, true); // the prompt: the task and a time
     EXPECT_THAT(survivors(filter, {5, 8}, likely), ElementsAre(0, 1, 2, 3, 4, 5, 7, 8, 9));

@@ -88,7 +88,7 @@ TEST(SegmentSeekerTest, CutsAtPairsOfTimestamps) {
     }
 }
 
-TEST(SegmentSeekerTest, AWindowCutShortEndsWithItsLastWholePart) {
+TEST(SegmentSeekerTest, AWindowCutShortEndsWithItsUsablePart) {
     // " Please open", a full stop, " Please open"; each token is heard for a second.
     const int please = 357, open = 507, stop = 13, end = endToken;
     const int plain = tokenizer().specialTokens().noTimestampsToken;
@@ -121,7 +121,7 @@ TEST(SegmentSeekerTest, AWindowCutShortEndsWithItsLastWholePart) {
                 result.cache->alignmentWeights->set({row, frame}, 1);
         const auto found = seek(result, {.skipSpecialTokens = true}, 16'000);
         EXPECT_NEAR(static_cast<float>(found.seek) / 16'000, 1 + seconds, 0.03);
-        EXPECT_TRUE(found.isTextLeft);
+        EXPECT_TRUE(found.hasMoreText);
         std::string text;
         for (const auto& segment : *found.segments) text += segment.text;
         Tokens expected(tokens.begin(), tokens.begin() + static_cast<std::ptrdiff_t>(kept));
@@ -131,7 +131,7 @@ TEST(SegmentSeekerTest, AWindowCutShortEndsWithItsLastWholePart) {
 
         result.cache.reset();
         const bool isClosed = std::any_of(tokens.begin(), tokens.end(), [](int t) { return t > T(7); });
-        EXPECT_EQ(seek(result).isTextLeft, isClosed) << "nobody knows where the last word was heard";
+        EXPECT_EQ(seek(result).hasMoreText, isClosed) << "nobody knows where the last word was heard";
     }
 }
 
@@ -156,7 +156,7 @@ TEST(SegmentSeekerTest, FollowsTheGreatestWeights) {
                  WhisperError);
 }
 
-TEST(SegmentSeekerTest, MarksBelongToTheirWords) {
+TEST(SegmentSeekerTest, MergesPunctuationWithWords) {
     const struct {
         Words words, expected;
     } cases[] = {

@@ -119,7 +119,7 @@ TEST(TextDecoderTest, StopsAtItsLimits) {
     EXPECT_EQ(decode(*decoder, few).tokens.size(), 4 + 0 + 1);
 }
 
-TEST(TextDecoderTest, SaysWhenTheTextGoesOnBehindItsLastPlace) {
+TEST(TextDecoderTest, ReportsTextThatDoesNotFit) {
     const DecodingOptions plain{.withoutTimestamps = true};
     const auto isCutShort = [](std::int64_t places, const Tokens& text, const DecodingOptions& options) {
         const auto decoder = scriptedDecoder(
@@ -158,7 +158,7 @@ TEST(TextDecoderTest, JudgesItsResult) {
         << "a window without text doesn't repeat itself";
 }
 
-TEST(TextDecoderTest, AlignmentRowsBelongToTheResultsTokensWhateverWentBefore) {
+TEST(TextDecoderTest, AlignmentRowsMatchTheResultsTokens) {
     const Tokens text = {special().transcribeToken, timeToken(0), 40, 41, 42, timeToken(100)};
     const auto rows = [](const DecodingResult& result) {
         std::vector<float> weights = result.cache->alignmentWeights->toFloats();
@@ -238,7 +238,7 @@ TEST(TextDecoderTest, SaysWhatIsMissing) {
     EXPECT_EQ(failure([&] { decode(*decoder, inputs, {}); }), "Tokenizer is unavailable");
 }
 
-TEST(TextDecoderTest, WritesOnWhereNoThreadIsLeftToTellIt) {
+TEST(TextDecoderTest, DecodesWithoutAThreadForReports) {
     const auto decoder = scriptedDecoder(tokenizer(), chain({special().transcribeToken, timeToken(0), 40}));
     const test::RefusedThreads refused;
     const auto result = decode(*decoder, {}, [](const auto&) -> std::optional<bool> { return false; });

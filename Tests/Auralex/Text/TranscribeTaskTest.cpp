@@ -141,7 +141,7 @@ TEST(TranscribeTaskTest, TimesTheWordsOfARecording) {
     }
 }
 
-TEST(TranscribeTaskTest, NothingIsHeardBehindTheEnd) {
+TEST(TranscribeTaskTest, DropsTextAfterTheEndOfTheAudio) {
     // Three sentences, from 0, 1 and 2.4 seconds on.
     const Tokens said{40, timeToken(50), timeToken(50), 41, timeToken(120), timeToken(120),
                       42, timeToken(150)};
@@ -164,7 +164,7 @@ TEST(TranscribeTaskTest, NothingIsHeardBehindTheEnd) {
     }
 }
 
-TEST(TranscribeTaskTest, WordsWithoutALengthBelongToTheTextYet) {
+TEST(TranscribeTaskTest, KeepsWordsWithoutDuration) {
     for (const bool wordTimestamps : {false, true}) {
         auto task = scriptedTask(scriptedDecoder(tokenizer(), saying({40, 41})));
         const auto result = task.run(
@@ -203,7 +203,7 @@ TEST(TranscribeTaskTest, EveryWindowMovesOn) {
     }
 }
 
-TEST(TranscribeTaskTest, WhatAFullWindowLeavesIsTranscribedHoweverShort) {
+TEST(TranscribeTaskTest, TranscribesTheRestOfAFullWindowHoweverShort) {
     constexpr int places = 4 + 5 + 1; // for the prompt, some text and its end
     for (const Tokens& said : {Tokens{40, timeToken(1000), timeToken(1000), 41, 42, 43},
                                Tokens{40, 41, 42, 43, timeToken(1000), timeToken(1000), 44}}) {
@@ -279,7 +279,7 @@ TEST(TranscribeTaskTest, TellsWhatItFinds) {
     EXPECT_EQ(windowIds->back(), 1);
 }
 
-TEST(TranscribeTaskTest, AFewWindowsAtATimeAreInTheNetworks) {
+TEST(TranscribeTaskTest, LimitsHowManyWindowsRunAtOnce) {
     std::atomic<int> inside = 0, most = 0;
     const auto decoder = scriptedDecoder(tokenizer(), [&](int position, int) {
         if (position == 0) {
@@ -291,8 +291,8 @@ TEST(TranscribeTaskTest, AFewWindowsAtATimeAreInTheNetworks) {
         if (position == 4) --inside;
         return Step{position < 4 ? 40 : tokenizer()->specialTokens().endToken};
     });
-    platform::outcomes(32, 0,
-                       [&](std::size_t) { return scriptedTask(decoder).run(silence(5), DecodingOptions{}); });
+    platform::runInParallel(
+        32, 0, [&](std::size_t) { return scriptedTask(decoder).run(silence(5), DecodingOptions{}); });
     EXPECT_LE(most, std::max(platform::host::cores() / 2, 1));
 }
 
@@ -309,7 +309,7 @@ TEST(TranscribeTaskTest, EndsWhenItsTaskIsCancelled) {
     EXPECT_THROW(task.value(), platform::CancellationError);
 }
 
-TEST(TranscribeTaskTest, AnEncoderMayWriteEachWindowWhereTheLastOneLay) {
+TEST(TranscribeTaskTest, AnEncoderMayReuseItsOutputArray) {
     struct EncoderWithOneArray : AudioEncoder {
         std::optional<AudioEncoderOutputType>
         encodeFeatures(const FeatureExtractorOutputType& features) override {

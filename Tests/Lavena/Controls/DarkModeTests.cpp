@@ -48,9 +48,10 @@ TEST(DarkModeTests, AsksTheDesktop) {
     EXPECT_THAT(told, testing::ElementsAre(true, false)) << "no wish any more: light again";
 
     scheme = 1; // changed while the window stays in front
-    portal.tell("SettingChanged",
-                g_variant_new("(ssv)", "org.freedesktop.appearance", "color-scheme", g_variant_new_uint32(1)),
-                "org.freedesktop.portal.Settings");
+    portal.emitSignal(
+        "SettingChanged",
+        g_variant_new("(ssv)", "org.freedesktop.appearance", "color-scheme", g_variant_new_uint32(1)),
+        "org.freedesktop.portal.Settings");
     while (told.size() < 3) application.processEvents(QEventLoop::WaitForMoreEvents);
     EXPECT_TRUE(told.back());
 

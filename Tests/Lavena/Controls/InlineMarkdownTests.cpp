@@ -59,7 +59,7 @@ TEST(InlineMarkdownTests, ReadsMarkupAsCommonMarkDoes) {
 }
 
 /// An answer is parsed again twelve times a second while it arrives.
-TEST(InlineMarkdownTests, NoTextTakesLongerThanItsLength) {
+TEST(InlineMarkdownTests, ParsesInLinearTime) {
     // Keeps memory between the runs: on some machines new pages take longer than parsing.
     ::mallopt(M_MMAP_MAX, 0);
     ::mallopt(M_TRIM_THRESHOLD, 1 << 30);

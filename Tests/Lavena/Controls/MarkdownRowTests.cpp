@@ -48,7 +48,7 @@ TEST_F(MarkdownRowTests, EachBlockHasItsLook) {
     EXPECT_TRUE(formatAt(all[5], 1).fontItalic());
 }
 
-TEST_F(MarkdownRowTests, AListKeepsItsMarkersWhereItIsReadFrom) {
+TEST_F(MarkdownRowTests, ListMarkersFollowTheReadingDirection) {
     for (const char* item : {"- first", "1. שלום", "- **مرحبا**"}) {
         const auto row = std::move(rows(item).front());
         row.text->setTextWidth(200);
@@ -62,7 +62,7 @@ TEST_F(MarkdownRowTests, AListKeepsItsMarkersWhereItIsReadFrom) {
     }
 }
 
-TEST_F(MarkdownRowTests, AForeignWordAtItsBeginningTurnsNoText) {
+TEST_F(MarkdownRowTests, FirstWordDoesNotDecideTheReadingDirection) {
     const auto direction = [](std::string_view markdown) {
         return rows(markdown).front().text->firstBlock().textDirection();
     };
@@ -76,7 +76,7 @@ TEST_F(MarkdownRowTests, AForeignWordAtItsBeginningTurnsNoText) {
         EXPECT_EQ(direction(text), Qt::LeftToRight) << text;
 }
 
-TEST_F(MarkdownRowTests, ATableKeepsItsColumnsWhateverARowLacks) {
+TEST_F(MarkdownRowTests, TableRowsMayLackCells) {
     const auto all = rows("| **A** | B |\n|--|--|\n| 1 |\n| 2 | a \\| b | 4 |");
     ASSERT_EQ(all.size(), 1u);
     const auto* table = dynamic_cast<QTextTable*>(all[0].text->rootFrame()->childFrames().value(0));
@@ -110,7 +110,7 @@ TEST_F(MarkdownRowTests, ATableBreaksWordsOnlyWhereTheyDontFit) {
 }
 
 /// Answers are drawn while they arrive.
-TEST_F(MarkdownRowTests, HalfWrittenMarkdownIsDrawn) {
+TEST_F(MarkdownRowTests, DrawsIncompleteMarkdown) {
     const std::string whole =
         "## He*a*d\n\n- a [link](https://a.pl \"t\") and **bold ~~x~~**\n  1. `code`\n\n"
         "| A | B |\n|:-|-:|\n| *1* | [2](x) |\n\n```cpp\nint i;\n```\n> q\n***\nZażółć "
@@ -122,7 +122,7 @@ TEST_F(MarkdownRowTests, HalfWrittenMarkdownIsDrawn) {
         for (const auto& row : rows(std::string_view(whole).substr(0, length))) {
             row.text->setTextWidth(1 + double(length % 300));
             row.text->drawContents(&painter);
-            if (row.behind) row.behind(painter, {{}, row.text->size()});
+            if (row.drawBackground) row.drawBackground(painter, {{}, row.text->size()});
         }
 }
 

@@ -43,7 +43,7 @@ public:
     using TextColumn::restyled;
 
     /// Returns the row at the upper edge, and its position.
-    std::pair<std::string, int> read() const { return {texts[firstInSight()], boxOf(firstInSight()).top()}; }
+    std::pair<std::string, int> read() const { return {texts[firstVisible()], boxOf(firstVisible()).top()}; }
 
     std::size_t count() const override { return texts.size(); }
     std::vector<std::string> texts;
@@ -85,14 +85,14 @@ TEST_F(TextColumnTests, LaysOutOnlyWhatIsSeen) {
     EXPECT_LT(lines.laidOut, 200u);
 }
 
-TEST_F(TextColumnTests, WhatIsReadMovesOnlyWhenTheUserMovesIt) {
+TEST_F(TextColumnTests, ChangesDoNotMoveTheVisibleText) {
     Lines lines(500);
     QScrollBar& bar = *lines.verticalScrollBar();
     std::mt19937 random(1);
     for (int i = 0; i < 300; ++i) {
         // A short scroll over rows with an estimated height moves the text by exactly that distance.
         if (i % 10 == 0) bar.setValue(int(random() % unsigned(bar.maximum())));
-        const std::size_t row = (lines.firstInSight() + lines.endOfSight()) / 2;
+        const std::size_t row = (lines.firstVisible() + lines.visibleEnd()) / 2;
         const int before = lines.boxOf(row).top(), way = int(random() % 60) - 30;
         if (bar.value() + way <= 0 || bar.value() + way >= bar.maximum()) continue;
         bar.setValue(bar.value() + way);
@@ -100,7 +100,7 @@ TEST_F(TextColumnTests, WhatIsReadMovesOnlyWhenTheUserMovesIt) {
 
         if (lines.isAtEnd()) continue;
         const auto read = lines.read();
-        lines.insert(random() % (lines.firstInSight() + 1), Lines::text(random() % 30));
+        lines.insert(random() % (lines.firstVisible() + 1), Lines::text(random() % 30));
         lines.insert(lines.count(), Lines::text(random() % 30));
         lines.setLast(Lines::text(40));
         lines.restyled();
@@ -117,7 +117,7 @@ TEST_F(TextColumnTests, WhatIsReadMovesOnlyWhenTheUserMovesIt) {
     }
 }
 
-TEST_F(TextColumnTests, TextIsMarkedAcrossRowsAndStaysMarked) {
+TEST_F(TextColumnTests, SelectsAcrossRowsAndKeepsTheSelection) {
     Lines lines(0);
     for (const char* text : {"First *one*", "second", "third"}) lines.insert(lines.count(), text);
     const auto inRow = [&](std::size_t row, int x) { return QPoint(x, lines.boxOf(row).bottom() - 3); };

@@ -11,7 +11,7 @@ using namespace lavena;
 namespace {
 
 /// Each font size rounds the height of a line differently.
-TEST(TextFieldTests, GrowsWithItsLinesSoThatNoneScrollsOutOfSight) {
+TEST(TextFieldTests, GrowsWithItsText) {
     test::offscreenApplication();
     constexpr int lines = 5;
     TextField field("Question", 1, lines);
@@ -31,7 +31,7 @@ TEST(TextFieldTests, GrowsWithItsLinesSoThatNoneScrollsOutOfSight) {
     }
 }
 
-TEST(TextFieldTests, WritesHebrewFromTheRightAndTakesItBack) {
+TEST(TextFieldTests, AlignsHebrewToTheRightAndUndoesIt) {
     test::offscreenApplication();
     TextField field("Question", 1, 5);
     field.resize(300, field.height());

@@ -7,7 +7,7 @@ using namespace lavena;
 namespace {
 
 /// Otherwise a recording whose start nobody waits for any more would go on, and keep the program running.
-TEST(BackgroundTests, WhatWorkOwnsIsGoneWhenItsEndIsTold) {
+TEST(BackgroundTests, FreesTheWorkBeforeReportingItsResult) {
     platform::ManualMainLoop loop;
     Background background(loop);
     auto owned = std::make_shared<int>(1);

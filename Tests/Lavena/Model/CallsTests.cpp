@@ -18,9 +18,9 @@ protected:
     const test::ScopedTimeZone zone{"UTC"}; // without daylight saving time
 
     /// Lets time pass until this time of day.
-    void goOnUntil(int hour, int minute) { pass(hour * 3600 + minute * 60 - loop.steadySeconds()); }
+    void advanceUntil(int hour, int minute) { pass(hour * 3600 + minute * 60 - loop.steadySeconds()); }
     /// Lets time pass until the condition is met, for work that takes real time.
-    void goOnUntil(const std::function<bool()>& condition) {
+    void advanceUntil(const std::function<bool()>& condition) {
         while (!loop.runUntil(condition, 0.05)) loop.advance(2);
     }
     std::string day(const std::string& title) const {
@@ -29,7 +29,7 @@ protected:
     }
 };
 
-TEST_F(CallsTests, ADay) {
+TEST_F(CallsTests, RecordsTheCallsOfADay) {
     change([](LavenaSettings& settings) {
         settings.limitHours = true;
         settings.activeFrom = 8 * 60;
@@ -43,19 +43,19 @@ TEST_F(CallsTests, ADay) {
         others->say();
     };
 
-    goOnUntil(7, 58); // too early: recorded once the allowed hours begin
+    advanceUntil(7, 58); // too early: recorded once the allowed hours begin
     call({"us.zoom.xos"});
-    goOnUntil(8, 0);
-    goOnUntil(8, 1);
+    advanceUntil(8, 0);
+    advanceUntil(8, 1);
     talk();
-    goOnUntil(8, 10);
+    advanceUntil(8, 10);
     call({});
-    goOnUntil(8, 11);
+    advanceUntil(8, 11);
     EXPECT_TRUE(state().recording.isIdle());
 
-    goOnUntil(9, 0); // another application, and an unknown one
+    advanceUntil(9, 0); // another application, and an unknown one
     call({"com.microsoft.teams2", "org.example.talk"});
-    goOnUntil(9, 30);
+    advanceUntil(9, 30);
     talk();
     EXPECT_EQ(model->callAppChoices().back(),
               (CallAppChoice{"org.example.talk", "App org.example.talk", false, true}));
@@ -63,32 +63,32 @@ TEST_F(CallsTests, ADay) {
         << "not installed, but used";
     call({"org.example.talk"});
 
-    goOnUntil(10, 0); // a call during a manual recording belongs to that, even afterwards
+    advanceUntil(10, 0); // a call during a manual recording belongs to that, even afterwards
     record();
-    goOnUntil(10, 5);
+    advanceUntil(10, 5);
     call({"us.zoom.xos"});
-    goOnUntil(10, 20);
+    advanceUntil(10, 20);
     talk();
     stop();
-    goOnUntil(10, 40);
+    advanceUntil(10, 40);
     call({});
 
-    goOnUntil(12, 0); // stopped by hand: the rest of the call isn't recorded
+    advanceUntil(12, 0); // stopped by hand: the rest of the call isn't recorded
     call({"com.tinyspeck.slackmacgap"});
-    goOnUntil(12, 10);
+    advanceUntil(12, 10);
     stop();
-    goOnUntil(12, 20);
+    advanceUntil(12, 20);
     EXPECT_EQ(state().activeCallApp, "slack");
     call({});
 
-    goOnUntil(16, 55); // goes on past the allowed hours; the next call is too late
+    advanceUntil(16, 55); // goes on past the allowed hours; the next call is too late
     call({"us.zoom.xos"});
-    goOnUntil(17, 5);
+    advanceUntil(17, 5);
     talk();
     call({});
-    goOnUntil(17, 10);
+    advanceUntil(17, 10);
     call({"us.zoom.xos"});
-    goOnUntil(18, 0);
+    advanceUntil(18, 0);
 
     EXPECT_THAT(titles(),
                 ElementsAre(day("Call Zoom * 16:55"), day("Call Slack * 12:00"), day("Meeting * 10:00"),
@@ -106,15 +106,15 @@ TEST_F(CallsTests, ADay) {
                             "Transcribing call: Slack", "Transcribing call: Zoom", "Call ended: Zoom"));
 }
 
-TEST_F(CallsTests, ACallMayBeShorterThanTheStartOfItsRecording) {
+TEST_F(CallsTests, CallMayEndWhileItsRecordingStarts) {
     platform::Stream<bool> mayStart;
     startOthers = [&] { mayStart.next(); };
     loop.advance(12 * 3600);
     start();
     call({"us.zoom.xos"});
-    goOnUntil([&] { return !state().recording.isIdle(); });
+    advanceUntil([&] { return !state().recording.isIdle(); });
     call({});
-    goOnUntil([&] { return !state().activeCallApp; });
+    advanceUntil([&] { return !state().activeCallApp; });
     EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
     mayStart.finish();
     settle();
@@ -122,51 +122,51 @@ TEST_F(CallsTests, ACallMayBeShorterThanTheStartOfItsRecording) {
     EXPECT_THAT(notifications->posted(), testing::SizeIs(2));
 }
 
-TEST_F(CallsTests, WhoseCallCannotBeRecordedLearnsOfItWithoutTheWindow) {
+TEST_F(CallsTests, NotifiesOfACallThatCannotBeRecorded) {
     startOthers = [] { throw platform::Error("no server"); };
     loop.advance(12 * 3600);
     start();
     call({"us.zoom.xos"});
-    goOnUntil([&] { return state().banner.has_value(); });
+    advanceUntil([&] { return state().banner.has_value(); });
     ASSERT_THAT(notifications->posted(), testing::SizeIs(1));
     EXPECT_EQ(notifications->posted()[0].title, "Call not being transcribed: Zoom");
     EXPECT_EQ(notifications->posted()[0].body, state().banner->message);
 }
 
-TEST_F(CallsTests, MeetingsMayFollowEachOtherFasterThanTheyAreWrittenDown) {
+TEST_F(CallsTests, RecordsTheNextMeetingWhileEarlierOnesAreTranscribed) {
     platform::Stream<bool> first, rest;
     std::atomic<int> heard = 0;
     recogniser->before = [&] { (++heard == 1 ? first : rest).next(); };
     loop.advance(12 * 3600);
     start();
     call({"us.zoom.xos"});
-    goOnUntil([&] { return state().recording.isRecording(); });
+    advanceUntil([&] { return state().recording.isRecording(); });
     const auto zoom = state().recording.meeting;
     microphone->say();
     waitFor([&] { return heard == 1; });
     call({"com.microsoft.teams2"});
-    goOnUntil([&] { return state().autoRecordingApp == "teams"; });
+    advanceUntil([&] { return state().autoRecordingApp == "teams"; });
     const auto teams = state().recording.meeting;
     EXPECT_THAT(state().recording.finishing, ElementsAre(zoom));
     microphone->say();
     others->say();
     call({});
-    goOnUntil([&] { return state().recording.finishing.size() == 2; });
+    advanceUntil([&] { return state().recording.finishing.size() == 2; });
     EXPECT_EQ(model->recordingMeeting()->id, teams);
 
     startOthers = [] { throw platform::Error("no server"); };
     model->startMeeting();
-    goOnUntil([&] { return state().recording.mayStart(); });
+    advanceUntil([&] { return state().recording.mayStart(); });
     EXPECT_THAT(state().recording.finishing, ElementsAre(zoom, teams));
     startOthers = [] {};
     model->startMeeting();
-    goOnUntil([&] { return state().recording.isRecording(); });
+    advanceUntil([&] { return state().recording.isRecording(); });
     const auto byHand = state().recording.meeting;
     model->deleteMeeting(zoom);
     loop.advance(1800);
 
     rest.finish(); // the later meeting may be finished first
-    waitFor([&] { return !state().recording.concerns(teams); });
+    waitFor([&] { return !state().recording.isProcessing(teams); });
     EXPECT_THAT(state().recording.finishing, ElementsAre(zoom));
     EXPECT_EQ(state().recording.meeting, byHand);
     microphone->say();
@@ -187,7 +187,7 @@ TEST_F(CallsTests, MeetingsMayFollowEachOtherFasterThanTheyAreWrittenDown) {
     EXPECT_EQ(notifications->posted().size(), 4u);
 }
 
-TEST_F(CallsTests, ARecordingEndsWithItsCallAlsoWhenNoMoreAreWanted) {
+TEST_F(CallsTests, RecordingEndsWithItsCallAfterAutoRecordIsTurnedOff) {
     start();
     call({"us.zoom.xos"});
     pass(6);
@@ -204,7 +204,7 @@ TEST_F(CallsTests, ARecordingEndsWithItsCallAlsoWhenNoMoreAreWanted) {
     EXPECT_FALSE(state().activeCallApp);
 }
 
-TEST_F(CallsTests, ACallIsOverWhenItsApplicationOnlyPlaysSilence) {
+TEST_F(CallsTests, LongSilenceEndsACall) {
     start();
     call({"us.zoom.xos"});
     pass(6);
@@ -213,16 +213,16 @@ TEST_F(CallsTests, ACallIsOverWhenItsApplicationOnlyPlaysSilence) {
     const std::vector<float> silence(16'000 * 200);
     for (int pause = 0; pause < 2; ++pause) {
         others->say();
-        others->hand(silence);
+        others->deliver(silence);
         pass(200);
         ASSERT_TRUE(state().recording.isRecording()) << "the user may be muted, and the others read";
     }
-    others->hand(silence);
+    others->deliver(silence);
     pass(200);
     EXPECT_TRUE(state().recording.isIdle());
 }
 
-TEST_F(CallsTests, WhoStopsByHandHasTheNextCallRecordedAlsoIfTheLastOnesPageIsStillOpen) {
+TEST_F(CallsTests, RecordsTheNextCallAfterAManualStop) {
     start();
     call({"us.zoom.xos"});
     pass(400);
@@ -239,11 +239,11 @@ TEST_F(CallsTests, WhoStopsByHandHasTheNextCallRecordedAlsoIfTheLastOnesPageIsSt
     EXPECT_TRUE(state().recording.isRecording());
 }
 
-TEST_F(CallsTests, WhoIsMutedAfterALongTalkIsStillInTheCall) {
+TEST_F(CallsTests, MutingAfterALongTalkDoesNotEndTheCall) {
     start();
     call({"us.zoom.xos"});
     pass(6);
-    others->hand(std::vector<float>(16'000 * 400));
+    others->deliver(std::vector<float>(16'000 * 400));
     pass(400);
     call({"us.zoom.xos"}, false); // muted for the others' questions
     pass(20);
@@ -259,7 +259,7 @@ TEST_F(CallsTests, WhoIsMutedAfterALongTalkIsStillInTheCall) {
     EXPECT_TRUE(state().recording.isIdle()) << "the same call";
 }
 
-TEST_F(CallsTests, WhoIsMutedRightAfterTheStartIsStillInTheCall) {
+TEST_F(CallsTests, MutingRightAfterTheStartDoesNotEndTheCall) {
     change([](LavenaSettings& settings) {
         settings.limitHours = true;
         settings.activeFrom = 8 * 60;
@@ -268,23 +268,23 @@ TEST_F(CallsTests, WhoIsMutedRightAfterTheStartIsStillInTheCall) {
     loop.advance(8 * 3600 - 60);
     start();
     call({"us.zoom.xos"});
-    goOnUntil([&] { return state().activeCallApp.has_value(); });
+    advanceUntil([&] { return state().activeCallApp.has_value(); });
     call({"us.zoom.xos"}, false);
-    goOnUntil(8, 1);
+    advanceUntil(8, 1);
     EXPECT_TRUE(state().recording.isRecording());
 }
 
 /// Set back, it must not prolong the recording after a call. While the computer sleeps, it moves ahead.
-TEST_F(CallsTests, AClockThatIsSetChangesNoCall) {
+TEST_F(CallsTests, ClockChangesDoNotAffectCalls) {
     start();
     for (const double change : {-3600, 9 * 3600}) {
         SCOPED_TRACE(change);
         call({"us.zoom.xos"});
         pass(6);
-        loop.setClock(change);
+        loop.adjustClock(change);
         pass(20);
         ASSERT_TRUE(state().recording.isRecording());
-        loop.setClock(change);
+        loop.adjustClock(change);
         call({});
         pass(14);
         ASSERT_TRUE(state().recording.isIdle());

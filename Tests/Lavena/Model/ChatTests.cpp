@@ -63,7 +63,7 @@ TEST_F(ChatTests, AsksTheAPI) {
     EXPECT_EQ(request.find("Zaczynamy"), request.rfind("Zaczynamy"));
 }
 
-TEST_F(ChatTests, WhatFailedIsAskedAgainWithTheWholeTranscript) {
+TEST_F(ChatTests, SendsTheWholeTranscriptAgainAfterAFailure) {
     startWithKey();
     const struct {
         test::HttpServer::Answer answer;
@@ -163,7 +163,7 @@ TEST_F(ChatTests, AnAnswerForADeletedMeetingIsDropped) {
     EXPECT_EQ(model->currentChat(), nullptr);
 }
 
-TEST_F(ChatTests, AHangingKeyringHoldsNobodyUp) {
+TEST_F(ChatTests, HangingKeyringBlocksNothing) {
     struct Hanging : test::Keyring {
         bool has(const Name&) override { return answer.next().has_value(); }
         platform::Stream<bool> answer;
@@ -182,7 +182,7 @@ TEST_F(ChatTests, AHangingKeyringHoldsNobodyUp) {
     EXPECT_EQ(isStored, true);
 }
 
-TEST_F(ChatTests, AHangingKeyringKeepsNoApplicationThatEnds) {
+TEST_F(ChatTests, HangingKeyringDoesNotDelayTheEnd) {
     struct Hanging : test::Keyring {
         bool has(const Name&) override { return platform::Stream<bool>().next().has_value(); }
     };

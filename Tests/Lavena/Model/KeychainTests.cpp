@@ -10,7 +10,7 @@ namespace lavena {
 
 namespace {
 
-TEST(Keychain, KeepsTheKeyWithoutWhatSurroundsIt) {
+TEST(Keychain, TrimsTheKey) {
     const test::ScopedEnvironment none("ANTHROPIC_API_KEY", "");
     const Keychain keychain(std::make_shared<test::Keyring>());
     EXPECT_FALSE(keychain.hasStoredAPIKey());
@@ -23,7 +23,7 @@ TEST(Keychain, KeepsTheKeyWithoutWhatSurroundsIt) {
     EXPECT_TRUE(keychain.setAPIKey(""));
 }
 
-TEST(Keychain, TheEnvironmentWins) {
+TEST(Keychain, EnvironmentVariableTakesPrecedence) {
     const auto keyring = std::make_shared<test::Keyring>();
     const Keychain keychain(keyring);
     keychain.setAPIKey("stored");
@@ -34,7 +34,7 @@ TEST(Keychain, TheEnvironmentWins) {
 }
 
 /// A failed change is reported, the old key stays, and the new one appears in no log.
-TEST(Keychain, TellsWhenTheKeyringHoldsSomethingElse) {
+TEST(Keychain, ReportsFailedChanges) {
     const test::ScopedEnvironment none("ANTHROPIC_API_KEY", std::nullopt);
     std::string log;
     const platform::LogCapture capture([&](const auto& entry) { log += entry.message; });

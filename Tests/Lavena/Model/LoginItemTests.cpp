@@ -10,7 +10,7 @@ namespace lavena {
 
 namespace {
 
-class LoginItemTest : public testing::Test {
+class LoginItemTests : public testing::Test {
 protected:
     platform::TemporaryFolder folder_;
     test::ScopedEnvironment configuration_{"XDG_CONFIG_HOME", folder_.path().string()};
@@ -18,7 +18,7 @@ protected:
     LoginItem item_{desktop_};
 };
 
-TEST_F(LoginItemTest, IsSwitchedOnOnce) {
+TEST_F(LoginItemTests, IsSwitchedOnOnce) {
     desktop_->installed = false; // run from a build folder: the next start tries again
     item_.configureOnFirstLaunch();
     EXPECT_EQ(item_.state(), LoginItemState::disabled);
@@ -30,7 +30,7 @@ TEST_F(LoginItemTest, IsSwitchedOnOnce) {
     EXPECT_EQ(item_.state(), LoginItemState::disabled) << "what the user switched off stays off";
 }
 
-TEST_F(LoginItemTest, AFailureIsNotRepeated) {
+TEST_F(LoginItemTests, AFailureIsNotRepeated) {
     desktop_->failure.emplace(platform::DesktopError::Case::refused, "no");
     item_.configureOnFirstLaunch();
     EXPECT_THROW(item_.set(true), platform::DesktopError);

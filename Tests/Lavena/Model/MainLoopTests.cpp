@@ -41,7 +41,7 @@ protected:
         };
     }
     void hang() {
-        mustNotBeTheLoop();
+        expectNotTheLoopThread();
         ++hung;
         while (std::this_thread::get_id() != loopThread && mayGoOn.next()) {
         }
@@ -52,7 +52,7 @@ protected:
     platform::Stream<bool> mayGoOn;
 };
 
-TEST_F(MainLoopTests, GoesOnWhileEverythingHangs) {
+TEST_F(MainLoopTests, StaysResponsiveWhileEverythingHangs) {
     struct Desktop : test::Keyring, test::Opener {
         explicit Desktop(std::function<void()> wait) : hang(std::move(wait)) {}
         bool has(const Name&) override { return hang(), false; }
@@ -87,7 +87,7 @@ TEST_F(MainLoopTests, GoesOnWhileEverythingHangs) {
     settle();
 }
 
-TEST_F(MainLoopTests, GoesOnWhileTheTranscriptFolderHangs) {
+TEST_F(MainLoopTests, StaysResponsiveWhileTheTranscriptFolderHangs) {
     {
         TranscriptStore store(services.databasePath); // left by a crash
         store.append({store.createMeeting("Plan", loop.start - 60).id, 1, 2, Speaker::me, "Hello.", {}});
@@ -127,7 +127,7 @@ TEST_F(MainLoopTests, GoesOnWhileTheTranscriptFolderHangs) {
     EXPECT_THAT(files, ElementsAre(testing::EndsWith(" Plan.md"), testing::EndsWith(" Budget.md")));
 }
 
-TEST_F(MainLoopTests, WaitsForNoOtherWriter) {
+TEST_F(MainLoopTests, DoesNotWaitForOtherWriters) {
     const auto id = TranscriptStore(services.databasePath).createMeeting("Plan", loop.start).id;
     start();
     Database other(services.databasePath, false);
@@ -143,7 +143,7 @@ TEST_F(MainLoopTests, WaitsForNoOtherWriter) {
     EXPECT_THAT(titles(), IsEmpty());
 }
 
-TEST_F(MainLoopTests, TellsEveryChangeOnceATurn) {
+TEST_F(MainLoopTests, NotifiesObserversOncePerTurn) {
     struct Watcher : AppObserver {
         Watcher(Model& watched, AppObserver* gone) : model(watched), other(gone) { model.addObserver(*this); }
         ~Watcher() override { model.removeObserver(*this); }

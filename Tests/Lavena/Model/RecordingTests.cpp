@@ -28,7 +28,7 @@ protected:
     }
 };
 
-TEST_F(RecordingTests, WhatIsMissingIsSaid) {
+TEST_F(RecordingTests, ReportsWhatPreventsAStart) {
     platform::Stream<bool> loading; // never ends on its own
     const struct {
         PermissionState microphone;
@@ -71,7 +71,7 @@ TEST_F(RecordingTests, WhatIsMissingIsSaid) {
     EXPECT_FALSE(state().banner); // it is no longer true
 }
 
-TEST_F(RecordingTests, AFailedStartLeavesNothing) {
+TEST_F(RecordingTests, FailedStartLeavesNoMeeting) {
     start();
     startOthers = [] { throw AudioCaptureError(AudioCaptureError::Case::engine, "no server"); };
     model->startMeeting();
@@ -120,7 +120,7 @@ TEST_F(RecordingTests, AFailedStartLeavesNothing) {
     EXPECT_EQ(model->startBlocker(), std::nullopt);
 }
 
-TEST_F(RecordingTests, WhatASourceFindsWrongWhileItStartsStaysToBeRead) {
+TEST_F(RecordingTests, KeepsErrorsReportedWhileStarting) {
     start();
     model->showError("old");
     startOthers = [&] { others->onError(std::make_exception_ptr(platform::Error("lost"))); };
@@ -132,7 +132,7 @@ TEST_F(RecordingTests, WhatASourceFindsWrongWhileItStartsStaysToBeRead) {
     EXPECT_FALSE(state().banner);
 }
 
-TEST_F(RecordingTests, ALostMicrophoneIsNoLongerReportedOnceTheUserIsHeardAgain) {
+TEST_F(RecordingTests, HidesTheMicrophoneErrorOnceTheUserIsHeardAgain) {
     platform::Stream<bool> mayRecognise;
     start();
     record();
@@ -145,7 +145,7 @@ TEST_F(RecordingTests, ALostMicrophoneIsNoLongerReportedOnceTheUserIsHeardAgain)
     mayRecognise.finish();
     waitFor([&] { return state().segments.size() == 1; }); // what the user said before
     EXPECT_TRUE(state().banner);
-    microphone->hand(std::vector<float>(16'000 * 10, 0));
+    microphone->deliver(std::vector<float>(16'000 * 10, 0));
     microphone->say();
     waitFor([&] { return state().segments.size() == 2; });
     EXPECT_FALSE(state().banner);
@@ -161,7 +161,7 @@ TEST_F(RecordingTests, UtterancesComeOnceAndInOrder) {
     record();
     const auto id = state().recording.meeting;
     model->addObserver(watcher);
-    others->hand(std::vector<float>(16'000 * 10, 0)); // so that these utterances come later
+    others->deliver(std::vector<float>(16'000 * 10, 0)); // so that these utterances come later
     others->say();
     waitFor([&] { return state().segments.size() == 1; });
     microphone->say();
@@ -205,7 +205,7 @@ TEST_F(RecordingTests, EndsWhenTheLastWordIsStored) {
     EXPECT_THAT(state().segmentCounts, ElementsAre(Pair(id, 2)));
 }
 
-TEST_F(RecordingTests, TheComputerDoesNotFallAsleepMeanwhile) {
+TEST_F(RecordingTests, KeepsTheComputerAwake) {
     start();
     record();
     EXPECT_FALSE(awake.expired());
@@ -215,7 +215,7 @@ TEST_F(RecordingTests, TheComputerDoesNotFallAsleepMeanwhile) {
 
 /// Closing the laptop after a call must not make the meeting last all night, nor may a clock that is set back
 /// make it end before it began.
-TEST_F(RecordingTests, TheTimeIsThatOfTheRecordingNotOfTheDay) {
+TEST_F(RecordingTests, ClockChangesDoNotAffectTimes) {
     loop.start = loop.start - 3600; // as if set ahead right after the meeting's start
     start();
     for (const double change : {9 * 3600, -3600}) {
@@ -224,20 +224,20 @@ TEST_F(RecordingTests, TheTimeIsThatOfTheRecordingNotOfTheDay) {
         waitFor([&] { return state().segments.size() == 1; });
         EXPECT_LT(state().segments.front().end, 60);
         loop.advance(600);
-        loop.setClock(change);
+        loop.adjustClock(change);
         EXPECT_NEAR(model->meetingTime() - state().meeting->startedAt, 600, 1);
         stop();
         EXPECT_NEAR(*state().meeting->endedAt - state().meeting->startedAt, 600, 1);
     }
 }
 
-TEST_F(RecordingTests, SpeakersAreToldApartWhileItGoesOnAndAtTheEnd) {
+TEST_F(RecordingTests, IdentifiesSpeakersDuringAndAfterTheMeeting) {
     start();
     record();
     const auto id = state().recording.meeting;
     others->say();
     waitFor([&] { return state().segments.size() == 1; });
-    others->hand(std::vector<float>(16'000 * 60, 0));
+    others->deliver(std::vector<float>(16'000 * 60, 0));
     turns = {{0, 2, 1}};
     pass(14);
     EXPECT_FALSE(state().speakers.isIdentified());
@@ -258,7 +258,7 @@ TEST_F(RecordingTests, SpeakersAreToldApartWhileItGoesOnAndAtTheEnd) {
                 testing::HasSubstr("Speaker 1: Utterance 1."));
 }
 
-TEST_F(RecordingTests, NetworksKeepNoMemoryOnceItIsOver) {
+TEST_F(RecordingTests, FreesTheNetworksMemoryAfterwards) {
     const ModelFolder files(R"(func main<ios17>(tensor<fp32, [1]> x) {
         tensor<fp32, [16000000]> many = tile(reps = tensor<int32, [1]>([16000000]), x = x);
         tensor<fp32, [1]> r = reduce_max(axes = tensor<int32, [1]>([0]), keep_dims = bool(true), x = many);
@@ -286,7 +286,7 @@ TEST_F(RecordingTests, NetworksKeepNoMemoryOnceItIsOver) {
     }
 }
 
-TEST_F(RecordingTests, TheLatestCrashIsMended) {
+TEST_F(RecordingTests, EndsMeetingsLeftOpenByACrash) {
     const auto meeting = [&](double secondsAgo, std::vector<double> ends) {
         TranscriptStore store(services.databasePath);
         const auto id = store.createMeeting("Call", loop.start - secondsAgo).id;
@@ -303,10 +303,10 @@ TEST_F(RecordingTests, TheLatestCrashIsMended) {
     meeting(2000, {754.5, 12});
     meeting(1000, {});
 
-    services.isOnlyCopy = false; // another instance may be recording
+    services.isOnlyInstance = false; // another instance may be recording
     start();
     EXPECT_THAT(lengthsInSeconds(), ElementsAre(-1, -1, -1, -1, -1, -1));
-    services.isOnlyCopy = true;
+    services.isOnlyInstance = true;
     { // a meeting that can't be updated doesn't hold up the rest
         Database database(services.databasePath, false);
         database.execute("CREATE TRIGGER broken BEFORE UPDATE ON meetings WHEN old.id = (SELECT max(id) FROM "
@@ -321,7 +321,7 @@ TEST_F(RecordingTests, TheLatestCrashIsMended) {
     EXPECT_EQ(notifications->posted().size(), 1u) << "what was said last is missing, and nobody would know";
 }
 
-TEST_F(RecordingTests, WhatAFullDiskRefusesAtTheEndIsStoredLater) {
+TEST_F(RecordingTests, RetriesStoringTheEndOnAFullDisk) {
     start();
     record();
     microphone->say();
@@ -347,7 +347,7 @@ TEST_F(RecordingTests, WhatAFullDiskRefusesAtTheEndIsStoredLater) {
         << "who is told that all is saved may quit";
 }
 
-TEST_F(RecordingTests, WhatFindsRoomAsTheApplicationGoesIsInTheFileAtTheNextStart) {
+TEST_F(RecordingTests, NextStartCompletesAFileLeftByAFullDisk) {
     change([](LavenaSettings& settings) { settings.identifySpeakers = false; });
     start();
     record();
@@ -366,11 +366,11 @@ TEST_F(RecordingTests, WhatFindsRoomAsTheApplicationGoesIsInTheFileAtTheNextStar
                 testing::HasSubstr("Utterance 2."));
 }
 
-TEST_F(RecordingTests, AnApplicationThatGoesDuringARecordingStoresWhatWasSaid) {
+TEST_F(RecordingTests, StoresTheRecordingWhenTheApplicationEnds) {
     start();
     record();
     microphone->say();
-    loop.setClock(9 * 3600);
+    loop.adjustClock(9 * 3600);
     loop.advance(600);
     model.reset();
     platform::waitForAllTasks();

@@ -42,27 +42,27 @@ protected:
         services.opener = opener;
         services.installedApplications = [] { return std::set<std::string>{"us.zoom.xos"}; };
         services.stayAwake = [this] {
-            mustNotBeTheLoop();
+            expectNotTheLoopThread();
             const auto held = std::make_shared<int>();
             awake = held;
             return held;
         };
         services.transcriber = recogniser;
         services.diarization =
-            std::make_shared<DiarizationEngine>([this](const auto&, DiarizationEngine::Heard&) {
-                mustNotBeTheLoop();
+            std::make_shared<DiarizationEngine>([this](const auto&, DiarizationEngine::Cache&) {
+                expectNotTheLoopThread();
                 findSpeakers();
                 return turns;
             });
         services.audioActivity = [this] {
-            mustNotBeTheLoop();
+            expectNotTheLoopThread();
             const std::lock_guard lock(mutex_);
             return activity_;
         };
         services.audioSources = [this]() -> std::vector<std::shared_ptr<AudioSource>> {
-            mustNotBeTheLoop();
-            microphone = std::make_shared<HandedSource>(Speaker::me, startMicrophone);
-            others = std::make_shared<HandedSource>(Speaker::others, startOthers);
+            expectNotTheLoopThread();
+            microphone = std::make_shared<ManualSource>(Speaker::me, startMicrophone);
+            others = std::make_shared<ManualSource>(Speaker::others, startOthers);
             return {microphone, others};
         };
         services.requestMicrophone = [] { return PermissionState::granted; };
@@ -137,7 +137,7 @@ protected:
         return titles;
     }
 
-    void mustNotBeTheLoop() const { EXPECT_NE(std::this_thread::get_id(), loopThread_); }
+    void expectNotTheLoopThread() const { EXPECT_NE(std::this_thread::get_id(), loopThread_); }
 
     const platform::TemporaryFolder folder;
 
@@ -180,7 +180,7 @@ protected:
     const std::shared_ptr<test::Opener> opener = std::make_shared<test::Opener>();
     std::weak_ptr<void> awake; ///< held while the computer must stay awake
     std::function<void()> startMicrophone = [] {}, startOthers = [] {};
-    std::shared_ptr<HandedSource> microphone, others; ///< of the last recording
+    std::shared_ptr<ManualSource> microphone, others; ///< of the last recording
 
     lavena::AppServices services;
     std::unique_ptr<Model> model;

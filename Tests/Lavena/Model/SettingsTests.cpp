@@ -29,7 +29,7 @@ TEST_F(SettingsTests, AreSavedInTheOrderOfTheirChanges) {
     EXPECT_EQ(saved().vocabulary, "49");
 }
 
-TEST_F(SettingsTests, OfTheFirstRun) {
+TEST_F(SettingsTests, KeepsTheChoicesOfTheFirstRun) {
     platform::files::remove(folder / "data/settings.json");
     services.installedApplications = [] { return std::set<std::string>{"org.mozilla.firefox"}; };
     start();
@@ -51,7 +51,7 @@ TEST_F(SettingsTests, OfTheFirstRun) {
     EXPECT_EQ(state().settings.language, "de");
 }
 
-TEST_F(SettingsTests, ThatCantBeSavedAreInForceAndSaidToBeLost) {
+TEST_F(SettingsTests, AppliesAndReportsWhatCannotBeSaved) {
     start();
     platform::files::remove(folder / "data/settings.json");
     platform::files::createFolder(folder / "data/settings.json");
@@ -62,7 +62,7 @@ TEST_F(SettingsTests, ThatCantBeSavedAreInForceAndSaidToBeLost) {
                                                         testing::EndsWith(" is a folder, not a file.")));
 }
 
-TEST_F(SettingsTests, AnotherSpeechModelWaitsToBePrepared) {
+TEST_F(SettingsTests, ChangingTheSpeechModelDoesNotLoadIt) {
     platform::Stream<bool> mayGoOn;
     recogniser->load = [&](const WhisperTranscriber::PhaseCallback& onPhase) {
         mayGoOn.next();
@@ -86,7 +86,7 @@ TEST_F(SettingsTests, AnotherSpeechModelWaitsToBePrepared) {
     EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::ready);
 }
 
-TEST_F(SettingsTests, ADeletedMeetingsNeighbourIsShown) {
+TEST_F(SettingsTests, ShowsTheNextMeetingAfterADeletion) {
     std::vector<std::int64_t> ids; // of C, B and A; the list begins with the newest, A
     for (const char* title : {"C", "B", "A"})
         ids.push_back(
@@ -114,7 +114,7 @@ TEST_F(SettingsTests, ADeletedMeetingsNeighbourIsShown) {
     EXPECT_EQ(state().selection, SidebarItem::setup());
 }
 
-TEST_F(SettingsTests, ADamagedDatabaseShowsWhatIsLeftAndSaysSo) {
+TEST_F(SettingsTests, ShowsWhatIsReadableInADamagedDatabase) {
     {
         TranscriptStore store(services.databasePath);
         store.append({store.createMeeting("Kept", loop.start - 100).id, 0, 1, Speaker::me, "Hello."});
@@ -134,7 +134,7 @@ TEST_F(SettingsTests, ADamagedDatabaseShowsWhatIsLeftAndSaysSo) {
     EXPECT_FALSE(state().banner) << "once is enough";
 }
 
-TEST_F(SettingsTests, DeletedWordsGoWhenNobodyReadsThem) {
+TEST_F(SettingsTests, ErasesDeletedTextFromTheFiles) {
     std::int64_t id = 0;
     {
         TranscriptStore store(services.databasePath);
@@ -154,7 +154,7 @@ TEST_F(SettingsTests, DeletedWordsGoWhenNobodyReadsThem) {
     }
 }
 
-TEST_F(SettingsTests, UpdatesAreLookedForOnceAWeek) {
+TEST_F(SettingsTests, ChecksForUpdatesOnceAWeek) {
     int checks = 0;
     std::string version = "99.1";
     services.updateTransport = [&](const platform::HttpRequest&) {
@@ -183,7 +183,7 @@ TEST_F(SettingsTests, UpdatesAreLookedForOnceAWeek) {
     EXPECT_EQ(checks, 2);
 }
 
-TEST_F(SettingsTests, CommandsForAIProgramsSurviveTheShell) {
+TEST_F(SettingsTests, QuotesCommandsForTheShell) {
     for (const std::string path : {"/opt/My Apps/lavena-mcp", "/home/it's/$HOME/`id`/a\"b\\c!/lavena-mcp"}) {
         services.transcriptServer = path;
         for (const bool isUsual : {true, false}) {

@@ -45,12 +45,12 @@ protected:
     }
     /// Leaves the state of a crash between the end of a call and the writing of its file.
     void expectFile(std::int64_t id) const {
-        TranscriptRecords(folder / "data").expect(*TranscriptStore(services.databasePath).meeting(id));
+        TranscriptRecords(folder / "data").requireFile(*TranscriptStore(services.databasePath).meeting(id));
     }
     platform::Path records() const { return folder / "data/transcript-files.json"; }
 };
 
-TEST_F(TranscriptFilesTests, ADiskThatCantBeWrittenIsRead) {
+TEST_F(TranscriptFilesTests, ReadsFromAReadOnlyDisk) {
     const auto id = storeMeeting();
     expectFile(id); // its failure must not hide why nothing can be written
     test::apart(CLONE_NEWNS, [&] {
@@ -65,7 +65,7 @@ TEST_F(TranscriptFilesTests, ADiskThatCantBeWrittenIsRead) {
     });
 }
 
-TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
+TEST_F(TranscriptFilesTests, NeverOverwritesAnEditedFile) {
     const auto id = storeMeeting();
     start();
     reveal(id);
@@ -124,7 +124,7 @@ TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
     }
 }
 
-TEST_F(TranscriptFilesTests, NamesTypedIntoTheFileReachTheTranscript) {
+TEST_F(TranscriptFilesTests, ImportsNamesTypedIntoTheFile) {
     const auto id = storeMeeting();
     start();
     model->setSelection(SidebarItem{id});
@@ -152,7 +152,7 @@ TEST_F(TranscriptFilesTests, NamesTypedIntoTheFileReachTheTranscript) {
 }
 
 /// The file's name contains the meeting's start, in the local time of the place where it was written.
-TEST_F(TranscriptFilesTests, IsFoundAfterAJourney) {
+TEST_F(TranscriptFilesTests, IsFoundInAnotherTimeZone) {
     std::optional<test::ScopedTimeZone> place("Europe/Warsaw");
     const auto id = storeMeeting();
     start();
@@ -226,7 +226,7 @@ TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
 }
 
 /// The file was opened during the call and saved after it, so that it lacks everything written in between.
-TEST_F(TranscriptFilesTests, AnEditorThatWasOpenSinceTheCallCutsNothingOff) {
+TEST_F(TranscriptFilesTests, RestoresTheEndAfterAnEditorSavedAnOldVersion) {
     for (const bool hasNote : {false, true}) {
         SCOPED_TRACE(hasNote);
         platform::files::remove(folder / "transcripts");
@@ -256,7 +256,7 @@ TEST_F(TranscriptFilesTests, AnEditorThatWasOpenSinceTheCallCutsNothingOff) {
 }
 
 /// Two people share a folder for their files, and both instances notice the same call in the same second.
-TEST_F(TranscriptFilesTests, AFileOfTheSameNameIsSomebodyElses) {
+TEST_F(TranscriptFilesTests, LeavesSomebodyElsesFileAlone) {
     start();
     record();
     others->say();
@@ -288,7 +288,7 @@ TEST_F(TranscriptFilesTests, AFileOfTheSameNameIsSomebodyElses) {
     EXPECT_THAT(text(), HasSubstr("Speaker 1: Utterance 1."));
 }
 
-TEST_F(TranscriptFilesTests, AFileOfTheSameNameIsSomebodyElsesAfterTheNextStart) {
+TEST_F(TranscriptFilesTests, LeavesSomebodyElsesFileAloneAfterTheNextStart) {
     const auto id = storeMeeting();
     expectFile(id);
     const std::string theirs = "# Theirs\n\n## Speakers\n\n- Speaker 1 = Olga\n";
@@ -305,7 +305,7 @@ TEST_F(TranscriptFilesTests, AFileOfTheSameNameIsSomebodyElsesAfterTheNextStart)
     EXPECT_THAT(text(), HasSubstr("Let us begin."));
 }
 
-TEST_F(TranscriptFilesTests, AWriteInBetweenMakesNoOtherMoreFrequent) {
+TEST_F(TranscriptFilesTests, ExtraWriteDoesNotChangeTheSchedule) {
     start();
     record();
     const auto id = state().recording.meeting;
@@ -323,7 +323,7 @@ TEST_F(TranscriptFilesTests, AWriteInBetweenMakesNoOtherMoreFrequent) {
     EXPECT_THAT(text(), HasSubstr("Utterance 2."));
 }
 
-TEST_F(TranscriptFilesTests, ANewTitleIsTheFilesToo) {
+TEST_F(TranscriptFilesTests, RenamesTheFileWithItsMeeting) {
     const auto id = storeMeeting();
     start();
     reveal(id);
@@ -355,7 +355,7 @@ TEST_F(TranscriptFilesTests, ANewTitleIsTheFilesToo) {
     EXPECT_EQ(file(), kept);
 }
 
-TEST_F(TranscriptFilesTests, ATitleThatCantBeStoredIsTold) {
+TEST_F(TranscriptFilesTests, ReportsATitleThatCannotBeStored) {
     const auto id = storeMeeting();
     start();
     reveal(id);
@@ -368,7 +368,7 @@ TEST_F(TranscriptFilesTests, ATitleThatCantBeStoredIsTold) {
     EXPECT_THAT(file().string(), testing::EndsWith(" Plan.md"));
 }
 
-TEST_F(TranscriptFilesTests, CopiesGoWhereTheUserWants) {
+TEST_F(TranscriptFilesTests, ExportsToTheChosenPlace) {
     platform::Path proposed;
     std::string copied;
     services.askForFile = [&](const platform::Path& file, const AppServices::PathReceiver& receiver) {
@@ -407,7 +407,7 @@ TEST_F(TranscriptFilesTests, CopiesGoWhereTheUserWants) {
     EXPECT_EQ(found->parent_path(), folder / "transcripts/new");
 }
 
-TEST_F(TranscriptFilesTests, WhatCantBeWrittenIsTold) {
+TEST_F(TranscriptFilesTests, ReportsAFailedWrite) {
     const auto id = storeMeeting();
     start();
     reveal(id);
@@ -423,7 +423,7 @@ TEST_F(TranscriptFilesTests, WhatCantBeWrittenIsTold) {
 }
 
 /// The folder is on a disk that is missing when the call ends.
-TEST_F(TranscriptFilesTests, WhatCouldNotBeWrittenIsWrittenLater) {
+TEST_F(TranscriptFilesTests, RetriesFailedWrites) {
     using Step = std::function<void(std::int64_t)>;
     const auto transcripts = folder / "transcripts", away = folder / "away";
     const Step restart = [&](auto) {
@@ -511,7 +511,7 @@ TEST_F(TranscriptFilesTests, WhatCouldNotBeWrittenIsWrittenLater) {
     }
 }
 
-TEST_F(TranscriptFilesTests, WordsThatWaitedForRoomReachAFileAlsoIfTheFirstIsTheUsers) {
+TEST_F(TranscriptFilesTests, WritesDelayedWordsBesideAnEditedFile) {
     start();
     record();
     microphone->say();
@@ -529,7 +529,7 @@ TEST_F(TranscriptFilesTests, WordsThatWaitedForRoomReachAFileAlsoIfTheFirstIsThe
 }
 
 /// The database still has room in its own files, but nothing else can be written.
-TEST_F(TranscriptFilesTests, ACallOnAFullDiskHasItsFileAfterTheNextStart) {
+TEST_F(TranscriptFilesTests, WritesTheFileAtTheNextStartAfterAFullDisk) {
     start();
     record();
     microphone->say();
@@ -545,7 +545,7 @@ TEST_F(TranscriptFilesTests, ACallOnAFullDiskHasItsFileAfterTheNextStart) {
     EXPECT_THAT(text(), HasSubstr("- End: "));
 }
 
-TEST_F(TranscriptFilesTests, WhatWasCutOffIsWrittenAtTheNextStart) {
+TEST_F(TranscriptFilesTests, FinishesAnInterruptedWriteAtTheNextStart) {
     const auto id = storeMeeting();
     start();
     EXPECT_FALSE(platform::files::exists(folder / "transcripts")); // the user may have deleted it
@@ -555,7 +555,7 @@ TEST_F(TranscriptFilesTests, WhatWasCutOffIsWrittenAtTheNextStart) {
 }
 
 /// The application ends before the loop is notified of the last change.
-TEST_F(TranscriptFilesTests, WhatChangedInTheLastMomentIsWrittenAtTheNextStart) {
+TEST_F(TranscriptFilesTests, WritesLastMomentChangesAtTheNextStart) {
     const auto endInThisMoment = [&] {
         platform::waitForAllTasks();
         model.reset();
@@ -577,7 +577,7 @@ TEST_F(TranscriptFilesTests, WhatChangedInTheLastMomentIsWrittenAtTheNextStart) 
     EXPECT_THAT(text(), testing::StartsWith("# Budget\n"));
 }
 
-TEST_F(TranscriptFilesTests, ATitleThatIsStoredDuringAWriteReachesTheFile) {
+TEST_F(TranscriptFilesTests, AppliesATitleChangedDuringAWrite) {
     const auto id = storeMeeting();
     start();
     reveal(id);

@@ -40,7 +40,7 @@ protected:
     }
 };
 
-TEST_F(SetupViewTests, TheVocabularyIsKeptAsItWasTypedWhereverTheUserGoes) {
+TEST_F(SetupViewTests, SavesTheVocabularyWhenTheUserLeaves) {
     const std::function<void()> ways[] = {
         [this] { show(SetupPane::files); }, [this] { window->hide(); },
         [this] { window.reset(); }, // the program ends
@@ -60,7 +60,7 @@ TEST_F(SetupViewTests, TheVocabularyIsKeptAsItWasTypedWhereverTheUserGoes) {
     }
 }
 
-TEST_F(SetupViewTests, AModelThatNothingLoadsCanBePrepared) {
+TEST_F(SetupViewTests, OffersToPrepareADownloadedModel) {
     change([](LavenaSettings& settings) { settings.autoRecord = true; });
     keyring->store({"Lavena", "anthropic-api-key"}, "key");
     open(SetupPane::general);
@@ -85,7 +85,7 @@ TEST_F(SetupViewTests, AModelThatNothingLoadsCanBePrepared) {
     EXPECT_TRUE(shows(L::allReady()));
 }
 
-TEST_F(SetupViewTests, WhileTheModelIsOnItsWayNothingIsReady) {
+TEST_F(SetupViewTests, IsNotReadyWhileTheModelIsDownloaded) {
     keyring->store({"Lavena", "anthropic-api-key"}, "key");
     platform::Stream<bool> hold;
     recogniser->load = [&](const auto& onPhase) {
@@ -114,7 +114,7 @@ TEST_F(SetupViewTests, WhileTheModelIsOnItsWayNothingIsReady) {
     EXPECT_TRUE(shows(L::allReady()));
 }
 
-TEST_F(SetupViewTests, ATallWindowLeavesTheRowsAsTheyAre) {
+TEST_F(SetupViewTests, RowsKeepTheirHeightInATallWindow) {
     open(SetupPane::assistant);
     const auto height = [this] {
         pump();
@@ -125,7 +125,7 @@ TEST_F(SetupViewTests, ATallWindowLeavesTheRowsAsTheyAre) {
     EXPECT_EQ(height(), before);
 }
 
-TEST_F(SetupViewTests, FieldsShowWhatIsStoredAndStoreWhatIsChosen) {
+TEST_F(SetupViewTests, FieldsShowAndStoreTheSettings) {
     change([](LavenaSettings& settings) {
         settings.autoRecord = settings.limitHours = true;
         settings.activeFrom = 480;
@@ -166,7 +166,7 @@ TEST_F(SetupViewTests, FieldsShowWhatIsStoredAndStoreWhatIsChosen) {
     EXPECT_TRUE(named<Choice>(L::language())->isEnabled());
 }
 
-TEST_F(SetupViewTests, AnIconBringsItsOwnWaysToShowARecording) {
+TEST_F(SetupViewTests, EachIconHasItsOwnIndicators) {
     change([](LavenaSettings& settings) { settings.recordingIndicator = "triangle"; });
     open(SetupPane::general);
     const auto indicators = [this] {
@@ -193,7 +193,7 @@ TEST_F(SetupViewTests, AnIconBringsItsOwnWaysToShowARecording) {
     EXPECT_EQ(state().settings.recordingIndicator, "tint");
 }
 
-TEST_F(SetupViewTests, LocalProgramsAreAllowedOnlyByTheAnswer) {
+TEST_F(SetupViewTests, LocalProgramsNeedConfirmation) {
     open(SetupPane::assistant);
     auto* toggle = named<Switch>(L::localProgramsToggle());
     const auto turnOn = [&](bool isAccepted) {

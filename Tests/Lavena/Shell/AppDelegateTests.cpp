@@ -28,7 +28,7 @@ protected:
     }
 };
 
-TEST_F(AppDelegateTests, WithoutATrayTheWindowIsThereAndItsCloseEndsTheProgram) {
+TEST_F(AppDelegateTests, ClosingTheWindowQuitsWithoutATray) {
     AppDelegate delegate(services);
     delegate.launch(true);
     EXPECT_EQ(delegate.window(), nullptr) << "the panel may still be on its way";
@@ -71,7 +71,7 @@ TEST_F(AppDelegateTests, OnlyTheUserIsAskedBeforeARecordingEnds) {
     waitFor([&] { return delegate.model().state().recording.isIdle(); });
 }
 
-TEST_F(AppDelegateTests, TheQuestionBeforeTheEndTellsOfWhatAFullDiskRefuses) {
+TEST_F(AppDelegateTests, QuitDialogWarnsOfUnsavedUtterances) {
     AppDelegate delegate(services);
     AppModel& model = delegate.model();
     model.prepareModel();
@@ -101,7 +101,7 @@ TEST_F(AppDelegateTests, TheQuestionBeforeTheEndTellsOfWhatAFullDiskRefuses) {
     EXPECT_FALSE(delegate.isQuitting());
 }
 
-TEST_F(AppDelegateTests, TheMenuSaysWhatGoesOn) {
+TEST_F(AppDelegateTests, MenuShowsTheStatus) {
     services.audioActivity = [] {
         return std::vector<AudioClientActivity>{{"talk", "org.example.Talk", "Tom & Co", {}, true, true}};
     };
@@ -136,7 +136,7 @@ TEST_F(AppDelegateTests, TheMenuSaysWhatGoesOn) {
     EXPECT_THAT(entries(menu)[0], testing::HasSubstr("Tom && Co")) << "a single one would mark a key";
 }
 
-TEST_F(AppDelegateTests, AnExportIsCalledLikeItsMeeting) {
+TEST_F(AppDelegateTests, ExportIsNamedAfterItsMeeting) {
     const auto id = store("Plan \"Alfa\"", {"Hello."});
     AppDelegate delegate(services);
     delegate.launch(false);

@@ -9,7 +9,7 @@
 using namespace lavena;
 
 /// After these messages GTK ends the program, and what was just said would be lost.
-TEST(LostDisplayTests, GtkOnWaylandOnlyWritesALine) {
+TEST(LostDisplayTests, RecognisesGtksMessages) {
     test::offscreenApplication();
     const auto isLostAfter = [](const char* line) {
         bool isLost = false;
@@ -25,7 +25,7 @@ TEST(LostDisplayTests, GtkOnWaylandOnlyWritesALine) {
     EXPECT_FALSE(isLostAfter("Error writing selection data: Broken pipe"));
 }
 
-TEST(LostDisplayTests, WhereThereIsNoneTheUserReadsThat) {
+TEST(LostDisplayTests, ReportsAMissingDisplay) {
     test::InstalledProgram lavena{LAVENA};
     lavena.environment = {{"DISPLAY", ""}, {"WAYLAND_DISPLAY", ""}, {"QT_QPA_PLATFORM", ""}};
     const auto ended = lavena.run({});

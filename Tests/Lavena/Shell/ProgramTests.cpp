@@ -32,7 +32,7 @@ protected:
     test::InstalledProgram program{LAVENA};
 };
 
-TEST_F(ProgramTests, ASecondStartShowsTheFirstWhichEndsWhenToldTo) {
+TEST_F(ProgramTests, SecondStartShowsTheFirstInstance) {
     ChildProcess first(program.options({}));
     test::waitUntil("the first copy",
                     [&] { return platform::files::exists(program.home / "lavena.socket"); });

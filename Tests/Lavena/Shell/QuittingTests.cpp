@@ -29,7 +29,7 @@ TEST_F(QuittingTests, AnIdleProgramEndsAtOnce) {
     EXPECT_EQ(ends, 1);
 }
 
-TEST_F(QuittingTests, ARecordingEndsWhenTheUserSaysSoAndNothingOfItIsLost) {
+TEST_F(QuittingTests, SavesTheWholeRecordingOnceConfirmed) {
     platform::Stream<bool> mayRecognise, mayFind;
     recogniser->before = [&] { mayRecognise.next(); };
     findSpeakers = [&] { mayFind.next(); };
@@ -61,7 +61,7 @@ TEST_F(QuittingTests, ARecordingEndsWhenTheUserSaysSoAndNothingOfItIsLost) {
     EXPECT_TRUE(state().speakers.isIdentified());
 }
 
-TEST_F(QuittingTests, WhatAFullDiskRefusesIsLostOnlyIfTheUserSaysSo) {
+TEST_F(QuittingTests, DiscardsUnsavedUtterancesOnlyIfConfirmed) {
     start();
     record();
     microphone->say();
@@ -103,7 +103,7 @@ TEST_F(QuittingTests, WhatAFullDiskRefusesIsLostOnlyIfTheUserSaysSo) {
     EXPECT_EQ(ends, 2);
 }
 
-TEST_F(QuittingTests, TheSystemIsNotAskedAndNobodyWaitsForever) {
+TEST_F(QuittingTests, SystemRequestIsNotConfirmedAndTimesOut) {
     platform::Stream<bool> mayStart, mayFind;
     startOthers = [&] { mayStart.next(); };
     findSpeakers = [&] { mayFind.next(); };
@@ -114,7 +114,7 @@ TEST_F(QuittingTests, TheSystemIsNotAskedAndNobodyWaitsForever) {
     duringQuestion = [&] { return quitting->request(Quitting::By::system), false; };
     quitting->request(Quitting::By::user);
     EXPECT_TRUE(quitting->isUnderWay()) << "the system came first";
-    EXPECT_FALSE(quitting->stay());
+    EXPECT_FALSE(quitting->tryCancel());
     quitting->request(Quitting::By::restart);
     EXPECT_FALSE(quitting->isRestart()) << "it would start in a session that has ended";
 
@@ -135,7 +135,7 @@ TEST_F(QuittingTests, TheSystemIsNotAskedAndNobodyWaitsForever) {
     EXPECT_EQ(state().meetings.size(), 1u) << "a call was recorded that began meanwhile";
 }
 
-TEST_F(QuittingTests, WhoStartsItAgainHasChangedHisMind) {
+TEST_F(QuittingTests, StartingAgainCancelsQuitting) {
     platform::Stream<bool> mayRecognise, mayFind;
     recogniser->before = [&] { mayRecognise.next(); };
     findSpeakers = [&] { mayFind.next(); };
@@ -146,7 +146,7 @@ TEST_F(QuittingTests, WhoStartsItAgainHasChangedHisMind) {
     pass(10);
     others->say();
     quitAsUser(true);
-    EXPECT_TRUE(quitting->stay());
+    EXPECT_TRUE(quitting->tryCancel());
     EXPECT_FALSE(quitting->isUnderWay());
     loop.advance(2);
     waitFor([&] { return state().recording.isRecording(); }); // the call goes on
@@ -156,9 +156,9 @@ TEST_F(QuittingTests, WhoStartsItAgainHasChangedHisMind) {
     quitting->request(Quitting::By::restart);
     mayRecognise.finish();
     waitFor([&] { return state().recording.isIdle(); });
-    EXPECT_FALSE(quitting->stay()) << "all is written, and a new version may wait";
+    EXPECT_FALSE(quitting->tryCancel()) << "all is written, and a new version may wait";
     loop.advance(Quitting::speakersLimitSeconds / 2);
-    EXPECT_TRUE(quitting->stay());
+    EXPECT_TRUE(quitting->tryCancel());
     loop.advance(Quitting::speakersLimitSeconds);
     EXPECT_EQ(ends, 0);
     mayFind.finish();

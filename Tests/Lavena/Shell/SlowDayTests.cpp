@@ -102,7 +102,7 @@ TEST_F(SlowDayTests, ACallIsNoticedWrittenDownAskedAboutAndKept) {
 }
 
 /// Some desktops remove the display at the end of a session. KDE's may only have crashed, and come back.
-TEST_F(SlowDayTests, WhatWasSaidIsKeptWhenTheDisplayGoesAway) {
+TEST_F(SlowDayTests, KeepsTheTranscriptWhenTheDisplayIsLost) {
     lavena.environment["XDG_CURRENT_DESKTOP"] = "GNOME"; // GTK loses the display there as well
     lavena.environment["QT_WAYLAND_RECONNECT"] = "1";
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
@@ -127,7 +127,7 @@ TEST_F(SlowDayTests, WhatWasSaidIsKeptWhenTheDisplayGoesAway) {
 }
 
 /// After logging out of KDE and in again, the user has another display before the program has ended.
-TEST_F(SlowDayTests, ToldToEndItLooksForNoOtherDisplay) {
+TEST_F(SlowDayTests, DoesNotRestartIfTheDisplayIsLostWhileQuitting) {
     lavena.environment["QT_WAYLAND_RECONNECT"] = "1";
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
     const auto program = start();

@@ -57,7 +57,7 @@ private:
     QObject context_;
 };
 
-TEST_F(WaylandSessionTests, EndsAtOnceWhereNothingWouldBeLost) {
+TEST_F(WaylandSessionTests, EndsAtOnceIfNothingWouldBeLost) {
     launch();
     manager.tell("end");
     EXPECT_THAT(notes(2), ElementsAre("end", "is ready"));
@@ -125,7 +125,7 @@ TEST_F(WaylandSessionTests, TheManagerMayNotWaitForTheAnswer) {
     EXPECT_TRUE(isRecording());
 }
 
-TEST_F(WaylandSessionTests, TheSystemEndsARecordingUnasked) {
+TEST_F(WaylandSessionTests, SystemEndsARecordingWithoutAsking) {
     launchAndRecord();
     manager.tell("die");
     EXPECT_FALSE(answering([](QDialog& dialog) { dialog.reject(); }, [] { QApplication::exec(); }));

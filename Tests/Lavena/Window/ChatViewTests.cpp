@@ -40,7 +40,7 @@ protected:
     std::int64_t meeting = 0;
 };
 
-TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
+TEST_F(ChatViewTests, SendsAQuestionAndShowsTheAnswer) {
     open();
     model->setSelection(SidebarItem{meeting});
     pump();
@@ -113,7 +113,7 @@ TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
 }
 
 /// A new call is shown at once.
-TEST_F(ChatViewTests, WhatIsHalfTypedWaitsWithItsMeeting) {
+TEST_F(ChatViewTests, KeepsADraftForEachMeeting) {
     open();
     model->setSelection(SidebarItem{meeting});
     pump();
@@ -130,7 +130,7 @@ TEST_F(ChatViewTests, WhatIsHalfTypedWaitsWithItsMeeting) {
     EXPECT_TRUE(canSend());
 }
 
-TEST_F(ChatViewTests, WithoutAMeetingThereIsNothingToAsk) {
+TEST_F(ChatViewTests, IsDisabledWithoutAMeeting) {
     open();
     model->setSelection(SidebarItem{meeting});
     model->deleteMeeting(meeting);
@@ -143,7 +143,7 @@ TEST_F(ChatViewTests, WithoutAMeetingThereIsNothingToAsk) {
 }
 
 /// A large font may leave no room for them.
-TEST_F(ChatViewTests, QuickActionsAreThereWhereverTheyFit) {
+TEST_F(ChatViewTests, HidesQuickActionsThatDoNotFit) {
     open();
     model->setSelection(SidebarItem{meeting});
     pump();

@@ -38,7 +38,7 @@ protected:
     }
 };
 
-TEST_F(MainWindowTests, WhatIsRecordedIsNeverOutOfSight) {
+TEST_F(MainWindowTests, BannerAppearsWhileTheRecordingIsOffScreen) {
     const auto other = store("Plan", {"Hello."});
     open();
     model->setSelection({});
@@ -134,15 +134,15 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
 }
 
 /// Quitting may take up to a minute, and the message appears on every page.
-TEST_F(MainWindowTests, WhoHasQuitSeesWhatTheEndWaitsFor) {
+TEST_F(MainWindowTests, ShowsWhatQuittingWaitsFor) {
     open();
-    model->setEnding(true);
+    model->setQuitting(true);
     pump();
     EXPECT_TRUE(
         find<QLabel>([](QLabel& label) { return label.text().toStdString() == L::identifyingSpeakers(); }));
 }
 
-TEST_F(MainWindowTests, OpensOnTheMeetingsAndNotOnTheButtonThatRecords) {
+TEST_F(MainWindowTests, FocusesTheSidebarFirst) {
     open();
     EXPECT_EQ(window->focusWidget(), find<Sidebar>());
     window.reset();
@@ -154,7 +154,7 @@ TEST_F(MainWindowTests, OpensOnTheMeetingsAndNotOnTheButtonThatRecords) {
     EXPECT_EQ(window->focusWidget(), find<Sidebar>());
 }
 
-TEST_F(MainWindowTests, AControlThatGoesNeverHandsTheKeyboardToTheButtonThatRecords) {
+TEST_F(MainWindowTests, RecordButtonNeverInheritsTheFocus) {
     const auto meeting = store("Plan", {"Something."});
     open();
     model->setSelection(SidebarItem::setup());
@@ -189,7 +189,7 @@ TEST_F(MainWindowTests, AControlThatGoesNeverHandsTheKeyboardToTheButtonThatReco
     check();
 }
 
-TEST_F(MainWindowTests, EachMenuHasAKeyOfItsOwn) {
+TEST_F(MainWindowTests, EachMenuHasItsOwnMnemonic) {
     for (const char* language : {"en", "pl"}) {
         platform::languages::setPreferredForTesting(std::vector<std::string>{language});
         open();
@@ -203,7 +203,7 @@ TEST_F(MainWindowTests, EachMenuHasAKeyOfItsOwn) {
 }
 
 /// Some fonts are a quarter wider than others of the same height.
-TEST_F(MainWindowTests, WideLettersHaveRoomInASmallWindow) {
+TEST_F(MainWindowTests, WideFontsFitInASmallWindow) {
     const auto meeting = store("Plan", {"Something."});
     const QFont before = QApplication::font();
     for (const int percent : {100, 130})
@@ -246,7 +246,7 @@ TEST_F(MainWindowTests, LeavesRoomForATitleBarAndCanBeMadeSmaller) {
     EXPECT_LT(window->minimumHeight(), window->height());
 }
 
-TEST_F(MainWindowTests, OnASmallScreenThePartsStillStandBesideEachOther) {
+TEST_F(MainWindowTests, KeepsItsPartsSideBySideOnASmallScreen) {
     const auto meeting = store("Plan", {"Something."});
     open();
     model->setSelection(SidebarItem{meeting});
@@ -271,7 +271,7 @@ TEST_F(MainWindowTests, MessagesStayUntilTheyAreClosed) {
     EXPECT_FALSE(find<MessageBanner>());
 }
 
-TEST_F(MainWindowTests, WhoClicksTwiceToStopStartsNothing) {
+TEST_F(MainWindowTests, SecondClickOnStopStartsNothing) {
     platform::Stream<bool> slow;
     open();
     record();
@@ -290,7 +290,7 @@ TEST_F(MainWindowTests, WhoClicksTwiceToStopStartsNothing) {
     pump();
 }
 
-TEST_F(MainWindowTests, ADoubleClickIsOne) {
+TEST_F(MainWindowTests, DoubleClickCountsOnce) {
     change([](LavenaSettings& settings) { settings.consentReminder = false; });
     open();
     for (const bool isStart : {true, false}) {
@@ -306,7 +306,7 @@ TEST_F(MainWindowTests, ADoubleClickIsOne) {
     }
 }
 
-TEST_F(MainWindowTests, AStartByHandSaysWhatIsMissing) {
+TEST_F(MainWindowTests, ManualStartReportsWhatIsMissing) {
     open();
     services.microphone = PermissionState::denied;
     window.reset();
@@ -322,7 +322,7 @@ TEST_F(MainWindowTests, AStartByHandSaysWhatIsMissing) {
     EXPECT_TRUE(state().recording.isIdle());
 }
 
-TEST_F(MainWindowTests, AStartByHandAsksForTheOthersConsent) {
+TEST_F(MainWindowTests, ManualStartRemindsOfConsent) {
     open();
     const auto start = [&](bool isAccepted) {
         return answering(
@@ -366,7 +366,7 @@ TEST_F(MainWindowTests, AStartByHandAsksForTheOthersConsent) {
     EXPECT_EQ(notifications->posted().front().title, L::consentTitle());
 }
 
-TEST_F(MainWindowTests, TheFirstRunAsksUntilItIsAnswered) {
+TEST_F(MainWindowTests, OnboardingStaysUntilItIsAnswered) {
     const struct {
         std::vector<std::string> languages;
         bool isFirst;

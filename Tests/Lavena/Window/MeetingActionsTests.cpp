@@ -14,7 +14,7 @@ namespace {
 
 using MeetingActionsTests = ScriptedWindow;
 
-TEST_F(MeetingActionsTests, AMeetingGetsAnotherName) {
+TEST_F(MeetingActionsTests, RenamesAMeeting) {
     store("Plan", {});
     open();
     const struct {
@@ -43,7 +43,7 @@ TEST_F(MeetingActionsTests, AMeetingGetsAnotherName) {
     }
 }
 
-TEST_F(MeetingActionsTests, WhatIsBeingRecordedCannotBeDeleted) {
+TEST_F(MeetingActionsTests, CannotDeleteAMeetingBeingRecorded) {
     const auto other = store("Plan", {});
     open();
     record();

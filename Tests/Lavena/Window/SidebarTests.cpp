@@ -38,7 +38,7 @@ protected:
     }
 };
 
-TEST_F(SidebarTests, ShowsTheMeetingsAndHowTheyStand) {
+TEST_F(SidebarTests, ListsMeetingsWithTheirStatus) {
     open();
     EXPECT_THAT(rows(), ElementsAre("Setup", "Meetings", "No meetings"));
     EXPECT_FALSE(sidebar().model()->flags(sidebar().model()->index(2, 0)) & Qt::ItemIsSelectable);
@@ -101,7 +101,7 @@ TEST_F(SidebarTests, MouseKeysAndScreenReadersOpenAMeeting) {
     expectOpen(3, SidebarItem{older});
 }
 
-TEST_F(SidebarTests, OnlyATitleThatIsCutHasATooltip) {
+TEST_F(SidebarTests, OnlyATruncatedTitleHasATooltip) {
     store("Plan", {});
     store(std::string(90, 'm') + " & <b>others</b>", {});
     open();

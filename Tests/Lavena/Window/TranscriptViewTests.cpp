@@ -46,16 +46,16 @@ TEST_F(TranscriptViewTests, FollowsTheMeetingUnlessTheUserReadsFurtherUp) {
     for (int i = 0; i < 20; ++i) speak();
     EXPECT_FALSE(says(L::noSegmentsLive()));
     EXPECT_TRUE(utterances().isAtEnd());
-    EXPECT_GT(utterances().firstInSight(), 0u);
+    EXPECT_GT(utterances().firstVisible(), 0u);
     EXPECT_FALSE(offersJump());
 
     utterances().verticalScrollBar()->setValue(100);
     pump();
-    const auto first = utterances().firstInSight();
+    const auto first = utterances().firstVisible();
     const QRect place = utterances().boxOf(first);
     speak();
     EXPECT_TRUE(offersJump());
-    EXPECT_EQ(utterances().firstInSight(), first);
+    EXPECT_EQ(utterances().firstVisible(), first);
     EXPECT_EQ(utterances().boxOf(first), place);
     utterances().verticalScrollBar()->setValue(utterances().verticalScrollBar()->maximum());
     EXPECT_FALSE(offersJump());
@@ -97,7 +97,7 @@ TEST_F(TranscriptViewTests, SaysWhoSpoke) {
               row(0) + "\n\n01:00:10 · Speaker 1\nYes.\n\n01:00:13 · Anna\nNo.");
 }
 
-TEST_F(TranscriptViewTests, TheStatusLineTellsWhatGoesOn) {
+TEST_F(TranscriptViewTests, StatusLineShowsTheProgress) {
     platform::Stream<bool> recognising, finding;
     recogniser->before = [&] { recognising.next(); };
     findSpeakers = [&] { finding.next(); };

@@ -151,7 +151,7 @@ TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {
     for (const auto& row : cases) EXPECT_EQ(failure(row.engine, row.script), row.expected) << row.script;
 }
 
-TEST_F(CLIChatTests, CodexDoesNotSeekItsServerForMinutes) {
+TEST_F(CLIChatTests, StopsCodexIfItsServiceIsUnreachable) {
     const auto reports = [](const std::string& trouble) {
         return R"(echo '{"type":"error","message":"Reconnecting... )" + trouble + "\"}'\n";
     };
@@ -166,7 +166,7 @@ TEST_F(CLIChatTests, CodexDoesNotSeekItsServerForMinutes) {
     const std::string lastTry = reports("5/5 (failed to lookup address)") + answers;
     EXPECT_THROW(ask(ChatEngine::codex, lastTry), platform::HttpError);
     const test::ScopedEnvironment proxy("HTTPS_PROXY", "http://proxy:1");
-    if (platform::networkIsReachable()) {
+    if (platform::isNetworkReachable()) {
         EXPECT_EQ(ask(ChatEngine::codex, lastTry), "a");
     }
 }

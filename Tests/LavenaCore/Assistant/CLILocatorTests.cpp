@@ -32,7 +32,7 @@ TEST(CLILocatorTests, AsksTheLoginShell) {
     EXPECT_EQ(CLILocator::readShellPath(), usual);
 }
 
-TEST(CLILocatorTests, AProgramOfTheProfileHoldsNobodyUp) {
+TEST(CLILocatorTests, IgnoresBackgroundProcessesOfTheProfile) {
     const TemporaryFolder folder;
     const std::string note = (folder / "pid").native();
     EXPECT_EQ(pathOfShell("sleep 1000 & echo $! > " + note + "; printf /a"), "/a:" + usual);

@@ -52,7 +52,7 @@ TEST(CLIProgramTests, ClaudeCodeFindsTheAccountAmongItsSettings) {
               R"({"apiKeyHelper":"key","awsCredentialExport":"keys"})");
 }
 
-TEST(CLIProgramTests, ClaudeCodeGetsNoKeyThatItsUserHasRefused) {
+TEST(CLIProgramTests, OmitsAKeyThatTheUserHasRejected) {
     const platform::TemporaryFolder folder;
     const test::ScopedEnvironment place("CLAUDE_CONFIG_DIR", folder.path().native());
     platform::files::write(folder / "settings.json", R"({"env": {"ANTHROPIC_API_KEY": "sk-1234"}})");

@@ -6,7 +6,7 @@ using namespace lavena;
 
 namespace {
 
-TEST(CLIRunErrorTests, TheReasonIsWhatAProgramSaysOfTheError) {
+TEST(CLIRunErrorTests, ExtractsTheReasonFromTheOutput) {
     const std::pair<const char*, const char*> cases[] = {
         {"error: unexpected argument '--x' found\n\n  tip: a similar argument exists: '--y'\n\n"
          "Usage: tool [PROMPT]\n\nFor more information, try '--help'.",

@@ -84,7 +84,7 @@ TEST_F(CLIRunnerTests, CancellingEndsTheProgram) {
     EXPECT_THROW(late.value(), platform::CancellationError);
 }
 
-TEST_F(CLIRunnerTests, AProgramLeftBehindHoldsNobodyUp) {
+TEST_F(CLIRunnerTests, DoesNotWaitForBackgroundProcesses) {
     const auto lines = run("sleep 1000 & echo $!; printf end");
     ASSERT_EQ(lines.size(), 2u);
     EXPECT_EQ(lines[1], "end");

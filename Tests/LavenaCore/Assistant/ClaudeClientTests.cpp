@@ -64,7 +64,7 @@ protected:
     std::string heard;
 };
 
-TEST_F(ClaudeClientTests, HandsOnAnAnswerWhereverItIsCut) {
+TEST_F(ClaudeClientTests, AcceptsPiecesOfAnySize) {
     for (const std::size_t pieceBytes : {1, 7, 0}) {
         server.on("/v1/messages", {.body = begin + text + end, .chunked = true, .pieceBytes = pieceBytes});
         EXPECT_EQ(send().text(), "Zażółć gęślą");
@@ -94,7 +94,7 @@ TEST_F(ClaudeClientTests, TextArrivesWhileTheAnswerIsStillUnderWay) {
     });
 }
 
-TEST_F(ClaudeClientTests, AWholeAnswerStaysOneHoweverItsConnectionEnds) {
+TEST_F(ClaudeClientTests, ACompleteAnswerCountsHoweverTheConnectionEnds) {
     const std::string whole = begin + text + end + "\n\n";
     const std::string more = whole + errorEvent("api_error");
     for (const test::HttpServer::Answer& answer : {test::HttpServer::Answer{.body = more, .chunked = true},
@@ -110,7 +110,7 @@ TEST_F(ClaudeClientTests, AWholeAnswerStaysOneHoweverItsConnectionEnds) {
     EXPECT_EQ(send().text(), "Zażółć gęślą…");
 }
 
-TEST_F(ClaudeClientTests, RepeatsWhatMayPassWithGrowingPauses) {
+TEST_F(ClaudeClientTests, RetriesTemporaryErrorsWithGrowingDelays) {
     std::vector<double> times;
     server.on("/v1/messages", [&](const auto&) {
         times.push_back(platform::clocks::steadySeconds());
@@ -127,7 +127,7 @@ TEST_F(ClaudeClientTests, RepeatsWhatMayPassWithGrowingPauses) {
     EXPECT_EQ(send().text(), "Zażółć gęślą");
 }
 
-TEST_F(ClaudeClientTests, ReportsWhatWillNotPass) {
+TEST_F(ClaudeClientTests, ReportsPermanentErrorsAtOnce) {
     const struct {
         test::HttpServer::Answer answer;
         ClaudeError expected;
@@ -166,7 +166,7 @@ TEST_F(ClaudeClientTests, ReportsWhatWillNotPass) {
     EXPECT_THROW(send(), platform::HttpError);
 }
 
-TEST_F(ClaudeClientTests, WhatSpeaksNoHttpIsReportedAsSuch) {
+TEST_F(ClaudeClientTests, ReportsAServerWithoutHttp) {
     const int listener = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;

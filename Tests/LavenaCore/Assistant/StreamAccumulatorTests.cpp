@@ -78,7 +78,7 @@ TEST(StreamAccumulatorTests, AnErrorEventIsThrown) {
     EXPECT_EQ(failure(R"({"type":"error"})"), ClaudeError::stream("error", ""));
 }
 
-TEST(StreamAccumulatorTests, SendsBackWhatCountsAfterAChangeOfModel) {
+TEST(StreamAccumulatorTests, RemovesThinkingFromBeforeAModelChange) {
     // t: text, k: thinking, f: fallback, x: a block without a type
     const auto blocks = [](std::string_view kinds) {
         JSONValue::Array list;

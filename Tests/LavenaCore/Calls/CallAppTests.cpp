@@ -34,7 +34,7 @@ TEST(CallAppTests, FindsTheAppKeyOfAProcess) {
             << bundleID << " in " << appBundleID.value_or("none");
 }
 
-TEST(CallAppTests, DiscoversAtTheSecondLookInARow) {
+TEST(CallAppTests, DiscoversAppsSeenInTwoPollsInARow) {
     const auto app = [](const char* id, Text name, bool input = true) {
         return AudioClientActivity{"", id, std::move(name), {}, input, true};
     };

@@ -14,7 +14,7 @@ AudioClientActivity process(int pid, bool input, bool output, std::string bundle
 /// Updates the detector every two seconds, as the application does, and records its events.
 class CallDetectorTests : public testing::Test {
 protected:
-    void look(double until, const std::vector<AudioClientActivity>& activities) {
+    void poll(double until, const std::vector<AudioClientActivity>& activities) {
         for (; now <= until; now += 2)
             if (const auto event =
                     detector.update(activities, {"zoom", "teams", "browser", "org.example.Talk"}, now))
@@ -28,67 +28,67 @@ protected:
 };
 
 TEST_F(CallDetectorTests, OutputOfACallsProcessKeepsItAlive) {
-    look(10, {process(1, true, true)});
-    look(16, {process(1, false, true), process(2, false, true)});
+    poll(10, {process(1, true, true)});
+    poll(16, {process(1, false, true), process(2, false, true)});
     EXPECT_EQ(detector.activeCall(), "zoom");
-    look(40, {process(2, false, true)});
+    poll(40, {process(2, false, true)});
     EXPECT_EQ(events, "+zoom@4 -zoom@26 ");
     EXPECT_EQ(detector.activeCall(), std::nullopt);
 }
 
 TEST_F(CallDetectorTests, AFilmInABrowserAfterACallIsNoPartOfIt) {
     const std::string browser = "com.google.Chrome";
-    look(10, {process(1, true, true, browser)});
-    look(20, {process(1, false, true, browser)});
-    look(22, {});
-    look(40, {process(1, false, true, browser)});
+    poll(10, {process(1, true, true, browser)});
+    poll(20, {process(1, false, true, browser)});
+    poll(22, {});
+    poll(40, {process(1, false, true, browser)});
     now += 20; // a sound server that was slow to answer
-    look(70, {process(1, false, true, browser)});
+    poll(70, {process(1, false, true, browser)});
     EXPECT_EQ(events, "+browser@4 ") << "muted";
-    look(74, {});
-    look(100, {process(1, false, true, browser)});
+    poll(74, {});
+    poll(100, {process(1, false, true, browser)});
     EXPECT_EQ(events, "+browser@4 -browser@80 ");
 }
 
 TEST_F(CallDetectorTests, AProcessThatTakesOverTheMicrophoneJoinsTheCall) {
-    look(10, {process(1, true, false)});
-    look(16, {process(2, true, false)});
-    look(30, {process(2, false, true)});
-    look(60, {});
+    poll(10, {process(1, true, false)});
+    poll(16, {process(2, true, false)});
+    poll(30, {process(2, false, true)});
+    poll(60, {});
     EXPECT_EQ(events, "+zoom@4 -zoom@40 ");
 }
 
-TEST_F(CallDetectorTests, OneLookWithoutTheMicrophoneStartsTheWaitAnew) {
-    look(2, {process(1, true, false)});
-    look(4, {process(1, false, true)});
-    look(8, {process(1, true, false)});
+TEST_F(CallDetectorTests, OnePollWithoutTheMicrophoneRestartsTheDelay) {
+    poll(2, {process(1, true, false)});
+    poll(4, {process(1, false, true)});
+    poll(8, {process(1, true, false)});
     EXPECT_EQ(events, "");
-    look(10, {process(1, true, false)});
+    poll(10, {process(1, true, false)});
     EXPECT_EQ(events, "+zoom@10 ");
 }
 
 TEST_F(CallDetectorTests, TheApplicationThatWaitedLongestWins) {
     const auto teams = process(2, true, false, "com.microsoft.teams2");
-    look(0, {process(1, true, false)});
-    look(4, {teams, process(1, true, false)});
+    poll(0, {process(1, true, false)});
+    poll(4, {teams, process(1, true, false)});
     EXPECT_EQ(events, "+zoom@4 ");
 
     detector = CallDetector(3, 10);
-    look(10, {process(1, true, false), teams});
+    poll(10, {process(1, true, false), teams});
     EXPECT_EQ(events, "+zoom@4 +teams@10 ");
 }
 
 TEST_F(CallDetectorTests, OnlyChosenApplicationsCount) {
     AudioClientActivity talk = process(3, true, false, "talk-helper");
-    look(10, {process(1, true, false, "com.hnc.Discord"), talk});
+    poll(10, {process(1, true, false, "com.hnc.Discord"), talk});
     EXPECT_EQ(events, "");
     talk.appBundleID = "org.example.Talk";
-    look(16, {talk});
+    poll(16, {talk});
     // Without a process id, a process is identified by its name.
     talk.pid = std::nullopt;
-    look(22, {talk});
+    poll(22, {talk});
     talk.input = false, talk.output = true;
-    look(60, {talk});
+    poll(60, {talk});
     EXPECT_EQ(events, "+org.example.Talk@16 ");
 }
 

@@ -39,15 +39,15 @@ float dishes(int at) {
 float rumble(int at) { return std::sin(float(at) * 30 * 2 * std::numbers::pi_v<float> / 16'000) * 1.4f; }
 
 /// Feeds the microphone with one second of the sound and one of silence, in pieces as from a device.
-void hear(MicrophoneLevel& microphone, const Sound& sound, float level, bool othersSpeak = false) {
+void feed(MicrophoneLevel& microphone, const Sound& sound, float level, bool othersSpeak = false) {
     for (int at = 0; at < 32'000; at += 1600) {
         std::vector<float> samples(1600);
         for (int i = 0; i < 1600; ++i) samples[std::size_t(i)] = at < 16'000 ? sound(at + i) * level : 0;
-        microphone.hear(samples, microphone.listener().position(), othersSpeak);
+        microphone.feed(samples, microphone.sensitiveSegmenter().position(), othersSpeak);
     }
 }
 
-TEST(MicrophoneLevelTests, OnlyTheUsersOwnQuietVoiceShowsAQuietMicrophone) {
+TEST(MicrophoneLevelTests, OnlyTheUsersQuietVoiceLowersTheThreshold) {
     const float usual = SpeechSegmenter::Config().minThreshold;
     const struct {
         const char* what;
@@ -66,12 +66,12 @@ TEST(MicrophoneLevelTests, OnlyTheUsersOwnQuietVoiceShowsAQuietMicrophone) {
     for (const auto& heard : cases) {
         MicrophoneLevel microphone;
         EXPECT_EQ(microphone.minThreshold(), usual);
-        for (int i = 0; i < 3; ++i) hear(microphone, heard.sound, heard.level, heard.othersSpeak);
+        for (int i = 0; i < 3; ++i) feed(microphone, heard.sound, heard.level, heard.othersSpeak);
         EXPECT_EQ(microphone.minThreshold() < usual, heard.isQuiet) << heard.what;
     }
 }
 
-TEST(MicrophoneLevelTests, ARecordingIsRaisedToItsVoiceAndNeverToItsNoise) {
+TEST(MicrophoneLevelTests, AmplifiesVoicesButNotNoise) {
     const Sound words = [](int at) { return at % 8'000 < 6'000 ? voice(at) : 0; };
     const Sound besideHum = [&](int at) { return (at % 48'000 < 22'000 ? words(at) : 0) + 0.1f * hum(at); };
     const auto beside = [&](float other) -> Sound {
@@ -102,22 +102,22 @@ TEST(MicrophoneLevelTests, ARecordingIsRaisedToItsVoiceAndNeverToItsNoise) {
 TEST(MicrophoneLevelTests, NoisesDoNotDelayIt) {
     MicrophoneLevel microphone;
     const float usual = microphone.minThreshold();
-    for (int i = 0; i < 5; ++i) hear(microphone, breath, 0.0035f);
-    hear(microphone, voice, 0.0035f);
+    for (int i = 0; i < 5; ++i) feed(microphone, breath, 0.0035f);
+    feed(microphone, voice, 0.0035f);
     EXPECT_LT(microphone.minThreshold(), usual);
 }
 
-TEST(MicrophoneLevelTests, AUsualVoiceEndsItAtOnceAndOtherSoundsInTheLongRun) {
+TEST(MicrophoneLevelTests, ANormalVoiceRestoresTheThresholdAtOnce) {
     MicrophoneLevel microphone;
-    for (int i = 0; i < 10; ++i) hear(microphone, voice, 0.0035f);
+    for (int i = 0; i < 10; ++i) feed(microphone, voice, 0.0035f);
     const float low = microphone.minThreshold();
     MicrophoneLevel turnedUp = microphone;
-    hear(turnedUp, voice, 0.03f);
+    feed(turnedUp, voice, 0.03f);
     EXPECT_GT(turnedUp.minThreshold(), low);
 
-    for (int i = 0; i < 3; ++i) hear(microphone, voice, 0.0035f, true);
+    for (int i = 0; i < 3; ++i) feed(microphone, voice, 0.0035f, true);
     EXPECT_EQ(microphone.minThreshold(), low) << "he may speak with them, too";
-    for (int i = 0; i < 15; ++i) hear(microphone, voice, 0.0035f, true);
+    for (int i = 0; i < 15; ++i) feed(microphone, voice, 0.0035f, true);
     EXPECT_GT(microphone.minThreshold(), low);
 }
 

@@ -19,7 +19,7 @@ TEST(SideSegmenterTests, NoWordsOfAQuietMicrophoneAreLostOrMoved) {
     struct Sound {
         int seconds;
         float loudness;
-        bool isFromNextDevice = false;
+        bool isFirstFromDevice = false;
     };
     const struct {
         const char* what;
@@ -51,13 +51,13 @@ TEST(SideSegmenterTests, NoWordsOfAQuietMicrophoneAreLostOrMoved) {
         SideSegmenter segmenter(Speaker::me);
         std::vector<Utterance> utterances;
         std::int64_t at = 0;
-        for (const auto& [seconds, loudness, isFromNextDevice] : sounds) {
+        for (const auto& [seconds, loudness, isFirstFromDevice] : sounds) {
             const std::int64_t begin = at;
             for (; at < begin + seconds * 16'000; at += 1600) {
                 if (loudness == nothingComes) continue;
                 std::vector<float> samples(1600);
                 for (int i = 0; i < 1600; ++i) samples[std::size_t(i)] = speech(at + i) * loudness;
-                const bool isNext = isFromNextDevice && at == begin;
+                const bool isNext = isFirstFromDevice && at == begin;
                 std::ranges::move(segmenter.feed(samples, at, false, isNext), std::back_inserter(utterances));
             }
         }

@@ -58,7 +58,7 @@ TEST(SpeechSegmenterTests, CutsEndlessSpeechInAPauseWithoutLosingASample) {
     EXPECT_GT(utterances[1].samples.size(), 390'000) << "it had no pause";
 }
 
-TEST(SpeechSegmenterTests, BehindAFullUtteranceAShortWordIsSpeechAndSilenceIsNot) {
+TEST(SpeechSegmenterTests, AfterASplitAShortWordCountsAsSpeech) {
     SpeechSegmenter segmenter;
     segmenter.feed(frames(820, 0.1f));
     EXPECT_THAT(segmenter.feed(frames(14, 0)), SizeIs(1));

@@ -60,7 +60,7 @@ TEST(SpeakerSectionTests, ReadsWhatPeopleTyped) {
                             Pair(14, "نی\u200Cلوفر 👩\u200D💻"), Pair(15, std::nullopt)));
 }
 
-TEST(SpeakerSectionTests, EndlessLinesCostNoNames) {
+TEST(SpeakerSectionTests, VeryLongLinesDoNotHideNames) {
     EXPECT_THAT(SpeakerSection::names("## Speakers\n" + std::string(3'000'000, '*') + "\nSpeaker 1 = Ann"),
                 ElementsAre(Pair(1, "Ann")));
 }

@@ -117,7 +117,7 @@ TEST_F(TranscriptStoreTests, ReadOnlyChangesNothing) {
 }
 
 // Linux makes a disk read-only after errors; a sandbox may show a folder like that while others write to it.
-TEST_F(TranscriptStoreTests, IsReadWhereNothingCanBeWritten) {
+TEST_F(TranscriptStoreTests, ReadsFromAReadOnlyDisk) {
     TranscriptStore(path).createMeeting("A", {1});
     platform::Stream<bool> requests, answers;
     std::thread outside([&] {
@@ -145,7 +145,7 @@ TEST_F(TranscriptStoreTests, IsReadWhereNothingCanBeWritten) {
     outside.join();
 }
 
-TEST_F(TranscriptStoreTests, AFullDiskIsNoBrokenOne) {
+TEST_F(TranscriptStoreTests, TellsAFullDiskFromOtherErrors) {
     test::apart(CLONE_NEWNS, [&] {
         test::mountDisk(folder.path(), 1 << 20);
         TranscriptStore(path).createMeeting("A", {1});
@@ -357,7 +357,7 @@ TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
     EXPECT_EQ(store.segmentCount(1), 6);
 }
 
-TEST_F(TranscriptStoreTests, ReadsTheSpeakersOfOneMoment) {
+TEST_F(TranscriptStoreTests, ReadsAConsistentSnapshotOfTheSpeakers) {
     TranscriptStore store(path);
     store.createMeeting("A", {1});
     std::atomic<bool> isOver = false;

@@ -63,7 +63,7 @@ TEST(TranscriptFilesTests, WhatSomebodyHasSavedMeanwhileStays) {
     EXPECT_THAT(names(folder.path()), ElementsAre("Plan.md"));
 }
 
-TEST(TranscriptFilesTests, FindsAFileThatADiskOfAnotherSystemHolds) {
+TEST(TranscriptFilesTests, FindsAFileWithAPortableName) {
     // Such a disk doesn't allow the question mark.
     const platform::TemporaryFolder folder;
     const platform::Path held = folder / "2025-03-14 09-05-07 Co dalej-.md";
@@ -73,7 +73,7 @@ TEST(TranscriptFilesTests, FindsAFileThatADiskOfAnotherSystemHolds) {
     EXPECT_THAT(names(folder.path()), ElementsAre("2025-03-14 09-05-07 Plan.md"));
 }
 
-TEST(TranscriptFilesTests, ClearsOnlyWhatKilledWritesLeft) {
+TEST(TranscriptFilesTests, RemovesOnlyTheRemainsOfInterruptedWrites) {
     const platform::TemporaryFolder folder;
     const std::string old = ".lavena-abcdefghij01", recent = ".lavena-abcdefghij02",
                       other = ".lavena-notes.md";

@@ -59,7 +59,7 @@ std::vector<float> readAll(AVAudioFile& file, std::size_t piece = 10000, std::si
 }
 
 /// Returns the correlation of two signals: 1 if they differ only in level.
-double likeness(const std::vector<float>& a, const std::vector<float>& b) {
+double correlation(const std::vector<float>& a, const std::vector<float>& b) {
     double ab = 0, aa = 0, bb = 0;
     for (std::size_t i = 0; i < std::min(a.size(), b.size()); ++i) {
         ab += a[i] * b[i];
@@ -69,7 +69,7 @@ double likeness(const std::vector<float>& a, const std::vector<float>& b) {
     return ab / std::sqrt(aa * bb);
 }
 
-TEST_F(AVAudioFileTest, readsEveryKindWholeAndInTime) {
+TEST_F(AVAudioFileTest, decodesEveryFormatCompletely) {
     AVAudioFile original(file("original.wav"));
     const auto expected = readAll(original);
     ASSERT_EQ(expected.size(), 91200u);
@@ -77,9 +77,9 @@ TEST_F(AVAudioFileTest, readsEveryKindWholeAndInTime) {
     struct Case {
         std::string name;
         std::vector<std::string> arguments;
-        bool tellsItsLength = true; ///< otherwise the encoder's last block isn't trimmed
+        bool hasLength = true; ///< otherwise the encoder's last block isn't trimmed
     };
-    for (const auto& [name, arguments, tellsItsLength] : std::vector<Case>{
+    for (const auto& [name, arguments, hasLength] : std::vector<Case>{
              {"a.flac", {}},
              {"a.mp3", {}},
              {"a.m4a", {}},
@@ -96,14 +96,14 @@ TEST_F(AVAudioFileTest, readsEveryKindWholeAndInTime) {
         AVAudioFile encoded(file(name));
         EXPECT_EQ(encoded.processingFormat(), platform::AVAudioFormat::standard(48000, 2));
         const auto samples = readAll(encoded);
-        EXPECT_NEAR(static_cast<double>(samples.size()), 91200, tellsItsLength ? 0 : 1000);
+        EXPECT_NEAR(static_cast<double>(samples.size()), 91200, hasLength ? 0 : 1000);
         EXPECT_NEAR(static_cast<double>(encoded.estimatedLength()), 91200, 5000);
-        EXPECT_GT(likeness(samples, expected), 0.99);
+        EXPECT_GT(correlation(samples, expected), 0.99);
     }
 }
 
 /// As in a browser's recording of somebody who muted their microphone for a while.
-TEST_F(AVAudioFileTest, silenceThatWasLeftOutKeepsItsPlace) {
+TEST_F(AVAudioFileTest, restoresOmittedSilence) {
     for (const char* name : {"a.mka", "a.webm", "a.m4a"}) {
         SCOPED_TRACE(name);
         encode({"-af", "aselect='not(between(t,0.5,1.2))'"}, name);
@@ -127,7 +127,7 @@ TEST_F(AVAudioFileTest, silenceThatWasLeftOutKeepsItsPlace) {
     EXPECT_EQ(readAll(telephone).size(), 101u * 160);
 }
 
-TEST_F(AVAudioFileTest, readsAPartAsOneChannel) {
+TEST_F(AVAudioFileTest, readsAPartAsMono) {
     encode({}, "a.mp3");
     const auto right = [](const AVAudioPCMBuffer& piece) {
         const float* samples = piece.floatChannelData(1);
@@ -144,7 +144,7 @@ TEST_F(AVAudioFileTest, readsAPartAsOneChannel) {
     }
 }
 
-TEST_F(AVAudioFileTest, believesTheSoundAndNotTheHeader) {
+TEST_F(AVAudioFileTest, ignoresWrongHeaders) {
     auto bytes = platform::files::read(file("original.wav"));
     platform::files::write(file("cut.wav"), bytes.substr(0, 44 + 4 * 1000));
     AVAudioFile cut(file("cut.wav"));
@@ -167,13 +167,13 @@ TEST_F(AVAudioFileTest, believesTheSoundAndNotTheHeader) {
     EXPECT_EQ(SampleReader(file("wide.wav"), 16000).readAll().size(), 5u);
 }
 
-TEST_F(AVAudioFileTest, tellsOfAFileThatWasCopiedInPart) {
+TEST_F(AVAudioFileTest, detectsTruncatedFiles) {
     encode({"-movflags", "+faststart"}, "a.m4a");
     encode({}, "a.flac");
     encode({}, "a.mp3");
     const struct {
         const char* name;
-        bool tellsItsLength;
+        bool hasLength;
     } cases[] = {{"original.wav", true}, {"a.m4a", true},  {"a.flac", true},
                  {"a.mp3", true},        {"a.wav", false}, {"b.wav", false}};
     auto bytes = platform::files::read(file("original.wav"));
@@ -181,30 +181,30 @@ TEST_F(AVAudioFileTest, tellsOfAFileThatWasCopiedInPart) {
         bytes.replace(4, 4, size).replace(40, 4, size); // placeholders, as programs write them to a pipe
         platform::files::write(file(name), bytes);
     }
-    for (const auto& [name, tellsItsLength] : cases) {
+    for (const auto& [name, hasLength] : cases) {
         SCOPED_TRACE(name);
         SampleReader whole(file(name), 16000);
         EXPECT_NEAR(static_cast<double>(whole.readAll().size()), 1.9 * 16000, 1);
-        EXPECT_FALSE(whole.isCutShort());
+        EXPECT_FALSE(whole.isTruncated());
         std::filesystem::resize_file(file(name), std::filesystem::file_size(file(name)) / 4);
         SampleReader part(file(name), 16000);
         EXPECT_GT(part.readAll().size(), 3000u);
-        EXPECT_EQ(part.isCutShort(), tellsItsLength);
+        EXPECT_EQ(part.isTruncated(), hasLength);
     }
     encode({"-af", "aselect='not(between(t,0.2,1.7))'", "-movflags", "+faststart"}, "pause.m4a");
     SampleReader pause(file("pause.m4a"), 16000);
     pause.readAll();
-    EXPECT_FALSE(pause.isCutShort());
+    EXPECT_FALSE(pause.isTruncated());
 
     for (const char* name : {"film.mkv", "film.wmv"}) { // the picture is longer than the sound
         encode({"-f", "lavfi", "-i", "testsrc=d=5:s=64x64"}, name);
         SampleReader film(file(name), 16000);
         film.readAll();
-        EXPECT_FALSE(film.isCutShort()) << name;
+        EXPECT_FALSE(film.isTruncated()) << name;
     }
 }
 
-TEST_F(AVAudioFileTest, whatIsNoNumberIsSilence) {
+TEST_F(AVAudioFileTest, treatsNanAsSilence) {
     std::vector<float> samples(32000, 0.25f);
     samples[16000] = std::nanf("");
     test::writeWave(file("nan.wav"), samples, 16000, 2);
@@ -214,7 +214,7 @@ TEST_F(AVAudioFileTest, whatIsNoNumberIsSilence) {
     EXPECT_EQ(std::count(samples.begin(), samples.end(), 0.25f), 15999);
 }
 
-TEST_F(AVAudioFileTest, aFileThatIsCutWhileItIsReadIsAnError) {
+TEST_F(AVAudioFileTest, throwsIfTheFileIsTruncatedWhileReading) {
     test::writeWave(file("long.wav"), std::vector<float>(16000 * 60, 0.25f), 16000);
     AVAudioFile sound(file("long.wav"));
     AVAudioPCMBuffer second(sound.processingFormat(), 16000);
@@ -230,7 +230,7 @@ TEST_F(AVAudioFileTest, aFileThatIsCutWhileItIsReadIsAnError) {
     EXPECT_THROW(sound.read(second), AudioError);
 }
 
-TEST_F(AVAudioFileTest, readsAPipeAndWaitsForNobody) {
+TEST_F(AVAudioFileTest, readsAPipeAndCanBeCancelled) {
     ASSERT_EQ(mkfifo(file("pipe").c_str(), 0600), 0);
     {
         const platform::Task<> writer([&] {
@@ -246,7 +246,7 @@ TEST_F(AVAudioFileTest, readsAPipeAndWaitsForNobody) {
     EXPECT_TRUE(reader.waitFor(5));
 }
 
-TEST_F(AVAudioFileTest, saysWhyAFileCannotBeRead) {
+TEST_F(AVAudioFileTest, reportsWhyAFileCannotBeRead) {
     platform::files::write(file("text.wav"), "Dear diary, no sound today.");
     platform::files::write(file("list.m3u8"), "#EXTM3U\n#EXTINF:1,\nhttp://localhost/a.mp3\n");
     run("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=d=1:s=64x64", file("silent.mp4")});

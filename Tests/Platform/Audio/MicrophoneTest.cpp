@@ -31,7 +31,7 @@ protected:
     test::PrivateSoundServer server{GetParam()};
 };
 
-TEST_P(MicrophoneTest, deliversWhatItHearsSampleBySample) {
+TEST_P(MicrophoneTest, deliversEverySample) {
     const auto device = server.plugInMicrophone("desk", 48000, 2);
     Microphone microphone;
     EXPECT_EQ(microphone.format(), AVAudioFormat::standard(48000, 2));
@@ -57,7 +57,7 @@ TEST_P(MicrophoneTest, deliversWhatItHearsSampleBySample) {
     EXPECT_EQ(probe.samples().size(), count);
 }
 
-TEST_P(MicrophoneTest, pausesAndGoesOn) {
+TEST_P(MicrophoneTest, pausesAndResumes) {
     const auto device = server.plugInMicrophone();
     const auto other = server.record("other"); // keeps the device running through the pause
     Microphone microphone;
@@ -74,7 +74,7 @@ TEST_P(MicrophoneTest, pausesAndGoesOn) {
     EXPECT_EQ(countAbove(0.26f, probe.samples()), 0u) << "heard during the pause";
 }
 
-TEST_P(MicrophoneTest, knowsMicrophonesFromWhatTheMachinePlays) {
+TEST_P(MicrophoneTest, ignoresMonitorsOfOutputs) {
     Microphone microphone;
     // Without a microphone, the server's default source is the sound of its output.
     EXPECT_NE(server.control({"info"}).find("Default Source: output.monitor"), std::string::npos);
@@ -128,7 +128,7 @@ TEST_P(MicrophoneTest, findsTheMicrophoneOfACall) {
     EXPECT_EQ(rate(), 48000);
 }
 
-TEST_P(MicrophoneTest, tellsWhenARecordingHasToStartAnew) {
+TEST_P(MicrophoneTest, reportsWhenARecordingMustRestart) {
     auto desk = server.plugInMicrophone("desk", 48000);
 
     std::mutex mutex;

@@ -37,7 +37,7 @@ protected:
     }
 
     /// Waits until the latest half second contains tones of 300 and 1000 Hz at these levels.
-    bool latestLevelsAre(double low, double high) const {
+    bool waitForLevels(double low, double high) const {
         return probe_.waitFor([&](const auto& samples) {
             if (samples.size() < 8000) return false;
             const auto* latest = samples.data() + samples.size() - 8000;
@@ -45,7 +45,7 @@ protected:
                    std::abs(levelOf(1000, latest, 8000, 16000) - high) < 0.01;
         });
     }
-    bool hears(double seconds) const {
+    bool waitForMore(double seconds) const {
         return probe_.waitFor([&, size = probe_.samples().size()](const auto& samples) {
             return samples.size() > size + static_cast<std::size_t>(seconds * 16000);
         });
@@ -65,7 +65,7 @@ protected:
     OtherProgramsAudio audio_;
 };
 
-TEST_P(OtherProgramsAudioTest, deliversWhatTheyPlayWholeAndInPace) {
+TEST_P(OtherProgramsAudioTest, deliversAllSoundInRealTime) {
     start();
     const auto begun = steadySeconds();
     const auto before = probe_.samples().size();
@@ -89,28 +89,28 @@ TEST_P(OtherProgramsAudioTest, deliversWhatTheyPlayWholeAndInPace) {
 }
 
 /// An output may buffer two seconds of sound, some of it before the capture notices the program.
-TEST_P(OtherProgramsAudioTest, hearsTheFirstWordOnAPatientOutput) {
+TEST_P(OtherProgramsAudioTest, recordsTheStartOnABufferingOutput) {
     server_.control({"load-module", "module-null-sink", "sink_name=patient"});
     server_.control({"set-default-sink", "patient"});
     start();
     server_.play(std::vector<float>(16000 * 2, 0.5f))->wait();
-    ASSERT_TRUE(hears(1));
+    ASSERT_TRUE(waitForMore(1));
     EXPECT_GT(countAbove(0.1f, probe_.samples()), 16000u);
 }
 
 /// A beep every half second shows whether the sound keeps its place in time.
-TEST_P(OtherProgramsAudioTest, whatAHiccupHoldsUpComesLateButInItsPlace) {
+TEST_P(OtherProgramsAudioTest, deliversDelayedSoundWithItsOriginalTimes) {
     start();
     std::vector<float> beats(16000 * 60);
     for (std::size_t i = 0; i < beats.size(); ++i)
         if (i % 8000 >= 7200) beats[i] = 0.5f; // silence first: the capture misses a program's first moment
     const auto program = server_.play(beats);
-    ASSERT_TRUE(hears(1));
+    ASSERT_TRUE(waitForMore(1));
     test::pauseThisProcess(2.5);
-    ASSERT_TRUE(hears(3));
+    ASSERT_TRUE(waitForMore(3));
     if (GetParam() == test::PrivateSoundServer::Kind::pulseAudio) {
         server_.hang(1.2); // it has buffered two seconds of the program's sound, and catches up
-        ASSERT_TRUE(hears(2));
+        ASSERT_TRUE(waitForMore(2));
     }
     audio_.stop();
 
@@ -126,7 +126,7 @@ TEST_P(OtherProgramsAudioTest, whatAHiccupHoldsUpComesLateButInItsPlace) {
         EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.03) << "at " << beginnings[i];
 }
 
-TEST_P(OtherProgramsAudioTest, aHangingServerDoesntHoldUpItsEnd) {
+TEST_P(OtherProgramsAudioTest, stopsAtOnceIfTheServerHangs) {
     const auto program = server_.play(tone(300, 16000, 60));
     start();
     std::atomic<bool> isHanging = true;
@@ -139,7 +139,7 @@ TEST_P(OtherProgramsAudioTest, aHangingServerDoesntHoldUpItsEnd) {
     EXPECT_TRUE(isHanging);
 }
 
-TEST_P(OtherProgramsAudioTest, aServerThatNeverAnswersIsAsGoodAsNone) {
+TEST_P(OtherProgramsAudioTest, failsIfTheServerNeverAnswers) {
     start();
     server_.answerNobody();
     std::this_thread::sleep_for(std::chrono::seconds(1));
@@ -154,9 +154,9 @@ TEST_P(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
     const auto low = server_.play(tone(300, 16000, 240, 0.2), 16000, "low");
     const auto playback = newestPlayback();
     start();
-    EXPECT_TRUE(latestLevelsAre(0.2, 0));
+    EXPECT_TRUE(waitForLevels(0.2, 0));
     auto high = server_.play(tone(1000, 44100, 60, 0.4), 44100, "high");
-    EXPECT_TRUE(latestLevelsAre(0.2, 0.4));
+    EXPECT_TRUE(waitForLevels(0.2, 0.4));
 
     high.reset();
     // Back and forth between the outputs.
@@ -168,8 +168,8 @@ TEST_P(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
                      "channel_map=aux0,aux1"});
     for (const char* output : {"headset", "television", "studio", "output", "headset", "television"}) {
         server_.control({"move-sink-input", playback, output});
-        ASSERT_TRUE(hears(1));
-        ASSERT_TRUE(latestLevelsAre(0.2, 0)) << output;
+        ASSERT_TRUE(waitForMore(1));
+        ASSERT_TRUE(waitForLevels(0.2, 0)) << output;
     }
     // There and back, too fast for the capture to notice. PipeWire 1.4 may then leave the program without an
     // output, so that nobody hears it until it is moved again.
@@ -180,13 +180,13 @@ TEST_P(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
     do {
         for (const char* output : {"headset", "television"})
             server_.control({"move-sink-input", playback, output});
-        ASSERT_TRUE(hears(1));
-        isHeard = latestLevelsAre(0.2, 0);
+        ASSERT_TRUE(waitForMore(1));
+        isHeard = waitForLevels(0.2, 0);
     } while (!isHeard && playsNowhere());
     EXPECT_TRUE(isHeard);
 }
 
-TEST_P(OtherProgramsAudioTest, hearsAProgramThatIsTurnedDown) {
+TEST_P(OtherProgramsAudioTest, ignoresTheProgramsVolume) {
     const auto low = server_.play(tone(300, 16000, 60, 0.2));
     const auto playback = newestPlayback();
     start();
@@ -199,12 +199,12 @@ TEST_P(OtherProgramsAudioTest, hearsAProgramThatIsTurnedDown) {
         server_.control({"set-sink-input-mute", playback, mute});
         server_.control({"set-sink-input-volume", playback, volume});
         server_.control({"set-sink-volume", "output", volume});
-        EXPECT_TRUE(latestLevelsAre(level, 0));
+        EXPECT_TRUE(waitForLevels(level, 0));
     }
     EXPECT_LT(countAbove(0.7f, probe_.samples()), 1u) << "no bang while it changes";
 }
 
-TEST_P(OtherProgramsAudioTest, whatIsNoNumberIsSilence) {
+TEST_P(OtherProgramsAudioTest, treatsNanAsSilence) {
     server_.control(
         {"load-module", "module-null-sink", "sink_name=exact", "format=float32le", "norewinds=1"});
     server_.control({"set-default-sink", "exact"});
@@ -212,10 +212,10 @@ TEST_P(OtherProgramsAudioTest, whatIsNoNumberIsSilence) {
     for (std::size_t i = 0; i < sound.size(); i += 7777) sound[i] = std::nanf("");
     const auto low = server_.play(sound);
     start();
-    EXPECT_TRUE(latestLevelsAre(0.2, 0));
+    EXPECT_TRUE(waitForLevels(0.2, 0));
 }
 
-TEST_P(OtherProgramsAudioTest, leavesOutThisProcess) {
+TEST_P(OtherProgramsAudioTest, excludesThisProcess) {
     const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, 48000, 1};
     auto* own =
         pa_simple_new(nullptr, "own", PA_STREAM_PLAYBACK, nullptr, "own", &format, nullptr, nullptr, nullptr);
@@ -228,11 +228,11 @@ TEST_P(OtherProgramsAudioTest, leavesOutThisProcess) {
     });
     start();
     const auto other = server_.play(tone(300, 16000, 60, 0.2));
-    EXPECT_TRUE(latestLevelsAre(0.2, 0));
+    EXPECT_TRUE(waitForLevels(0.2, 0));
     EXPECT_LT(countAbove(0.25f, probe_.samples()), 1u);
 }
 
-TEST_P(OtherProgramsAudioTest, changesOfOtherStreamsDontHoldItUp) {
+TEST_P(OtherProgramsAudioTest, frequentVolumeChangesDontDelayIt) {
     start();
     const auto first = server_.play(std::vector<float>(16000 * 60), 16000, "first");
     const std::jthread restless([playback = std::stoi(newestPlayback())](const std::stop_token& stop) {
@@ -247,16 +247,16 @@ TEST_P(OtherProgramsAudioTest, changesOfOtherStreamsDontHoldItUp) {
                 pa_context_set_sink_input_volume(server.context(), playback, &volumes, nullptr, nullptr));
         }
     });
-    EXPECT_TRUE(hears(2));
+    EXPECT_TRUE(waitForMore(2));
 }
 
-TEST_P(OtherProgramsAudioTest, goesOnAfterARestartOfTheServer) {
+TEST_P(OtherProgramsAudioTest, survivesAServerRestart) {
     start();
     server_.crash();
-    ASSERT_TRUE(hears(1)) << "silence";
+    ASSERT_TRUE(waitForMore(1)) << "silence";
     server_.restart();
     const auto low = server_.play(tone(300, 16000, 60, 0.2));
-    EXPECT_TRUE(latestLevelsAre(0.2, 0));
+    EXPECT_TRUE(waitForLevels(0.2, 0));
 
     server_.crash();
     const double crashed = steadySeconds();

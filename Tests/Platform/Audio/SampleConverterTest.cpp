@@ -24,7 +24,7 @@ std::vector<float> converted(SampleConverter& converter, std::span<const float> 
     return result;
 }
 
-TEST(SampleConverterTest, keepsLevelAndTimeWhateverThePieces) {
+TEST(SampleConverterTest, resultDoesNotDependOnThePieceSize) {
     struct Case {
         double from, to;
         std::size_t count, piece;
@@ -55,7 +55,7 @@ TEST(SampleConverterTest, keepsLevelAndTimeWhateverThePieces) {
     }
 }
 
-TEST(SampleConverterTest, anHourNeitherDriftsNorHasSeams) {
+TEST(SampleConverterTest, convertsAnHourWithoutDriftOrSeams) {
     SampleConverter converter(16000);
     const auto minute = tone(300, 44100, 60), expected = tone(300, 16000, 60); // a whole number of periods
     std::vector<float> result;
@@ -64,7 +64,7 @@ TEST(SampleConverterTest, anHourNeitherDriftsNorHasSeams) {
         for (std::size_t at = 0; at < minute.size(); at += 1024) // as devices deliver it
             converter.convert(std::span(minute).subspan(at, std::min<std::size_t>(1024, minute.size() - at)),
                               44100, result);
-        EXPECT_LT(std::abs(converter.waiting()), 100);
+        EXPECT_LT(std::abs(converter.pendingSamples()), 100);
         float worst = 0;
         for (std::size_t at = i == 0 ? 100 : 0; at < result.size(); ++at)
             worst = std::max(worst, std::abs(result[at] - expected[(count + at) % expected.size()]));
@@ -76,7 +76,7 @@ TEST(SampleConverterTest, anHourNeitherDriftsNorHasSeams) {
     EXPECT_EQ(count + result.size(), 3600u * 16000);
 }
 
-TEST(SampleConverterTest, changesOverWithTheRate) {
+TEST(SampleConverterTest, startsANewSignalWhenTheRateChanges) {
     SampleConverter converter(16000);
     const auto first = tone(300, 44100, 0.5), second = tone(300, 48000, 0.5);
     std::vector<float> expected = converted(converter, first, 44100, 1024);
@@ -102,7 +102,7 @@ TEST(SampleConverterTest, changesOverWithTheRate) {
     EXPECT_THAT(result, testing::IsEmpty());
 }
 
-TEST(SampleConverterTest, leavesNothingOfWhatTheTargetRateCannotHold) {
+TEST(SampleConverterTest, removesFrequenciesThatWouldAlias) {
     SampleConverter converter(16000);
     auto result = converted(converter, tone(8500, 44100, 1), 44100, 4410);
     result.erase(result.begin(), result.begin() + 200);
@@ -110,7 +110,7 @@ TEST(SampleConverterTest, leavesNothingOfWhatTheTargetRateCannotHold) {
     EXPECT_LT(*std::max_element(result.begin(), result.end()), 0.0001f);
 }
 
-TEST(SampleConverterTest, whatIsNoSoundDoesNoHarm) {
+TEST(SampleConverterTest, handlesInvalidSamplesAndFormats) {
     constexpr float infinity = std::numeric_limits<float>::infinity();
     SampleConverter converter(16000);
     EXPECT_THAT(
@@ -127,7 +127,7 @@ TEST(SampleConverterTest, whatIsNoSoundDoesNoHarm) {
     EXPECT_THROW(AVAudioPCMBuffer(AVAudioFormat::standard(16000, 0), 10), platform::AudioError);
 }
 
-TEST(AVAudioPCMBufferTest, knowsTheMeanOfItsChannels) {
+TEST(AVAudioPCMBufferTest, averagesItsChannels) {
     AVAudioPCMBuffer buffer(AVAudioFormat::standard(48000, 4), 3);
     const float levels[] = {0.25f, 0.5f, 0, 1.25f};
     for (std::size_t channel = 0; channel < 4; ++channel)
@@ -137,7 +137,7 @@ TEST(AVAudioPCMBufferTest, knowsTheMeanOfItsChannels) {
     EXPECT_THAT(buffer.mean(), ElementsAre(0, 0.5f));
 }
 
-TEST(AVAudioPCMBufferTest, aVoiceInOneOfManyChannelsKeepsItsLevel) {
+TEST(AVAudioPCMBufferTest, loudMeanKeepsTheLevelOfASingleChannel) {
     const struct {
         std::vector<double> levels; ///< of one tone, in each channel
         double mixed;

@@ -61,7 +61,7 @@ private:
     std::uniform_real_distribution<> jitter_{-0.03, 0.03};
 };
 
-TEST_F(SoundTrackTest, followsAClockThatIsOff) {
+TEST_F(SoundTrackTest, compensatesForClockDrift) {
     for (const double clock : {1.0, 1.0002, 0.9998}) {
         speed = clock;
         play(600);
@@ -69,7 +69,7 @@ TEST_F(SoundTrackTest, followsAClockThatIsOff) {
     }
 }
 
-TEST_F(SoundTrackTest, whatWasNeverRecordedIsSilence) {
+TEST_F(SoundTrackTest, fillsMissingSoundWithSilence) {
     play(5);
     now_ += 8; // the sound of this time is lost
     track_.add({}, now_);
@@ -79,7 +79,7 @@ TEST_F(SoundTrackTest, whatWasNeverRecordedIsSilence) {
     EXPECT_LT(std::abs(displacement(5)), 0.04);
 }
 
-TEST_F(SoundTrackTest, aWrongTimeDoesNoLastingHarm) {
+TEST_F(SoundTrackTest, recoversFromAWrongTimestamp) {
     play(5);
     play(0.1, 0.6);
     play(10);

@@ -10,7 +10,7 @@
 
 using namespace platform;
 
-TEST(Matrix, ProductsTakeTheTransposeOfTheRightSide) {
+TEST(Matrix, MultipliesWithTransposes) {
     const Matrix<double> a{{1, 2}, {3, 4}, {5, 6}};
     const Matrix<double> b{{1, 0}, {2, 1}};
     EXPECT_EQ(timesTransposed(a, b), (Matrix<double>{{1, 4}, {3, 10}, {5, 16}}));
@@ -18,7 +18,7 @@ TEST(Matrix, ProductsTakeTheTransposeOfTheRightSide) {
     EXPECT_THROW(transposedTimes(a, b), std::invalid_argument);
 }
 
-TEST(VectorMath, EveryLengthCountsEveryValueOnce) {
+TEST(VectorMath, HandlesEveryLength) {
     for (std::size_t length : {0, 1, 3, 4, 7, 8, 15, 16, 17, 33, 256}) {
         std::vector<double> a(length), b(length);
         double dot = 0, distance = 0;
@@ -38,14 +38,14 @@ TEST(VectorMath, EveryLengthCountsEveryValueOnce) {
     }
 }
 
-TEST(VectorMath, NotANumberIsNotLost) {
+TEST(VectorMath, PropagatesNan) {
     std::vector<double> values(20, 1.0);
     values[13] = std::numeric_limits<double>::quiet_NaN();
     EXPECT_TRUE(std::isnan(squaredDistance(values, std::vector<double>(20))));
     EXPECT_TRUE(std::isnan(sum(values)));
 }
 
-TEST(VectorMath, MagnitudesLeaveOutTheSign) {
+TEST(VectorMath, MagnitudesIgnoreTheSign) {
     std::vector<float> values(37, -0.5f);
     values[20] = 0.25f;
     values[36] = -2;
@@ -58,7 +58,7 @@ TEST(VectorMath, MagnitudesLeaveOutTheSign) {
     EXPECT_EQ(smallestMagnitude({}), 0);
 }
 
-TEST(VectorMath, TheFirstOfTheGreatest) {
+TEST(VectorMath, FindsTheFirstMaximum) {
     const float nan = std::numeric_limits<float>::quiet_NaN();
     std::vector<float> values(70, -5);
     EXPECT_EQ(indexOfGreatest(values), 0u);
@@ -71,7 +71,7 @@ TEST(VectorMath, TheFirstOfTheGreatest) {
     EXPECT_EQ(indexOfGreatest({}), 0u);
 }
 
-TEST(RealFourierTransform, AToneStandsInItsOwnBin) {
+TEST(RealFourierTransform, PutsAToneIntoItsOwnBin) {
     RealFourierTransform transform(400);
     std::vector<float> tone(400), power(201);
     for (std::size_t i = 0; i < tone.size(); ++i)

@@ -63,7 +63,7 @@ TEST_F(AutostartTest, StartsTheProgramWithItsArguments) {
     entry.set(false);
 }
 
-TEST_F(AutostartTest, TheDesktopsOwnSettingsCount) {
+TEST_F(AutostartTest, RespectsTheDesktopsSettings) {
     const auto program = install("usr");
     auto entry = entryOf(program);
     for (const std::string off : {"Hidden=true", "X-GNOME-Autostart-enabled=false"}) {

@@ -47,7 +47,7 @@ public:
     bool starts = false;
 
     /// Emits a signal. The interface is named like the service, unless given.
-    void tell(const char* signal, GVariant* values, const char* interface = nullptr) {
+    void emitSignal(const char* signal, GVariant* values, const char* interface = nullptr) {
         g_dbus_connection_emit_signal(connection_.get(), nullptr, path_.c_str(),
                                       interface ? interface : name_.c_str(), signal, values, nullptr);
     }

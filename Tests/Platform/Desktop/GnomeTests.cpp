@@ -7,7 +7,7 @@
 namespace {
 
 /// Qt, which is then told to use the service, would wait much longer for one that hangs.
-TEST(Gnome, HasAFileDialogOnlyWhereItsServiceAnswers) {
+TEST(Gnome, HasAFileDialogOnlyIfItsServiceAnswers) {
     const test::PrivateSessionBus bus;
     const test::ScopedEnvironment desktop("XDG_CURRENT_DESKTOP", "ubuntu:GNOME");
     bool hangs = true;

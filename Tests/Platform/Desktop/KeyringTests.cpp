@@ -26,7 +26,7 @@ DesktopError failureOf(Function function) {
     throw std::runtime_error("It worked.");
 }
 
-TEST(Keyring, HoldsOneSecretForEachName) {
+TEST(Keyring, StoresOneSecretPerName) {
     test::PrivateSessionBus bus;
     bus.startKeyring();
     SessionKeyring keyring;
@@ -46,14 +46,14 @@ TEST(Keyring, HoldsOneSecretForEachName) {
 }
 
 /// A keyring that can't ask the user for its password refuses all changes.
-TEST(Keyring, ALockedOneChangesNothing) {
+TEST(Keyring, RefusesChangesWhileLocked) {
     test::PrivateSessionBus bus;
     bus.startKeyring();
     SessionKeyring keyring;
     keyring.store(name, "old");
     {
-        platform::desktop::Conversation conversation;
-        const auto connection = conversation.sharedConnection();
+        platform::desktop::GioLoop loop;
+        const auto connection = loop.sharedConnection();
         const char* collections[] = {"/org/freedesktop/secrets/collection/login"};
         const platform::desktop::Variant reply(
             g_dbus_connection_call_sync(connection.get(), "org.freedesktop.secrets",
@@ -72,7 +72,7 @@ TEST(Keyring, ALockedOneChangesNothing) {
     EXPECT_EQ(keyring.read(name), "old");
 }
 
-TEST(Keyring, IsMissedWhereTheSessionHasNone) {
+TEST(Keyring, ReportsAMissingKeyring) {
     SessionKeyring keyring;
     const auto expectNone = [&] {
         EXPECT_EQ(failureOf([&] { keyring.has(name); }).kind, DesktopError::Case::unavailable);
@@ -98,7 +98,7 @@ TEST(Keyring, IsMissedWhereTheSessionHasNone) {
 }
 
 /// A keyring that hangs delays its callers only for a while, and a cancelled task not at all.
-TEST(Keyring, SilenceHasALimit) {
+TEST(Keyring, TimesOutIfItHangs) {
     test::PrivateSessionBus bus;
     test::BusService silent("org.freedesktop.secrets", "/org/freedesktop/secrets",
                             [](auto...) { return nullptr; });

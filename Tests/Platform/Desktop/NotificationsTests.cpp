@@ -36,14 +36,14 @@ private:
     std::vector<std::string> notes_;
 };
 
-TEST(Notifications, ShowPlainTextAndHandTheirClicksBack) {
+TEST(Notifications, ShowPlainTextAndReportClicks) {
     test::PrivateSessionBus bus;
     Notes shown, clicked;
-    bool readsMarkup = true;
+    bool supportsMarkup = true;
     test::BusService desktop(service, path, [&](std::string_view method, GVariant* arguments) {
         if (method == "GetCapabilities")
-            return readsMarkup ? g_variant_new_parsed("(['body', 'body-markup'],)")
-                               : g_variant_new_parsed("(['body'],)");
+            return supportsMarkup ? g_variant_new_parsed("(['body', 'body-markup'],)")
+                                  : g_variant_new_parsed("(['body'],)");
         const char *application, *icon, *title, *body;
         guint32 replaced;
         g_variant_get(arguments, "(&su&s&s&sasa{sv}i)", &application, &replaced, &icon, &title, &body,
@@ -61,24 +61,24 @@ TEST(Notifications, ShowPlainTextAndHandTheirClicksBack) {
         [&](const std::string& target, const std::string& token) { clicked.add(target + "|" + token); });
     notifications.post({"Call <b>", "1 < 2 & 3", "first"});
     test::waitUntil("a notification", [&] { return shown.all().size() == 1; });
-    readsMarkup = false;
+    supportsMarkup = false;
     notifications.post({"Rozmowa zakończona", "1 < 2 & 3", "second"});
     test::waitUntil("the next", [&] { return shown.all().size() == 2; });
     EXPECT_THAT(shown.all(),
                 ElementsAre("Lavena|Call <b>|1 &lt; 2 &amp; 3", "Lavena|Rozmowa zakończona|1 < 2 & 3"));
 
-    desktop.tell("ActionInvoked", g_variant_new("(us)", 99, "default")); // another program's
-    desktop.tell("ActivationToken", g_variant_new("(us)", 12, "forward"));
-    desktop.tell("ActionInvoked", g_variant_new("(us)", 12, "default"));
-    desktop.tell("NotificationClosed", g_variant_new("(uu)", 11, 1));
-    desktop.tell("ActionInvoked", g_variant_new("(us)", 11, "default"));
-    desktop.tell("ActionInvoked", g_variant_new("(us)", 12, "default"));
+    desktop.emitSignal("ActionInvoked", g_variant_new("(us)", 99, "default")); // another program's
+    desktop.emitSignal("ActivationToken", g_variant_new("(us)", 12, "forward"));
+    desktop.emitSignal("ActionInvoked", g_variant_new("(us)", 12, "default"));
+    desktop.emitSignal("NotificationClosed", g_variant_new("(uu)", 11, 1));
+    desktop.emitSignal("ActionInvoked", g_variant_new("(us)", 11, "default"));
+    desktop.emitSignal("ActionInvoked", g_variant_new("(us)", 12, "default"));
     test::waitUntil("the clicks", [&] { return clicked.all().size() == 2; });
     EXPECT_THAT(clicked.all(), ElementsAre("second|forward", "second|"));
 }
 
 /// A desktop without notifications, or whose service hangs, delays neither the caller nor the program's exit.
-TEST(Notifications, NeverHoldTheProgram) {
+TEST(Notifications, NeverBlockTheProgram) {
     const auto secondsOf = [](int count) {
         const double start = platform::clocks::steadySeconds();
         {
@@ -108,7 +108,7 @@ TEST(Notifications, WaitForTheirService) {
 }
 
 /// A notification that is posted as the program ends still appears.
-TEST(Notifications, TheLastOneAppears) {
+TEST(Notifications, AreSentEvenIfTheProgramEnds) {
     test::PrivateSessionBus bus;
     Notes shown;
     test::BusService desktop(service, path, [&](std::string_view method, GVariant*) {

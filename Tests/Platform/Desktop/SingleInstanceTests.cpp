@@ -64,7 +64,7 @@ protected:
 
 /// Hundreds of instances start at once, while the running one keeps being killed or quitting. There is never
 /// more than one, and the request of every other reaches one that runs.
-TEST_F(SingleInstanceTest, OneLivesAndHearsAllOthers) {
+TEST_F(SingleInstanceTest, OneInstanceReceivesAllRequests) {
     constexpr int starts = 300, requestsInALife = 20;
     std::vector<std::unique_ptr<Copy>> copies;
     int gate[2]; // releases all at once, when its writing end is closed
@@ -74,19 +74,19 @@ TEST_F(SingleInstanceTest, OneLivesAndHearsAllOthers) {
             close(gate[1]);
             char nothing;
             if (read(gate[0], &nothing, 1) != 0) return 1;
-            SingleInstance place(name, std::to_string(start));
-            if (place.other()) return 0;
+            SingleInstance instance(name, std::to_string(start));
+            if (instance.other()) return 0;
             note(fmt::format("lives {}", start));
             std::promise<void> enough;
             int heard = 0;
-            place.setShowHandler([&](const std::shared_ptr<SingleInstance::ShowRequest>& request) {
+            instance.setShowHandler([&](const std::shared_ptr<SingleInstance::ShowRequest>& request) {
                 if (++heard == requestsInALife) enough.set_value();
                 if (heard >= requestsInALife) return; // no window is left to show
                 note("shown " + request->activationToken);
-                request->shown();
+                request->confirm();
             });
             enough.get_future().wait_for(std::chrono::seconds(2));
-            place.stopAnswering();
+            instance.stopAnswering();
             note(fmt::format("ends {}", start));
             if (start % 2 == 0) raise(SIGKILL);
             return 0;
@@ -115,11 +115,11 @@ TEST_F(SingleInstanceTest, OneLivesAndHearsAllOthers) {
 }
 
 /// An instance that hangs delays others only for a while, and shows itself once it continues.
-TEST_F(SingleInstanceTest, ASleepingCopyHearsLater) {
+TEST_F(SingleInstanceTest, SuspendedInstanceReceivesTheRequestLater) {
     Copy first([&] {
-        SingleInstance place(name, "");
+        SingleInstance instance(name, "");
         std::promise<std::string> token;
-        place.setShowHandler([&](const auto& request) { token.set_value(request->activationToken); });
+        instance.setShowHandler([&](const auto& request) { token.set_value(request->activationToken); });
         note("lives");
         note("shown " + token.get_future().get());
         return 0;
@@ -138,7 +138,7 @@ TEST_F(SingleInstanceTest, ASleepingCopyHearsLater) {
 }
 
 /// The restarted program takes over the old one's process, and finds the lock free.
-TEST_F(SingleInstanceTest, AProgramCanStartAnew) {
+TEST_F(SingleInstanceTest, RelaunchReplacesTheProcess) {
     constexpr const char* folder = "LAVENA_TEST_RUNTIME_FOLDER";
     if (const auto old = platform::environment::get(folder)) { // this is the restarted program
         platform::environment::set("XDG_RUNTIME_DIR", *old);
@@ -146,10 +146,10 @@ TEST_F(SingleInstanceTest, AProgramCanStartAnew) {
         return;
     }
     Copy copy([&] {
-        const SingleInstance place(name, "");
-        if (place.other() || !platform::relaunch::isPossible()) return 2;
+        const SingleInstance instance(name, "");
+        if (instance.other() || !platform::relaunch::isPossible()) return 2;
         platform::environment::set(folder, folder_.path().string());
-        platform::relaunch::now({"--gtest_filter=SingleInstanceTest.AProgramCanStartAnew"});
+        platform::relaunch::now({"--gtest_filter=SingleInstanceTest.RelaunchReplacesTheProcess"});
         return 3;
     });
     EXPECT_EQ(copy.end(), 0);

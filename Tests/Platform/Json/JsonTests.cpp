@@ -30,13 +30,13 @@ std::string expected(JsonError::Case kind, const std::string& path) {
     return std::to_string(static_cast<int>(kind)) + " " + path;
 }
 
-TEST(JsonTests, TakesARepeatedKeyOnlyWhereAsked) {
+TEST(JsonTests, AcceptsRepeatedKeysOnlyOnRequest) {
     const std::string text = R"([{"a":1,"a":2}])";
     EXPECT_THROW(Json::parse(text), JsonError);
     EXPECT_EQ(*(*Json::parse(text, Json::RepeatedKeys::allowed).array())[0].find("a")->integer(), 1);
 }
 
-TEST(JsonTests, KeepsKindsApart) {
+TEST(JsonTests, DistinguishesTypes) {
     const Json json =
         Json::parse(" {\"a\" : [true, null, 12, -0.5, 12.0, 1e3], \"b\":{}, \"c\":9223372036854775808}\n");
     const Json::Array& values = *json.find("a")->array();
@@ -55,13 +55,13 @@ TEST(JsonTests, KeepsKindsApart) {
     EXPECT_EQ(Json::parse("1e-999").number(), 0.0);
 }
 
-TEST(JsonTests, ReadsTexts) {
+TEST(JsonTests, ParsesStrings) {
     EXPECT_EQ(*Json::parse(R"("\"\\\/\b\f\n\r\t\u0105\ud83d\ude00 ą\u0000")").string(),
               "\"\\/\b\f\n\r\tą😀 ą\0"s);
     EXPECT_EQ(*Json::parse("\uFEFF\"\uFEFFa\"").string(), "\uFEFFa"); // the first byte order mark is no text
 }
 
-TEST(JsonTests, RefusesWhatIsNoJson) {
+TEST(JsonTests, RejectsInvalidJson) {
     for (const std::string& text : std::vector<std::string>{"",
                                                             " ",
                                                             "{",
@@ -156,7 +156,7 @@ TEST(JsonTests, ObjectsAreEqualInAnyOrder) {
     EXPECT_EQ(json.write(), "{\"a\":\"x\",\"b\":2}");
 }
 
-TEST(JsonRecordTests, TellsFailuresApart) {
+TEST(JsonRecordTests, DistinguishesFailures) {
     const Json json =
         Json::parse(R"({"n":480,"w":480.0,"f":480.5,"t":"480","y":true,"z":null,"big":3e9,"huge":1e300,
                                       "list":[1,"a"],"floats":[1,0.5],"models":[{"name":"a"},{"name":null}]})");

@@ -30,7 +30,7 @@ MLDictionaryFeatureProvider input(int n) {
 
 } // namespace
 
-TEST_P(ControlFlow, GivesWhatItShould) {
+TEST_P(ControlFlow, ReturnsTheExpectedValues) {
     const ModelFolder folder("func main<ios17>(tensor<fp32, [3]> x, int32 n) {\n" +
                              std::string(GetParam().program) + "\n} -> (r);");
     const MLModel model(folder.path());
@@ -115,7 +115,7 @@ TEST(ControlFlow, ALoopWithoutEndIsAnError) {
 }
 
 // Recurrent layers are converted to loops that write each step into one array.
-TEST(ControlFlow, ALoopTakesTimeByItsRoundsNotByTheirSquare) {
+TEST(ControlFlow, LoopTimeGrowsLinearlyWithIterations) {
     const auto seconds = [](int rounds) {
         const std::string count = std::to_string(rounds),
                           all = "tensor<fp32, [" + count + ", 64]>"; // every round changes one row

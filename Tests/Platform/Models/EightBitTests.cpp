@@ -268,13 +268,13 @@ void withAndWithoutIntegers(const std::function<void()>& compare) {
 
 } // namespace
 
-TEST_P(EightBits, AreNearlyAsGood) {
+TEST_P(EightBits, MatchSinglePrecisionClosely) {
     const Network& network = GetParam();
     const platform::TemporaryFolder folder;
     FolderWriter writer(folder.path());
     const std::string result = network.write(writer);
     writer.finish(FolderWriter::type(network.input) + " x", result);
-    const MLModel exact(folder.path()), quick(folder.path(), {.eightBitWidth = 1});
+    const MLModel exact(folder.path()), quick(folder.path(), {.minEightBitWidth = 1});
 
     const MLMultiArray x = whisper::noise({network.input.begin(), network.input.end()}), even = x.copy();
     for (const int channel : network.unevenChannels)
@@ -294,7 +294,7 @@ INSTANTIATE_TEST_SUITE_P(Products, EightBits, testing::ValuesIn(networks),
                          [](const auto& test) { return test.param.name; });
 
 // A damaged network must not seem to work.
-TEST(EightBitModels, WhatIsNoNumberSpreadsAsInSinglePrecision) {
+TEST(EightBitModels, NonFiniteNumbersSpreadAsInSinglePrecision) {
     constexpr float infinity = std::numeric_limits<float>::infinity();
     std::vector<float> weights = randomly(200 * channels, 1);
     weights[3 * channels + 5] = std::nanf("");
@@ -313,12 +313,12 @@ TEST(EightBitModels, WhatIsNoNumberSpreadsAsInSinglePrecision) {
         const MLMultiArray x = whisper::noise({rows, channels});
         x.set(2 * channels + 7, infinity);
         const auto expected = areNumbers(output(MLModel(folder.path()), x));
-        const MLModel quick(folder.path(), {.eightBitWidth = 1});
+        const MLModel quick(folder.path(), {.minEightBitWidth = 1});
         withAndWithoutIntegers([&] { EXPECT_EQ(areNumbers(output(quick, x)), expected); });
     }
 }
 
-TEST(EightBitModels, SparseWeightsLieWhereTheyBelong) {
+TEST(EightBitModels, SparseWeightsKeepTheirPositions) {
     const platform::TemporaryFolder folder;
     FolderWriter writer(folder.path());
     std::vector<float> weights = fewWeights(true);
@@ -360,7 +360,7 @@ TEST(EightBitModels, AttentionKeepsSmallShares) {
     }
     const MLMultiArray expected = output(MLModel(folder.path()), x);
     withAndWithoutIntegers([&] {
-        const MLModel quick(folder.path(), {.eightBitWidth = 1});
+        const MLModel quick(folder.path(), {.minEightBitWidth = 1});
         EXPECT_LT(size(difference(output(quick, x), expected)) / size(expected), 0.01);
     });
 }
@@ -373,7 +373,8 @@ TEST(EightBitModels, StayNearOverManyLayers) {
     whisper::writeEncoder(folder.path(), network);
     const MLMultiArray window = whisper::noise({1, network.bands, 1, 2 * network.frames});
     const MLMultiArray expected = output(MLModel(folder.path()), window);
-    const MLModel quick(folder.path(), {.eightBitWidth = platform::MLModelConfiguration::worthEightBits});
+    const MLModel quick(folder.path(),
+                        {.minEightBitWidth = platform::MLModelConfiguration::recommendedEightBitWidth});
     EXPECT_LT(size(difference(output(quick, window), expected)) / size(expected), 0.02);
 }
 
@@ -386,7 +387,8 @@ TEST(EightBitModels, DecodersStayNearOverManyTokens) {
     whisper::Decoding exact(MLModel(folder.path()), network);
     withAndWithoutIntegers([&] {
         whisper::Decoding quick(
-            MLModel(folder.path(), {.eightBitWidth = platform::MLModelConfiguration::worthEightBits}),
+            MLModel(folder.path(),
+                    {.minEightBitWidth = platform::MLModelConfiguration::recommendedEightBitWidth}),
             network);
         for (int token = 0; token < 5; ++token) {
             const MLMultiArray expected = exact.next();

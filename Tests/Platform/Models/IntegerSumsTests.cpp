@@ -81,7 +81,7 @@ TEST(IntegerSums, AreExactInTiles) {
         };
         expectTile<float>(addBytes, numbers<std::int8_t>(6 * 320, -127, 127),
                           numbers<std::uint8_t>(64 * 320, 0, 255));
-        expectTile<std::int32_t>(unit->shorts, numbers<std::int16_t>(6 * 64, -5000, 5000),
+        expectTile<std::int32_t>(unit->multiplyShorts, numbers<std::int16_t>(6 * 64, -5000, 5000),
                                  numbers<std::int16_t>(64 * 64, -5000, 5000));
     }
 }

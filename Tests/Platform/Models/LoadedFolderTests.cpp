@@ -5,7 +5,7 @@
 
 using namespace platform::network;
 
-TEST(LoadedFolder, FunctionsShareTheWeightsThatTheyUnpackAlike) {
+TEST(LoadedFolder, FunctionsShareWeightsThatTheyUnpackTheSameWay) {
     const auto function = [](const std::string& name, const std::string& table) {
         return "func " + name + R"(<ios18>(tensor<fp32, [3]> x) {
             tensor<fp32, [3]> w = constexpr_lut_to_dense(indices = tensor<uint1, [3]>([0, 1, 1]), lut = tensor<fp32, [1, 2, 1]>()" +
@@ -27,7 +27,7 @@ TEST(LoadedFolder, FunctionsShareTheWeightsThatTheyUnpackAlike) {
     EXPECT_NE(weights("one"), weights("other"));
 }
 
-TEST(LoadedFolder, SharesAndKeepsOnlyTheLastOfWhatIsUnpackedInSteps) {
+TEST(LoadedFolder, KeepsOnlyTheFinalResultOfUnpackingInSteps) {
     const std::string all = "[1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1]";
     const auto function = [&](const std::string& name) {
         return "func " + name + R"(<ios18>(tensor<fp32, [20]> x) {
@@ -52,7 +52,7 @@ TEST(LoadedFolder, SharesAndKeepsOnlyTheLastOfWhatIsUnpackedInSteps) {
 }
 
 // Simplifying functions creates and deletes constants, so a new one may get the address of an old one.
-TEST(DerivedConstants, BelongToOneConstantAlone) {
+TEST(DerivedConstants, AreNeverMixedUpBetweenConstants) {
     DerivedConstants constants;
     std::vector<Tensor> kept;
     for (int i = 0; i < 50; ++i) {

@@ -42,7 +42,7 @@ const char* const doubling = R"(func main<ios17>(tensor<fp16, [2, 3]> x) {
 
 } // namespace
 
-TEST(MLModel, TellsApartWhatIsMissingDamagedAndUnsupported) {
+TEST(MLModel, DistinguishesMissingDamagedAndUnsupportedFiles) {
     EXPECT_EQ(failure([] { MLModel("/nowhere/at/all.mlmodelc"); })->reason, Reason::missing);
     EXPECT_EQ(failure([] { MLModel(ModelFolder("func main<ios17>(").path()); })->reason, Reason::damaged);
     const auto unsupported = failure([] {
@@ -223,7 +223,7 @@ TEST(MLModel, StatesBeginAtZeroAndChangeWithTheirOwnPredictions) {
               Reason::invalidInput);
 }
 
-TEST(MLModel, HasSeveralFunctionsInTheOrderOfItsFiles) {
+TEST(MLModel, ListsFunctionsInTheOrderOfItsFiles) {
     const auto function = [](const std::string& name, int length) {
         const std::string type = "tensor<fp32, [" + std::to_string(length) + "]>";
         return "func " + name + "<ios18>(" + type + " x) { " + type + " y = mul(x = x, y = fp32(" +
@@ -260,7 +260,7 @@ TEST(MLModel, TakesFlexibleInputsWithinTheirBounds) {
 }
 
 // If nobody chose bounds, the lower one is 1, and so is the default.
-TEST(MLModel, LoadsWhereTheDefaultIsTooShortToCompute) {
+TEST(MLModel, LoadsEvenIfTheDefaultShapeIsTooShort) {
     const auto windows = [](const char* size) {
         return ModelFolder(
             R"(func main<ios17>(tensor<fp32, [1, 1, ?]> x) [FlexibleShapeInformation = tuple<tuple<string, dict<string, tensor<int32, [?]>>>, tuple<string, dict<string, list<tensor<int32, [2]>, ?>>>>((("DefaultShapes", {{"x", [1, 1, 1]}}), ("RangeDims", {{"x", [[1, 1], [1, 1], [1, 90]]}})))] {
@@ -348,7 +348,7 @@ TEST(MLModel, NoticesThatAnArrayItKnowsWasChangedInPlace) {
     EXPECT_THAT(result(model, input), ElementsAre(34));
 }
 
-TEST(MLModel, GivesBackWhatItKeepsForLaterOnceMemoryIsRefused) {
+TEST(MLModel, FreesCachedMemoryAfterAFailedAllocation) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [1]> x) {
         tensor<fp32, [16000000]> many = tile(reps = tensor<int32, [1]>([16000000]), x = x);
         tensor<fp32, [1]> r = reduce_max(axes = tensor<int32, [1]>([0]), keep_dims = bool(true), x = many);
@@ -385,7 +385,7 @@ TEST(MLModel, PredictsOnManyThreadsAtOnce) {
 }
 
 // Values that depend on one input alone are kept for later predictions, even if they are outputs.
-TEST(MLModel, OutputsStayWholeWhileOtherThreadsBringNewInputs) {
+TEST(MLModel, OutputsStayIntactWhileOtherThreadsPredict) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [1, 4]> sound, tensor<fp32, [1]> token) {
         tensor<fp32, [200000, 4]> many = tile(x = sound, reps = tensor<int32, [2]>([200000, 1]));
         tensor<fp32, [200000, 4]> y = abs(x = many);
@@ -434,7 +434,7 @@ TEST(MLModel, PredictsManyInputsInTheirOrder) {
     EXPECT_EQ(failure([&] { model.predictions(incomplete); })->reason, Reason::invalidInput);
 }
 
-TEST(MLModel, CanBeAFunctionWithADescription) {
+TEST(MLModel, RunsACppFunction) {
     MLModelDescription description;
     description.inputDescriptionsByName["x"].multiArrayConstraint = MLMultiArrayConstraint{.shape = {2}};
     description.stateDescriptionsByName["count"].multiArrayConstraint =

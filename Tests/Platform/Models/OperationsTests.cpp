@@ -835,10 +835,10 @@ TEST(Operations, RandomNumbersAreNewInEveryPrediction) {
     EXPECT_TRUE(isRepeated("seeded"));
 }
 
-TEST(Operations, FollowTheRulesOfTheirEdition) {
-    for (const auto& [edition, shape] :
+TEST(Operations, FollowTheRulesOfTheirOpsetVersion) {
+    for (const auto& [opset, shape] :
          std::vector<std::pair<std::string, MLMultiArray::Shape>>{{"ios16", {3, 20}}, {"ios17", {4, 15}}}) {
-        const ModelFolder folder("func main<" + edition + R"(>(tensor<fp32, [3, 4, 5]> x) {
+        const ModelFolder folder("func main<" + opset + R"(>(tensor<fp32, [3, 4, 5]> x) {
             tensor<fp32, [?, ?]> r = reshape(shape = tensor<int32, [2]>([0, -1]), x = x);
             } -> (r);)");
         const MLDictionaryFeatureProvider input(

@@ -108,7 +108,7 @@ TEST(Packages, KeepDefaultFunctionsAndInputsWhenCompiled) {
     }
 }
 
-TEST(Packages, AreCompiledWholeOrNotAtAll) {
+TEST(Packages, AreCompiledCompletelyOrNotAtAll) {
     const Path package = test::testData() / "Platform/Models/Converted/embeddings/embeddings.mlpackage";
     const TemporaryFolder copy, folder;
     files::copy(package, copy / "Own.mlpackage");
@@ -131,7 +131,7 @@ TEST(Packages, AreCompiledWholeOrNotAtAll) {
 }
 
 // Download caches store equal files once and link to them.
-TEST(Packages, AreToldApartWhereTheyShareTheProgram) {
+TEST(Packages, AreDistinguishedEvenIfTheyShareTheProgram) {
     const Path package = test::testData() / "Platform/Models/Converted/embeddings/embeddings.mlpackage";
     const Path program = "Data/com.apple.CoreML/model.mlmodel",
                weights = "Data/com.apple.CoreML/weights/weight.bin";
@@ -159,7 +159,7 @@ TEST(Packages, AreToldApartWhereTheyShareTheProgram) {
     EXPECT_NE(summed(models[0]), summed(models[1]));
 }
 
-TEST(Packages, AreRefusedForWhatTheyAre) {
+TEST(Packages, ReportWhyTheyAreRejected) {
     const struct {
         std::string model;
         Reason reason;

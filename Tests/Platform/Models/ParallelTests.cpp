@@ -7,7 +7,7 @@
 
 using namespace platform::network;
 
-TEST(Parallel, WorksWithTheThreadsThatTheSystemGives) {
+TEST(Parallel, WorksIfTheSystemRefusesThreads) {
     const int before = coresInUse();
     {
         const test::RefusedThreads refused;
@@ -15,7 +15,7 @@ TEST(Parallel, WorksWithTheThreadsThatTheSystemGives) {
     }
     EXPECT_EQ(coresInUse(), 1);
     std::atomic<int> done = 0;
-    runParts(100, PartialWork([&](std::int64_t) { ++done; }));
+    runParts(100, CallableRef([&](std::int64_t) { ++done; }));
     EXPECT_EQ(done, 100);
     useCores(before);
 }

@@ -19,12 +19,12 @@ TEST(Reuse, FingerprintsTellWhereLargeArraysDiffer) {
     EXPECT_EQ(network::fingerprint(array), zeros);
 }
 
-TEST(Reuse, AnUnchangingArrayIsReadOnceAHandle) {
-    const MLMultiArray array({1000}, MLMultiArrayDataType::float16), window = array.unchanging();
+TEST(Reuse, AnImmutableArrayIsReadOncePerHandle) {
+    const MLMultiArray array({1000}, MLMultiArrayDataType::float16), window = array.asImmutable();
     const std::uint64_t first = network::fingerprint(window);
     EXPECT_EQ(network::fingerprint(array), first);
     array.set(999, 1); // the next window, in the same memory
     EXPECT_EQ(network::fingerprint(window), first);
     EXPECT_NE(network::fingerprint(array), first);
-    EXPECT_NE(network::fingerprint(array.unchanging()), first);
+    EXPECT_NE(network::fingerprint(array.asImmutable()), first);
 }

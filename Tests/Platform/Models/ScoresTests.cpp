@@ -8,7 +8,7 @@
 using platform::Float16;
 using platform::summarizeScores;
 
-TEST(Scores, SumUpToProbabilitiesWhereverTheGreatestStands) {
+TEST(Scores, SumUpToProbabilitiesWhereverTheGreatestIs) {
     constexpr std::size_t count = 5001; // several blocks and a remainder
     for (const std::size_t place : {std::size_t{0}, std::size_t{2047}, std::size_t{2048}, count - 1}) {
         std::vector<Float16> scores(count);
@@ -19,7 +19,7 @@ TEST(Scores, SumUpToProbabilitiesWhereverTheGreatestStands) {
             double sum = 0;
             for (const Float16 score : scores) sum += std::exp(static_cast<double>(score) * factor);
             const auto summary = summarizeScores(scores, factor);
-            EXPECT_EQ(summary.greatestAt, place);
+            EXPECT_EQ(summary.greatestIndex, place);
             EXPECT_FLOAT_EQ(summary.greatest, 60 * factor);
             EXPECT_NEAR(summary.logSumExp, std::log(sum), 1e-4) << place << " x " << factor;
         }

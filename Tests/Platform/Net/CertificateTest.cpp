@@ -68,7 +68,7 @@ private:
 
 } // namespace
 
-TEST(Http, TrustsNoCertificateThatNobodyVouchesFor) {
+TEST(Http, RejectsSelfSignedCertificates) {
     SelfSignedServer server;
     try {
         HttpClient().send({.url = "https://127.0.0.1:" + std::to_string(server.port) + "/"});

@@ -43,7 +43,7 @@ protected:
     HttpServer proxy;
 };
 
-TEST_F(DesktopProxy, IsUsedAsTheUserHasSetIt) {
+TEST_F(DesktopProxy, FollowsTheUsersSettings) {
     EXPECT_EQ(answer(), "none") << "entered, but switched off";
     g_settings_set_string(settings, "mode", "manual");
     EXPECT_EQ(answer(), "by proxy");
@@ -62,7 +62,7 @@ TEST_F(DesktopProxy, IsUsedAsTheUserHasSetIt) {
                     Pair("NO_PROXY", "localhost,127.0.0.1,::1,.invalid,")));
 }
 
-TEST_F(DesktopProxy, GivesWayToTheEnvironment) {
+TEST_F(DesktopProxy, EnvironmentTakesPrecedence) {
     g_settings_set_string(settings, "mode", "manual");
     const test::ScopedEnvironment none("all_proxy", "");
     EXPECT_EQ(answer(), "none");

@@ -49,7 +49,7 @@ protected:
 
 } // namespace
 
-TEST_F(DownloadTest, GoesOnWithTheSameVersionOnly) {
+TEST_F(DownloadTest, ResumesOnlyTheSameVersion) {
     server.inTurn("/file",
                   {{.headers = {tag}, .body = bytes, .cutAfter = 400}, {.headers = {tag}, .body = bytes}});
     EXPECT_THAT(run(), HasSubstr("connection was lost"));
@@ -67,7 +67,7 @@ TEST_F(DownloadTest, GoesOnWithTheSameVersionOnly) {
     EXPECT_THAT(ranges(), ElementsAre("", "bytes=400-\"v1\"", "bytes=300-\"v0\"", "", "bytes=300-"));
 }
 
-TEST_F(DownloadTest, AnAnswerThatCannotBeTheFileLeavesThePartAlone) {
+TEST_F(DownloadTest, WrongResponseKeepsThePartialFile) {
     const std::pair<const char*, HttpServer::Answer> cases[] = {
         {"HTTP error 404", {.status = 404, .body = "gone"}},
         {"Content-Type: text/html",
@@ -99,7 +99,7 @@ TEST_F(DownloadTest, AnAnswerThatCannotBeTheFileLeavesThePartAlone) {
     EXPECT_EQ(run(), bytes);
 }
 
-TEST_F(DownloadTest, AWrongPartNeverStaysInTheWay) {
+TEST_F(DownloadTest, DiscardsAPartialFileThatCannotBeResumed) {
     const HttpServer::Answer refusals[] = {
         {.status = 416},
         {.status = 206, .headers = {{"Content-Range", "bytes 300-999/1000"}}, .body = bytes.substr(300)},
@@ -113,7 +113,7 @@ TEST_F(DownloadTest, AWrongPartNeverStaysInTheWay) {
     }
 }
 
-TEST_F(DownloadTest, TheContentProvesTheFile) {
+TEST_F(DownloadTest, VerifiesTheContent) {
     download.content = ContentID{ContentID::Kind::sha256, Digest::hex(Digest::Kind::sha256, bytes)};
     const std::string wrong(1000, 'x');
     const auto requestsFor = [&](const std::string& left, const HttpServer::Answer& first,
@@ -136,7 +136,7 @@ TEST_F(DownloadTest, TheContentProvesTheFile) {
     EXPECT_FALSE(files::exists(partial));
 }
 
-TEST_F(DownloadTest, APartThatFillsTheDiskGoes) {
+TEST_F(DownloadTest, RemovesThePartialFileOnAFullDisk) {
     const std::string large(1 << 20, 'x');
     server.on("/file", {.body = large});
     download.expectedSize = large.size();
@@ -148,7 +148,7 @@ TEST_F(DownloadTest, APartThatFillsTheDiskGoes) {
     });
 }
 
-TEST_F(DownloadTest, AnEmptyFileIsAFile) {
+TEST_F(DownloadTest, AcceptsEmptyFiles) {
     download.expectedSize = 0;
     EXPECT_EQ(run(), "");
     EXPECT_TRUE(files::exists(partial));
@@ -157,7 +157,7 @@ TEST_F(DownloadTest, AnEmptyFileIsAFile) {
     EXPECT_EQ(run(), "empty file");
 }
 
-TEST_F(DownloadTest, EndsTransfersThatTrickle) {
+TEST_F(DownloadTest, AbortsStalledTransfers) {
     download.stallWindow = 0.2;
     download.minStallBytes = 600;
     for (const auto& answer : {HttpServer::Answer{.body = bytes, .pieceBytes = 1, .pauseSeconds = 0.01},
@@ -167,7 +167,7 @@ TEST_F(DownloadTest, EndsTransfersThatTrickle) {
     }
 }
 
-TEST(TransferLock, TellsThoseWhoWaitHowFarItIs) {
+TEST(TransferLock, ReportsProgressToWaitingTasks) {
     const TemporaryFolder folder;
     Stream<std::optional<double>> seen;
     Task<> second;
@@ -183,7 +183,7 @@ TEST(TransferLock, TellsThoseWhoWaitHowFarItIs) {
         EXPECT_EQ(seen.next().value(), 0.37);
     }
     second.value();
-    EXPECT_EQ(seen.waiting(), 0u);
+    EXPECT_EQ(seen.pendingCount(), 0u);
     const TransferLock third(folder / "lock");
     EXPECT_EQ(files::read(folder / "lock"), "");
 }

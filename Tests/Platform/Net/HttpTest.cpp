@@ -34,7 +34,7 @@ constexpr auto inMemory = [](std::string_view) { return true; };
 
 } // namespace
 
-TEST(Http, BringsTheWholeAnswer) {
+TEST(Http, ReturnsTheWholeResponse) {
     HttpServer server;
     server.on("/a", {.status = 404, .headers = {{"X-Twice", "1"}, {"x-twice", "2"}}, .body = "gone"});
     const auto answer = HttpClient().send(
@@ -62,7 +62,7 @@ TEST(Http, HeadHasALengthAndNoBody) {
     EXPECT_EQ(answer.body, "");
 }
 
-TEST(Http, UsesTheProxyThatTheEnvironmentNames) {
+TEST(Http, UsesTheProxyFromTheEnvironment) {
     HttpServer proxy, server;
     proxy.otherwise([](const HttpServer::Request&) { return HttpServer::Answer{.body = "by proxy"}; });
     server.on("/a", {.body = "direct"});
@@ -80,12 +80,12 @@ TEST(Http, UsesTheProxyThatTheEnvironmentNames) {
     EXPECT_EQ(proxy.requests().size(), 1u);
 }
 
-TEST(Http, AFailureAtTheProxyIsToldWithoutItsPassword) {
+TEST(Http, ProxyErrorsDoNotRevealThePassword) {
     HttpServer proxy;
     proxy.otherwise([](const HttpServer::Request&) { return HttpServer::Answer{.status = 407}; });
     proxy.on("far.invalid:443", {.status = 503});
     const std::string port = std::to_string(proxy.port());
-    const Case unknown = networkIsReachable() ? Case::proxyMissing : Case::offline;
+    const Case unknown = isNetworkReachable() ? Case::proxyMissing : Case::offline;
     const std::tuple<std::string, Case> cases[] = {
         {"http://anna:taj#ne@127.0.0.1:" + port, unknown},
         {"http://anna:17#ne@127.0.0.1:" + port, unknown}, // looks like a host "anna" with port 17
@@ -107,7 +107,7 @@ TEST(Http, AFailureAtTheProxyIsToldWithoutItsPassword) {
     EXPECT_EQ(failureOf({.url = "https://far.invalid/"}), Case::refused);
 }
 
-TEST(Http, ReadsWhichPartOfAFileCame) {
+TEST(Http, ParsesContentRange) {
     const auto range = [](const std::string& field) {
         return platform::HttpResponse{.headers = {{"Content-Range", field}}}.contentRange();
     };
@@ -117,7 +117,7 @@ TEST(Http, ReadsWhichPartOfAFileCame) {
         EXPECT_EQ(range(nonsense), std::nullopt) << nonsense;
 }
 
-TEST(Http, FollowsRedirectsAndKeepsTheTokenAtItsOrigin) {
+TEST(Http, FollowsRedirectsButSendsTheTokenOnlyToItsOrigin) {
     HttpServer other;
     other.on("/the%20end", {.body = "end"});
     HttpServer server;
@@ -133,7 +133,7 @@ TEST(Http, FollowsRedirectsAndKeepsTheTokenAtItsOrigin) {
     EXPECT_FALSE(other.requests().at(0).headers.contains("authorization"));
     EXPECT_EQ(other.requests().at(0).header("x"), "y");
 
-    request.redirects = HttpRequest::Redirects::handBack;
+    request.redirects = HttpRequest::Redirects::manual;
     EXPECT_EQ(HttpClient().send(request).headers.get("Location"), "next?x");
 }
 
@@ -152,7 +152,7 @@ TEST(Http, OnlySomeRedirectsRepeatThePost) {
     }
 }
 
-TEST(Http, TellsFailuresApart) {
+TEST(Http, DistinguishesFailures) {
     HttpServer server;
     server.on("/cut", {.body = "abcdef", .cutAfter = 3});
     server.on("/cutChunk", {.body = "abcdef", .cutAfter = 3, .chunked = true});
@@ -184,7 +184,7 @@ TEST(Http, TellsFailuresApart) {
         {"https" + server.url("/cut").substr(4), Case::tls},
     };
     for (const auto& [url, expected] : cases) {
-        HttpRequest request{.url = url, .silenceSeconds = expected == Case::timedOut ? 0.3 : 60};
+        HttpRequest request{.url = url, .idleTimeoutSeconds = expected == Case::timedOut ? 0.3 : 60};
         request.acceptCompressed = true;
         EXPECT_EQ(failureOf(request), expected) << url;
     }
@@ -193,15 +193,15 @@ TEST(Http, TellsFailuresApart) {
     EXPECT_EQ(failureOf({.url = server.url("/cut"), .headers = {{"X", "a\r\nY: b"}}}), Case::other);
 }
 
-TEST(Http, SilenceIsNoLimitOnTheWhole) {
+TEST(Http, IdleTimeoutDoesNotLimitTheTotalTime) {
     HttpServer server;
     server.on("/slow", {.body = std::string(8, 'x'), .pieceBytes = 1, .pauseSeconds = 0.25});
-    HttpRequest request{.url = server.url("/slow"), .silenceSeconds = 1.5};
+    HttpRequest request{.url = server.url("/slow"), .idleTimeoutSeconds = 1.5};
     EXPECT_EQ(HttpClient().send(request).body.size(), 8u);
 
     // Nor does the time count that the receiver takes.
     server.on("/two", {.body = "ab", .chunked = true, .pieceBytes = 1});
-    request = {.url = server.url("/two"), .silenceSeconds = 1};
+    request = {.url = server.url("/two"), .idleTimeoutSeconds = 1};
     const auto slowly = [](std::string_view piece) {
         if (piece == "a") std::this_thread::sleep_for(std::chrono::milliseconds(1200));
         return true;
@@ -209,7 +209,7 @@ TEST(Http, SilenceIsNoLimitOnTheWhole) {
     EXPECT_EQ(HttpClient().stream(request, {.onResponse = {}, .onData = slowly}).status, 200);
 }
 
-TEST(Http, HandsOnEachPieceAsItArrives) {
+TEST(Http, DeliversEachPieceAsItArrives) {
     HttpServer server;
     std::atomic<std::size_t> seen = 0;
     // The server waits until the client has seen each piece, so a client that gathers them never finishes.
@@ -263,14 +263,14 @@ TEST(Http, CancellingEndsEveryWaitAtOnce) {
     server.on("/silent", {.stallAfter = 0, .withoutHead = true});
     server.on("/stall", {.body = "abcdef", .stallAfter = 3});
     for (const char* path : {"/silent", "/stall"}) {
-        const HttpRequest request{.url = server.url(path), .silenceSeconds = 60};
+        const HttpRequest request{.url = server.url(path), .idleTimeoutSeconds = 60};
         const std::size_t before = server.requests().size();
         const double start = clocks::steadySeconds();
         Task<std::optional<Case>> task([&] { return failureOf(request); });
         ASSERT_TRUE(server.waitForRequests(before + 1));
         task.cancel();
         EXPECT_THROW(task.value(), CancellationError) << path;
-        EXPECT_LT(clocks::steadySeconds() - start, request.silenceSeconds / 4);
+        EXPECT_LT(clocks::steadySeconds() - start, request.idleTimeoutSeconds / 4);
     }
     Task<std::optional<Case>> late([&] {
         while (!isCancelled()) std::this_thread::yield();
@@ -281,7 +281,7 @@ TEST(Http, CancellingEndsEveryWaitAtOnce) {
     EXPECT_TRUE(server.requests("/never").empty());
 }
 
-TEST(Http, UndoesGzipOnlyWhenAsked) {
+TEST(Http, DecompressesOnlyOnRequest) {
     const std::string packed(
         "\x1f\x8b\x08\x00\x00\x00\x00\x00\x02\x03\xcb\x48\xcd\xc9\xc9\xd7\x51\x48\xce\xcf\x2d"
         "\x28\x4a\x2d\x2e\x4e\x4d\x51\x28\xcf\x2f\xca\x49\x01\x00\x08\x9e\x34\x35\x17\x00\x00"
@@ -297,7 +297,7 @@ TEST(Http, UndoesGzipOnlyWhenAsked) {
     EXPECT_EQ(server.requests().at(1).header("accept-encoding"), "gzip");
 }
 
-TEST(Http, KeepsConnectionsAndServesManyThreads) {
+TEST(Http, ReusesConnectionsAndServesManyThreads) {
     HttpServer server;
     server.on("/a", {.body = std::string(100'000, 'x')});
     HttpClient client;
@@ -313,7 +313,7 @@ TEST(Http, KeepsConnectionsAndServesManyThreads) {
 void ip(const std::string& command) { ASSERT_EQ(std::system(("ip " + command).c_str()), 0) << command; }
 
 // Like a laptop that was taken home from the office.
-TEST(Http, AProxyOfAnotherNetworkIsToldAsMissing) {
+TEST(Http, ReportsAnUnreachableProxy) {
     test::apart(CLONE_NEWNET, [] {
         ip("route add default dev lo");
         ip("route add unreachable 10.0.0.3");
@@ -331,7 +331,7 @@ TEST(Http, AProxyOfAnotherNetworkIsToldAsMissing) {
 }
 
 // Happens after a change from one network to another.
-TEST(Http, AKeptConnectionWhoseAddressHasGoneIsReplaced) {
+TEST(Http, ReplacesAConnectionWhoseAddressHasGone) {
     test::apart(CLONE_NEWNET, [&] {
         ip("address add 10.0.0.2/32 dev lo");
         ip("route replace local 127.0.0.1 dev lo table local src 10.0.0.2");

@@ -4,7 +4,7 @@
 
 using platform::Url;
 
-TEST(Url, TakesAddressesApartAndPutsThemTogether) {
+TEST(Url, ParsesAndFormatsUrls) {
     const auto url = Url::parse("https://me:pw@[::1]:8443/a%20b/c?d=e?f#g#h");
     ASSERT_TRUE(url);
     EXPECT_EQ(*url, (Url{"https", "me:pw", "[::1]", 8443, "/a%20b/c", "d=e?f", "g#h"}));
@@ -15,7 +15,7 @@ TEST(Url, TakesAddressesApartAndPutsThemTogether) {
     }
 }
 
-TEST(Url, RefusesWhatIsNoAddress) {
+TEST(Url, RejectsInvalidUrls) {
     for (const char* text : {"", "host/path", "/path", "http:/host", "http://", "http:///path", "://host",
                              "http://ho st/", "http://host/a b", "http://host/a\nb", "http://host:x/",
                              "http://host:65536/", "http://host:-1/", "http://[::1/", "1http://host/"})

@@ -26,7 +26,7 @@ TEST(ChildProcess, PassesAllDataBothWaysAtOnce) {
     EXPECT_EQ(run(shell("exit 0"), input).exit.code, 0); // reads none of it
 }
 
-TEST(ChildProcess, StartsWithTheGivenPartsAndNothingElse) {
+TEST(ChildProcess, InheritsOnlyWhatTheOptionsSay) {
     TemporaryFolder folder;
     int open = ::open("/dev/null", O_RDONLY); // not close-on-exec
     signal(SIGUSR1, SIG_IGN);
@@ -52,7 +52,7 @@ TEST(ChildProcess, ReportsWhatCannotBeStarted) {
     EXPECT_THROW(ChildProcess{options}, LaunchError);
 }
 
-TEST(ChildProcess, TheTimeLimitHoldsAlsoForAGrandchildThatKeepsThePipes) {
+TEST(ChildProcess, TimeLimitAppliesEvenIfAGrandchildKeepsThePipesOpen) {
     ChildResult result;
     // The input exceeds the pipe's buffer, so that all three transfers hang. On a busy machine the time may
     // be up before the program has written anything.
@@ -100,7 +100,7 @@ TEST(ChildProcess, ACancelledRunLeavesNothingRunning) {
     }
 }
 
-TEST(ChildProcess, ASlowReaderHearsAllAndAnIgnoredChildTellsHowItEnded) {
+TEST(ChildProcess, SlowReaderGetsAllOutputAndTheExitCode) {
     const auto previous = std::signal(SIGCHLD, SIG_IGN); // as inherited from some parents
     std::size_t heard = 0;
     const auto result = run(shell("head -c 50000 /dev/zero; exit 3"), "",
@@ -113,7 +113,7 @@ TEST(ChildProcess, ASlowReaderHearsAllAndAnIgnoredChildTellsHowItEnded) {
     std::signal(SIGCHLD, previous);
 }
 
-TEST(ChildProcess, TellsWhichSignalEndedIt) {
+TEST(ChildProcess, ReportsTheSignalThatEndedIt) {
     ChildProcess child(shell("exec sleep 1000"));
     EXPECT_FALSE(child.waitFor(0));
     child.terminate();

@@ -20,7 +20,7 @@ Date moment(const char* text) {
 
 } // namespace
 
-TEST(Calendar, KnowsTheOffsetOfEachPlaceAndSeason) {
+TEST(Calendar, UsesTheOffsetOfEachTimeZone) {
     struct {
         const char *zone, *moment, *local;
     } cases[] = {
@@ -49,7 +49,7 @@ TEST(Calendar, KnowsTheOffsetOfEachPlaceAndSeason) {
     }
 }
 
-TEST(Calendar, FindsTheMomentOfALocalTimeAroundAChangeOfTheClocks) {
+TEST(Calendar, ConvertsLocalTimesAroundClockChanges) {
     ScopedTimeZone zone("Europe/Warsaw");
     auto at = [](int month, int day, int hour, int minute) {
         return calendar::iso8601(calendar::fromLocal({2025, month, day, hour, minute}));
@@ -64,7 +64,7 @@ TEST(Calendar, FindsTheMomentOfALocalTimeAroundAChangeOfTheClocks) {
     EXPECT_EQ(at(0, 31, 25, -1), "2025-01-01T00:59:00+01:00");
 }
 
-TEST(Calendar, WritesPatternsWithoutRoundingUp) {
+TEST(Calendar, FormatsWithoutRoundingUp) {
     ScopedTimeZone zone("Europe/Warsaw");
     Date date{1741943707.123};
     EXPECT_EQ(calendar::format(date, "EEE, dd MMM yyyy HH-mm-ss.SSS"), "Fri, 14 Mar 2025 10-15-07.123");
@@ -74,7 +74,7 @@ TEST(Calendar, WritesPatternsWithoutRoundingUp) {
     EXPECT_EQ(calendar::fromLocal(calendar::local(date)), date);
 }
 
-TEST(Calendar, KeepsToTheYearsItKnows) {
+TEST(Calendar, ClampsDatesToTheSupportedYears) {
     ScopedTimeZone zone("Pacific/Kiritimati"); // UTC+14: the last evening in UTC is already next year here
     for (double seconds : {1e300, std::numeric_limits<double>::infinity(), 253402300799.0})
         EXPECT_EQ(calendar::format({seconds}, "yyyy-MM-dd HH:mm:ss"), "9999-12-31 23:59:59");

@@ -8,7 +8,7 @@
 
 using namespace platform;
 
-TEST(Digest, MatchesThePublishedExamplesAlsoInPieces) {
+TEST(Digest, MatchesPublishedExamples) {
     Digest digest(Digest::Kind::sha256);
     digest.update("a");
     digest.update("");
@@ -17,7 +17,7 @@ TEST(Digest, MatchesThePublishedExamplesAlsoInPieces) {
     EXPECT_EQ(Digest::hex(Digest::Kind::sha1, "abc"), "a9993e364706816aba3e25717850c26c9cd0d89d");
 }
 
-TEST(ContentID, ProvesAFile) {
+TEST(ContentID, VerifiesAFile) {
     const TemporaryFolder folder;
     files::write(folder / "a", "hello\n");
     using Kind = ContentID::Kind;
@@ -28,10 +28,10 @@ TEST(ContentID, ProvesAFile) {
         {{Kind::gitBlob, "f572d396fae9206628714fb2ce00f72e94f2258f"}, false}, // of the bytes without a header
         {{Kind::sha256, ""}, false},
     };
-    for (const auto& [id, matches] : cases) EXPECT_EQ(id.isOf(folder / "a"), matches) << id.digest;
+    for (const auto& [id, matches] : cases) EXPECT_EQ(id.matches(folder / "a"), matches) << id.digest;
 }
 
-TEST(Base64, IsReadStrictly) {
+TEST(Base64, IsDecodedStrictly) {
     const std::pair<std::string, const char*> cases[] = {
         {"", ""},        {"f", "Zg=="},        {"fo", "Zm8="},
         {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}, {"\xff\xfe\xfb\xef", "//777w=="}};
@@ -40,7 +40,7 @@ TEST(Base64, IsReadStrictly) {
         EXPECT_FALSE(fromBase64(text)) << text;
 }
 
-TEST(Deflate, GivesRawDataThatInflatesAgain) {
+TEST(Deflate, ProducesRawDeflateData) {
     std::string noise(300'000, '\0');
     fillRandom(noise.data(), noise.size());
     for (const std::string& bytes : {std::string(), std::string(1'000'000, 'a'), noise}) {
@@ -58,7 +58,7 @@ TEST(Deflate, GivesRawDataThatInflatesAgain) {
     }
 }
 
-TEST(Random, UuidsAreOfVersion4InCapitals) {
+TEST(Random, UuidsAreVersion4InUpperCase) {
     EXPECT_THAT(uuid(),
                 testing::MatchesRegex("[0-9A-F]{8}-[0-9A-F]{4}-4[0-9A-F]{3}-[89AB][0-9A-F]{3}-[0-9A-F]{12}"));
     EXPECT_NE(uuid(), uuid());

@@ -37,7 +37,7 @@ TEST(Environment, MayChangeWhileOthersRead) {
     EXPECT_FALSE(environment::get("LAVENA_TES"));
 }
 
-TEST(Folders, FollowTheDesktopsRules) {
+TEST(Folders, FollowTheXdgRules) {
     TemporaryFolder folder;
     const Path home = folder.path();
     ScopedEnvironment variables[] = {{"HOME", home.string()},
@@ -73,7 +73,7 @@ TEST(Folders, FollowTheDesktopsRules) {
     }
 }
 
-TEST(Host, TellsTheMemoryThatThisProcessUses) {
+TEST(Host, ReportsTheMemoryOfThisProcess) {
     auto before = host::memoryInUse(), ownBefore = host::memoryFootprint();
     {
         std::string block(64 << 20, 'x');

@@ -38,15 +38,15 @@ std::vector<std::string> namesIn(const Path& folder) {
 }
 
 /// From now on the system refuses this process every chmod, as shared folders and foreign file systems do.
-void refuseNewRights() {
+void forbidChmod() {
 #ifdef SYS_chmod
-    constexpr unsigned changeRights = SYS_chmod;
+    constexpr unsigned chmodCall = SYS_chmod;
 #else
-    constexpr unsigned changeRights = SYS_fchmodat;
+    constexpr unsigned chmodCall = SYS_fchmodat;
 #endif
     sock_filter rules[] = {
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, changeRights, 0, 1),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, chmodCall, 0, 1),
         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM),
         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
     };
@@ -56,7 +56,7 @@ void refuseNewRights() {
 }
 } // namespace
 
-TEST(Files, WritingReplacesInOneStepAndKeepsModeAndLink) {
+TEST(Files, WritesAtomicallyAndKeepsModeAndLink) {
     TemporaryFolder folder;
     Path file = folder / "a.txt", link = folder / "link";
     files::write(file, "one");
@@ -79,7 +79,7 @@ TEST(Files, WritingReplacesInOneStepAndKeepsModeAndLink) {
     EXPECT_THAT(namesIn(folder.path()), ElementsAre("a.txt", "dangling", "later", "link")); // no leftovers
 }
 
-TEST(Files, ANewFileReplacesNoneThatWasMadeInTheLastMoment) {
+TEST(Files, ConditionalWriteNeverReplacesANewerFile) {
     const TemporaryFolder folder;
     const Path file = folder / "file";
     const auto makeAnother = [&] { return files::write(file, "another"), true; };
@@ -89,7 +89,7 @@ TEST(Files, ANewFileReplacesNoneThatWasMadeInTheLastMoment) {
     EXPECT_THAT(files::list(folder.path()), testing::SizeIs(1));
 }
 
-TEST(Files, ClearsFoldersThatKilledProgramsLeft) {
+TEST(Files, RemovesStaleTemporaryFolders) {
     TemporaryFolder folder;
     const std::string old = ".lavena-abcdefghij01", growing = ".lavena-abcdefghij02";
     for (const std::string& name : {old, growing}) {
@@ -99,13 +99,13 @@ TEST(Files, ClearsFoldersThatKilledProgramsLeft) {
         for (const char* part : {name == old ? "inner/weights" : "inner", "inner", ""})
             std::filesystem::last_write_time(folder / name / part, before);
     }
-    files::clearAbandoned(folder.path());
+    files::removeStaleTemporaryFiles(folder.path());
     EXPECT_THAT(namesIn(folder.path()), ElementsAre(old, growing)) << "it clears files alone";
-    files::clearAbandonedFolders(folder.path());
+    files::removeStaleTemporaryFolders(folder.path());
     EXPECT_THAT(namesIn(folder.path()), ElementsAre(growing));
 }
 
-TEST(Files, AFailedWriteLeavesTheOldFile) {
+TEST(Files, FailedWriteKeepsTheOldFile) {
     TemporaryFolder folder;
     files::write(folder / "a", "old");
     // A limit on the size of files simulates a full disk.
@@ -121,10 +121,10 @@ TEST(Files, AFailedWriteLeavesTheOldFile) {
     EXPECT_THAT(namesIn(folder.path()), ElementsAre("a"));
 }
 
-TEST(FilesDeathTest, WritesAgainOnADiskWithoutRights) {
+TEST(FilesDeathTest, WritesToADiskWithoutPermissions) {
     TemporaryFolder folder;
     const auto writeAndCopy = [&] {
-        refuseNewRights();
+        forbidChmod();
         for (const char* text : {"one", "two"}) files::write(folder / "a.txt", text);
         files::copy(folder / "a.txt", folder / "b.txt");
         _exit(files::read(folder / "b.txt") == "two" ? 0 : 1);
@@ -213,21 +213,21 @@ TEST(Files, OnlyFilesThatMayRunAreExecutable) {
     EXPECT_FALSE(files::isExecutable(folder / "missing"));
 }
 
-TEST(Files, WalksParentsFirstAndOnlyWhereTold) {
+TEST(Files, WalksParentsFirstAndCanSkipFolders) {
     TemporaryFolder folder;
     for (const char* name : {"b/x/deep", "b/y", "a/z", "c"}) files::createFolder(folder / name);
     std::filesystem::create_directory_symlink("b", folder / "a/link");
     std::vector<std::string> seen;
     files::walk(folder.path(), [&](const Path& path, const files::Info&) {
         seen.push_back(path.lexically_relative(folder.path()));
-        return seen.back() == "b/x"   ? files::Walk::past
+        return seen.back() == "b/x"   ? files::Walk::skip
                : seen.back() == "b/y" ? files::Walk::stop
                                       : files::Walk::into;
     });
     EXPECT_THAT(seen, ElementsAre("a", "a/link", "a/z", "b", "b/x", "b/y"));
 }
 
-TEST(Files, NamesFromOutsideStayBelowTheirFolder) {
+TEST(Files, RejectsPathsOutsideTheFolder) {
     EXPECT_EQ(files::joinedSafely("/m", "a/..b/c.bin"), Path("/m/a/..b/c.bin"));
     for (std::string_view name : std::initializer_list<std::string_view>{
              "", "/etc/passwd", "..", "a/../../b", "a//b", "a/", "./a", "a/.", "\0a"sv, "a\0/.."sv})
@@ -254,7 +254,7 @@ TEST(File, KeepsPositionSizeAndEnd) {
     EXPECT_TRUE(failureOf([&] { file.write("x"); }));
 }
 
-TEST(File, AnEmptyOneCanBeMapped) {
+TEST(File, EmptyFilesCanBeMapped) {
     TemporaryFolder folder;
     files::write(folder / "empty", "");
     EXPECT_EQ(MemoryMap(folder / "empty").text(), "");

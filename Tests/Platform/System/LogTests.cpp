@@ -15,15 +15,15 @@ using testing::StartsWith;
 
 namespace {
 /// Stands in for the journal or syslog.
-class Listener {
+class DatagramSocket {
 public:
-    Listener() : socket_(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+    DatagramSocket() : socket_(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
         sockaddr_un address{};
         address.sun_family = AF_UNIX;
         std::strcpy(address.sun_path, path.c_str());
         if (bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) ADD_FAILURE();
     }
-    ~Listener() { close(socket_); }
+    ~DatagramSocket() { close(socket_); }
     std::string next() {
         std::string datagram(200'000, '\0');
         datagram.resize(static_cast<std::size_t>(
@@ -42,8 +42,8 @@ private:
 };
 } // namespace
 
-TEST(Log, SpeaksToTheJournalAndToSyslog) {
-    Listener listener;
+TEST(Log, SendsToTheJournalAndToSyslog) {
+    DatagramSocket listener;
     LogCapture::Entry entry{LogLevel::warning, "com.example", "audio", "one\nMESSAGE=two"};
     ASSERT_TRUE(logTransport::sendToJournal(listener.path.c_str(), entry));
     // A value of several lines is sent with its length, so that none of them can pass for a field.

@@ -6,7 +6,7 @@
 
 using namespace platform;
 
-TEST(Cancellation, GoesDownButNeverUp) {
+TEST(Cancellation, ReachesChildrenButNotParents) {
     Cancellation root;
     std::optional<Cancellation> middle = root.child();
     Cancellation leaf = middle->child(), sibling = root.child();
@@ -26,7 +26,7 @@ TEST(Cancellation, OutsideOfTasksNothingIsEverCancelled) {
     EXPECT_FALSE(task.value());
 }
 
-TEST(CancellationHandler, IsCalledOnceOrNeverAndNotAfterItsEnd) {
+TEST(CancellationHandler, IsCalledAtMostOnceAndNeverAfterItsDestruction) {
     for (int round = 0; round < 300; ++round) {
         Cancellation flag;
         std::atomic<int> calls = 0;
@@ -51,7 +51,7 @@ TEST(CancellationHandler, IsCalledOnceOrNeverAndNotAfterItsEnd) {
     }
 }
 
-TEST(CancellationHandler, MayEndItselfInItsCall) {
+TEST(CancellationHandler, MayBeDestroyedInItsOwnCall) {
     Cancellation flag;
     std::unique_ptr<CancellationHandler> handler;
     handler = std::make_unique<CancellationHandler>([&] { handler.reset(); }, flag);

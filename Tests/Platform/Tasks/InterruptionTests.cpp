@@ -9,7 +9,7 @@ using namespace platform;
 
 namespace {
 
-void tell(int signal, const Cancellation& flag) {
+void raiseAndWait(int signal, const Cancellation& flag) {
     kill(getpid(), signal);
     while (!flag.isCancelled()) sleepSeconds(0.001);
 }
@@ -17,7 +17,7 @@ void tell(int signal, const Cancellation& flag) {
 TEST(InterruptionDeathTest, LetsTheProgramCleanUpOnce) {
     EXPECT_EXIT(
         {
-            tell(SIGTERM, interruption::flag());
+            raiseAndWait(SIGTERM, interruption::flag());
             kill(getpid(), SIGHUP); // as at the end of a session
             sleepSeconds(0.05);
             interruption::finish();
@@ -28,12 +28,12 @@ TEST(InterruptionDeathTest, LetsTheProgramCleanUpOnce) {
         {
             std::signal(SIGINT, SIG_DFL); // scripts ignore it for background processes
             const Cancellation flag = interruption::flag();
-            while (true) tell(SIGINT, flag);
+            while (true) raiseAndWait(SIGINT, flag);
         },
         testing::KilledBySignal(SIGINT), "");
 }
 
-TEST(InterruptionDeathTest, IgnoresWhatTheParentWantsIgnored) {
+TEST(InterruptionDeathTest, KeepsIgnoringWhatTheParentIgnored) {
     EXPECT_EXIT(
         {
             std::signal(SIGHUP, SIG_IGN); // as nohup does

@@ -9,12 +9,12 @@
 
 using namespace platform;
 
-TEST(OperationGate, WhoIsCancelledHoldsNobodyUp) {
+TEST(OperationGate, CancelledOperationsDoNotBlockOthers) {
     OperationGate gate;
     std::optional<OperationGate::Turn> first(gate);
     EXPECT_THROW(OperationGate::Turn{gate}, std::logic_error); // it would wait for itself
     const Task<> waiting([&] { const OperationGate::Turn turn(gate); });
-    const Task<> necessary([&] { const OperationGate::UninterruptedTurn turn(gate); });
+    const Task<> necessary([&] { const OperationGate::UncancellableTurn turn(gate); });
     waiting.cancel();
     necessary.cancel();
     EXPECT_THROW(waiting.value(), CancellationError);
@@ -28,7 +28,7 @@ TEST(OperationGate, WhoIsCancelledHoldsNobodyUp) {
     EXPECT_THROW(OperationGate::Turn{gate}, CancellationError);
 }
 
-TEST(RunningOperations, EndTogetherAndLeaveLaterOnesAlone) {
+TEST(RunningOperations, CancelAllDoesNotAffectLaterOnes) {
     RunningOperations operations;
     Stream<bool> begun;
     const auto wait = [&] {

@@ -14,8 +14,8 @@ namespace {
 constexpr std::size_t count = 7;
 
 /// Piece 4 fails; each of the others returns its number.
-void expectOneOutcomeEach(std::size_t atOnce, const std::function<void(std::size_t)>& onPiece) {
-    const auto done = outcomes(count, atOnce, [&](std::size_t i) {
+void expectOneOutcomeEach(std::size_t batchSize, const std::function<void(std::size_t)>& onPiece) {
+    const auto done = runInParallel(count, batchSize, [&](std::size_t i) {
         onPiece(i);
         if (i == 4) throw std::out_of_range("the fourth");
         return i;
@@ -31,7 +31,7 @@ void expectOneOutcomeEach(std::size_t atOnce, const std::function<void(std::size
 
 } // namespace
 
-TEST(Outcomes, ComeInOrderAndABatchBeginsWhenTheLastHasEnded) {
+TEST(RunInParallel, RunsOneBatchAfterTheOther) {
     std::atomic<std::size_t> begun = 0, ended = 0;
     expectOneOutcomeEach(3, [&](std::size_t i) {
         EXPECT_GE(ended, i / 3 * 3);
@@ -40,13 +40,13 @@ TEST(Outcomes, ComeInOrderAndABatchBeginsWhenTheLastHasEnded) {
         while (begun < std::min(i / 3 * 3 + 3, count)) std::this_thread::yield();
         ++ended;
     });
-    EXPECT_TRUE(outcomes(0, 3, [](std::size_t i) { return i; }).empty());
+    EXPECT_TRUE(runInParallel(0, 3, [](std::size_t i) { return i; }).empty());
 }
 
-TEST(Outcomes, ManyPiecesTakeNoMoreThreadsThanKeepTheMachineBusy) {
+TEST(RunInParallel, LimitsTheNumberOfThreads) {
     const std::size_t most = 4 * static_cast<std::size_t>(host::cores());
     std::atomic<std::size_t> now = 0;
-    for (const auto& running : outcomes(10 * most, 0, [&](std::size_t) {
+    for (const auto& running : runInParallel(10 * most, 0, [&](std::size_t) {
              const std::size_t running = ++now;
              std::this_thread::sleep_for(std::chrono::milliseconds(5));
              --now;
@@ -55,7 +55,7 @@ TEST(Outcomes, ManyPiecesTakeNoMoreThreadsThanKeepTheMachineBusy) {
         EXPECT_LE(running.get(), most);
 }
 
-TEST(Outcomes, NeedNoThreadThatTheSystemRefuses) {
+TEST(RunInParallel, UsesTheCallersThreadIfNoOtherStarts) {
     const test::RefusedThreads refused;
     ASSERT_THROW(Task<>([] {}), Error);
     expectOneOutcomeEach(0, [](std::size_t) {});

@@ -8,7 +8,7 @@
 
 using namespace platform;
 
-TEST(Task, GivesItsResultOrThrowsItsFailure) {
+TEST(Task, ReturnsItsResultOrThrowsItsException) {
     Task<std::string> word([] { return std::string("done"); });
     EXPECT_EQ(word.value(), "done");
     EXPECT_EQ(word.value(), "done");
@@ -17,7 +17,7 @@ TEST(Task, GivesItsResultOrThrowsItsFailure) {
     EXPECT_THROW(broken.value(), std::logic_error);
 }
 
-TEST(Task, CancellingReachesEveryWaitBelowIt) {
+TEST(Task, CancellationReachesNestedTasks) {
     Stream<int> never;
     Stream<bool> started;
     Task<int> outer([&] {
@@ -40,7 +40,7 @@ TEST(Task, CancellingReachesEveryWaitBelowIt) {
     EXPECT_THROW(outer.value(), CancellationError);
 }
 
-TEST(TaskGroup, ReturnsInTheOrderOfAddingAndNests) {
+TEST(TaskGroup, ReturnsResultsInOrderAndNests) {
     TaskGroup<int> group;
     for (int i = 0; i < 20; ++i)
         group.add([i] {
@@ -71,7 +71,7 @@ TEST(TaskGroup, ThrowsTheFirstFailureAfterAllHaveEnded) {
     EXPECT_EQ(ended, 3);
 }
 
-TEST(Stream, DeliversWhatCameBeforeItsEnd) {
+TEST(Stream, DeliversAllValuesBeforeItsEnd) {
     Stream<int> stream;
     Task<> producer([=]() mutable {
         for (int i = 0; i < 1000; ++i) stream.push(i);
@@ -92,7 +92,7 @@ TEST(Stream, DeliversWhatCameBeforeItsEnd) {
     EXPECT_FALSE(weak.lock());
 }
 
-TEST(Task, ProgramsCanWaitForThoseThatNobodyHolds) {
+TEST(Task, WaitForAllTasksIncludesThoseWithoutAHandle) {
     auto ended = std::make_shared<std::atomic<int>>(0);
     for (int i = 0; i < 50; ++i)
         Task<>([ended] {

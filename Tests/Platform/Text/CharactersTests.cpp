@@ -13,7 +13,7 @@ using testing::ElementsAre;
 
 namespace {
 
-TEST(CharactersTests, BreaksWhereUnicodeBreaks) {
+TEST(CharactersTests, SplitsLikeIcu) {
     // Compares texts of code points that combine in every possible way with ICU's own iterator.
     const std::u32string alphabet =
         U"a \r\n\u0001ąé\u00AD©\u0301\u0308\u200D\uFE0F\u0600\u0903\u0E33각가각"
@@ -50,7 +50,7 @@ TEST(CharactersTests, BreaksWhereUnicodeBreaks) {
     }
 }
 
-TEST(CharactersTests, CanonicalFormsAreOneText) {
+TEST(CharactersTests, EquivalentTextsAreEqual) {
     EXPECT_TRUE(text::equal("caf\u00E9", "cafe\u0301"));
     EXPECT_FALSE(text::equal("caf\u00E9", "cafe"));
     EXPECT_TRUE(text::equal("\u212A", "K"));
@@ -60,7 +60,7 @@ TEST(CharactersTests, CanonicalFormsAreOneText) {
     EXPECT_FALSE(names.contains(std::string_view("Zoe")));
 }
 
-TEST(CharactersTests, FindsTextInAnyForm) {
+TEST(CharactersTests, FindsEquivalentText) {
     const std::string text = "e\u0301 \u00E9 e, Z\u0307ab \u017B";
     EXPECT_THAT(text::occurrences(text, "\u00E9"), ElementsAre("e\u0301", "\u00E9"));
     EXPECT_THAT(text::occurrences(text, "e\u0301"), ElementsAre("e\u0301", "\u00E9"));

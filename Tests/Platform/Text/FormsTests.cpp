@@ -29,18 +29,16 @@ TEST(FormsTests, FoldingTwiceChangesNothing) {
 }
 
 // Without precautions, the underlying library takes time quadratic in the number of marks.
-TEST(FormsTests, MarksWithoutEndTakeNoTimeWithoutEnd) {
+TEST(FormsTests, NormalisesManyMarksQuickly) {
     std::string text = "a", above, below;
     for (int i = 0; i < 500'000; ++i) text += "\u0301\u0316", above += "\u0301", below += "\u0316";
     EXPECT_TRUE(text::nfd(text + "b") == "a" + below + above + "b");
     EXPECT_TRUE(text::replacingEquivalent(text + "b", "b", "c") == text + "c");
 }
 
-TEST(FormsTests, KeepsCaseAndWidthWithoutMarks) {
-    EXPECT_EQ(text::withoutMarks("Café Ñ ł Ａ 각"), "Cafe N ł Ａ 각");
-}
+TEST(FormsTests, RemovesOnlyMarks) { EXPECT_EQ(text::withoutMarks("Café Ñ ł Ａ 각"), "Cafe N ł Ａ 각"); }
 
-TEST(FormsTests, MapsCaseWithoutALanguage) {
+TEST(FormsTests, CaseDoesNotDependOnTheLanguage) {
     EXPECT_EQ(text::lowercased("ŁÓDŹ I İ"), "łódź i i\u0307");
     EXPECT_EQ(text::uppercased("żółć i ß"), "ŻÓŁĆ I SS");
     EXPECT_EQ(text::lowercased("AZ[@`{"), "az[@`{");

@@ -39,7 +39,7 @@ TEST(LanguagesTests, NamesLanguages) {
         EXPECT_EQ(languages::name(row.code, row.in), row.name) << row.code;
 }
 
-TEST(LanguagesTests, WritesDatesAsTheirReadersDo) {
+TEST(LanguagesTests, FormatsDatesForEachLanguage) {
     const Date date = calendar::fromUtc({2025, 3, 14, 22, 5, 59.9});
     for (const auto& [zone, language, expected] : {std::tuple{"UTC", "pl-PL", "14 mar 2025, 22:05"},
                                                    {"Europe/Warsaw", "pl-PL", "14 mar 2025, 23:05"},
@@ -50,7 +50,7 @@ TEST(LanguagesTests, WritesDatesAsTheirReadersDo) {
     }
 }
 
-TEST(LanguagesTests, SortsAsDictionariesDo) {
+TEST(LanguagesTests, SortsInDictionaryOrder) {
     EXPECT_LT(languages::compare("łąka", "mak", "pl"), 0);
     EXPECT_GT(languages::compare("łąka", "luty", "pl"), 0);
     EXPECT_LT(languages::compare("Anna", "bob", "en"), 0);

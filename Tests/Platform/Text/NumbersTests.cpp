@@ -13,7 +13,7 @@ using namespace platform;
 
 namespace {
 
-TEST(NumbersTests, WritesWithoutTheLocale) {
+TEST(NumbersTests, FormatsIndependentlyOfTheLocale) {
     test::PolishLocale locale;
     struct Row {
         double value;
@@ -46,7 +46,7 @@ TEST(NumbersTests, WritesWithoutTheLocale) {
     EXPECT_EQ(numbers::fixed(-std::numeric_limits<double>::max(), 20).size(), 1u + 309 + 1 + 20);
 }
 
-TEST(NumbersTests, ReadsStrictlyAndWithoutTheLocale) {
+TEST(NumbersTests, ParsesStrictlyAndIndependentlyOfTheLocale) {
     test::PolishLocale locale;
     for (const char* text : {"", " 1", "1 ", "+1", "1.0", "1e3", "0x10", "--1", "9223372036854775808", "1,5"})
         EXPECT_FALSE(numbers::parseInteger(text)) << text;

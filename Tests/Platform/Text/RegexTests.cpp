@@ -32,7 +32,7 @@ TEST(RegexTests, RangesAreBytesOfTheSearchedText) {
     EXPECT_FALSE(Regex("x").first(text, text.size()));
 }
 
-TEST(RegexTests, StepsOnPastEmptyMatches) {
+TEST(RegexTests, ContinuesAfterEmptyMatches) {
     const std::string text = "ąbaab";
     std::vector<std::size_t> begins;
     for (const auto& match : Regex("a*").all(text)) begins.push_back(match.range.begin);
@@ -51,7 +51,7 @@ TEST(RegexTests, ExpandsTemplates) {
         EXPECT_EQ(Regex(row.pattern).replacing(row.text, row.with), row.expected) << row.with;
 }
 
-TEST(RegexTests, GivingUpIsNotTheSameAsNoMatch) {
+TEST(RegexTests, TimeoutIsNotReportedAsNoMatch) {
     EXPECT_THROW(Regex("(a|b)*c").all(std::string(5'000'000, 'a')), platform::RegexError);
     EXPECT_THROW(Regex("(").all("a"), platform::RegexError);
     // The length of a text alone is no reason to give up.

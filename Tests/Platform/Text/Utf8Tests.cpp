@@ -6,7 +6,7 @@ using namespace platform;
 
 namespace {
 
-TEST(Utf8Tests, RepairsEachBadStretch) {
+TEST(Utf8Tests, ReplacesInvalidBytes) {
     struct Row {
         const char* text;
         const char* expected;
@@ -27,7 +27,7 @@ TEST(Utf8Tests, RepairsEachBadStretch) {
     EXPECT_EQ(utf8::fromCodePoints(U"\x110000\x61"), "\uFFFDa");
 }
 
-TEST(Utf8Tests, CutsNoCodePoint) {
+TEST(Utf8Tests, PrefixNeverSplitsACodePoint) {
     const std::string text = "aą中😀";
     const std::size_t expected[] = {0, 1, 1, 3, 3, 3, 6, 6, 6, 6, 10, 10};
     for (std::size_t bytes = 0; bytes < std::size(expected); ++bytes)

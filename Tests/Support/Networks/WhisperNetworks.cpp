@@ -302,7 +302,7 @@ Decoding::Decoding(platform::MLModel model, const Size& size)
               {"key_cache", halfNoise({1, size.width * size.decoderLayers, 1, positions})},
               {"value_cache", halfNoise({1, size.width * size.decoderLayers, 1, positions})},
               {"kv_cache_update_mask", here_},
-              {"encoder_output_embeds", halfNoise({1, size.width, 1, size.frames}).unchanging()},
+              {"encoder_output_embeds", halfNoise({1, size.width, 1, size.frames}).asImmutable()},
               {"decoder_key_padding_mask", MLMultiArray({1, positions}, MLMultiArrayDataType::float32)}}) {}
 
 MLMultiArray Decoding::next() {

@@ -62,7 +62,7 @@ protected:
 
 } // namespace
 
-TEST_F(DownloaderTest, ReportsEachChunkAndMovesTheWhole) {
+TEST_F(DownloaderTest, ReportsEachChunkAndMovesTheCompleteFile) {
     const std::string bytes = content(25 * mebi);
     server.on("/file", {.body = bytes});
     auto download = downloader(bytes.size());
@@ -91,7 +91,7 @@ TEST_F(DownloaderTest, ResumesAndRetriesFromTheLastByteWritten) {
     EXPECT_THAT(fractions, ElementsAre(DoubleEq(0.1), DoubleEq(13.0 / 30), DoubleEq(23.0 / 30)));
 }
 
-TEST_F(DownloaderTest, APartialFileNeverEndsUpWithForeignBytes) {
+TEST_F(DownloaderTest, NeverMixesBytesOfDifferentFiles) {
     const std::string bytes = content(1000);
     const struct {
         const char* fault;
@@ -125,7 +125,7 @@ TEST_F(DownloaderTest, APartialFileNeverEndsUpWithForeignBytes) {
     EXPECT_EQ(ranges().back(), "");
 }
 
-TEST_F(DownloaderTest, WrongAnswersFailAndLeaveThePartialFile) {
+TEST_F(DownloaderTest, WrongResponsesFailAndKeepThePartialFile) {
     const std::pair<const char*, HttpServer::Answer> cases[] = {
         {"status", {.status = 404, .body = "not found"}},
         {"too short", {.body = "abcdef"}},
@@ -145,7 +145,7 @@ TEST_F(DownloaderTest, WrongAnswersFailAndLeaveThePartialFile) {
     }
 }
 
-TEST_F(DownloaderTest, GivesUpWhenRetriesAreSpent) {
+TEST_F(DownloaderTest, GivesUpAfterTheLastRetry) {
     server.on("/file", {.body = "abcdef", .cutAfter = 1});
     auto download = downloader(6);
     download.numRetries = 1;
@@ -163,7 +163,7 @@ TEST_F(DownloaderTest, GivesUpWhenRetriesAreSpent) {
     EXPECT_EQ(server.requests().size(), 3u);
 }
 
-TEST_F(DownloaderTest, CancellingEndsTheTransferAndTheWaitForARetry) {
+TEST_F(DownloaderTest, CancellationEndsTransfersAndRetryDelays) {
     const HttpServer::Answer faults[] = {{.body = "abcdef", .stallAfter = 3},
                                          {.body = "abcdef", .cutAfter = 1}};
     for (const auto& answer : faults) {

@@ -58,7 +58,7 @@ protected:
 
 } // namespace
 
-TEST_F(HubApiTest, SnapshotFetchesWhatMatchesAndOnlyWhatIsNew) {
+TEST_F(HubApiTest, SnapshotDownloadsOnlyMatchingAndChangedFiles) {
     server.add("owner/name", {{"a/weights.bin", "weights"}, {"config.json", "{}"}, {"README", "no"}}, commit);
     std::vector<double> fractions;
     const auto snapshot = [&] {
@@ -103,7 +103,7 @@ TEST_F(HubApiTest, SnapshotFetchesWhatMatchesAndOnlyWhatIsNew) {
     EXPECT_EQ(files::read(inMirror("a/weights.bin")), "weights") << "written since";
 }
 
-TEST_F(HubApiTest, ABrokenTransferGoesOnAtTheNextSnapshot) {
+TEST_F(HubApiTest, NextSnapshotResumesABrokenTransfer) {
     const std::string bytes(1000, 'x');
     server.add("owner/name", {{"model.bin", bytes}});
     const std::string hash = platform::Digest::hex(platform::Digest::Kind::sha256, bytes);
@@ -122,7 +122,7 @@ TEST_F(HubApiTest, ABrokenTransferGoesOnAtTheNextSnapshot) {
     EXPECT_FALSE(files::exists(partial));
 }
 
-TEST_F(HubApiTest, ANetworkThatIsLostBetweenFilesIsWaitedFor) {
+TEST_F(HubApiTest, RetriesIfTheNetworkFailsBetweenFiles) {
     server.add("owner/name", {{"a", "1"}, {"b", "2"}});
     std::atomic<int> lost = 2; // the first only causes a reconnection
     server.hub.meddle([&](const auto& asked, auto& answer) {
@@ -132,7 +132,7 @@ TEST_F(HubApiTest, ANetworkThatIsLostBetweenFilesIsWaitedFor) {
     EXPECT_EQ(files::read(inMirror("a")) + files::read(inMirror("b")), "12");
 }
 
-TEST_F(HubApiTest, ServerNamesNeverLeaveTheMirror) {
+TEST_F(HubApiTest, ServerNamesCannotEscapeTheMirror) {
     for (const char* name : {"../../../escaped", "/tmp/escaped", "a/../../escaped", "a//b", "./a", ""}) {
         server.add("owner/name", {{name, "evil"}});
         EXPECT_THROW(client().snapshot(repo), EnvironmentError) << name;
@@ -147,7 +147,7 @@ TEST_F(HubApiTest, ServerNamesNeverLeaveTheMirror) {
     EXPECT_EQ(recordOf("a")->etag, "../../../x");
 }
 
-TEST_F(HubApiTest, ProgramsMayMirrorTheSameRepositoryAtOnce) {
+TEST_F(HubApiTest, ConcurrentSnapshotsShareOneDownload) {
     server.add("owner/name", {{"a", std::string(3'000'000, 'a')}, {"b", std::string(3'000'000, 'b')}});
     platform::TaskGroup<> group;
     for (int i = 0; i < 6; ++i) group.add([&] { client().snapshot(repo); });
@@ -156,7 +156,7 @@ TEST_F(HubApiTest, ProgramsMayMirrorTheSameRepositoryAtOnce) {
     EXPECT_EQ(server.content.requests().size(), 2u);
 }
 
-TEST_F(HubApiTest, AFolderChangesWhenAllItsNewFilesAreThere) {
+TEST_F(HubApiTest, UpdatesAFolderOnlyOnceAllNewFilesAreThere) {
     const std::map<std::string, std::string> first{{"model/a", "a1"}, {"model/b", "b1"}},
         second{{"model/a", "a2"}, {"model/b", "abcdef"}, {"tokenizer.json", "{}"}};
     const auto contents = [&] {
@@ -182,7 +182,7 @@ TEST_F(HubApiTest, AFolderChangesWhenAllItsNewFilesAreThere) {
     EXPECT_EQ(server.content.requests().size(), 6u) << "what had arrived is kept";
 }
 
-TEST_F(HubApiTest, WhatAKilledProgramLeftIsFinishedWithoutTheHub) {
+TEST_F(HubApiTest, FinishesAnInterruptedUpdateOffline) {
     server.add("owner/name", {{"model/a", "a1"}, {"model/b", "b1"}}, commit);
     client().snapshot(repo);
     // It was killed after "a" was put in its place, and before "b" was.
@@ -192,7 +192,7 @@ TEST_F(HubApiTest, WhatAKilledProgramLeftIsFinishedWithoutTheHub) {
     };
     files::write(inMirror("model/a"), "a2");
     files::write(inMirror(part), "b2");
-    mirror::setAwaitedFiles(
+    mirror::setPendingFiles(
         inMirror(""), "model",
         {{"model/a", {"gone", otherCommit, tag("a2")}}, {"model/b", {part, otherCommit, tag("b2")}}});
     EXPECT_EQ(offlineFailure(), "");
@@ -206,13 +206,13 @@ TEST_F(HubApiTest, AFolderIsIncompleteUntilItsLastFileIsThere) {
     files::write(inMirror("model/.incomplete"), "model/a\nmodel/b"); // as older versions left it
     EXPECT_EQ(offlineFailure({"model/*"}), "Offline mode error: Metadata not available for a");
     client().snapshot(repo, "main", {"model/a"});
-    EXPECT_THAT(mirror::awaitedFiles(inMirror(""), "model"), ElementsAre(testing::Key("model/b")));
+    EXPECT_THAT(mirror::pendingFiles(inMirror(""), "model"), ElementsAre(testing::Key("model/b")));
     client().snapshot(repo);
     EXPECT_EQ(offlineFailure(), "");
     EXPECT_FALSE(files::exists(inMirror("model/.incomplete")));
 }
 
-TEST_F(HubApiTest, FilesAreReadWhereTheirRecordsAreNotTrusted) {
+TEST_F(HubApiTest, VerifiesFileContentsOnRequest) {
     server.add("owner/name", {{"a", "content"}, {"b", "other"}});
     client().snapshot(repo);
     const auto time = std::filesystem::last_write_time(inMirror("a"));
@@ -220,13 +220,13 @@ TEST_F(HubApiTest, FilesAreReadWhereTheirRecordsAreNotTrusted) {
     std::filesystem::last_write_time(inMirror("a"), time); // otherwise the record would reveal it
     client().snapshot(repo);
     EXPECT_EQ(files::read(inMirror("a")), "CONTENT");
-    HubApi({.downloadBase = folder.path(), .endpoint = server.endpoint(), .provesFiles = true})
+    HubApi({.downloadBase = folder.path(), .endpoint = server.endpoint(), .verifiesFiles = true})
         .snapshot(repo);
     EXPECT_EQ(files::read(inMirror("a")), "content");
     EXPECT_EQ(server.content.requests().size(), 3u);
 }
 
-TEST_F(HubApiTest, ASnapshotIsOfOneReleaseAndWhatTheHubPromised) {
+TEST_F(HubApiTest, SnapshotNeverMixesReleasesAndVerifiesHashes) {
     const std::map<std::string, std::string> first{{"a", "a1"}, {"b", "b1"}},
         second{{"a", "a2"}, {"b", "b2"}};
     server.add("owner/name", first, commit);
@@ -253,7 +253,7 @@ TEST_F(HubApiTest, ASnapshotIsOfOneReleaseAndWhatTheHubPromised) {
     EXPECT_EQ(files::read(inMirror("a")), "a2");
 }
 
-TEST_F(HubApiTest, ACopiedMirrorIsNotFetchedAgain) {
+TEST_F(HubApiTest, DoesNotDownloadACopiedMirrorAgain) {
     server.add("owner/name", {{"a", "content"}});
     const std::string gitName = platform::Digest::hex(platform::Digest::Kind::sha1, {"blob 7\0content", 14});
     for (const char* tag : {"", gitName.c_str()}) {
@@ -271,7 +271,7 @@ TEST_F(HubApiTest, ACopiedMirrorIsNotFetchedAgain) {
     }
 }
 
-TEST_F(HubApiTest, AMirrorThatNobodyCanWriteIsUsedAsItIs) {
+TEST_F(HubApiTest, UsesAReadOnlyMirror) {
     server.add("owner/name", {{"a", "content"}});
     client().snapshot(repo);
     const Path lock = mirror::metadataFolder(inMirror("")) / "a.lock";
@@ -292,7 +292,7 @@ TEST_F(HubApiTest, CancellingASnapshotLeavesNoRecord) {
     EXPECT_FALSE(recordOf("a"));
 }
 
-TEST_F(HubApiTest, OfflineTheMirrorMustProveItself) {
+TEST_F(HubApiTest, VerifiesTheMirrorOffline) {
     EXPECT_EQ(offlineFailure(), "Offline mode error: Repository not available locally");
     files::createFolder(inMirror(".cache"));
     files::write(inMirror(".cache/hidden"), "");
@@ -321,7 +321,7 @@ TEST_F(HubApiTest, OfflineTheMirrorMustProveItself) {
     EXPECT_EQ(mirror::readDownloadMetadata(record)->commitHash, "c");
 }
 
-TEST_F(HubApiTest, OfflineADeletedFileIsMissedUnlessTheHubHasDroppedIt) {
+TEST_F(HubApiTest, NoticesDeletedFilesOffline) {
     server.add("owner/name", {{"a", "1"}, {"sub/b.bin", "2"}, {"dropped", "3"}}, commit);
     client().snapshot(repo);
     server.add("owner/name", {{"a", "1"}, {"sub/b.bin", "2"}}, otherCommit);
@@ -333,7 +333,7 @@ TEST_F(HubApiTest, OfflineADeletedFileIsMissedUnlessTheHubHasDroppedIt) {
     EXPECT_EQ(offlineFailure({"a"}), "");
 }
 
-TEST(NetworkState, OnlyExactlyOneSwitchesTheMonitorOff) {
+TEST(NetworkState, OnlyTheValueOneDisablesTheMonitor) {
     EXPECT_FALSE(shouldUseOfflineMode(true));
     const std::pair<std::optional<const char*>, bool> cases[] = {
         {{}, true}, {"1", false}, {"true", true}, {" 1", true}};
@@ -344,7 +344,7 @@ TEST(NetworkState, OnlyExactlyOneSwitchesTheMonitorOff) {
     environment::set("CI_DISABLE_NETWORK_MONITOR", std::nullopt);
 }
 
-TEST_F(HubApiTest, OnlyThePublicHubNeedsAWayOut) {
+TEST_F(HubApiTest, OnlyThePublicHubNeedsANetwork) {
     test::apart(CLONE_NEWNET, [&] {
         test::ModelHub near;
         near.add("owner/name", {{"a", "content"}});
@@ -357,7 +357,7 @@ TEST_F(HubApiTest, OnlyThePublicHubNeedsAWayOut) {
     });
 }
 
-TEST_F(HubApiTest, ListsEachMatchOnceAndWordsItsFailures) {
+TEST_F(HubApiTest, ListsEachMatchOnceAndReportsErrors) {
     server.hub.on(
         "/x/api/datasets/o/n/revision/refs%2Fpr%2F7",
         {.body = R"({"siblings":[{"rfilename":"b.json"},{"rfilename":"a/c.json"},{"rfilename":"d"}]})"});
@@ -403,7 +403,7 @@ TEST_F(HubApiTest, ListsEachMatchOnceAndWordsItsFailures) {
     EXPECT_THROW(hub.getFilenames(dataset), HubClientError);
 }
 
-TEST_F(HubApiTest, FollowsOnlyRedirectsThatNameNoHost) {
+TEST_F(HubApiTest, FollowsOnlyRelativeRedirects) {
     server.hub.on("/c", HttpServer::Answer{});
     const std::pair<std::string, std::vector<std::string>> cases[] = {
         {"/c?y=2", {"/a?x=1", "/c?y=2"}},
@@ -473,7 +473,7 @@ TEST(HubSettings, ComeFromTheArgumentsThenTheEnvironment) {
         environment::set(name, std::nullopt);
 }
 
-TEST(HubRepo, IsWrittenWithItsKind) {
+TEST(HubRepo, ConvertsToAndFromJson) {
     const HubApi::Repo space{"a/b", HubApi::RepoType::spaces};
     EXPECT_EQ(space.json().write(), R"({"id":"a/b","type":"spaces"})");
     EXPECT_EQ(HubApi::Repo::fromJson(space.json()), space);

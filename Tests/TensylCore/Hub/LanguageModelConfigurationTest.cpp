@@ -69,7 +69,7 @@ TEST(LanguageModelConfiguration, CompletesTheTokenizerConfiguration) {
     }
 }
 
-TEST(LanguageModelConfiguration, NamesWhatIsWrongWithAFile) {
+TEST(LanguageModelConfiguration, ReportsMissingAndInvalidFiles) {
     const std::pair<Files, std::string> cases[] = {
         {{}, "Required configuration file missing: tokenizer.json"},
         {{{"tokenizer.json", "[]"}}, "Failed to parse server response."},
@@ -97,7 +97,7 @@ TEST(LanguageModelConfiguration, KeepsByteOrderMarksInVocabularies) {
     EXPECT_EQ(data["\uFEFFa"].string(), "\uFEFF\uFEFFb");
 }
 
-TEST(LanguageModelConfiguration, ComesFromTheHub) {
+TEST(LanguageModelConfiguration, LoadsFromTheHub) {
     test::ModelHub server;
     server.add(
         "o/n",

@@ -10,7 +10,7 @@
 using namespace tensyl;
 using testing::ElementsAre;
 
-TEST(Collections, GlobsSeeNoFolders) {
+TEST(Collections, GlobsMatchAcrossFolders) {
     const std::vector<std::string> names = {"a.json", "x/b.json", ".c.json", "x/y/d.bin"};
     EXPECT_THAT(matching(names, "*.json"), ElementsAre("a.json", "x/b.json", ".c.json"));
     EXPECT_THAT(matching(names, "x/*"), ElementsAre("x/b.json", "x/y/d.bin"));
@@ -24,7 +24,7 @@ TEST(Collections, BatchesAndFirstOccurrencesKeepTheOrder) {
     EXPECT_TRUE(batched<int>({}, 3).empty());
 }
 
-TEST(Text, TrimsACountedNumberOfCharacters) {
+TEST(Text, TrimsAtMostTheGivenNumberOfCharacters) {
     EXPECT_EQ(trimmingFromEnd("a///", "/", 2), "a/");
     EXPECT_EQ(trimmingFromEnd("///", "/", 5), "");
     EXPECT_EQ(trimmingFromEnd("a/", "/", 0), "a/");
@@ -62,7 +62,7 @@ TEST(Text, CutsAtTheLastNaturalBoundary) {
         EXPECT_EQ(lastNaturalBoundary(text, minimum, words), expected) << text << " " << minimum;
 }
 
-TEST(Concurrency, ChangesInOneStepLoseNothing) {
+TEST(Concurrency, ModifiesValuesAtomically) {
     Protected<int> shared;
     const Protected<int> same = shared;
     PropertyLock<int> own(7);
@@ -79,7 +79,7 @@ TEST(Concurrency, ChangesInOneStepLoseNothing) {
     EXPECT_EQ(copy.get(), 7);
 }
 
-TEST(Concurrency, EarlyStopFlagsLiveFromSetToRemove) {
+TEST(Concurrency, EarlyStopFlagsLastUntilRemoved) {
     EarlyStopActor flags;
     EXPECT_FALSE(flags.get("a"));
     EXPECT_EQ(flags.remove("a"), std::nullopt);

@@ -33,7 +33,7 @@ protected:
 
 } // namespace
 
-TEST_F(LoggingTest, PassesWhatTheLevelAdmits) {
+TEST_F(LoggingTest, RespectsTheLogLevel) {
     logEverything();
     EXPECT_TRUE(texts.empty()) << "silent until told otherwise";
 
@@ -46,7 +46,7 @@ TEST_F(LoggingTest, PassesWhatTheLevelAdmits) {
     EXPECT_EQ(types[2], platform::LogLevel::fault);
 }
 
-TEST_F(LoggingTest, ACallbackTakesThePlaceOfTheLogAndMayLogItself) {
+TEST_F(LoggingTest, CallbackReplacesTheSystemLog) {
     Logging::updateLogLevel(Logging::LogLevel::debug);
     std::vector<std::string> received;
     Logging::updateCallback([&](const std::string& text) {

@@ -12,7 +12,7 @@ using platform::Path;
 using testing::ElementsAre;
 namespace files = platform::files;
 
-TEST(ModelInfo, NamesItsPlaces) {
+TEST(ModelInfo, BuildsItsPatternAndPaths) {
     const ModelInfo anyVersion{
         .variant = "small", .name = "encoder", .computeUnits = MLComputeUnits::cpuOnly};
     EXPECT_EQ(anyVersion.downloadPattern(), "encoder/*/small/*");
@@ -69,7 +69,7 @@ protected:
 
 } // namespace
 
-TEST_F(ModelDownloaderTest, LooksInTheFolderThenInTheMirrorThenOnTheHub) {
+TEST_F(ModelDownloaderTest, SearchesTheFolderThenTheMirrorThenTheHub) {
     EXPECT_EQ(resolve("A", false), "No model found for A (download disabled)");
     EXPECT_THAT(states, ElementsAre());
     EXPECT_EQ(resolve("A", true), modelInMirror);
@@ -99,7 +99,7 @@ TEST_F(ModelDownloaderTest, ValidatesAMirrorThatLooksComplete) {
     EXPECT_EQ(resolveRepo({"encoder/*"}, false), refusal);
 }
 
-TEST_F(ModelDownloaderTest, FetchesDamagedFilesThatLookUntouchedAndDeletedOnes) {
+TEST_F(ModelDownloaderTest, DownloadsDamagedAndDeletedFilesAgain) {
     resolve("A", true);
     const Path damaged = modelInMirror / "model.mil", deleted = modelInMirror / "weight.bin";
     for (const bool wholeRepository : {false, true})
@@ -114,7 +114,7 @@ TEST_F(ModelDownloaderTest, FetchesDamagedFilesThatLookUntouchedAndDeletedOnes) 
         }
 }
 
-TEST_F(ModelDownloaderTest, OfflineTheHubIsStillAsked) {
+TEST_F(ModelDownloaderTest, AsksTheHubEvenInOfflineMode) {
     try {
         downloader.downloadModel({.name = "missing"}, {}, true);
         ADD_FAILURE();

@@ -70,7 +70,7 @@ TEST_F(ModelManagerTest, GoesThroughItsStates) {
     EXPECT_EQ(manager.modelPath(), "/own");
 }
 
-TEST_F(ModelManagerTest, AFailedLoadStartsOver) {
+TEST_F(ModelManagerTest, AFailedLoadResetsTheState) {
     loader->fails = true;
     EXPECT_EQ(failure(&ModelManager::loadModels), "broken");
     EXPECT_THAT(states, ElementsAre(downloading, downloaded, loading, unloaded));
@@ -80,7 +80,7 @@ TEST_F(ModelManagerTest, AFailedLoadStartsOver) {
     EXPECT_EQ(loader->resolved, 2);
 }
 
-TEST_F(ModelManagerTest, AnOverlappingCallSeesTheOtherAtWork) {
+TEST_F(ModelManagerTest, RejectsOverlappingOperations) {
     loader->whileLoading = [&] {
         loader->whileLoading = nullptr;
         EXPECT_EQ(failure(&ModelManager::loadModels), "Cannot load in state: Specializing");
@@ -103,7 +103,7 @@ TEST_F(ModelManagerTest, AnOverlappingCallSeesTheOtherAtWork) {
     EXPECT_EQ(overlapping, "No model path available. Call downloadModels() first, or provide modelFolder.");
 }
 
-TEST_F(ModelManagerTest, ManyCallersShareOneLoad) {
+TEST_F(ModelManagerTest, ConcurrentCallersShareOneLoad) {
     for (const bool fails : {true, false}) {
         loader->fails = fails;
         loader->loads = 0;
@@ -131,7 +131,7 @@ TEST_F(ModelManagerTest, ManyCallersShareOneLoad) {
     EXPECT_EQ(loader->loads, 1);
 }
 
-TEST_F(ModelManagerTest, WhoTriesAgainAfterAFailureGetsARunOfHisOwn) {
+TEST_F(ModelManagerTest, ARetryAfterAFailureStartsANewLoad) {
     loader->fails = true;
     loader->whileLoading = [] { platform::sleepSeconds(0.005); };
     for (int round = 0; round < 20; ++round) {

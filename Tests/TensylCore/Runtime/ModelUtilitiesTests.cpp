@@ -60,7 +60,7 @@ TEST(ModelUtilities, Names) {
     EXPECT_FALSE(isBusy(ModelState::downloaded));
 }
 
-TEST(MultiArrays, AreFilledWithTheirOwnTypeOnly) {
+TEST(MultiArrays, AreFilledOnlyWithValuesOfTheirType) {
     EXPECT_THAT(MultiArrays::filled({2, 2}, MLMultiArrayDataType::float16, platform::Float16(1.5)).toFloats(),
                 ElementsAre(1.5f, 1.5f, 1.5f, 1.5f));
     EXPECT_THAT(MultiArrays::filled({2}, MLMultiArrayDataType::int32, 7).toInts(), ElementsAre(7, 7));
@@ -70,7 +70,7 @@ TEST(MultiArrays, AreFilledWithTheirOwnTypeOnly) {
               4);
 }
 
-TEST(MultiArrays, WritesStayInside) {
+TEST(MultiArrays, WritesOnlyInsideTheArray) {
     // Every second number belongs to the array; the last two are past its end.
     const auto memory = std::make_shared<std::vector<float>>(10, 0.0f);
     const MLMultiArray array(std::shared_ptr<void>(memory, memory->data()), {1, 1, 4},

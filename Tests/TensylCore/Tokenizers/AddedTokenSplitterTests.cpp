@@ -32,7 +32,7 @@ static std::vector<std::string_view> splitByExpression(std::vector<AddedTokenSpl
     return split(text, platform::Regex(pattern));
 }
 
-TEST(AddedTokenSplitter, FindsWhatTheExpressionFinds) {
+TEST(AddedTokenSplitter, SplitsLikeTheRegularExpression) {
     std::mt19937 random(7);
     const std::vector<std::string> alphabet = {"a", "b", "<", " ", "\n", "é", "\u3000", "e\u0301", "."};
     const auto text = [&](std::size_t most) {

@@ -37,7 +37,7 @@ TEST(Config, UncamelCase) {
     for (const auto& [name, snake] : cases) EXPECT_EQ(Config::uncamelCase(name).string(), snake);
 }
 
-TEST(Config, Views) {
+TEST(Config, ConvertsValues) {
     EXPECT_EQ(Config("T").boolean(), true);
     EXPECT_EQ(Config("FALSE").boolean(), false);
     EXPECT_EQ(Config("yes").boolean(), std::nullopt);
@@ -76,7 +76,7 @@ TEST(Config, DescriptionAndCoding) {
               R"([["x", 2, 3, true, null, (7, t), [[]], {[k: 1]}, {[:]}]])");
 }
 
-TEST(BinaryDistinctString, TellsEncodingsApartAndCountsCharacters) {
+TEST(BinaryDistinctString, DistinguishesEncodingsAndCountsCharacters) {
     const BinaryDistinctString composed("é"), decomposed("e\u0301"), flag("🇵🇱");
     EXPECT_NE(composed, decomposed);
     EXPECT_EQ(composed.count(), 1u);

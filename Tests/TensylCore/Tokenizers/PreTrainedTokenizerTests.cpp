@@ -49,12 +49,12 @@ TEST(PreTrainedTokenizer, EncodesAndDecodes) {
     EXPECT_EQ(tokenizer.encode("a@b", false), (Ids{0, 1}));
 }
 
-TEST(PreTrainedTokenizer, TakesAMillionBlanks) {
+TEST(PreTrainedTokenizer, EncodesAMillionSpaces) {
     const PreTrainedTokenizer tokenizer(parsed(R"({"tokenizer_class": "GPT2Tokenizer"})"), parsed(byteLevel));
     EXPECT_EQ(tokenizer.encode(std::string(1'000'000, ' ') + "a", false).size(), 1'000'001u);
 }
 
-TEST(PreTrainedTokenizer, CleansUpUnlessToldOtherwise) {
+TEST(PreTrainedTokenizer, CleansUpSpacesByDefault) {
     const char* data = R"({"model": {"merges": [], "vocab": {"Hi ,  it 's  a ' b . do n't ?": 0}}})";
     const PreTrainedTokenizer cleaning(parsed(R"({"tokenizer_class": "GPT2Tokenizer"})"), parsed(data));
     EXPECT_EQ(cleaning.decode({0}), "Hi,  it's  a'b. don't?");
@@ -74,7 +74,7 @@ TEST(PreTrainedTokenizer, UnigramFusesRunsOfUnknownTokens) {
     EXPECT_EQ(tokenizer.decode({2, 1, 3}), "a b");
 }
 
-TEST(PreTrainedTokenizer, NamesWhatItCannotUse) {
+TEST(PreTrainedTokenizer, ReportsUnsupportedConfigurations) {
     EXPECT_EQ(failure("{}", byteLevel), "The tokenizer class is not specified in the configuration.");
     EXPECT_EQ(failure(R"({"tokenizer_class": "OtherTokenizerFast"})", byteLevel),
               "The tokenizer type 'OtherTokenizer' is not supported.");
@@ -88,7 +88,7 @@ TEST(PreTrainedTokenizer, NamesWhatItCannotUse) {
               "registered, falling back to a standard BPE implementation.\n");
 }
 
-TEST(PreTrainedTokenizer, GivesUpOnTextsThatItsExpressionsTakeForEverFor) {
+TEST(PreTrainedTokenizer, GivesUpOnCatastrophicBacktracking) {
     const PreTrainedTokenizer tokenizer(parsed(R"({"tokenizer_class": "GPT2Tokenizer"})"), parsed(R"({
         "pre_tokenizer": {"type": "Split", "pattern": {"Regex": "(a|aa)+$"}},
         "decoder": {"type": "Replace", "pattern": {"Regex": "(a|aa)+$"}, "content": ""},
@@ -133,7 +133,7 @@ TEST(LlamaPreTrainedTokenizer, MarksTheBeginningAndAddsItsTokens) {
         std::nullopt);
 }
 
-TEST(PreTrainedTokenizer, AgreesWithTheSpeechModelsRecordings) {
+TEST(PreTrainedTokenizer, MatchesTheSpeechModelsExpectedTokens) {
     const auto read = [](const char* name) { return parsed(platform::files::read(speechModel / name)); };
     const PreTrainedTokenizer tokenizer(read("tokenizer_config.json"), read("tokenizer.json"));
     const int endOfText = *tokenizer.convertTokenToId("<|endoftext|>");

@@ -50,7 +50,7 @@ TEST(BPETokenizer, MergesTheLowestRankFirst) {
     }
 }
 
-TEST(BPETokenizer, WritesWhatItsVocabularyLacksAsBytes) {
+TEST(BPETokenizer, EncodesTextOutsideTheVocabularyAsBytes) {
     const Config data =
         parsed(R"({"model": {"merges": ["a b"], "vocab": {"ab": 1, "?": 2, "b": 3, "x": 0.5}}})");
     const BPETokenizer model(parsed(R"({"unk_token": {"content": "?"}, "eos_token": "b"})"), data,
@@ -114,7 +114,7 @@ TEST(UnigramTokenizer, TokenIds) {
               "backtraceScore: 0.0)");
 }
 
-TEST(TokenizerModels, RefuseAFileWithoutTheirVocabulary) {
+TEST(TokenizerModels, RejectFilesWithoutAVocabulary) {
     using enum TokenizerError::Case;
     EXPECT_EQ(failure<BPETokenizer>(R"({"model": {}})"), unusableStage);
     EXPECT_EQ(failure<BPETokenizer>(R"({"model": {"merges": []}})"), missingVocab);

@@ -63,7 +63,7 @@ TEST(TokenizerStages, PreTokenizers) {
         EXPECT_EQ(PreTokenizerFactory::fromConfig(parsed(config))->preTokenize(text, {}), expected) << config;
 }
 
-TEST(TokenizerStages, MetaspaceMarksTheFirstWordAsItsSchemeSays) {
+TEST(TokenizerStages, MetaspaceFollowsThePrependScheme) {
     const struct {
         const char *scheme, *text;
         bool firstSection;
@@ -150,7 +150,7 @@ TEST(TokenizerStages, Decoders) {
         EXPECT_EQ(DecoderFactory::fromConfig(parsed(config), {"<|x|>"})->decode(tokens), expected) << config;
 }
 
-TEST(TokenizerStages, RefuseWhatTheyCannotBuild) {
+TEST(TokenizerStages, RejectInvalidConfigurations) {
     const auto normalizer = [](const Config& config) { NormalizerFactory::fromConfig(config); };
     const auto preTokenizer = [](const Config& config) { PreTokenizerFactory::fromConfig(config); };
     const auto postProcessor = [](const Config& config) { PostProcessorFactory::fromConfig(config); };

@@ -149,7 +149,7 @@ Ids someTokens(int count) {
 
 constexpr auto failure = test::failure<LFM3AudioError>;
 
-TEST_F(LFM3AudioBackboneTest, AnswersFromAllThatItReadHoweverThatWasCut) {
+TEST_F(LFM3AudioBackboneTest, ResultDoesNotDependOnTheSplitIntoCalls) {
     for (const bool padFirst : {true, false}) {
         config.prefill.padFirst = padFirst;
         auto model = backbone();
@@ -168,7 +168,7 @@ TEST_F(LFM3AudioBackboneTest, AnswersFromAllThatItReadHoweverThatWasCut) {
     }
 }
 
-TEST_F(LFM3AudioBackboneTest, SoundTakesThePlacesOfItsTokens) {
+TEST_F(LFM3AudioBackboneTest, SoundReplacesItsPlaceholderTokens) {
     auto model = backbone();
     const std::vector<Float16> sound{5, 0, 0, 6, 0, 0};
     const auto rowAfter = [&](const LFM3AudioRows& rows) {
@@ -189,7 +189,7 @@ TEST_F(LFM3AudioBackboneTest, SoundTakesThePlacesOfItsTokens) {
     EXPECT_EQ(failure([&] { rowAfter(LFM3AudioRows::tokens({})); }), failed + "empty feed");
 }
 
-TEST_F(LFM3AudioBackboneTest, TakesTheFirstOfTheBestTokensThatAreAllowed) {
+TEST_F(LFM3AudioBackboneTest, ChoosesTheFirstBestAllowedToken) {
     auto model = backbone();
     const Ids one{0}; // the first stage turns it into 1, the second into 2
     const auto without = [&](const Ids& suppressed) {
@@ -205,7 +205,7 @@ TEST_F(LFM3AudioBackboneTest, TakesTheFirstOfTheBestTokensThatAreAllowed) {
               "LFM3-Audio processing failed: head returned no candidate");
 }
 
-TEST_F(LFM3AudioBackboneTest, LoadsLateAndAgainAfterAFailure) {
+TEST_F(LFM3AudioBackboneTest, LoadsOnFirstUseAndRetriesAfterAFailure) {
     auto model = backbone();
     EXPECT_EQ(loads, 0);
     failingLoads = 1;
@@ -229,7 +229,7 @@ TEST_F(LFM3AudioBackboneTest, LoadsLateAndAgainAfterAFailure) {
     EXPECT_EQ(failure([&] { backbone(); }), "Invalid LFM3-Audio model: tensor cos_g has 4 values, 6 needed");
 }
 
-TEST(LFM3AudioPrefillTest, CutsRowsIntoTheCallsThatThereAre) {
+TEST(LFM3AudioPrefillTest, SplitsRowsIntoAvailableCallSizes) {
     using Chunk = LFM3AudioChunk;
     const auto plan = LFM3AudioPrefill::plan;
     EXPECT_THAT(plan(37, {8, 16, 8}, true, 0),

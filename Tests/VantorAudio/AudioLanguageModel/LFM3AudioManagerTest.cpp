@@ -227,7 +227,7 @@ struct Pause {
 
 } // namespace
 
-TEST_F(LFM3AudioManagerTest, WritesDownRecordingsOfAnyLength) {
+TEST_F(LFM3AudioManagerTest, TranscribesRecordingsOfAnyLength) {
     const auto brief = recognizer.transcribe(soundOf(40, {{3, 2, 4}, {5, 4, 7}, {20, 1, 4}}));
     EXPECT_EQ(brief.text, textOf({4, 7, 4}));
     EXPECT_EQ(brief.tokenCount, 3);
@@ -241,7 +241,7 @@ TEST_F(LFM3AudioManagerTest, WritesDownRecordingsOfAnyLength) {
     EXPECT_EQ(recognizer.transcribe(std::vector<float>()).text, "");
 }
 
-TEST_F(LFM3AudioManagerTest, ALiveSessionHearsWhatARecordingHears) {
+TEST_F(LFM3AudioManagerTest, LiveSessionMatchesARecording) {
     // 100 s are more than the decoder can hold, so it starts over after 31 chunks of 12 rows. Some tones
     // continue from one chunk into the next.
     std::vector<Tone> tones;
@@ -275,7 +275,7 @@ TEST_F(LFM3AudioManagerTest, ALiveSessionHearsWhatARecordingHears) {
     EXPECT_EQ(recognizer.finishLiveTranscription(), textOf({5}));
 }
 
-TEST_F(LFM3AudioManagerTest, ASessionThatBeginsDuringARecordingIsNotDisturbed) {
+TEST_F(LFM3AudioManagerTest, SessionCanStartDuringARecording) {
     Pause pause;
     beforeEncoding = pause.hook();
     const std::vector<float> sound = soundOf(30, {{20, 10, 5}});
@@ -293,7 +293,7 @@ TEST_F(LFM3AudioManagerTest, ASessionThatBeginsDuringARecordingIsNotDisturbed) {
     EXPECT_EQ(recognizer.finishLiveTranscription(), textOf({5}));
 }
 
-TEST_F(LFM3AudioManagerTest, ACancelledSessionDoesNotComeBack) {
+TEST_F(LFM3AudioManagerTest, CancelledSessionStaysCancelled) {
     recognizer.startLiveTranscription();
     Pause pause;
     beforeEncoding = pause.hook();
@@ -314,7 +314,7 @@ TEST_F(LFM3AudioManagerTest, ACancelledSessionDoesNotComeBack) {
     EXPECT_EQ(recognizer.finishLiveTranscription(), textOf({5, 6}));
 }
 
-TEST_F(LFM3AudioManagerTest, AFailedPushKeepsTheSessionAndAFailedEndDoesNot) {
+TEST_F(LFM3AudioManagerTest, SessionSurvivesAFailedPushButNotAFailedFinish) {
     recognizer.startLiveTranscription();
     const std::string text = recognizer.appendLiveAudio(soundOf(13, {{2, 2, 5}}));
     EXPECT_EQ(text, " " + textOf({5}));
@@ -338,7 +338,7 @@ TEST_F(LFM3AudioManagerTest, AFailedPushKeepsTheSessionAndAFailedEndDoesNot) {
     EXPECT_EQ(recognizer.transcribe(soundOf(5, {{1, 2, 6}})).text, textOf({6}));
 }
 
-TEST_F(LFM3AudioManagerTest, AModelThatTalksOnAndOnIsCutShort) {
+TEST_F(LFM3AudioManagerTest, LimitsEndlessOutput) {
     isEndless = true;
     EXPECT_EQ(recognizer.transcribe(soundOf(12, {})).tokenCount, 1024);
     const auto words = [](const std::string& text) { return std::count(text.begin(), text.end(), '0'); };

@@ -134,7 +134,7 @@ constexpr auto failure = test::failure<platform::Error>;
 
 } // namespace
 
-TEST_F(LFM3AudioModelsTest, FromTheHubToText) {
+TEST_F(LFM3AudioModelsTest, DownloadsModelsAndTranscribes) {
     server.add("VantorInference/lfm3-audio-2b-coreml", contents);
     LFM3AudioManager recognizer = LFM3AudioManager::downloadAndLoad();
     EXPECT_FALSE(logged("on first use"));
@@ -144,7 +144,7 @@ TEST_F(LFM3AudioModelsTest, FromTheHubToText) {
               "The LFM3-Audio Core AI backend needs macOS 27 / iOS 27 (Core AI); use .coreML");
 }
 
-TEST_F(LFM3AudioModelsTest, ACutOffFileIsFetchedAnew) {
+TEST_F(LFM3AudioModelsTest, DownloadsTruncatedFilesAgain) {
     server.add("VantorInference/lfm3-audio-2b-coreml", contents);
     install();
     files::write(folder / "assets/embed_tokens.f16.bin", "short");
@@ -157,7 +157,7 @@ TEST_F(LFM3AudioModelsTest, ACutOffFileIsFetchedAnew) {
     EXPECT_EQ(transfers(), 2u);
 }
 
-TEST_F(LFM3AudioModelsTest, FunctionsThatLoadLateShareThePackageThatIsInMemory) {
+TEST_F(LFM3AudioModelsTest, DeferredFunctionsShareTheLoadedPackage) {
     install();
     const Path package = folder / "coreml/LFM3-A-C4160-int8b32.mlpackage";
     files::remove(folder / "coreml/LFM3-A-C4160-int8b32.mlmodelc");

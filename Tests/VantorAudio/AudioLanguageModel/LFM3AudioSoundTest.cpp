@@ -29,7 +29,7 @@ std::pair<int, int> open(std::span<const float> mask, float value) {
     return {int(first - mask.begin()), int(last - mask.begin()) - 1};
 }
 
-TEST(LFM3AudioSoundTest, LongRecordingsAreCutWhereTheyAreQuietest) {
+TEST(LFM3AudioSoundTest, SplitsLongRecordingsAtTheQuietestPoint) {
     const auto cuts = [](const std::vector<float>& sound) {
         std::vector<std::size_t> lengths;
         const float* next = sound.data();
@@ -51,7 +51,7 @@ TEST(LFM3AudioSoundTest, LongRecordingsAreCutWhereTheyAreQuietest) {
     EXPECT_EQ(cuts(loud).front(), 27 * 16'000 + 160u);
 }
 
-TEST(LFM3AudioSoundTest, FramesHoldTheLoudnessOfEachPitch) {
+TEST(LFM3AudioSoundTest, FramesHoldTheLoudnessOfEachBand) {
     LFM3AudioLogMel mel;
     const LFM3AudioMelBuffer steady = mel(std::vector<float>(400, 1.0f)), sine = mel(tone(400));
     EXPECT_NEAR(steady.data[0], 1.523, 0.001);
@@ -68,7 +68,7 @@ TEST(LFM3AudioSoundTest, FramesHoldTheLoudnessOfEachPitch) {
     EXPECT_EQ(mel.frames(std::vector<float>(399)).frames, 0);
 }
 
-TEST(LFM3AudioSoundTest, SoundInPiecesGivesTheSameFrames) {
+TEST(LFM3AudioSoundTest, StreamedSoundYieldsTheSameFrames) {
     LFM3AudioLogMel mel;
     for (const std::size_t length : {0, 1, 400, 401, 560, 5000}) {
         const std::vector<float> sound = tone(length);
@@ -85,7 +85,7 @@ TEST(LFM3AudioSoundTest, SoundInPiecesGivesTheSameFrames) {
     }
 }
 
-TEST(LFM3AudioSoundTest, TheEncoderIsToldWhatIsSoundAndWhatItMayLookAt) {
+TEST(LFM3AudioSoundTest, MasksPaddingAndDistantFrames) {
     const auto frames = [](int count, float value = 0) {
         return LFM3AudioMelBuffer{std::vector<float>(std::size_t(128 * count), value), count};
     };

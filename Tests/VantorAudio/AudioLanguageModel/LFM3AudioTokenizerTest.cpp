@@ -46,7 +46,7 @@ TEST_F(LFM3AudioTokenizerTest, MergesPairsByTheirRank) {
     EXPECT_EQ(whole.encode(" ab a"), (Ids{10, 3}));
 }
 
-TEST_F(LFM3AudioTokenizerTest, AddedTokensCountWhereverTheyStand) {
+TEST_F(LFM3AudioTokenizerTest, FindsAddedTokensAnywhere) {
     auto added = tokenizer(R"({"model": {)" + std::string(vocabulary) + R"(},
         "pre_tokenizer": {"pretokenizers": [{"type": "Split", "pattern": {"Regex": "[^b]"}}]},
         "added_tokens": [{"content": "<x", "id": 20}, {"content": "<x>", "id": 21, "special": true},
@@ -62,14 +62,14 @@ TEST_F(LFM3AudioTokenizerTest, AddedTokensCountWhereverTheyStand) {
             << broken;
 }
 
-TEST(LFM3AudioPromptTest, OnlyAMissingLanguageIsNone) {
+TEST(LFM3AudioPromptTest, NamesTheLanguageIfGiven) {
     EXPECT_EQ(LFM3AudioConfig::asrPrompt({}).prefix,
               "<|startoftext|><|im_start|>system\nPerform ASR.<|im_end|>\n<|im_start|>user\n");
     EXPECT_THAT(LFM3AudioConfig::asrPrompt("French").prefix, testing::HasSubstr("\nPerform ASR in French.<"));
     EXPECT_THAT(LFM3AudioConfig::asrPrompt("").prefix, testing::HasSubstr("\nPerform ASR in .<"));
 }
 
-TEST(LFM3AudioPackConfigTest, TheLastStageSaysHowToCall) {
+TEST(LFM3AudioPackConfigTest, PlansCallsFromTheLastStage) {
     const platform::TemporaryFolder folder;
     const platform::Path file = folder / "config.json";
     const std::string text = R"({"hidden_size": 2048, "vocab_size": 9, "head_dim": 64, "cache_len": 4160,

@@ -109,7 +109,7 @@ constexpr auto failure = test::failure<ASRError>;
 
 } // namespace
 
-TEST(CanaryManagerTest, TheTaskStandsInThePrompt) {
+TEST(CanaryManagerTest, PromptDescribesTheTask) {
     EXPECT_EQ(CanaryConfig::promptEnTranscribePnc, englishPrompt);
     EXPECT_THAT(CanaryConfig::makePrompt(german, german, false),
                 ElementsAre(16053, 7, 4, 16, 78, 78, 6, 9, 11, 13));
@@ -123,7 +123,7 @@ TEST(CanaryManagerTest, TheTaskStandsInThePrompt) {
     EXPECT_THROW(CanaryConfig::vadSegmentation(-1), VadError);
 }
 
-TEST(CanaryManagerTest, WritesDownOneWindow) {
+TEST(CanaryManagerTest, TranscribesOneWindow) {
     ScriptedCanary canary;
     canary.answers[0] = {20, 24, 21, 22, 99, 23};
     EXPECT_EQ(CanaryManager(canary.models(), english, english).transcribe(numbered(240'000)), "Hello there.");
@@ -141,7 +141,7 @@ TEST(CanaryManagerTest, WritesDownOneWindow) {
     EXPECT_EQ(CanaryManager(canary.models(), englishPrompt).transcribe(numbered(9)), "");
 }
 
-TEST(CanaryManagerTest, WhatIsNoNumberPassesForNoWord) {
+TEST(CanaryManagerTest, SkipsNaNScores) {
     ScriptedCanary canary;
     canary.answers = {{0, {21, 22}}, {192'000, {-1}}};
     const auto transcribe = [&](std::size_t count) {
@@ -155,7 +155,7 @@ TEST(CanaryManagerTest, WhatIsNoNumberPassesForNoWord) {
                 testing::EndsWith("Canary projection returned no numbers for 2 of 2 tokens"));
 }
 
-TEST(CanaryManagerTest, LongSoundIsHeardInWindowsThatOverlap) {
+TEST(CanaryManagerTest, TranscribesLongSoundInOverlappingWindows) {
     ScriptedCanary canary;
     canary.answers = {{0, {21, 22, 21, 22, 23}}, {192'000, {22, 21, 22, 23, 21}}, {384'000, {22}}};
     EXPECT_EQ(CanaryManager(canary.models(), englishPrompt).transcribe(numbered(432'001)),
@@ -175,7 +175,7 @@ TEST(CanaryManagerTest, LongSoundIsHeardInWindowsThatOverlap) {
         EXPECT_EQ(CanaryManager::mergeTokenStreams(prefix, suffix, 32, 4), expected);
 }
 
-TEST(CanaryManagerTest, SpeechIsHeardInGroupsBetweenPauses) {
+TEST(CanaryManagerTest, GroupsSpeechBetweenPauses) {
     ScriptedCanary canary;
     canary.answers = {{0, {21, 22}}, {224'000, {23}}};
     const CanaryManager recognizer(canary.models(), english, polish);

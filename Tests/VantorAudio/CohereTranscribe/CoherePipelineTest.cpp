@@ -122,7 +122,7 @@ TEST(CoherePipelineTest, TheFrontEndNormalisesEachBand) {
     EXPECT_EQ(mel.compute({}).mel.columns(), 1u);
 }
 
-TEST(CoherePipelineTest, WritesUntilTheEndOrTheLimit) {
+TEST(CoherePipelineTest, StopsAtTheEndOrTheLimit) {
     const struct {
         std::optional<std::int64_t> limit;
         std::vector<std::vector<int>> answers;
@@ -158,7 +158,7 @@ TEST(CoherePipelineTest, WritesUntilTheEndOrTheLimit) {
               "caf\uFFFD");
 }
 
-TEST(CoherePipelineTest, LoopsAreStopped) {
+TEST(CoherePipelineTest, PreventsLoops) {
     ScriptedCohere cohere; // 5, 6, 5, 6, ...
     CoherePipeline::Options options = polish;
     options.noRepeatNgram = 2;
@@ -186,7 +186,7 @@ TEST(CoherePipelineTest, LoopsAreStopped) {
     }
 }
 
-TEST(CoherePipelineTest, LongSoundIsHeardInWindows) {
+TEST(CoherePipelineTest, ProcessesLongSoundInWindows) {
     ScriptedCohere cohere{.answers = {{11, 12, 13, 14, 15}, {12, 13, 14, 15, 16}}};
     const auto result = pipeline.transcribeLong(noise(560'001), cohere.models(), polish);
     EXPECT_THAT(result.tokenIds, ElementsAre(11, 12, 13, 14, 15, 16));
@@ -211,7 +211,7 @@ TEST(CoherePipelineTest, LongSoundIsHeardInWindows) {
         EXPECT_EQ(CoherePipeline::mergeTokenStreams(prefix, suffix, 48, 4), expected);
 }
 
-TEST(CoherePipelineTest, ReadsTheMemorysSizeFromTheDecoder) {
+TEST(CoherePipelineTest, ReadsTheCacheLengthFromTheDecoder) {
     using Constraint = platform::MLMultiArrayConstraint;
     const auto probe = [](const Constraint& cache, Variant variant, std::int64_t mask) {
         scripted::Ports inputs{{"k_cache_0", {}}};

@@ -99,7 +99,7 @@ spans(const DiarizerTimeline& timeline) {
 
 } // namespace
 
-TEST(LSEENDDiarizer, HearsTheSameLiveAndInAWholeRecording) {
+TEST(LSEENDDiarizer, LiveResultsMatchThoseOfAWholeRecording) {
     const auto recording = sound(6, {{1.05, 2.05, low}, {2.55, 4.05, high}});
     const decltype(spans(*LSEENDDiarizer().timeline())) expected{{0, {{11, 21}}}, {1, {{26, 41}}}};
     LSEENDDiarizer diarizer(ScriptedNetwork().model());
@@ -122,7 +122,7 @@ TEST(LSEENDDiarizer, HearsTheSameLiveAndInAWholeRecording) {
     EXPECT_EQ(spans(*diarizer.processComplete(faster, 48000, {})), expected);
 }
 
-TEST(LSEENDFeatureProvider, TakesAFile) {
+TEST(LSEENDFeatureProvider, AcceptsAFile) {
     const platform::TemporaryFolder folder;
     test::writeWave(folder / "a.wav", sound(3, {{1, 2, low}}, 48000), 48000);
     LSEENDFeatureProvider provider(ScriptedNetwork().model()->metadata());
@@ -131,7 +131,7 @@ TEST(LSEENDFeatureProvider, TakesAFile) {
 }
 
 /// Small pieces at another sample rate, as from a microphone, are one signal that doesn't drift.
-TEST(LSEENDDiarizer, StaysInTimeWithAMicrophone) {
+TEST(LSEENDDiarizer, DoesNotDriftWithAMicrophone) {
     LSEENDDiarizer diarizer(ScriptedNetwork().model());
     auto recording = sound(60, {{55.05, 56.05, low}}, 44100);
     recording[1000] = NAN;
@@ -141,7 +141,7 @@ TEST(LSEENDDiarizer, StaysInTimeWithAMicrophone) {
     EXPECT_THAT(spans(*diarizer.timeline())[0], ElementsAre(std::pair(551, 561)));
 }
 
-TEST(LSEENDDiarizer, EndsAStreamWithAllThatWasSaid) {
+TEST(LSEENDDiarizer, FinalizesTheWholeStream) {
     LSEENDDiarizer diarizer(ScriptedNetwork().model());
     EXPECT_FALSE(diarizer.process(std::vector<float>(4000)));
     diarizer.process(std::vector<float>(12000));
@@ -158,11 +158,11 @@ TEST(LSEENDDiarizer, EndsAStreamWithAllThatWasSaid) {
     EXPECT_EQ(diarizer.numFramesProcessed(), 5);
 }
 
-TEST(LSEENDDiarizer, GoesOnAfterAFailure) {
+TEST(LSEENDDiarizer, ContinuesAfterAFailure) {
     ScriptedNetwork network;
     LSEENDDiarizer diarizer(network.model());
     const auto recording = sound(10, {{1.05, 2.05, low}, {2.55, 4.05, high}, {7.05, 8.05, low}});
-    const auto insist = [&](const auto& work) {
+    const auto retryUntilDone = [&](const auto& work) {
         for (;;) try {
                 *network.failsAfter = 2;
                 return work();
@@ -171,19 +171,19 @@ TEST(LSEENDDiarizer, GoesOnAfterAFailure) {
     };
     for (const auto& half : {std::span(recording).first(40'000), std::span(recording).subspan(40'000)}) {
         diarizer.addAudio(half);
-        insist([&] { return diarizer.process(); });
+        retryUntilDone([&] { return diarizer.process(); });
     }
     for (int i = 0; i < 3; ++i) {
         *network.failsAfter = 0;
         EXPECT_THROW(diarizer.finalizeSession(), platform::MLModelError);
     }
-    insist([&] { return diarizer.finalizeSession(); });
+    retryUntilDone([&] { return diarizer.finalizeSession(); });
     const decltype(spans(*diarizer.timeline())) expected{{0, {{11, 21}, {71, 81}}}, {1, {{26, 41}}}};
     EXPECT_EQ(spans(*diarizer.timeline()), expected);
     EXPECT_EQ(diarizer.numFramesProcessed(), 105);
 }
 
-TEST(LSEENDDiarizer, LearnsNames) {
+TEST(LSEENDDiarizer, EnrollsSpeakers) {
     ScriptedNetwork network;
     LSEENDDiarizer diarizer(network.model());
     const auto clip = sound(2, {{0.5, 1.5, high}});
@@ -227,7 +227,7 @@ TEST(LSEENDDiarizer, NeedsAModel) {
     EXPECT_TRUE(diarizer.timeline()->hasSegments());
 }
 
-TEST(LSEENDModel, RefusesWhatItCantUse) {
+TEST(LSEENDModel, RejectsInvalidModels) {
     const platform::Json good = platform::Json::parse(config);
     EXPECT_EQ(LSEENDMetadata::fromJson(good).melFrames(), 105);
     EXPECT_EQ(LSEENDMetadata::fromJson(LSEENDMetadata::fromJson(good).toJson()).melFrames(), 105);
@@ -251,7 +251,7 @@ TEST(LSEENDModel, RefusesWhatItCantUse) {
     ModelHub::setOfflineMode(false);
 }
 
-TEST(LSEENDInput, LeavesTheWarmUpOut) {
+TEST(LSEENDInput, DropsTheWarmUpFrames) {
     const auto metadata = LSEENDMetadata::fromJson(platform::Json::parse(config));
     LSEENDInput input(metadata);
     const std::vector<float> features(105 * 23), mask{0, 0, 0, 1, 1, 1, 1, 1, 1, 1};

@@ -38,7 +38,7 @@ std::vector<float> cores(std::span<const float> samples, double rate, std::size_
 
 } // namespace
 
-TEST(MelChunkStream, GivesTheFramesOfTheWholeRecording) {
+TEST(MelChunkStream, MatchesTheFramesOfTheWholeRecording) {
     for (const double seconds : {0.001, 0.3, 7.77}) {
         const auto samples = sweep(seconds, 16000);
         const auto whole = AudioMelSpectrogram().computeFlatTransposed(samples).mel;
@@ -47,7 +47,7 @@ TEST(MelChunkStream, GivesTheFramesOfTheWholeRecording) {
     }
 }
 
-TEST(MelChunkStream, KeepsTheTimeAtOtherRates) {
+TEST(MelChunkStream, DoesNotDriftAtOtherSampleRates) {
     // At 16 kHz, each piece has a fraction of a sample too many.
     const auto pieces = cores(sweep(60, 44100), 44100, 100), whole = cores(sweep(60, 44100), 44100, 1 << 30);
     EXPECT_EQ(pieces.size(), 6001u * 128);

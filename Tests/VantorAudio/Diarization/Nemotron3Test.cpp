@@ -115,7 +115,7 @@ std::vector<float> sound(double seconds, const std::vector<Turn>& turns) {
 
 } // namespace
 
-TEST(Nemotron3Diarizer, KnowsFourVoicesForAnHour) {
+TEST(Nemotron3Diarizer, RemembersFourVoicesForAnHour) {
     for (const std::string preset : {"efficient", "offline", "fast128"}) {
         SCOPED_TRACE(preset);
         Nemotron3Diarizer diarizer = makeDiarizer(preset);
@@ -157,7 +157,7 @@ TEST(Nemotron3Diarizer, KnowsFourVoicesForAnHour) {
     }
 }
 
-TEST(Nemotron3Diarizer, HearsTheSameLiveAndInAWholeRecording) {
+TEST(Nemotron3Diarizer, LiveResultsMatchThoseOfAWholeRecording) {
     const std::vector<float> samples =
         sound(60, {{1, 5, 2}, {6, 20, 0}, {20, 31, 3}, {40, 45, 2}, {46, 60, 0}});
     for (const std::string preset : {"low", "offline", "fast32-split"}) {
@@ -201,7 +201,7 @@ TEST(Nemotron3Diarizer, WaitsForAWholeChunk) {
     EXPECT_EQ(diarizer.processComplete({}).frameCount, 0);
 }
 
-TEST(Nemotron3Diarizer, LeavesSilentChunksOut) {
+TEST(Nemotron3Diarizer, SkipsSilentChunks) {
     Nemotron3Diarizer diarizer = makeDiarizer("offline");
     const std::vector<float> samples = sound(60, {{1, 59, 2}});
     for (const std::size_t heardFrames : {0, 2720}) {
@@ -216,7 +216,7 @@ TEST(Nemotron3Diarizer, LeavesSilentChunksOut) {
     }
 }
 
-TEST(Nemotron3Diarizer, MakesTurnsOfProbabilities) {
+TEST(Nemotron3Diarizer, ConvertsProbabilitiesToTurns) {
     const std::vector<float> probabilities{0.5f, 0.9f, 0.6f, 0.9f, 0.6f, 0.1f, 0.1f, 0.1f, 0.9f, 0.1f};
     EXPECT_THAT(Nemotron3Diarizer::segments(probabilities, 5, 2, 0.5f, 1, 0),
                 ElementsAre(Nemotron3Segment{1, 0, 2}, Nemotron3Segment{0, 1, 3}, Nemotron3Segment{0, 4, 5}));
@@ -237,7 +237,7 @@ TEST(Nemotron3Config, HasPresets) {
 
 class Nemotron3ModelsTest : public HubTest {};
 
-TEST_F(Nemotron3ModelsTest, OlderWeightsServeUntilTheNewOnesAreWhole) {
+TEST_F(Nemotron3ModelsTest, KeepsOldWeightsUntilTheNewOnesAreComplete) {
     namespace files = platform::files;
     const auto config = *Nemotron3Config::preset("low");
     const std::string model = "monolithic/v2/" + config.modelFileName;

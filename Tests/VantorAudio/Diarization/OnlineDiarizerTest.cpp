@@ -71,7 +71,7 @@ std::vector<std::string> text(const std::vector<TimedSpeakerSegment>& turns) {
 
 } // namespace
 
-TEST(DiarizerManager, KnowsVoicesAgainInTheNextChunkAndCall) {
+TEST(DiarizerManager, RecognisesVoicesAcrossChunksAndCalls) {
     DiarizerManager diarizer({.debugMode = true, .exposeChunkEmbeddings = true});
     EXPECT_THROW(diarizer.performCompleteDiarization({}), DiarizerError);
     diarizer.initialize(soundIsClass());
@@ -118,7 +118,7 @@ TEST(DiarizerManager, EmbedsAClipOfAnyLength) {
     EXPECT_THROW(diarizer.performCompleteDiarization(speech), DiarizerError);
 }
 
-TEST(DiarizerModels, LieInTheFolderOfTheirNameBesideTheGivenOne) {
+TEST(DiarizerModels, AreFoundInOrNextToTheGivenFolder) {
     const platform::TemporaryFolder root;
     platform::files::createFolder(root / "speaker-diarization");
     for (const char* name : {"pyannote_segmentation.mlmodelc", "wespeaker_v2.mlmodelc"})
@@ -131,7 +131,7 @@ TEST(DiarizerModels, LieInTheFolderOfTheirNameBesideTheGivenOne) {
     ModelHub::setOfflineMode(false);
 }
 
-TEST(DiarizerManager, RefusesChunksThatItCantHear) {
+TEST(DiarizerManager, RejectsInvalidChunkLengths) {
     for (const DiarizerConfig& config :
          {DiarizerConfig{.chunkDuration = 11}, DiarizerConfig{.chunkDuration = 0.4f},
           DiarizerConfig{.chunkDuration = NAN}, DiarizerConfig{.chunkDuration = 5, .chunkOverlap = 5},
@@ -163,7 +163,7 @@ TEST(SegmentationProcessor, ReadsPowersetClasses) {
         EXPECT_THROW(SegmentationProcessor::getSegments(sound, unfit, 10), DiarizerError);
 }
 
-TEST(CampPlusEmbedder, ListensToWhatDiffersFromTheMean) {
+TEST(CampPlusEmbedder, SubtractsTheMeanFromTheFeatures) {
     const auto front = [](MLMultiArray features) {
         return makeModel({{"waveform", {{1, 2}}}}, {{"features", {}}}, [=](const auto& input) {
             EXPECT_THAT(input.multiArray("waveform")->toFloats(), ElementsAre(16384, -32768));
@@ -189,7 +189,7 @@ TEST(CampPlusEmbedder, ListensToWhatDiffersFromTheMean) {
     EXPECT_THROW(CampPlusEmbedder({front(broken), network("embedding")}).embed(sound), ASRError);
 }
 
-TEST(CampPlusModels, AreThereOnlyWhenTheyAreWhole) {
+TEST(CampPlusModels, ExistOnlyWhenComplete) {
     const platform::TemporaryFolder folder;
     EXPECT_THROW(CampPlusModels::load(folder.path()), ASRError);
     for (const char* name : {"CamPlusPreprocessor_v2.mlmodelc", "CamPlusPlus_v2.mlmodelc"}) {
@@ -240,7 +240,7 @@ DiarizerModels realModels() {
 /// This diarizer doesn't know the whole recording in advance, so it confuses more than the offline pipeline.
 /// In the fifth meeting, the segmentation takes the end of one voice and a long turn of another for a single
 /// speaker, who then sounds like the first one with the usual threshold of 0.7, but not with 0.65.
-TEST(SlowMeetings, AreHeardChunkByChunk) {
+TEST(SlowMeetings, AreDiarizedChunkByChunk) {
     const DiarizerModels models = realModels();
     const auto speakers = [](const std::vector<DERSpeakerSegment>& turns) {
         std::set<std::string> names;

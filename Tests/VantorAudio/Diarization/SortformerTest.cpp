@@ -121,7 +121,7 @@ TEST(SlowSortformerDiarizer, TellsSpeakersApartInWholeRecordings) {
     }
 }
 
-TEST(SortformerDiarizer, GoesOnAfterAFailure) {
+TEST(SortformerDiarizer, ContinuesAfterAFailure) {
     const Json expected = expectedResults();
     const std::vector<float> samples = recording("two-short.flac");
     int predictions = 0;
@@ -129,7 +129,7 @@ TEST(SortformerDiarizer, GoesOnAfterAFailure) {
         if (++predictions % 7 == 0)
             throw platform::MLModelError(platform::MLModelError::Reason::unsupported, "");
     });
-    const auto insist = [](const auto& work) {
+    const auto retryUntilDone = [](const auto& work) {
         for (;;) try {
                 return work();
             } catch (const platform::MLModelError&) {
@@ -137,9 +137,9 @@ TEST(SortformerDiarizer, GoesOnAfterAFailure) {
     };
     for (std::size_t start = 0; start < samples.size(); start += 48000) {
         diarizer->addAudio(std::span(samples).subspan(start, 48000));
-        insist([&] { return diarizer->process(); });
+        retryUntilDone([&] { return diarizer->process(); });
     }
-    EXPECT_TRUE(insist([&] { return diarizer->finalizeSession(); }));
+    EXPECT_TRUE(retryUntilDone([&] { return diarizer->finalizeSession(); }));
     EXPECT_GT(predictions, 63);
     expectAsTrained(*diarizer->timeline(), platform::JsonRecord(*expected.find("two-short.flac")));
 
@@ -148,7 +148,7 @@ TEST(SortformerDiarizer, GoesOnAfterAFailure) {
     EXPECT_EQ(diarizer->numFramesProcessed(), 376);
 }
 
-TEST(SlowSortformerDiarizer, LearnsNames) {
+TEST(SlowSortformerDiarizer, EnrollsSpeakers) {
     const std::vector<float> samples = recording("two-short.flac"); // speakers A, B, A, B
     const auto diarizer = makeDiarizer();
     stream(*diarizer, part(samples, 0, 5), 16000);
@@ -190,7 +190,7 @@ TEST(SlowSortformerDiarizer, LearnsNames) {
     EXPECT_EQ(diarizer->numFramesProcessed(), 26);
 }
 
-TEST(SortformerDiarizer, NeedsAModelWhenThereIsSomethingToHear) {
+TEST(SortformerDiarizer, NeedsAModelOnceThereIsEnoughAudio) {
     SortformerDiarizer diarizer;
     EXPECT_FALSE(diarizer.process(std::vector<float>(16679)));
     EXPECT_THROW(diarizer.process(std::vector<float>(1)), SortformerError);
@@ -198,7 +198,7 @@ TEST(SortformerDiarizer, NeedsAModelWhenThereIsSomethingToHear) {
     EXPECT_THROW(diarizer.processComplete({}, {}, {}), SortformerError);
 }
 
-TEST(SortformerConfig, CorrectsLengthsThatDontWorkTogether) {
+TEST(SortformerConfig, CorrectsInconsistentLengths) {
     const auto corrected = [](std::int64_t chunk, std::int64_t fifo, std::int64_t period, std::int64_t cache,
                               std::int64_t silence) {
         SortformerConfig config;
@@ -239,7 +239,7 @@ TEST(SortformerStateUpdater, MovesFramesFromTheQueueToTheCache) {
         EXPECT_EQ(state.spkcachePreds->at(4 * frame), frame < 176 ? 0.9f : 0) << frame;
 }
 
-TEST(SortformerSpeakerStitcher, FindsWhoIsWho) {
+TEST(SortformerSpeakerStitcher, MatchesSpeakersAcrossWindows) {
     const std::vector<float> global{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0},
         window{0, 1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0}; // their order here is 1, 2, 0
     EXPECT_THAT(SortformerSpeakerStitcher::alignment(global, window, 3, 4), ElementsAre(2, 0, 1, 3));

@@ -30,7 +30,7 @@ std::vector<float> speech(std::size_t frames, const Spans& runs) {
 
 } // namespace
 
-TEST(DiarizerTimeline, MakesSegmentsOfRuns) {
+TEST(DiarizerTimeline, ConvertsRunsToSegments) {
     const auto config = [](int onsetPad, int offsetPad, int minOn, int minOff) {
         DiarizerTimelineConfig settings;
         settings.onsetPadFrames = onsetPad;
@@ -89,7 +89,7 @@ TEST(DiarizerTimeline, TheTentativeTailIsReplacedByTheNextChunk) {
     EXPECT_FLOAT_EQ(speaker->speechDuration(), 0.24f);
 }
 
-TEST(DiarizerTimeline, GoesOnAfterItsEndWithoutRepeatingASegment) {
+TEST(DiarizerTimeline, ContinuesAfterItsEndWithoutRepeatingASegment) {
     DiarizerTimeline timeline{DiarizerTimelineConfig{}};
     timeline.addPredictions({0.1f, 0.9f, 0.9f}, {});
     timeline.finalize();
@@ -121,7 +121,7 @@ TEST(DiarizerTimeline, KeepsTheNewestProbabilities) {
     EXPECT_THROW(DiarizerTimeline(DiarizerTimelineConfig::defaults(0, 0.1f)), std::invalid_argument);
 }
 
-TEST(DiarizerTimeline, ReturnsToASnapshot) {
+TEST(DiarizerTimeline, RestoresASnapshot) {
     DiarizerTimeline timeline(DiarizerTimelineConfig::defaults(3, 0.1f));
     const auto anna = timeline.upsertSpeaker("Anna");
     timeline.addPredictions({0.1f, 0.1f, 0.9f, 0.1f, 0.1f, 0.1f}, {});
@@ -175,7 +175,7 @@ TEST(DiarizerSegment, JoinsAndCompares) {
     EXPECT_THROW(DiarizerSegment::ofTimes(0, NAN, 1, true, 0.08f), std::invalid_argument);
 }
 
-TEST(DiarizerSpeaker, KeepsTwoLists) {
+TEST(DiarizerSpeaker, KeepsFinalizedAndTentativeSegments) {
     DiarizerSpeaker speaker(2);
     speaker.append({2, 0, 4, true, 0.5f});
     speaker.append({2, 5, 6, true, 0.5f});

@@ -14,7 +14,7 @@ using testing::SizeIs;
 namespace {
 
 /// Subtracts the reference from the microphone's sound. Its output lags by 256 samples, which are its state.
-struct Echoless {
+struct SubtractingNetwork {
     std::atomic<int> calls = 0;
     std::atomic<int> failingCall = -1;
 
@@ -44,8 +44,8 @@ std::vector<float> ramp(std::size_t count) {
     return samples;
 }
 
-TEST(LocalVqeTest, WhatComesOutLinesUpWithWhatWentIn) {
-    Echoless network;
+TEST(LocalVqeTest, OutputIsAlignedWithTheInput) {
+    SubtractingNetwork network;
     for (const auto chunk : {LocalVqeChunk::realtime16ms, LocalVqeChunk::batch256ms}) {
         const std::int64_t samples = chunk == LocalVqeChunk::realtime16ms ? 256 : 4096;
         const LocalVqeManager enhancer({.chunk = chunk}, network.model(samples));
@@ -71,8 +71,8 @@ TEST(LocalVqeTest, WhatComesOutLinesUpWithWhatWentIn) {
     EXPECT_THROW(LocalVqeStream(network.model(512), 256), LocalVqeError);
 }
 
-TEST(LocalVqeTest, AFailureEndsTheClipAndNothingElse) {
-    Echoless network;
+TEST(LocalVqeTest, AFailureEndsOnlyTheCurrentClip) {
+    SubtractingNetwork network;
     LocalVqeStream stream(network.model(256), 256);
     const std::vector<float> sound = ramp(512), silence(512);
     stream.enhance(sound, silence);

@@ -40,7 +40,7 @@ TEST(ANEMemory, RowsArePadded) {
                   ANEMemoryError::Case::invalidShape);
 }
 
-TEST(ANEMemory, HalvesKeepTheirPlaceInPaddedRows) {
+TEST(ANEMemory, ConvertsPaddedRowsToHalfPrecision) {
     const MLMultiArray array = counted({1, 3, 100});
     const MLMultiArray halves = convertToFloat16(array);
     for (const std::int64_t row : {0, 1, 2})
@@ -49,7 +49,7 @@ TEST(ANEMemory, HalvesKeepTheirPlaceInPaddedRows) {
     EXPECT_EQ(failure([&] { convertToFloat16(halves); }), ANEMemoryError::Case::unsupportedDataType);
 }
 
-TEST(ANEMemory, CopiesByElementWhateverThePadding) {
+TEST(ANEMemory, CopiesElementsRegardlessOfPadding) {
     std::vector<float> values(10);
     std::iota(values.begin(), values.end(), 1);
     const MLMultiArray array = createAlignedArray({4, 5}, MLMultiArrayDataType::float32);

@@ -61,7 +61,7 @@ TEST(AudioConverter, ResamplesArraysAndFilesAlike) {
     EXPECT_THROW(converter.resample({3, 4}, 0), AudioConverterError);
 }
 
-TEST(AudioConverter, ManyChannelsBecomeTheirMean) {
+TEST(AudioConverter, AveragesChannels) {
     AVAudioPCMBuffer buffer(AVAudioFormat::standard(48000, 3), 7);
     buffer.setFrameLength(7);
     for (std::size_t i = 0; i < 7; ++i)
@@ -76,7 +76,7 @@ TEST(AudioConverter, ManyChannelsBecomeTheirMean) {
     EXPECT_THAT(AudioConverter().resampleBuffer(stereo), ElementsAre(0, 0.5));
 }
 
-TEST(AudioWAV, CutsAndLimitsSamples) {
+TEST(AudioWAV, ClipsSamples) {
     const std::string wav = AudioWAV::data(std::vector{0.5f, -2.0f, 1.5f}, 16000, false);
     EXPECT_EQ(wav.size(), 50u);
     EXPECT_EQ(wav[4], 42);
@@ -112,7 +112,7 @@ TEST(PcmWavLayout, FindsTheSamplesBetweenOtherChunks) {
     EXPECT_EQ(PcmWavLayout::parse(wav.substr(0, 44), wav.size(), 16000), (PcmWavLayout{44, 4}));
 }
 
-TEST(AudioSampleSource, CopiesWhatThereIs) {
+TEST(AudioSampleSource, CopiesAvailableSamples) {
     std::vector<float> samples(100);
     for (std::size_t i = 0; i < 100; ++i) samples[i] = float(i) / 2;
     samples[99] = NAN;
@@ -130,7 +130,7 @@ TEST(AudioSampleSource, CopiesWhatThereIs) {
     }
 }
 
-TEST(AudioSourceFactory, ReadsWhatFitsAndConvertsTheRestWithoutLeftovers) {
+TEST(AudioSourceFactory, ReadsSuitableFilesInPlaceAndConvertsOthers) {
     const platform::TemporaryFolder folder, temporary;
     const test::ScopedEnvironment variable("TMPDIR", temporary.path().string());
     const auto samples = tone(16000, 1.5);

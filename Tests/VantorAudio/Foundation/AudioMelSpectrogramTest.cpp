@@ -26,7 +26,7 @@ std::span<const float> frameOf(const AudioMelSpectrogram::Flat& flat, std::size_
 
 } // namespace
 
-TEST(AudioMelSpectrogram, KnownSoundsHaveKnownLoudness) {
+TEST(AudioMelSpectrogram, MatchesReferenceValues) {
     AudioMelSpectrogram mel;
     EXPECT_NEAR(mel.getFilterbank()(0, 1), 0.0283775, 1e-6);
     EXPECT_EQ(mel.getFilterbank()(0, 2), 0);
@@ -79,7 +79,7 @@ TEST(AudioMelSpectrogram, ChunksContinueTheStream) {
     for (std::size_t i = 0; i < 128; ++i) EXPECT_NEAR(frameOf(whole, 15)[i], frameOf(second, 5)[i], 1e-4);
 }
 
-TEST(AudioMelSpectrogram, OneBrokenSampleSpoilsNothing) {
+TEST(AudioMelSpectrogram, TreatsInvalidSamplesAsSilence) {
     AudioMelSpectrogram mel;
     std::vector<float> sound = tone(3200), broken = sound;
     for (const auto& [place, heard, given] :

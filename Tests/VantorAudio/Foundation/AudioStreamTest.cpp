@@ -46,7 +46,7 @@ std::vector<Chunk> chunksOf(AudioStream& stream) {
 
 } // namespace
 
-TEST(AudioStream, BeginsAsAsked) {
+TEST(AudioStream, FollowsTheStartupStrategy) {
     AudioStream silent(slow(Startup::startSilent));
     silent.write(run(1, 5));
     EXPECT_THAT(chunksOf(silent), ElementsAre(Chunk{joined(std::vector<float>(5), run(1, 5)), -0.5}));
@@ -56,7 +56,7 @@ TEST(AudioStream, BeginsAsAsked) {
     EXPECT_THAT(chunksOf(growing), ElementsAre(Chunk{run(1, 5), 0}, Chunk{run(1, 10), 0}));
 }
 
-TEST(AudioStream, ASlowReaderMissesOrGetsTheMostRecent) {
+TEST(AudioStream, FollowsTheChunkingStrategy) {
     AudioStream all(slow(Startup::waitForFullChunk));
     all.write(run(1, 25));
     EXPECT_THAT(chunksOf(all), ElementsAre(Chunk{run(11, 20), 1}, Chunk{run(16, 25), 1.5}));
@@ -65,7 +65,7 @@ TEST(AudioStream, ASlowReaderMissesOrGetsTheMostRecent) {
     EXPECT_THAT(chunksOf(recent), ElementsAre(Chunk{run(16, 25), 1.5}));
 }
 
-TEST(AudioStream, TimesMakeGapsAndOverlaps) {
+TEST(AudioStream, TimestampsCreateGapsAndOverlaps) {
     AudioStream late(slow(Startup::waitForFullChunk));
     late.write(run(1, 5));
     late.write(run(6, 8), 1.0);
@@ -133,7 +133,7 @@ TEST(AudioStream, DeliversToItsCallback) {
     EXPECT_GE(chunks, 1);
 }
 
-TEST(AudioStream, RefusesSizesThatDontFit) {
+TEST(AudioStream, RejectsInvalidSizes) {
     const auto failure = [](double duration, double skip, std::optional<double> capacity) {
         try {
             AudioStream({.chunkDuration = duration, .chunkSkip = skip, .bufferCapacitySeconds = capacity});
@@ -151,7 +151,7 @@ TEST(AudioStream, RefusesSizesThatDontFit) {
     EXPECT_EQ(failure(1, 0.5, {}), std::nullopt);
 }
 
-TEST(AudioBuffer, HandsOutTheOldestFirst) {
+TEST(AudioBuffer, ReturnsTheOldestSamplesFirst) {
     AudioBuffer buffer(4);
     buffer.append(run(1, 3));
     EXPECT_THROW(buffer.append(run(4, 5)), AudioStreamError);

@@ -38,7 +38,7 @@ TEST(AppLogger, WarningsReachStandardErrorToo) {
                             "com.vantorinference/ModelHub/loud", "com.vantorinference/ModelHub/only logged"));
 }
 
-TEST(AudioValidation, NamesEachIssue) {
+TEST(AudioValidation, ReportsEachIssue) {
     const auto validate = [](std::size_t count, float value) {
         return AudioValidation::validateAudio(std::vector<float>(count, value));
     };

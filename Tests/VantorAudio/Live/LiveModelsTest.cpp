@@ -113,7 +113,7 @@ const std::vector<Case> cases{
     {"parakeet-unified-640ms", {"mel", "h_in", "encoder_step", "decoder_step"}},
     {"parakeet-unified-offline-15s", {"mel", "h_in", "encoder_step"}}};
 
-std::string hear(StreamingAsrManager& recognizer) {
+std::string recognise(StreamingAsrManager& recognizer) {
     recognizer.appendAudio(bufferOf(std::vector<float>(32000)));
     const std::string text = recognizer.finish();
     recognizer.reset();
@@ -143,7 +143,7 @@ private:
     std::optional<test::ScopedEnvironment> data_;
 };
 
-TEST_F(LiveModels, OfOtherSizesAreRefusedByNameAndTheOldOnesServeOn) {
+TEST_F(LiveModels, WrongSizesAreRejectedAndOldModelsKept) {
     for (const auto& [name, inputs] : cases) {
         SCOPED_TRACE(name);
         const StreamingModelVariant& variant = *StreamingModelVariant::of(name);
@@ -151,23 +151,23 @@ TEST_F(LiveModels, OfOtherSizesAreRefusedByNameAndTheOldOnesServeOn) {
         useRoot(name);
         publish(variant.repo, Release(variant, "old").files);
         recognizer->loadModels();
-        EXPECT_EQ(hear(*recognizer), "old");
+        EXPECT_EQ(recognise(*recognizer), "old");
         char commit = 'b';
         for (const std::string& input : inputs) {
             useRoot(name + input);
             publish(variant.repo, Release(variant, "bad", input).files, commit++);
             EXPECT_THAT(test::failure<AsrModelsError>([&] { recognizer->loadModels(); }),
                         HasSubstr(".mlmodelc has no input " + input + " of shape ["));
-            EXPECT_EQ(hear(*recognizer), "old") << input;
+            EXPECT_EQ(recognise(*recognizer), "old") << input;
         }
         // A release that fits replaces the present one.
         publish(variant.repo, Release(variant, "new").files, commit);
         recognizer->loadModels();
-        EXPECT_EQ(hear(*recognizer), "new");
+        EXPECT_EQ(recognise(*recognizer), "new");
     }
 }
 
-TEST_F(LiveModels, AreMendedWhicheverFileIsDamaged) {
+TEST_F(LiveModels, AreRepairedWhicheverFileIsDamaged) {
     useRoot("data");
     const StreamingModelVariant& variant = *StreamingModelVariant::of("nemotron-560ms");
     const auto recognizer = variant.createManager();
@@ -189,7 +189,7 @@ TEST_F(LiveModels, AreMendedWhicheverFileIsDamaged) {
     ModelHub::setOfflineMode(false);
 }
 
-TEST_F(LiveModels, ThatAreOnTheirWayHoldNobodyUp) {
+TEST_F(LiveModels, DownloadsDoNotBlockRecognition) {
     for (const auto& [name, inputs] : cases) {
         SCOPED_TRACE(name);
         const StreamingModelVariant& variant = *StreamingModelVariant::of(name);
@@ -203,7 +203,7 @@ TEST_F(LiveModels, ThatAreOnTheirWayHoldNobodyUp) {
         const std::size_t asked = server.hub.requests().size();
         const platform::Task<> loading([&] { recognizer->loadModels(); });
         ASSERT_TRUE(server.hub.waitForRequests(asked + 1));
-        EXPECT_EQ(hear(*recognizer), "old");
+        EXPECT_EQ(recognise(*recognizer), "old");
         EXPECT_FALSE(loading.isFinished());
         recognizer->cleanup();
         EXPECT_THROW(loading.value(), platform::CancellationError);
@@ -218,7 +218,7 @@ TEST_F(LiveModels, ThatAreOnTheirWayHoldNobodyUp) {
     EXPECT_THROW(loading.value(), platform::CancellationError);
 }
 
-TEST_F(LiveModels, OfOneSourceDontHoldUpTheOther) {
+TEST_F(LiveModels, SourcesDoNotBlockEachOther) {
     useRoot("data");
     stallHub();
     SlidingWindowAsrSession session;
@@ -241,10 +241,10 @@ TEST_F(LiveModels, OfOneSourceDontHoldUpTheOther) {
     server.hub.meddle({});
     const StreamingModelVariant& variant = *StreamingModelVariant::of("parakeet-eou-320ms");
     publish(variant.repo, Release(variant, "word").files);
-    EXPECT_EQ(hear(*session.createEngine(variant, AudioSource::microphone)), "word");
+    EXPECT_EQ(recognise(*session.createEngine(variant, AudioSource::microphone)), "word");
 }
 
-TEST_F(LiveModels, OfAnotherRecogniserHearTheClearestWords) {
+TEST_F(LiveModels, RecogniseWordsWithNetworksOfAnotherKind) {
     const UnifiedModelFamily family;
     Contents models;
     for (const auto& [name, source] :

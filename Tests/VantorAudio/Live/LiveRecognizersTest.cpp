@@ -26,7 +26,7 @@ StreamingEouModels eouModels(ScriptedLiveNetworks& networks, StreamingChunkSize 
     return {
         {{},
          [&networks, shape](const auto& input, const auto*, const auto&) {
-             networks.mayFail();
+             networks.failRandomly();
              ++networks.encoderRuns;
              const Array mel = *input.multiArray("audio_signal"),
                          length = *input.multiArray("cache_last_channel_len");
@@ -55,7 +55,7 @@ StreamingNemotronModels nemotronModels(ScriptedLiveNetworks& networks,
     return {config,
             {{},
              [&networks, config](const auto& input, const auto*, const auto&) {
-                 networks.mayFail();
+                 networks.failRandomly();
                  ++networks.encoderRuns;
                  const Array mel = *input.multiArray("mel"), length = *input.multiArray("cache_len");
                  EXPECT_EQ(mel.shape(), (Array::Shape{1, 128, config.totalMelFrames}));
@@ -73,7 +73,7 @@ StreamingNemotronModels nemotronModels(ScriptedLiveNetworks& networks,
                               .encoderStep = "encoder",
                               .decoderStep = "decoder",
                               .decoderOutput = "decoder_out",
-                              .choice = "logits"},
+                              .jointOutput = "logits"},
                              1024, 1025),
             ScriptedLiveNetworks::vocabulary()};
 }
@@ -81,7 +81,7 @@ StreamingNemotronModels nemotronModels(ScriptedLiveNetworks& networks,
 UnifiedModels unifiedModels(ScriptedLiveNetworks& networks, std::int64_t windowSamples) {
     return {{{},
              [&networks, windowSamples](const auto& input, const auto*, const auto&) {
-                 networks.mayFail();
+                 networks.failRandomly();
                  ++networks.encoderRuns;
                  const Array mel = *input.multiArray("mel");
                  const int length = int((*input.multiArray("mel_length"))[0]);
@@ -104,7 +104,7 @@ NemotronStreamingConfig nemotronConfig() {
 }
 
 /// Feeds the sound in pieces of random length, decodes now and then, and retries after failures.
-std::string hear(StreamingAsrManager& recognizer, std::span<const float> samples, int longestPiece) {
+std::string recognise(StreamingAsrManager& recognizer, std::span<const float> samples, int longestPiece) {
     std::mt19937 random{5};
     while (!samples.empty()) {
         const std::size_t count = std::min<std::size_t>(samples.size(), random() % std::size_t(longestPiece));
@@ -159,7 +159,7 @@ std::vector<Subject> subjects(ScriptedLiveNetworks& networks) {
 
 } // namespace
 
-TEST(LiveRecognizers, LoseNothingAndHearNothingTwice) {
+TEST(LiveRecognizers, RecogniseEachWordExactlyOnce) {
     ScriptedLiveNetworks networks;
     const std::string expected = ScriptedLiveNetworks::words(clickFrames.size());
     for (const Subject& subject : subjects(networks)) {
@@ -167,7 +167,7 @@ TEST(LiveRecognizers, LoseNothingAndHearNothingTwice) {
         // All at once, with no processing before the end; then in pieces; then with failures.
         for (const auto& [piece, failureRate] : {std::pair(10'000'000, 0.0), {30'000, 0.0}, {9000, 0.02}}) {
             networks.failureRate = failureRate;
-            EXPECT_EQ(hear(*subject.recognizer, sound, piece), expected) << piece;
+            EXPECT_EQ(recognise(*subject.recognizer, sound, piece), expected) << piece;
             networks.failureRate = 0;
             if (subject.frames) {
                 EXPECT_EQ(subject.frames(), clickFrames);
@@ -183,7 +183,7 @@ TEST(LiveRecognizers, LoseNothingAndHearNothingTwice) {
     }
 }
 
-TEST(LiveRecognizers, TakeSoundWhileTheyDecode) {
+TEST(LiveRecognizers, AcceptSoundWhileDecoding) {
     ScriptedLiveNetworks networks;
     for (const Subject& subject : subjects(networks)) {
         StreamingAsrManager& recognizer = *subject.recognizer;
@@ -219,7 +219,7 @@ TEST(LiveRecognizers, KeepTheSoundOfACancelledCall) {
     EXPECT_EQ(recognizer.finish(), "") << "kept sound without models";
 }
 
-TEST(StreamingEouAsrManager, TellsWhenTokensBeganAndWhenTheSpeakerWasDone) {
+TEST(StreamingEouAsrManager, ReportsTimesOfTokensAndEndsOfUtterances) {
     for (const auto& [size, confirmedAt] : {std::pair(StreamingChunkSize::ms160, 1360),
                                             {StreamingChunkSize::ms320, 1600},
                                             {StreamingChunkSize::ms1280, 2560}}) {
@@ -258,7 +258,7 @@ TEST(StreamingEouAsrManager, TellsWhenTokensBeganAndWhenTheSpeakerWasDone) {
     EXPECT_EQ(networks.encoderRuns, 4);
 }
 
-TEST(StreamingNemotronAsrManager, TimesItsTokensAndShowsItsFrames) {
+TEST(StreamingNemotronAsrManager, ReportsTokenTimesAndEncoderOutput) {
     ScriptedLiveNetworks networks;
     StreamingNemotronAsrManager recognizer;
     EXPECT_EQ(recognizer.displayName(), "Nemotron 0.6B (2240ms)");
@@ -307,7 +307,7 @@ TEST(StreamingNemotronAsrManager, TimesItsTokensAndShowsItsFrames) {
     }
 }
 
-TEST(StreamingUnifiedAsrManager, HearsAgainAfterManyFailures) {
+TEST(StreamingUnifiedAsrManager, RecoversAfterManyFailures) {
     ScriptedLiveNetworks networks;
     const UnifiedConfig config;
     StreamingUnifiedAsrManager recognizer(config);
@@ -325,7 +325,7 @@ TEST(StreamingUnifiedAsrManager, HearsAgainAfterManyFailures) {
     EXPECT_EQ(recognizer.finish(), "w1 w2");
 }
 
-TEST(StreamingUnifiedAsrManager, LetsTheVocabularyReadFinishedSegments) {
+TEST(StreamingUnifiedAsrManager, PassesFinishedSegmentsToTheVocabulary) {
     ScriptedLiveNetworks networks;
     const UnifiedConfig config;
     StreamingUnifiedAsrManager recognizer(config);
@@ -400,7 +400,7 @@ TEST(UnifiedConfig, PlansItsWindows) {
     EXPECT_THAT(layout.chunkStarts(960000), ElementsAre(0, 207360, 414720, 622080, 829440));
 }
 
-TEST(StreamingModelVariant, NamesElevenRecognizers) {
+TEST(StreamingModelVariant, OffersElevenRecognizers) {
     EXPECT_EQ(StreamingModelVariant::allCases().size(), 11u);
     for (const StreamingModelVariant& variant : StreamingModelVariant::allCases()) {
         const auto recognizer = variant.createManager();

@@ -11,7 +11,7 @@
 using namespace vantor;
 using Kind = CommitReason::Kind;
 
-TEST(PunctuationCommitLayer, CommitsWhatIsFinished) {
+TEST(PunctuationCommitLayer, CommitsFinishedSentences) {
     struct Case {
         std::vector<const char*> partials; ///< null is an end of utterance
         const char *committed, *ghost, *total;
@@ -56,7 +56,7 @@ TEST(PunctuationCommitLayer, CommitsAfterAPause) {
     EXPECT_EQ(updates.next()->totalText, "");
 }
 
-TEST(PunctuationCommitLayer, MayEndInItsCallback) {
+TEST(PunctuationCommitLayer, CanBeDestroyedInItsCallback) {
     for (const char* partial : {"Done.", "after a pause"}) {
         platform::Stream<bool> ended;
         auto layer = std::make_unique<PunctuationCommitLayer>(

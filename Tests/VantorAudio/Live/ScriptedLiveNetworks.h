@@ -20,7 +20,7 @@ public:
     int encoderRuns = 0, failures = 0;
     bool endsUtterance = false; ///< during silence
 
-    void mayFail() {
+    void failRandomly() {
         if (std::uniform_real_distribution(0.0, 1.0)(random_) < failureRate && ++failures)
             throw std::runtime_error("broken");
     }
@@ -47,7 +47,7 @@ public:
         return {
             {{},
              [this, names, features, blankId](const auto& input, const auto*, const auto&) {
-                 mayFail();
+                 failRandomly();
                  const Array hidden = *input.multiArray("h_in"), cell = *input.multiArray("c_in");
                  const int heard = int(hidden[0]);
                  EXPECT_EQ((*input.multiArray(names.tokenLength))[0], 1);
@@ -61,7 +61,7 @@ public:
                  return features({{names.decoderOutput, step}, {"h_out", nextHidden}, {"c_out", nextCell}});
              }},
             {{}, [this, names, features, blankId, tokens](const auto& input, const auto*, const auto&) {
-                 mayFail();
+                 failRandomly();
                  const Array frame = *input.multiArray(names.encoderStep);
                  const int heard = int((*input.multiArray(names.decoderStep))[0]);
                  int choice = blankId;
@@ -72,11 +72,11 @@ public:
                      choice = 1024;
                  }
                  if (tokens == 0)
-                     return features({{names.choice, Array::ofInts({1}, {choice})},
+                     return features({{names.jointOutput, Array::ofInts({1}, {choice})},
                                       {"token_prob", Array::ofFloats({1}, {0.75f})}});
                  Array scores({1, 1, 1, tokens}, scripted::float32);
                  scores.set(choice, 3);
-                 return features({{names.choice, scores}});
+                 return features({{names.jointOutput, scores}});
              }}};
     }
 

@@ -37,7 +37,7 @@ TEST(SlidingWindowAsrSession, ServesSeveralSourcesWithOneModelSet) {
     EXPECT_EQ(session.getStream(AudioSource::microphone), nullptr);
 }
 
-TEST(SlidingWindowAsrManager, HearsTheFirstWordOnce) {
+TEST(SlidingWindowAsrManager, RecognisesTheFirstWordOnce) {
     // The first window ends after "Please".
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(models());
@@ -47,7 +47,7 @@ TEST(SlidingWindowAsrManager, HearsTheFirstWordOnce) {
     EXPECT_EQ(recognizer.finish(), spoken("en-report.wav"));
 }
 
-TEST(SlidingWindowAsrManager, PutsTheUsersTermsIntoTheLiveText) {
+TEST(SlidingWindowAsrManager, AppliesTheVocabularyToTheLiveText) {
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(models());
     CustomVocabularyContext vocabulary;

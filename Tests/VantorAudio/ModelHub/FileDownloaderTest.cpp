@@ -41,13 +41,13 @@ protected:
             return error.what();
         }
     }
-    void havePartial(const std::string& content, const std::string& tag) {
+    void writePartial(const std::string& content, const std::string& tag) {
         files::write(partial, content);
         files::write(validator, tag);
     }
 };
 
-TEST_F(FileDownloader, GoesOnWhereItStopped) {
+TEST_F(FileDownloader, ResumesAfterAnInterruption) {
     const std::vector<std::pair<std::string, std::string>> tag{{"ETag", "\"v1\""}};
     server.hub.inTurn("/model.bin",
                       {{.headers = tag, .body = bytes, .cutAfter = 500}, {.headers = tag, .body = bytes}});
@@ -62,8 +62,8 @@ TEST_F(FileDownloader, GoesOnWhereItStopped) {
     EXPECT_FALSE(files::exists(validator));
 }
 
-TEST_F(FileDownloader, StartsOverWhenTheFileIsAnotherOne) {
-    havePartial(std::string(500, 'x'), "\"old\"");
+TEST_F(FileDownloader, StartsOverIfTheFileHasChanged) {
+    writePartial(std::string(500, 'x'), "\"old\"");
     server.hub.on("/model.bin", {.headers = {{"ETag", "\"new\""}}, .body = bytes});
     EXPECT_EQ(download(), bytes);
     EXPECT_EQ(requests.size(), 1u);
@@ -74,22 +74,22 @@ TEST_F(FileDownloader, StartsOverWhenTheFileIsAnotherOne) {
     EXPECT_EQ(requests.at(0).header("range"), "");
 }
 
-TEST_F(FileDownloader, ACompletePartNeedsNoRequest) {
-    havePartial(bytes, "\"v1\"");
+TEST_F(FileDownloader, ACompletePartialFileNeedsNoRequest) {
+    writePartial(bytes, "\"v1\"");
     EXPECT_EQ(download(), bytes);
     EXPECT_TRUE(requests.empty());
-    havePartial(bytes + "more", "\"v1\"");
+    writePartial(bytes + "more", "\"v1\"");
     server.hub.on("/model.bin", {.body = bytes});
     EXPECT_EQ(download(), bytes);
     EXPECT_EQ(requests.at(0).header("range"), "");
 }
 
-TEST_F(FileDownloader, RefusesAnotherRangeThanAskedFor) {
+TEST_F(FileDownloader, RejectsWrongRanges) {
     options.expectedSize = 0; // no size to reveal the mistake
     const test::HttpServer::Answer wrongPart{
         .status = 206, .headers = {{"Content-Range", "bytes 400-999/1000"}}, .body = bytes.substr(400)};
     for (const auto& refused : {wrongPart, test::HttpServer::Answer{.status = 416}}) {
-        havePartial(bytes.substr(0, 500), "\"v1\"");
+        writePartial(bytes.substr(0, 500), "\"v1\"");
         server.hub.inTurn("/model.bin", {refused, {.body = bytes}});
         EXPECT_EQ(download(), bytes);
         EXPECT_EQ(requests.at(0).header("range"), "bytes=500-");
@@ -98,7 +98,7 @@ TEST_F(FileDownloader, RefusesAnotherRangeThanAskedFor) {
 }
 
 TEST_F(FileDownloader, AnInterruptionNeverLeavesOldBytesUnderANewValidator) {
-    havePartial(std::string(700, 'x'), "\"old\"");
+    writePartial(std::string(700, 'x'), "\"old\"");
     server.hub.on("/model.bin", {.headers = {{"ETag", "\"new\""}}, .body = bytes, .cutAfter = 300});
     options.maxAttempts = 1;
     EXPECT_THROW(download(), platform::HttpError);
@@ -106,7 +106,7 @@ TEST_F(FileDownloader, AnInterruptionNeverLeavesOldBytesUnderANewValidator) {
     EXPECT_EQ(files::read(validator), "\"new\"");
 }
 
-TEST_F(FileDownloader, WeakTagsAreNoValidators) {
+TEST_F(FileDownloader, IgnoresWeakETags) {
     options.maxAttempts = 1;
     server.hub.on(
         "/model.bin",
@@ -115,7 +115,7 @@ TEST_F(FileDownloader, WeakTagsAreNoValidators) {
     EXPECT_EQ(files::read(validator), "yesterday");
 }
 
-TEST_F(FileDownloader, RefusesWhatCannotBeTheFile) {
+TEST_F(FileDownloader, RejectsInvalidContent) {
     const struct {
         test::HttpServer::Answer answer;
         std::string reason;
@@ -137,7 +137,7 @@ TEST_F(FileDownloader, RefusesWhatCannotBeTheFile) {
     }
 }
 
-TEST_F(FileDownloader, EndsTransfersThatStallOrTrickle) {
+TEST_F(FileDownloader, AbortsStalledAndSlowTransfers) {
     options.config.stallWindow = 0.2;
     options.config.minStallBytes = 600;
     const std::vector<std::pair<std::string, std::string>> tag{{"ETag", "\"v1\""}};
@@ -151,7 +151,7 @@ TEST_F(FileDownloader, EndsTransfersThatStallOrTrickle) {
     EXPECT_TRUE(logged("Download of model.bin stalled (<600 bytes in 0s); cancelling for retry."));
 }
 
-TEST_F(FileDownloader, SmallFilesComeIntoMemory) {
+TEST_F(FileDownloader, DownloadsSmallFilesIntoMemory) {
     server.hub.inTurn("/vocab.json", {{.status = 500}, {.body = "{}"}});
     EXPECT_EQ(ModelHub::fetchFile(server.hub.url("/vocab.json"), "vocabulary", 2, 0.001), "{}");
     EXPECT_EQ(server.hub.requests().at(0).header("authorization"), "Bearer secret");

@@ -45,7 +45,7 @@ protected:
     }
 };
 
-TEST_F(Listing, EntersAdmittedFoldersOnly) {
+TEST_F(Listing, EntersOnlyAcceptedFolders) {
     server.add("owner/repo", {{"a.json", "1"}, {"b/c/d.bin", "22"}, {"b/e.bin", "3"}, {"x/y.bin", "4"}});
     const auto files = HFTreeLister::listTree("owner/repo", "main", "", [](const std::string& path, bool) {
         return path != "x" && path != "b/e.bin";
@@ -56,7 +56,7 @@ TEST_F(Listing, EntersAdmittedFoldersOnly) {
     EXPECT_TRUE(server.hub.requests(std::string(api) + "/x").empty());
 }
 
-TEST_F(Listing, FollowsPagesAndGivesTheTokenToTheHubAlone) {
+TEST_F(Listing, FollowsPagesAndSendsTheTokenOnlyToTheHub) {
     test::HttpServer elsewhere;
     elsewhere.on("/page3", {.headers = {{"Link", "<" + server.hub.url("/page2") + ">; rel=next"}},
                             .body = fileEntry("c")});
@@ -71,7 +71,7 @@ TEST_F(Listing, FollowsPagesAndGivesTheTokenToTheHubAlone) {
     EXPECT_EQ(elsewhere.requests().at(0).header("authorization"), "");
 }
 
-TEST_F(Listing, RefusesNamesThatLeadOut) {
+TEST_F(Listing, RejectsNamesOutsideTheRepository) {
     for (const std::string name : {"../../x", "/etc/x", "", "a/../../x", "a\\u0000b", "a//b"}) {
         server.hub.on(api, {.body = fileEntry(name)});
         EXPECT_EQ(failure(), DownloadError::Case::invalidResponse) << name;
@@ -81,7 +81,7 @@ TEST_F(Listing, RefusesNamesThatLeadOut) {
     EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
 }
 
-TEST_F(Listing, NeverEndsUpInAHubWithoutEnd) {
+TEST_F(Listing, LimitsEndlessListings) {
     server.hub.otherwise([](const test::HttpServer::Request& request) {
         const std::string below = request.path.substr(std::string(api).size());
         return test::HttpServer::Answer{.body = R"([{"type":"directory","path":")" +
@@ -97,10 +97,10 @@ TEST_F(Listing, NeverEndsUpInAHubWithoutEnd) {
     EXPECT_THROW(HFTreeLister::listTree("owner/repo", "main", "", everything), platform::HttpError);
 }
 
-TEST_F(Listing, AMirrorNeedsNoCommits) {
+TEST_F(Listing, WorksWithoutCommits) {
     const auto commit = [&](const test::HttpServer::Answer& answer) {
         server.hub.on("/api/models/owner/repo/revision/main", answer);
-        return HFTreeLister::commitOf("owner/repo", "main");
+        return HFTreeLister::fetchCommit("owner/repo", "main");
     };
     const std::string sha(40, 'c');
     EXPECT_EQ(commit({.body = R"({"sha":")" + sha + "\"}"}), sha);
@@ -110,12 +110,12 @@ TEST_F(Listing, AMirrorNeedsNoCommits) {
     EXPECT_THROW(commit({.status = 500, .body = "{}"}), DownloadError);
 }
 
-TEST_F(Listing, AHubThatIsAwayForAMomentIsAskedAgain) {
+TEST_F(Listing, RetriesIfTheHubIsTemporarilyUnavailable) {
     server.hub.inTurn(api, {{.status = 502, .body = "<html>Bad Gateway"}, {.body = fileEntry("a")}});
     EXPECT_EQ(HFTreeLister::listTree("owner/repo", "main", "", everything).size(), 1u);
 }
 
-TEST_F(Listing, AWarningShowsNoPassword) {
+TEST_F(Listing, WarningsContainNoPasswords) {
     const std::string page = "http://me:secret@127.0.0.1:" + std::to_string(server.hub.port()) + "/page";
     server.hub.on(api, {.headers = {{"Link", "<" + page + ">; rel=next"}}, .body = "[]"});
     server.hub.on("/page", {.headers = {{"Link", "<" + page + ">; rel=next"}}, .body = "[]"});
@@ -124,7 +124,7 @@ TEST_F(Listing, AWarningShowsNoPassword) {
     EXPECT_FALSE(logged("secret"));
 }
 
-TEST_F(Listing, NamesWhatWentWrong) {
+TEST_F(Listing, ReportsTheKindOfError) {
     server.hub.on(api, {.status = 429, .body = "[]"});
     EXPECT_EQ(failure(), DownloadError::Case::rateLimited);
     server.hub.on(api, {.body = " \n<!DOCTYPE html><p>Sign in"});
@@ -140,7 +140,7 @@ TEST_F(Listing, NamesWhatWentWrong) {
     EXPECT_EQ(server.hub.requests().size(), before);
 }
 
-TEST(HFClient, ReadsHowLongToWait) {
+TEST(HFClient, ParsesRetryAfter) {
     const auto wait = [](const std::string& value) {
         return HFClient::retryAfter({.headers = {{"Retry-After", value}}});
     };
@@ -159,7 +159,7 @@ TEST(ModelRegistry, LongestOverrideWins) {
     ModelRegistry::repoOverrides().clear();
 }
 
-TEST(ModelRegistry, TakesItsAddressFromTheEnvironment) {
+TEST(ModelRegistry, ReadsItsAddressFromTheEnvironment) {
     const test::ScopedEnvironment second("MODEL_REGISTRY_URL", "https://b");
     {
         const test::ScopedEnvironment first("REGISTRY_URL", "https://a");

@@ -59,14 +59,14 @@ TEST_F(ModelCacheTest, AFolderOfAnotherRevisionIsEmptied) {
         files::remove(folder);
         write("model.bin", "1");
         if (c.mark) write(".vantoraudio-revision", *c.mark);
-        EXPECT_EQ(ModelCache::isCurrent(folder, c.wanted), c.keeps);
+        EXPECT_EQ(ModelCache::hasRevision(folder, c.wanted), c.keeps);
         ModelCache::prepareForDownload(folder, c.wanted);
         EXPECT_EQ(files::exists(folder / "model.bin"), c.keeps);
         EXPECT_EQ(files::readIfPresent(folder / ".vantoraudio-revision"), c.markAfter);
     }
 }
 
-TEST_F(ModelCacheTest, AdoptsWhatIsTheSameAsOnTheHub) {
+TEST_F(ModelCacheTest, AdoptsFilesThatMatchTheHub) {
     write("same.txt", "hello\n");
     write("same.txt.partial", "he");
     write("raw.txt", "hello\n");
@@ -91,7 +91,7 @@ TEST_F(ModelCacheTest, AdoptsWhatIsTheSameAsOnTheHub) {
     EXPECT_EQ(names().size(), 3u);
 }
 
-TEST_F(ModelCacheTest, AdoptionTouchesNothingForANameThatLeadsOut) {
+TEST_F(ModelCacheTest, AdoptionRejectsNamesOutsideTheFolder) {
     write("old.txt", "x");
     files::write(root / "precious", "x");
     for (const std::string name : {"../precious", "", "/precious"})
@@ -102,28 +102,29 @@ TEST_F(ModelCacheTest, AdoptionTouchesNothingForANameThatLeadsOut) {
 
 TEST_F(ModelCacheTest, AModelIsCompleteWhenItsLastFileArrived) {
     const std::set<std::string> wanted{"A.mlmodelc", "voices", "vocab.json"};
-    const std::vector<Path> places{folder / "A.mlmodelc/coremldata.bin", folder / "A.mlmodelc/weights/w.bin",
-                                   folder / "voices/1.bin", folder / "vocab.json"};
+    const std::vector<Path> destinations{folder / "A.mlmodelc/coremldata.bin",
+                                         folder / "A.mlmodelc/weights/w.bin", folder / "voices/1.bin",
+                                         folder / "vocab.json"};
     {
-        ModelCache::PendingModels pending(folder, places, wanted);
+        ModelCache::PendingModels pending(folder, destinations, wanted);
         write("A.mlmodelc/coremldata.bin", "1");
-        pending.arrived(places[0]);
+        pending.markComplete(destinations[0]);
         write("voices/1.bin", "1");
-        pending.arrived(places[2]);
+        pending.markComplete(destinations[2]);
         write("vocab.json", "1");
     }
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), ElementsAre("A.mlmodelc"));
-    ModelCache::PendingModels pending(folder, places, wanted);
+    ModelCache::PendingModels pending(folder, destinations, wanted);
     write("A.mlmodelc/weights/w.bin", "1");
-    pending.arrived(places[1]);
+    pending.markComplete(destinations[1]);
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());
     write("A.mlmodelc/x.partial", "1"); // of a file that is no longer on the hub
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), ElementsAre("A.mlmodelc"));
-    ModelCache::PendingModels(folder, places, wanted);
+    ModelCache::PendingModels(folder, destinations, wanted);
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());
     // A model may lack a file. It stays usable while a repair fetches it, even if the repair is interrupted.
-    files::remove(places[1]);
-    ModelCache::PendingModels(folder, {places[1]}, wanted);
+    files::remove(destinations[1]);
+    ModelCache::PendingModels(folder, {destinations[1]}, wanted);
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());
 }
 
@@ -145,7 +146,7 @@ TEST_F(ModelCacheTest, ChecksTheLayoutOfCompiledModels) {
                 ElementsAre("File.mlmodelc (1/2 bytes)", "gone (0/3 bytes)"));
 }
 
-TEST_F(ModelCacheTest, MakesRoomForAFolder) {
+TEST_F(ModelCacheTest, ReplacesAFileThatBlocksAFolder) {
     write("a", "a file in the way");
     ModelCache::createDirectoryRobustly(folder / "a/b/c");
     EXPECT_TRUE(files::isFolder(folder / "a/b/c"));

@@ -82,7 +82,7 @@ TEST_F(ModelHubTest, AFailedDownloadLeavesTheOtherModelsAlone) {
     }
 }
 
-TEST_F(ModelHubTest, ADamagedModelTakesNoOthersWithItWhileTheHubIsAway) {
+TEST_F(ModelHubTest, KeepsOtherModelsIfADamagedOneCannotBeRepaired) {
     install();
     files::write(folder / "FBank.mlmodelc/model.mil", "damaged");
     EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
@@ -92,7 +92,7 @@ TEST_F(ModelHubTest, ADamagedModelTakesNoOthersWithItWhileTheHubIsAway) {
     EXPECT_TRUE(files::exists(folder / "PldaRho.mlmodelc/model.mil"));
 }
 
-TEST_F(ModelHubTest, DamagedModelsAreFetchedAnew) {
+TEST_F(ModelHubTest, DownloadsDamagedModelsAgain) {
     server.add(repository, diarizerFiles());
     install();
     files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
@@ -108,7 +108,7 @@ TEST_F(ModelHubTest, DamagedModelsAreFetchedAnew) {
     EXPECT_TRUE(logged("Load still failing but all 17 required speaker-diarization files match"));
 }
 
-TEST_F(ModelHubTest, AFamilysDamagedModelIsFetchedAnew) {
+TEST_F(ModelHubTest, DownloadsADamagedModelOfAFamilyAgain) {
     std::map<std::string, std::string> published;
     for (const auto& [name, bytes] : diarizerFiles())
         for (const auto& [from, to] :
@@ -123,7 +123,7 @@ TEST_F(ModelHubTest, AFamilysDamagedModelIsFetchedAnew) {
     EXPECT_TRUE(files::exists(lost));
 }
 
-TEST_F(ModelHubTest, WhereNothingCanBeWrittenTheLoadTellsWhatIsWrong) {
+TEST_F(ModelHubTest, ReportsTheLoadErrorOnAReadOnlyDisk) {
     server.add(repository, diarizerFiles());
     install();
     files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
@@ -131,7 +131,7 @@ TEST_F(ModelHubTest, WhereNothingCanBeWrittenTheLoadTellsWhatIsWrong) {
     EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
 }
 
-TEST_F(ModelHubTest, ProgramsWithOneDamagedModelRepairItOnce) {
+TEST_F(ModelHubTest, ConcurrentProgramsRepairAModelOnce) {
     server.add(repository, diarizerFiles());
     install();
     request.progressHandler = {};
@@ -152,7 +152,7 @@ TEST_F(ModelHubTest, ProgramsWithOneDamagedModelRepairItOnce) {
     EXPECT_EQ(transfers(), 1u);
 }
 
-TEST_F(ModelHubTest, FilesThatNobodyCanUseAreFetchedOnceARelease) {
+TEST_F(ModelHubTest, DownloadsUnusableFilesOncePerRelease) {
     auto published = diarizerFiles();
     server.add(repository, published);
     int loads = 0;
@@ -178,7 +178,7 @@ TEST_F(ModelHubTest, FilesThatNobodyCanUseAreFetchedOnceARelease) {
     EXPECT_EQ(transfers(), 35u);
 }
 
-TEST_F(ModelHubTest, OfflineModeUsesWhatIsThere) {
+TEST_F(ModelHubTest, OfflineModeUsesLocalFiles) {
     ModelHub::setOfflineMode(true);
     try {
         ModelHub::loadModels(request, small);
@@ -198,7 +198,7 @@ TEST_F(ModelHubTest, OfflineModeUsesWhatIsThere) {
     EXPECT_TRUE(server.hub.requests().empty());
 }
 
-TEST_F(ModelHubTest, ACallersOwnLoadGetsOneSecondChance) {
+TEST_F(ModelHubTest, RetriesACustomLoadOnce) {
     server.add(repository, diarizerFiles());
     install();
     files::write(folder / "mine", "x");

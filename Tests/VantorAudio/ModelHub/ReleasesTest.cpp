@@ -1,6 +1,6 @@
 #include "Platform/Tasks/Task.h"
 #include "Platform/Text/WhiteSpace.h"
-#include "Tests/VantorAudio/ModelHub/Mishaps.h"
+#include "Tests/VantorAudio/ModelHub/FaultInjector.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 
 #include <algorithm>
@@ -33,10 +33,10 @@ protected:
     }
     void publish() {
         releases.push_back(current);
-        server.add(repository, current, Mishaps::commit(int(releases.size())));
+        server.add(repository, current, FaultInjector::commit(int(releases.size())));
     }
     /// Simulates hubs that reveal less than the public one.
-    static auto telling(bool commits, bool digests) {
+    static auto limitedHub(bool commits, bool digests) {
         return [=](const test::HttpServer::Request& asked, test::HttpServer::Answer& answer) {
             if (!commits && asked.path.find("/revision/") != asked.path.npos)
                 answer = {.status = 404, .body = "{}"};
@@ -74,7 +74,7 @@ protected:
         EXPECT_TRUE(std::ranges::any_of(releases, isOf)) << "mixed: " << content;
         return content;
     }
-    bool isThere(const Names& names) const {
+    bool isLoadable(const Names& names) const {
         ModelHub::setOfflineMode(true);
         bool isWhole = false;
         try {
@@ -87,7 +87,7 @@ protected:
     }
 };
 
-TEST_F(ReleasesTest, OneThatWasDamagedSinceHasProvedNothing) {
+TEST_F(ReleasesTest, ADamagedReleaseDoesNotReplaceTheOldOne) {
     publish();
     const auto load = [&](bool isForced, const Names& names) {
         ModelHub::Request wanted = request;
@@ -105,54 +105,54 @@ TEST_F(ReleasesTest, OneThatWasDamagedSinceHasProvedNothing) {
                                              std::chrono::days(2));
         EXPECT_EQ(load(false, {"decoder.mlmodelc"}), newer);
     }
-    EXPECT_TRUE(isThere(sets[0])) << "the older release had a whole vocabulary";
+    EXPECT_TRUE(isLoadable(sets[0])) << "the older release had a whole vocabulary";
 }
 
-TEST_F(ReleasesTest, AnUpdateMixesNothingWhereTheHubTellsOnlyLengths) {
-    const auto poorer = telling(false, false);
-    server.hub.meddle(poorer);
+TEST_F(ReleasesTest, NeverMixesReleasesWithoutHashes) {
+    const auto limited = limitedHub(false, false);
+    server.hub.meddle(limited);
     publish();
     ModelHub::ensureFiles(request, sets[0]);
     for (auto& [name, content] : current) content = "good 1.";
     publish();
     server.hub.meddle([&](const auto& asked, auto& answer) {
-        poorer(asked, answer);
+        limited(asked, answer);
         if (asked.method == "GET" && asked.path.ends_with("vocab.json")) answer = {.status = 404};
     });
     ModelHub::Request update = request;
     update.forceDownload = true;
     EXPECT_THROW(ModelHub::ensureFiles(update, sets[0]), platform::Error);
-    EXPECT_TRUE(isThere(sets[0]));
+    EXPECT_TRUE(isLoadable(sets[0]));
 }
 
 /// A set that could be loaded before still can be, without the hub, and is of a single release.
-TEST_F(ReleasesTest, SetsSurviveAnything) {
-    Mishaps mishaps(40);
-    const auto poorer = telling(mishaps.seed % 4 != 0, mishaps.seed % 5 != 0);
+TEST_F(ReleasesTest, LoadableSetsStayLoadable) {
+    FaultInjector faults(40);
+    const auto limited = limitedHub(faults.seed % 4 != 0, faults.seed % 5 != 0);
     std::vector<std::string> names;
     for (const auto& [name, content] : current) names.push_back(name);
     publish();
-    int served = 0;
-    for (unsigned round = 1; round <= mishaps.rounds && !HasFailure(); ++round) {
-        mishaps.tell("round " + std::to_string(round));
-        if (mishaps.chance(40)) {
-            for (unsigned changes = mishaps.below(6) + 1; changes > 0; --changes) {
-                const std::string name = mishaps.anyOf(names);
+    int loadable = 0;
+    for (unsigned round = 1; round <= faults.rounds && !HasFailure(); ++round) {
+        faults.log("round " + std::to_string(round));
+        if (faults.chance(40)) {
+            for (unsigned changes = faults.below(6) + 1; changes > 0; --changes) {
+                const std::string name = faults.pick(names);
                 current[name] = "good " + std::to_string(round) + ".";
-                if (mishaps.chance(15)) current.erase(name);
+                if (faults.chance(15)) current.erase(name);
             }
-            if (mishaps.chance(20)) current = releases.front();
+            if (faults.chance(20)) current = releases.front();
             publish();
-            mishaps.tell("release " + std::to_string(releases.size()));
+            faults.log("release " + std::to_string(releases.size()));
         }
-        mishaps.befall(server, int(releases.size()), names, poorer);
-        mishaps.befall(root.path());
-        std::vector<bool> wasThere;
-        for (const Names& set : sets) wasThere.push_back(isThere(set));
+        faults.inject(server, int(releases.size()), names, limited);
+        faults.inject(root.path());
+        std::vector<bool> wasLoadable;
+        for (const Names& set : sets) wasLoadable.push_back(isLoadable(set));
 
         std::vector<platform::Task<>> programs;
-        for (unsigned i = mishaps.below(3) + 1; i > 0; --i)
-            programs.emplace_back([&, set = mishaps.anyOf(sets), isForced = mishaps.chance(25)] {
+        for (unsigned i = faults.below(3) + 1; i > 0; --i)
+            programs.emplace_back([&, set = faults.pick(sets), isForced = faults.chance(25)] {
                 std::string event = (isForced ? "update " : "load ") + *set.begin() + ": ";
                 try {
                     ModelHub::Request wanted = request;
@@ -162,17 +162,17 @@ TEST_F(ReleasesTest, SetsSurviveAnything) {
                 } catch (const std::exception& error) {
                     event += error.what();
                 }
-                mishaps.tell(event);
+                faults.log(event);
             });
         for (const auto& program : programs) {
-            if (mishaps.chance(30) && !program.waitFor(mishaps.below(20) / 1000.0)) program.cancel();
+            if (faults.chance(30) && !program.waitFor(faults.below(20) / 1000.0)) program.cancel();
             program.wait();
         }
         for (std::size_t i = 0; i < sets.size(); ++i) {
-            const bool isStillThere = isThere(sets[i]);
-            served += isStillThere;
-            EXPECT_TRUE(isStillThere || !wasThere[i]) << "set " << i << " is lost";
+            const bool isStillLoadable = isLoadable(sets[i]);
+            loadable += isStillLoadable;
+            EXPECT_TRUE(isStillLoadable || !wasLoadable[i]) << "set " << i << " is lost";
         }
     }
-    EXPECT_GT(served, 0);
+    EXPECT_GT(loadable, 0);
 }

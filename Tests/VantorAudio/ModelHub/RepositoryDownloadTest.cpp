@@ -65,7 +65,7 @@ protected:
     }
 };
 
-TEST_F(RepositoryDownloadTest, IncludeRuleKnowsTheWayToWantedFiles) {
+TEST_F(RepositoryDownloadTest, IncludeRuleAcceptsWantedFilesAndTheirFolders) {
     using RepositoryDownload::repoIncludeRule;
     const std::vector<std::string> wanted{"160ms/decoder.mlmodelc/", "160ms/vocab.json/"};
     const auto inFolder = repoIncludeRule("160ms", wanted, true);
@@ -95,7 +95,7 @@ TEST_F(RepositoryDownloadTest, IncludeRuleKnowsTheWayToWantedFiles) {
     for (const auto& c : cases) EXPECT_EQ(c.rule(c.path, c.isFolder), c.included) << c.path;
 }
 
-TEST_F(RepositoryDownloadTest, FetchesWhatTheVariantNeedsAndNothingTwice) {
+TEST_F(RepositoryDownloadTest, DownloadsTheFilesOfTheVariantOnce) {
     server.add(eouRepository, eouFiles);
     ModelHub::download(request);
     EXPECT_THAT(names(folder),
@@ -113,7 +113,7 @@ TEST_F(RepositoryDownloadTest, FetchesWhatTheVariantNeedsAndNothingTwice) {
     for (const auto& transfer : server.content.requests()) EXPECT_EQ(transfer.header("authorization"), "");
 }
 
-TEST_F(RepositoryDownloadTest, AModelWhoseConnectionWasLostIsIncomplete) {
+TEST_F(RepositoryDownloadTest, InterruptedDownloadLeavesTheModelIncomplete) {
     server.add(eouRepository, eouFiles);
     const std::string weights = std::string("/") + eouRepository + "/resolve/" + std::string(40, 'a') +
                                 "/160ms/streaming_encoder.mlmodelc/weights/weight.bin";
@@ -127,7 +127,7 @@ TEST_F(RepositoryDownloadTest, AModelWhoseConnectionWasLostIsIncomplete) {
     EXPECT_THAT(ModelCache::incompleteFiles(folder, {"streaming_encoder.mlmodelc"}), IsEmpty());
 }
 
-TEST_F(RepositoryDownloadTest, AnUpdateThatBreaksOffLeavesAModelThatIsInUse) {
+TEST_F(RepositoryDownloadTest, InterruptedUpdateKeepsTheOldModel) {
     // These networks have no "coremldata.bin".
     const std::string repository = "VantorInference/fsmn-vad-coreml",
                       extra = "FsmnVad.mlmodelc/metadata.json";
@@ -143,7 +143,7 @@ TEST_F(RepositoryDownloadTest, AnUpdateThatBreaksOffLeavesAModelThatIsInUse) {
     EXPECT_EQ(ModelHub::findFiles(request), present);
 }
 
-TEST_F(RepositoryDownloadTest, AFolderIsCompletedFromTheCommitThatItBeganWith) {
+TEST_F(RepositoryDownloadTest, CompletesAFolderFromItsOwnCommit) {
     const auto release = [&](const std::string& content, char commit) {
         auto published = eouFiles;
         for (auto& [name, bytes] : published) bytes += name == "160ms/config.json" ? "" : content;
@@ -180,7 +180,7 @@ TEST_F(RepositoryDownloadTest, AFolderIsCompletedFromTheCommitThatItBeganWith) {
     EXPECT_EQ(transfers() - before, 6u) << "the settings are the same";
 }
 
-TEST_F(RepositoryDownloadTest, ALaterReleaseComesBesideWhatIsThere) {
+TEST_F(RepositoryDownloadTest, StoresANewReleaseBesideTheOldOne) {
     auto published = eouFiles;
     server.add(eouRepository, published);
     EXPECT_EQ(ModelHub::ensureFiles(request, {"other.mlmodelc"}), folder);
@@ -250,7 +250,7 @@ TEST_F(RepositoryDownloadTest, ALaterReleaseComesBesideWhatIsThere) {
 }
 
 /// On such a disk each folder takes up its own space, and inode numbers change with every connection.
-TEST_F(RepositoryDownloadTest, OneFolderIsLeftOnADiskWhereFilesHaveOneName) {
+TEST_F(RepositoryDownloadTest, RemovesOldReleasesOnADiskWithoutHardLinks) {
     auto published = eouFiles;
     constexpr std::size_t size = 400'000;
     const auto load = [&] {
@@ -293,7 +293,7 @@ TEST_F(RepositoryDownloadTest, OneFolderIsLeftOnADiskWhereFilesHaveOneName) {
     });
 }
 
-TEST_F(RepositoryDownloadTest, FilesAtTheRootAreFoundBesideThoseOfTheSameNameInModels) {
+TEST_F(RepositoryDownloadTest, FindsRootFilesThatModelsHaveToo) {
     server.add(eouRepository, {{"160ms/decoder.mlmodelc/metadata.json", "of the decoder"},
                                {"160ms/decoder.mlmodelc/coremldata.bin", "x"},
                                {"metadata.json", "of all"}});
@@ -301,7 +301,7 @@ TEST_F(RepositoryDownloadTest, FilesAtTheRootAreFoundBesideThoseOfTheSameNameInM
     EXPECT_EQ(files::read(folder / "metadata.json"), "of all");
 }
 
-TEST_F(RepositoryDownloadTest, ANameThatLeadsOutStopsItBeforeAnythingChanges) {
+TEST_F(RepositoryDownloadTest, RejectsNamesOutsideTheFolderBeforeAnyChange) {
     files::createFolder(folder);
     files::write(folder / ".vantoraudio-revision", "older");
     files::write(folder / "vocab.json", "old");
@@ -316,7 +316,7 @@ TEST_F(RepositoryDownloadTest, ANameThatLeadsOutStopsItBeforeAnythingChanges) {
     EXPECT_EQ(transfers(), 0u);
 }
 
-TEST_F(RepositoryDownloadTest, APinnedRevisionKeepsWhatAnOlderCacheHas) {
+TEST_F(RepositoryDownloadTest, PinnedRevisionReusesAnOlderCache) {
     server.add(eouRepository, eouFiles, std::string(40, 'a'), "f00d");
     ModelRegistry::revisionOverrides() = {{eouRepository, "f00d"}};
     files::createFolder(folder / "decoder.mlmodelc");
@@ -331,12 +331,12 @@ TEST_F(RepositoryDownloadTest, APinnedRevisionKeepsWhatAnOlderCacheHas) {
     EXPECT_EQ(files::read(folder / ".vantoraudio-revision"), "f00d\n");
 }
 
-TEST_F(RepositoryDownloadTest, AnEmptyFileThatCannotBeMadeIsAFailure) {
+TEST_F(RepositoryDownloadTest, ReportsAnEmptyFileThatCannotBeCreated) {
     server.add(eouRepository, {{"160ms/decoder.mlmodelc/" + std::string(300, 'x'), ""}});
     EXPECT_THROW(ModelHub::download(request), platform::FileError);
 }
 
-TEST_F(RepositoryDownloadTest, TwoAtOnceShareOneTransfer) {
+TEST_F(RepositoryDownloadTest, ConcurrentDownloadsShareOneTransfer) {
     server.add(eouRepository, eouFiles);
     request.progressHandler = {};
     platform::TaskGroup<> group;
@@ -345,7 +345,7 @@ TEST_F(RepositoryDownloadTest, TwoAtOnceShareOneTransfer) {
     EXPECT_EQ(transfers(), 6u);
 }
 
-TEST_F(RepositoryDownloadTest, AFolderArrivesSeveralFilesAtATime) {
+TEST_F(RepositoryDownloadTest, DownloadsSeveralFilesOfASubdirectoryAtOnce) {
     std::map<std::string, std::string> published{
         {"other/x", "x"}, {"latin/skip.mlpackage/x", "x"}, {"latin/a.mlmodelc/coremldata.bin", "x"}};
     for (int i = 0; i < 9; ++i) published["latin/a.mlmodelc/w" + std::to_string(i)] = std::string(10, 'x');
@@ -372,7 +372,7 @@ TEST_F(RepositoryDownloadTest, AFolderArrivesSeveralFilesAtATime) {
     EXPECT_TRUE(ModelHub::hasFiles(request.repo, local, {"latin", "latin/a.mlmodelc"}));
 }
 
-TEST_F(RepositoryDownloadTest, OfflineModeAsksNobody) {
+TEST_F(RepositoryDownloadTest, OfflineModeSendsNoRequests) {
     HFClient::setOfflineMode(true);
     for (const auto& subdirectory : {std::optional<std::string>(), std::optional<std::string>("x")}) {
         request.subdirectory = subdirectory;

@@ -12,7 +12,7 @@ using namespace vantor;
 using platform::HttpError;
 using testing::ElementsAre;
 
-TEST(RetryPolicy, WaitsLongerEachTimeAndHeedsTheServer) {
+TEST(RetryPolicy, BacksOffAndRespectsRetryAfter) {
     std::string line;
     const platform::LogCapture capture([&](const auto& entry) { line = entry.message; });
     const AppLogger logger("DownloadUtils");
@@ -52,7 +52,7 @@ TEST(RetryPolicy, ThrowsTheLastFailureWithoutTheHint) {
     EXPECT_EQ(RetryPolicy::withRetry("a", 3, 0.001, logger, [](int attempt) { return attempt; }), 1);
 }
 
-TEST(RetryPolicy, TellsPassingFailuresFromLastingOnes) {
+TEST(RetryPolicy, DistinguishesTemporaryFromPermanentErrors) {
     using Case = HttpError::Case;
     EXPECT_TRUE(RetryPolicy::isRetryable(HttpError(Case::timedOut)));
     EXPECT_TRUE(RetryPolicy::isRetryable(HttpError(Case::offline)));
@@ -77,14 +77,14 @@ TEST(RetryPolicy, TellsPassingFailuresFromLastingOnes) {
     }
 }
 
-TEST(DownloadError, TextsAsUsersSeeThem) {
+TEST(DownloadError, HasMessagesForUsers) {
     EXPECT_STREQ(DownloadError::stalled("a.bin", 90.9).what(),
                  "Download of a.bin stalled (no meaningful progress for 90s); cancelled for retry.");
     EXPECT_STREQ(DownloadError::modelMissing("kokoro", {"a", "b"}).what(),
                  "VantorAudio offline mode: required models missing for kokoro: a, b");
 }
 
-TEST(ConcurrentProgress, NeverFalls) {
+TEST(ConcurrentProgress, NeverDecreases) {
     std::vector<double> fractions;
     ConcurrentProgress progress({[&](const auto& p) { fractions.push_back(p.fractionCompleted); }, 0.5}, 100,
                                 2);

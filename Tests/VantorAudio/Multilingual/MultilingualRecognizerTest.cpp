@@ -44,8 +44,8 @@ class Script {
 public:
     /// Tokens below 10, by "run of the encoder, from 1" * 100 + "frame". A list of ten repeats forever.
     std::map<int, std::vector<int>> words;
-    std::set<int> murmurs;   ///< frames in which token 3 almost wins
-    std::set<int> overflows; ///< frames without valid scores
+    std::set<int> closeCalls;    ///< frames in which token 3 almost wins
+    std::set<int> invalidFrames; ///< frames without valid scores
     std::atomic<int> encoderRuns = 0, steps = 0;
     std::function<void(int run)> beforeEncoding = [](int) {};
     std::function<void(int frame)> beforeStep = [](int) {};
@@ -134,8 +134,8 @@ private:
         for (std::int64_t i = 0; i < std::ssize(places); ++i) {
             const int place = places[std::size_t(i)];
             logits.set({0, i, 0, choose(place, lastToken, count)}, 5);
-            if (murmurs.contains(place) && lastToken != 3) logits.set({0, i, 0, 3}, 4);
-            if (overflows.contains(place))
+            if (closeCalls.contains(place) && lastToken != 3) logits.set({0, i, 0, 3}, 4);
+            if (invalidFrames.contains(place))
                 for (int token = 0; token <= blank; ++token) logits.set({0, i, 0, token}, NAN);
         }
         return logits;
@@ -207,7 +207,7 @@ std::vector<std::pair<int, int>> frames(const std::vector<TokenTiming>& timings)
     return result;
 }
 
-const std::vector<std::set<NemotronNetwork>> waysOfDecoding{
+const std::vector<std::set<NemotronNetwork>> decodePaths{
     {decoder, joint},
     {decoderJoint},
     {decoderJointArgmax},
@@ -220,9 +220,9 @@ const std::vector<std::set<NemotronNetwork>> waysOfDecoding{
 
 } // namespace
 
-TEST(MultilingualRecognizer, HearsTheSameWhicheverWayItIsQuickest) {
+TEST(MultilingualRecognizer, AllDecodePathsAgree) {
     std::optional<std::vector<std::pair<int, int>>> expected;
-    for (const auto& way : waysOfDecoding)
+    for (const auto& way : decodePaths)
         for (const bool isRescuing : {false, true})
             for (const char* withoutLookAhead : {"", "0"})
                 for (const char* speculation : {"1", "No"}) {
@@ -241,7 +241,7 @@ TEST(MultilingualRecognizer, HearsTheSameWhicheverWayItIsQuickest) {
                                     {300, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
                                     {301, {3, 8}},
                                     {313, {4}}};
-                    script.overflows = {106};
+                    script.invalidFrames = {106};
                     script.beforeStep = [&](int place) {
                         // Without look-ahead the next run begins later; with it, it doesn't wait for this.
                         const int run = place / 100,
@@ -267,12 +267,12 @@ TEST(MultilingualRecognizer, HearsTheSameWhicheverWayItIsQuickest) {
                 }
 }
 
-TEST(MultilingualRecognizer, TheUsersWordsWinCloseCalls) {
-    for (const auto& way : waysOfDecoding)
+TEST(MultilingualRecognizer, FavoursTheUsersWords) {
+    for (const auto& way : decodePaths)
         for (const float boost : {1.f, 1.5f}) {
             const bool hasScores = way != std::set{decoderJointArgmax};
             Script script;
-            script.murmurs = {105, 209};
+            script.closeCalls = {105, 209};
             script.words = {{107, {1}}};
             Manager manager({}, withoutRescue);
             manager.setCustomVocabulary({CustomVocabularyTerm("w3 word", boost)});
@@ -286,7 +286,7 @@ TEST(MultilingualRecognizer, TheUsersWordsWinCloseCalls) {
         }
 }
 
-TEST(MultilingualRecognizer, TheTextGoesOnWithAnotherSet) {
+TEST(MultilingualRecognizer, TextContinuesWithOtherModels) {
     Script script;
     script.words = {{100, {1}}, {200, {2}}};
     Manager manager({}, withoutRescue);
@@ -308,12 +308,12 @@ TEST(MultilingualRecognizer, TheTextGoesOnWithAnotherSet) {
     EXPECT_EQ(manager.getPartialTranscript(), "") << "words that nobody said";
 }
 
-TEST(MultilingualRecognizer, AFailedChunkLeavesNoTraceWhenItIsTriedAgain) {
+TEST(MultilingualRecognizer, RetriesAFailedChunkFromACleanState) {
     struct Fault {
         int run, frame; ///< the encoder's run that fails; the key of the frame whose step fails
     };
     for (const bool isStateful : {false, true})
-        for (const auto& way : {waysOfDecoding[0], waysOfDecoding[4]})
+        for (const auto& way : {decodePaths[0], decodePaths[4]})
             for (const Fault fault : {Fault{2, 0}, Fault{3, 0}, Fault{0, 104}, Fault{0, 207}}) {
                 Script script;
                 script.isStateful = isStateful;
@@ -337,7 +337,7 @@ TEST(MultilingualRecognizer, AFailedChunkLeavesNoTraceWhenItIsTriedAgain) {
             }
 }
 
-TEST(MultilingualRecognizer, SpeechWithoutWordsIsHeardAgain) {
+TEST(MultilingualRecognizer, DecodesSpeechWithoutWordsAgain) {
     struct Case {
         std::map<int, std::vector<int>> words;
         int spans, rescues;
@@ -374,7 +374,7 @@ TEST(MultilingualRecognizer, SpeechWithoutWordsIsHeardAgain) {
     }
 }
 
-TEST(MultilingualRecognizer, AFailedRescueIsRepeatedWithItsChunk) {
+TEST(MultilingualRecognizer, RepeatsAFailedRescueWithItsChunk) {
     Script script;
     script.byRun = true;
     script.words = {{112, {3}}, {203, {1}}, {412, {3}}, {503, {1}}};
@@ -390,7 +390,7 @@ TEST(MultilingualRecognizer, AFailedRescueIsRepeatedWithItsChunk) {
     EXPECT_EQ(manager.blankRescueCount(), 1);
 }
 
-TEST(MultilingualRecognizer, ARescueThatFailsAtTheEndIsRepeatedWithIt) {
+TEST(MultilingualRecognizer, RepeatsARescueThatFailsInFinish) {
     Script script;
     script.byRun = true;
     script.words = {{503, {1}}};
@@ -405,7 +405,7 @@ TEST(MultilingualRecognizer, ARescueThatFailsAtTheEndIsRepeatedWithIt) {
     EXPECT_EQ(manager.detectedBlankSpanCount(), 1);
 }
 
-TEST(MultilingualRecognizer, SoundWaitsForWholeChunksAndFinishTakesAll) {
+TEST(MultilingualRecognizer, DecodesCompleteChunksAndTheRestInFinish) {
     Script script;
     script.words = {{100, {1}}, {200, {2}}, {300, {3}}};
     Manager manager({}, withoutRescue);
@@ -436,7 +436,7 @@ TEST(MultilingualRecognizer, SoundWaitsForWholeChunksAndFinishTakesAll) {
     EXPECT_THROW(manager.process(sound()), ASRError);
 }
 
-TEST(MultilingualRecognizer, QuietChunksAreSkippedFromTheSecondOn) {
+TEST(MultilingualRecognizer, SkipsQuietChunksFromTheSecondOn) {
     Script script;
     script.words = {{300, {1}}};
     Manager manager({}, {.vadRmsThreshold = 0.01f, .blankRescueEnabled = false});
@@ -454,7 +454,7 @@ TEST(MultilingualRecognizer, QuietChunksAreSkippedFromTheSecondOn) {
     EXPECT_EQ(eager.vadSkipCount(), 0) << "it was loud";
 }
 
-TEST(MultilingualRecognizer, ACancelledCallKeepsItsSound) {
+TEST(MultilingualRecognizer, CancelledCallKeepsItsSound) {
     Script script;
     script.words = {{100, {1}}};
     const platform::Cancellation cancellation;
@@ -471,7 +471,7 @@ TEST(MultilingualRecognizer, ACancelledCallKeepsItsSound) {
     EXPECT_EQ(manager.finish(), "w1");
 }
 
-TEST(MultilingualRecognizer, TheChosenLanguageGoesAheadOfTheFirstWord) {
+TEST(MultilingualRecognizer, ForcedPrefixPrecedesTheFirstWord) {
     Script script;
     Manager manager({}, withoutRescue);
     EXPECT_EQ(manager.promptId(), 101);
@@ -644,7 +644,7 @@ TEST(NemotronNetworkFiles, AVariableChoosesTheComputeUnits) {
 }
 
 TEST(MultilingualRecognizer, TurnsSoundIntoTextWithTheNetworksOfAFolder) {
-    for (const auto& way : waysOfDecoding) {
+    for (const auto& way : decodePaths) {
         const NetworkFolder folder(way);
         Manager own, sharing;
         own.loadModels(folder.path());
@@ -681,7 +681,7 @@ TEST(MultilingualRecognizer, LoadsWhatAFolderHolds) {
     // Whatever is wrong with a folder, the previous set remains in use.
     const NetworkFolder good({decoderJoint});
     manager.loadModels(good.path());
-    const auto expectStillHears = [&] {
+    const auto expectStillWorks = [&] {
         EXPECT_THROW(manager.loadModels(folder.path()), platform::Error);
         manager.process(quietAround(28, 5, 18));
         EXPECT_EQ(manager.finish(), "hello world");
@@ -691,14 +691,14 @@ TEST(MultilingualRecognizer, LoadsWhatAFolderHolds) {
                                 R"({"default_prompt_id": 99999999999})", R"({"encoder_dim": -1})"}) {
         files::write(metadata, useless);
         EXPECT_THROW(preload(), ASRError) << useless;
-        expectStillHears();
+        expectStillWorks();
     }
     files::remove(metadata);
-    expectStillHears();
+    expectStillWorks();
     files::write(metadata, settings);
     const std::string pieces = files::read(table);
     files::remove(table);
-    expectStillHears();
+    expectStillWorks();
     files::write(table, pieces);
     folder.write(jointNoEncProjBatched, {{{"decoder", {1, 1, 1}}}, {{"logits", {1}}}});
     EXPECT_THROW(preload(), ASRError);
@@ -721,11 +721,11 @@ TEST(MultilingualRecognizer, LoadsWhatAFolderHolds) {
         for (const std::function<void()>& load :
              {std::function<void()>(preload), {[&] { manager.loadModels(folder.path()); }}})
             EXPECT_THAT(test::failure<AsrModelsError>(load), HasSubstr(fault));
-        expectStillHears();
+        expectStillWorks();
     }
 }
 
-TEST(MultilingualRecognizer, AFolderIsHeardWithItsOwnNetworks) {
+TEST(MultilingualRecognizer, PrefersTheNetworksOfTheFolder) {
     const NetworkFolder first({decoderJointArgmax}), second({decoderJointArgmax, decoderJoint});
     first.write(
         decoderJoint,
@@ -740,26 +740,26 @@ TEST(MultilingualRecognizer, AFolderIsHeardWithItsOwnNetworks) {
     manager.loadModels(first.path());
     manager.process(quietAround(28, 5, 18));
     EXPECT_THAT(manager.finish(), testing::StartsWith("no no"));
-    const auto expectHears = [&](const NetworkFolder& folder) {
+    const auto expectTranscribes = [&](const NetworkFolder& folder) {
         manager.loadModels(folder.path());
         manager.process(quietAround(28, 5, 18));
         EXPECT_EQ(manager.finish(), "hello world");
     };
-    expectHears(second);
-    for (const auto& way : waysOfDecoding) {
+    expectTranscribes(second);
+    for (const auto& way : decodePaths) {
         manager.loadModels(first.path());
-        expectHears(NetworkFolder(way));
+        expectTranscribes(NetworkFolder(way));
     }
     // If a folder has no network that finds tokens, the previous ones remain in use.
-    expectHears(NetworkFolder({}));
+    expectTranscribes(NetworkFolder({}));
 
     // A vocabulary that can't be applied doesn't cost the text.
     const NetworkFolder third({decoderJointArgmax});
     third.write(decoderJoint, {{{"targets", {1, 1}, true}}, {{"logits", {1}}}});
-    expectHears(third);
+    expectTranscribes(third);
 }
 
-TEST(MultilingualRecognizer, HearsWhileOtherNetworksAreLoaded) {
+TEST(MultilingualRecognizer, TranscribesWhileOtherNetworksLoad) {
     const NetworkFolder old({decoderJoint}), next({decoderJoint});
     const platform::Path table = next.path() / "tokenizer.json";
     const std::string pieces = files::read(table);

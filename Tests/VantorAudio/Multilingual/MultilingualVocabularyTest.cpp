@@ -29,7 +29,7 @@ TEST(NemotronMultilingualStreamingConfig, ReadsPromptsAndFindsThemForAnySpelling
     for (const auto& [language, id] : ids) EXPECT_EQ(config.promptId(language), id) << language;
 }
 
-TEST(NemotronMelCache, StandsInFrontOfTheChunk) {
+TEST(NemotronMelCache, IsPrependedToTheChunk) {
     NemotronStreamingConfig config;
     config.melFeatures = 2;
     config.totalMelFrames = 5;
@@ -41,7 +41,7 @@ TEST(NemotronMelCache, StandsInFrontOfTheChunk) {
     EXPECT_EQ(NemotronMelCache::extract(chunk, config).toFloats(), (std::vector<float>{12, 13, 22, 23}));
 }
 
-TEST(NemotronMultilingualTokenizer, TakesTagsForLanguages) {
+TEST(NemotronMultilingualTokenizer, ReadsTheLanguageFromTags) {
     const platform::TemporaryFolder folder;
     files::write(folder / "tokenizer.json",
                  R"({"5": "<en>", "6": "<de>", "10": "▁Hello", "11": "▁", "12": "▁world"})");
@@ -53,7 +53,7 @@ TEST(NemotronMultilingualTokenizer, TakesTagsForLanguages) {
     EXPECT_EQ(tokenizer.langTagTokenId("EN"), std::nullopt);
 }
 
-TEST(NemotronVocabularyBias, FavoursWhatBeginsOrContinuesATerm) {
+TEST(NemotronVocabularyBias, FavoursTokensThatBeginOrContinueATerm) {
     const TokenPieces pieces{{0, "▁k"}, {1, "▁ku"},  {2, "▁Kub"}, {3, "e"},     {4, "er"},    {5, "netes"},
                              {6, "▁n"}, {7, "▁new"}, {8, "▁y"},   {9, "▁york"}, {10, "<ku>"}, {11, "▁"}};
     const std::vector terms{CustomVocabularyTerm("kubernetes"), CustomVocabularyTerm("New York", 10.f),
@@ -83,7 +83,7 @@ TEST(NemotronVocabularyBias, FavoursWhatBeginsOrContinuesATerm) {
 
 using MultilingualDownload = HubTest;
 
-TEST_F(MultilingualDownload, ATableWithASecondBlankIsReplacedAndNeverLost) {
+TEST_F(MultilingualDownload, ReplacesATokenizerWithASecondBlank) {
     using Shared = SharedNemotronMultilingualModels;
     const std::string good = R"({"013087": "<blank>", "0": "a"})",
                       bad = R"({"13087": "<blank>", "0": "a", "0": "a", "+1024": "<blank>"})";
@@ -99,20 +99,20 @@ TEST_F(MultilingualDownload, ATableWithASecondBlankIsReplacedAndNeverLost) {
     const platform::Path folder = Shared::downloadVariant(variant);
     EXPECT_EQ(folder, root / "nemotron-multilingual/latin/1120ms");
     EXPECT_FALSE(files::exists(folder / "encoder.mlpackage"));
-    const platform::Path table = folder / "tokenizer.json", aside = folder / "tokenizer.json.corrupt";
+    const platform::Path table = folder / "tokenizer.json", backup = folder / "tokenizer.json.corrupt";
     EXPECT_EQ(files::read(table), bad);
 
     publish(good, 'b');
     Shared::downloadVariant(variant);
     EXPECT_EQ(files::read(table), good);
-    EXPECT_FALSE(files::exists(aside));
+    EXPECT_FALSE(files::exists(backup));
 
     publish(R"({"13087": "<blank>", "0": "b"})", 'c');
     files::write(table, bad);
     Shared::downloadVariant(variant);
     EXPECT_EQ(files::read(table), bad) << "the hub's is another release's";
     publish(good, 'd');
-    files::move(table, aside); // left like this by an older version that was killed
+    files::move(table, backup); // left like this by an older version that was killed
     Shared::downloadVariant(variant);
     EXPECT_EQ(files::read(table), good);
 
@@ -121,10 +121,10 @@ TEST_F(MultilingualDownload, ATableWithASecondBlankIsReplacedAndNeverLost) {
     Shared::downloadVariant(variant);
     ModelHub::setOfflineMode(false);
     EXPECT_EQ(files::read(table), bad) << "better than none";
-    EXPECT_FALSE(files::exists(aside));
+    EXPECT_FALSE(files::exists(backup));
 }
 
-TEST_F(MultilingualDownload, ALanguageStaysWhenAnotherComesFromALaterRelease) {
+TEST_F(MultilingualDownload, KeepsALanguageWhenAnotherHasANewerRelease) {
     using Shared = SharedNemotronMultilingualModels;
     const std::string repository(repoInfo(Repo::nemotronMultilingual).remotePath);
     server.add(repository,
@@ -139,7 +139,7 @@ TEST_F(MultilingualDownload, ALanguageStaysWhenAnotherComesFromALaterRelease) {
     EXPECT_EQ(test::contentsOf(german), before);
 }
 
-TEST_F(MultilingualDownload, WhatAnInterruptedDownloadLeftOutIsFetched) {
+TEST_F(MultilingualDownload, CompletesAnInterruptedDownload) {
     using Shared = SharedNemotronMultilingualModels;
     const std::string settings =
         R"({"decoder_layers": 1, "cache_channel_shape": [2], "cache_time_shape": [2]})";

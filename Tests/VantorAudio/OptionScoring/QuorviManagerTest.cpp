@@ -58,7 +58,7 @@ TEST(QuorviManagerTest, PicksTheBestOption) {
     EXPECT_THAT(cut.truncatedOptionIndices, ElementsAre(1));
 }
 
-TEST(QuorviManagerTest, ReadsBytesAndRefusesWhatItCantScore) {
+TEST(QuorviManagerTest, EncodesBytesAndRejectsInvalidInput) {
     const auto repeated = [](int count) {
         std::string text;
         for (int i = 0; i < count; ++i) text += "é";
@@ -90,7 +90,7 @@ TEST(QuorviManagerTest, ReadsBytesAndRefusesWhatItCantScore) {
     EXPECT_THAT(check(0, 0, 1.5f), HasSubstr("between zero and one"));
 }
 
-TEST(QuorviManagerTest, TakesNoOtherNetwork) {
+TEST(QuorviManagerTest, RejectsOtherNetworks) {
     const auto refusal = [](const scripted::Ports& in, const scripted::Ports& out) {
         return failure([&] { QuorviManager(scripted::model(in, {}, out)); });
     };
@@ -114,7 +114,7 @@ TEST(QuorviManagerTest, TakesNoOtherNetwork) {
     EXPECT_THAT(failure([&] { QuorviManager::loadLocal(package); }), HasSubstr("Unexpected input names"));
 }
 
-TEST(QuorviPackageTest, CopiesWhatLinksLeadTo) {
+TEST(QuorviPackageTest, CopiesTheTargetsOfLinks) {
     namespace files = platform::files;
     const platform::TemporaryFolder folder;
     const platform::Path package = folder / "a.mlpackage", data = package / "Data", blobs = folder / "blobs";

@@ -82,7 +82,7 @@ std::vector<float> sound(std::size_t frames) { return std::vector<float>(frames 
 
 } // namespace
 
-TEST(ParaformerTest, FramesThatAddUpAreOneToken) {
+TEST(ParaformerTest, CombinesFramesIntoTokens) {
     const std::vector<float> rows{1, 10, 2, 20};
     const struct {
         std::vector<float> alphas;
@@ -102,7 +102,7 @@ TEST(ParaformerTest, FramesThatAddUpAreOneToken) {
     }
 }
 
-TEST(ParaformerTest, WritesDownAllTokensAtOnce) {
+TEST(ParaformerTest, DecodesAllTokensAtOnce) {
     ScriptedParaformer paraformer{.tokens = {1, 3, 4, 5, 0, 8, 6, 2}};
     EXPECT_EQ(paraformer.manager().transcribe(sound(32)), "ab@@ cd");
     EXPECT_THAT(paraformer.heard, ElementsAre(32, 8));
@@ -127,7 +127,7 @@ TEST(ParaformerTest, WritesDownAllTokensAtOnce) {
                 testing::EndsWith("Paraformer CifAlphas returned no numbers for 32 of 32 frames"));
 }
 
-TEST(ParaformerTest, TellsWhenTokensWereSaid) {
+TEST(ParaformerTest, EstimatesTokenTimes) {
     std::vector<float> loudFromHalfway(15'360);
     std::fill(loudFromHalfway.begin() + 4800, loudFromHalfway.begin() + 9600, 0.1f);
     const std::vector<float> alphas(16, 0.25f);
@@ -162,7 +162,7 @@ TEST(ParaformerTest, TellsWhenTokensWereSaid) {
 
 class ParaformerModelsTest : public HubTest {};
 
-TEST_F(ParaformerModelsTest, DamagedFilesAreFetchedAnew) {
+TEST_F(ParaformerModelsTest, DownloadsDamagedFilesAgain) {
     const test::ScopedEnvironment data("XDG_DATA_HOME", root.path().string());
     std::map<std::string, std::string> files{{"vocab.json", "7"}};
     for (const char* name :

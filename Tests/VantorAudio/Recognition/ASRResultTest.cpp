@@ -13,7 +13,7 @@ using namespace vantor;
 using platform::Json;
 using testing::ElementsAre;
 
-TEST(ASRResult, IsStoredWithWhatItHas) {
+TEST(ASRResult, StoresOnlyPresentFields) {
     const ASRResult plain{"hello", 0.5f, 3, 0.25};
     EXPECT_EQ(plain.toJson().write(),
               R"({"text":"hello","confidence":0.5,"duration":3,"processingTime":0.25})");
@@ -84,7 +84,7 @@ TEST(ASRConstants, CountFramesAndFindPunctuation) {
                 ElementsAre(5, 6, 8, 10));
 }
 
-TEST(TextNormalizer, LeavesTextsAndSaysThatItHasNoRules) {
+TEST(TextNormalizer, ReturnsTextsUnchanged) {
     int warnings = 0;
     const platform::LogCapture capture([&](const auto&) { ++warnings; });
     const TextNormalizer& normalizer = TextNormalizer::shared();

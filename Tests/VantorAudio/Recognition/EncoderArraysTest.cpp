@@ -39,15 +39,15 @@ std::string failure(const std::function<void()>& operation) {
 
 } // namespace
 
-TEST(SpeechFrames, SoundIsAsLoudAs16BitNumbers) {
+TEST(SpeechFrames, ScalesSoundTo16BitRange) {
     EXPECT_THAT(SpeechFrames::waveform(std::vector{0.5f, NAN, -1.0f, INFINITY, 1e30f}).toFloats(),
                 ElementsAre(16'384, 0, -32'768, 0, 50 * 32'768));
 }
 
-TEST(LogitsArgmax, WhatANetworkCantTellIsNoSilence) {
+TEST(LogitsArgmax, ReportsNaN) {
     const auto check = [](const std::vector<float>& scores) {
         return failure([&] {
-            LogitsArgmax::requireNumbers(MLMultiArray::ofFloats({1, 3, 2}, scores), 2, "Encoder");
+            LogitsArgmax::checkForNaN(MLMultiArray::ofFloats({1, 3, 2}, scores), 2, "Encoder");
         });
     };
     EXPECT_EQ(check({1, NAN, NAN, NAN, 1, 2}), "Encoder returned no numbers for 2 of 2 frames");
@@ -72,7 +72,7 @@ TEST(EncoderFrameView, ReadsEitherLayout) {
     EXPECT_THAT(frame({square, 2, 2}, 0), ElementsAre(1, 3));
 }
 
-TEST(EncoderFrameView, RefusesWhatItCantRead) {
+TEST(EncoderFrameView, RejectsUnsupportedArrays) {
     using Shape = MLMultiArray::Shape;
     const auto tryArray = [](const MLMultiArray& array, std::int64_t validLength = 3) {
         return failure([&] { EncoderFrameView(array, validLength, 4); });
@@ -90,7 +90,7 @@ TEST(EncoderFrameView, RefusesWhatItCantRead) {
               "Negative encoder output strides: [12, 3, -1]");
 }
 
-TEST(EncoderCacheManager, StartsFromZeroAndTakesWhatTheModelGives) {
+TEST(EncoderCacheManager, StartsFromZeroAndExtractsTheModelsOutput) {
     const auto caches = EncoderCacheManager::createInitialCaches({{1, 2}, {3}, {1}});
     EXPECT_THAT(caches.channel.toFloats(), ElementsAre(0, 0));
     EXPECT_EQ(caches.time.dataType(), float32);
@@ -120,7 +120,7 @@ TEST(LogitsArgmax, ReadsRowsWhateverTheirLayout) {
     }
 }
 
-TEST(MLArrayCache, LendsArraysAgain) {
+TEST(MLArrayCache, ReusesArrays) {
     MLArrayCache cache;
     const MLMultiArray::Shape shape{1, 4};
     MLMultiArray array = cache.getArray(shape, float32);
@@ -133,7 +133,7 @@ TEST(MLArrayCache, LendsArraysAgain) {
     EXPECT_EQ(cache.getArray(shape, float32)[0], 0); // the only one is in use
 }
 
-TEST(MLArrayCache, KeepsAHundredAtMost) {
+TEST(MLArrayCache, KeepsAtMostAHundredArrays) {
     // Returns how many of the returned arrays, marked with 1, are handed out again.
     const auto kept = [](MLArrayCache& cache, const MLMultiArray::Shape& shape) {
         for (int i = 0; i < 120; ++i) {

@@ -19,7 +19,7 @@ NemotronStreamingConfig read(const std::string& metadata) {
 
 } // namespace
 
-TEST(NemotronStreamingConfig, ReadsWhatItCanAndRefusesWhatCantRun) {
+TEST(NemotronStreamingConfig, IgnoresInvalidFieldsAndRejectsUnusableSizes) {
     NemotronStreamingConfig expected;
     expected.chunkMelFrames = 112;
     expected.chunkMs = 1120;
@@ -29,16 +29,16 @@ TEST(NemotronStreamingConfig, ReadsWhatItCanAndRefusesWhatCantRun) {
     EXPECT_EQ(read(R"({"chunk_mel_frames": 56, "cache_channel_shape": [1, 2]})").chunkSamples(), 8960);
     EXPECT_THROW(read("[]"), ASRError);
 
-    EXPECT_NO_THROW(NemotronStreamingConfig().requireUsable());
+    EXPECT_NO_THROW(NemotronStreamingConfig().validate());
     for (const char* metadata :
          {R"({"chunk_mel_frames": 0})", R"({"chunk_mel_frames": -5})", R"({"total_mel_frames": 8})",
           R"({"chunk_mel_frames": 9223372036854775807})", R"({"cache_channel_shape": []})",
           R"({"cache_time_shape": [65536, 65536, 65536, 65536, 65536]})", R"({"decoder_layers": -1})",
           R"({"cache_time_shape": [1, -24, -1024, 8]})", R"({"mel_features": 0})"})
-        EXPECT_THROW(read(metadata).requireUsable(), ASRError) << metadata;
+        EXPECT_THROW(read(metadata).validate(), ASRError) << metadata;
 }
 
-TEST(NemotronMelExtractor, GivesAFrameEveryTenMilliseconds) {
+TEST(NemotronMelExtractor, ReturnsAFrameEveryTenMilliseconds) {
     NemotronMelExtractor extractor(128);
     using Shape = platform::MLMultiArray::Shape;
     const platform::MLMultiArray nothing = extractor.melSpectrogram({});

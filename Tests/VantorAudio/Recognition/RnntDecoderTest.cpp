@@ -69,7 +69,7 @@ TEST(RnntDecoder, CarriesItsStateFromTokenToToken) {
     }
 }
 
-TEST(RnntDecoder, NamesWhatANetworkLacks) {
+TEST(RnntDecoder, ReportsAMissingOutput) {
     ScriptedTransducer networks;
     RnntDecoder::Networks pair{networks.decoder(), {{}, [](const auto&, const auto*, const auto&) {
                                                         return scripted::features({});

@@ -31,7 +31,7 @@ TEST(SequenceMatcher, FindsRunsNearTheBoundary) {
     EXPECT_EQ(findBoundedSubstringMatch(List{1}, List{1, 2}, 9, 9), std::nullopt);
 }
 
-TEST(SequenceMatcher, AlignsWhatBothHave) {
+TEST(SequenceMatcher, FindsTheLongestCommonSubsequence) {
     EXPECT_THAT(findLongestCommonSubsequence(List{1, 2}, List{2, 1}), ElementsAre(SequenceMatch(1, 0, 1)));
     EXPECT_THAT(findLongestCommonSubsequence(List{1, 2, 3, 4}, List{0, 1, 3, 4, 9}),
                 ElementsAre(SequenceMatch(0, 1, 1), SequenceMatch(2, 2, 1), SequenceMatch(3, 3, 1)));

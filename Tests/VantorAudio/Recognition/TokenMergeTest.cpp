@@ -12,15 +12,15 @@ using TokenMerge::SeamWindows;
 namespace {
 
 /// Parses "A@100 b@102": each letter is a token, and capitals start a word.
-HeardTokens tokens(const std::string& text) {
-    HeardTokens all;
+RecognizedTokens tokens(const std::string& text) {
+    RecognizedTokens all;
     std::istringstream words(text);
     for (std::string word; words >> word;) all.push_back({word[0], std::stoi(word.substr(2)), 0.5f, 1});
     return all;
 }
-std::string text(const HeardTokens& all) {
+std::string text(const RecognizedTokens& all) {
     std::string text;
-    for (const HeardToken& token : all)
+    for (const RecognizedToken& token : all)
         text += (text.empty() ? "" : " ") + std::string(1, char(token.token)) + "@" +
                 std::to_string(token.timestamp);
     return text;
@@ -67,7 +67,7 @@ TEST(TokenMerge, JoinsTwoWindows) {
     EXPECT_EQ(text(TokenMerge::enforceMonotonicTimestamps(tokens("A@10 B@8 C@12"))), "A@10 B@10 C@12");
 }
 
-TEST(TokenMerge, KnowsPiecesFromTheVocabulary) {
+TEST(TokenMerge, ClassifiesVocabularyPieces) {
     const TokenPieces vocabulary{{1, "▁The"}, {2, "▁the"}, {3, "s"},  {4, ","},
                                  {5, ""},     {6, " a"},   {7, "▁A"}, {8, "▁THE"}};
     EXPECT_EQ(TokenMerge::spliceSafeTokenIds(vocabulary), (std::set{1, 2, 4, 6, 7, 8}));
@@ -75,7 +75,7 @@ TEST(TokenMerge, KnowsPiecesFromTheVocabulary) {
     EXPECT_EQ(TokenMerge::caseVariantCanonicalIds(vocabulary), (std::map<int, int>{{1, 2}, {2, 2}, {8, 2}}));
 }
 
-TEST(TokenMerge, AWordStandsOnceInOneCase) {
+TEST(TokenMerge, CollapsesWordsThatDifferOnlyInCase) {
     const TokenPieces vocabulary{{'T', "▁The"}, {'t', "▁the"}, {'.', "."}, {'e', "▁end"}};
     for (const auto& [heard, kept] : {std::pair("t@10 T@35", "t@10"),
                                       {"T@10 t@35", "t@35"},

@@ -28,7 +28,7 @@ TEST(Tokenizer, JoinsPieces) {
         EXPECT_EQ(tokenizer.decode(expected.ids), expected.text);
 }
 
-TEST(Tokenizer, RefusesOtherFiles) {
+TEST(Tokenizer, RejectsOtherFiles) {
     const platform::TemporaryFolder folder;
     const auto file = folder / "vocab.json";
     EXPECT_THROW(Tokenizer{file}, platform::FileError);

@@ -69,7 +69,7 @@ std::vector<float> sound(std::size_t frames) { return std::vector<float>(frames 
 
 } // namespace
 
-TEST(SenseVoiceTest, WritesDownTextAndTags) {
+TEST(SenseVoiceTest, ReturnsTextAndTags) {
     ScriptedSenseVoice voice;
     const struct {
         std::vector<int> best;
@@ -105,7 +105,7 @@ TEST(SenseVoiceTest, WritesDownTextAndTags) {
     EXPECT_THROW(voice.manager().transcribe(sound(6)), ASRError);
 }
 
-TEST(SenseVoiceTest, GivesTheEncoderOnlyLengthsThatItTakes) {
+TEST(SenseVoiceTest, PadsToAcceptedLengths) {
     ScriptedSenseVoice voice{.best = {0}};
     const struct {
         std::vector<std::int64_t> accepted;
@@ -126,7 +126,7 @@ TEST(SenseVoiceTest, GivesTheEncoderOnlyLengthsThatItTakes) {
                 ElementsAre(128, 256, 512, 1024, 1800));
 }
 
-TEST(SenseVoiceTest, ScoresTagsAmongTheirKind) {
+TEST(SenseVoiceTest, ScoresTagsWithinTheirCategory) {
     const Candidates candidates(vocabulary);
     EXPECT_THAT(candidates.language, ElementsAre(Candidate{10, "en"}, Candidate{20, "zh"}));
     EXPECT_THAT(candidates.emotion, ElementsAre(Candidate{30, "HAPPY"}, Candidate{31, "SAD"}));

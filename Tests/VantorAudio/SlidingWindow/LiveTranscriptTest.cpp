@@ -12,7 +12,7 @@ RescoringResult replacement(const std::string& from, const std::string& to, bool
 
 } // namespace
 
-TEST(LiveTranscript, TakesBackWhatTheNextWindowHearsAgain) {
+TEST(LiveTranscript, RetractsTextThatTheNextWindowRepeats) {
     struct Case {
         LiveTranscript shown;
         std::string dropped;
@@ -29,13 +29,13 @@ TEST(LiveTranscript, TakesBackWhatTheNextWindowHearsAgain) {
                           {{"", "we like CUDA"}, "coo", {"CUDA", {}}, "", "we like"},
                           {{"", "今日は晴れ", ""}, "晴れ", asHeard, "", "今日は"}}) {
         LiveTranscript transcript = c.shown;
-        transcript.takeBack(c.dropped, c.last);
+        transcript.retract(c.dropped, c.last);
         EXPECT_EQ(transcript.confirmed, c.confirmed) << c.dropped;
         EXPECT_EQ(transcript.unconfirmed, c.unconfirmed) << c.dropped;
     }
 }
 
-TEST(LiveTranscript, JoinsAWordThatAWindowBeginsInTheMiddleOf) {
+TEST(LiveTranscript, JoinsWordsSplitBetweenWindows) {
     struct Case {
         const char *previous, *text, *raw, *previousRaw;
         MidWordJoin join;
@@ -53,7 +53,7 @@ TEST(LiveTranscript, JoinsAWordThatAWindowBeginsInTheMiddleOf) {
         EXPECT_EQ(joiningMidWordStart(c.previous, c.text, c.raw, c.previousRaw), c.join) << c.previous;
 }
 
-TEST(LiveTranscript, KnowsHowTheVocabularyWroteThings) {
+TEST(LiveTranscript, AppliesTheVocabularysSpelling) {
     const std::vector cuda{replacement("cuda", "CUDA")};
     EXPECT_EQ(renderingReplacements("cuda or cuda,  daily", cuda), "CUDA or cuda, daily");
     EXPECT_EQ(renderingReplacements("cuda or cuda daily", cuda), "cuda or CUDA daily");

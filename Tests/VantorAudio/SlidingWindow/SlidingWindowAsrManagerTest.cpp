@@ -59,7 +59,7 @@ struct SilentNetworks {
 
 } // namespace
 
-TEST(SlidingWindowAsrManager, HearsLongRecordingsLive) {
+TEST(SlidingWindowAsrManager, TranscribesLongRecordingsLive) {
     const AsrModels models = trainedSpeech::models();
     for (const char* name : {"en-long.flac", "pl-long.flac"}) {
         SlidingWindowAsrManager recognizer({});
@@ -116,7 +116,7 @@ TEST(SlidingWindowAsrManager, CutsTheStreamIntoWindows) {
     }
 }
 
-TEST(SlidingWindowAsrManager, GoesOnAfterAFailure) {
+TEST(SlidingWindowAsrManager, ContinuesAfterAFailure) {
     SilentNetworks networks;
     std::atomic<int> windows = 0;
     networks.onWindow = [&] {
@@ -132,7 +132,7 @@ TEST(SlidingWindowAsrManager, GoesOnAfterAFailure) {
     recognizer.startStreaming(AudioSource::microphone);
     stream(recognizer, std::vector<float>(40 * 16000));
     EXPECT_EQ(recognizer.finish(), "yes no");
-    EXPECT_EQ(updates.waiting(), std::size_t(windows - 1));
+    EXPECT_EQ(updates.pendingCount(), std::size_t(windows - 1));
     EXPECT_NE(tokens.next(), std::nullopt);
     EXPECT_THROW(tokens.next(), std::runtime_error);
 
@@ -150,7 +150,7 @@ TEST(SlidingWindowAsrManager, GoesOnAfterAFailure) {
     }
 }
 
-TEST(SlidingWindowAsrManager, HearsOneStreamAfterAnother) {
+TEST(SlidingWindowAsrManager, TranscribesOneStreamAfterAnother) {
     SilentNetworks networks;
     networks.onWindow = [&] { networks.transducer.answers = {{5, 4}}; };
     SlidingWindowAsrManager recognizer({});
@@ -192,7 +192,7 @@ TEST(SlidingWindowAsrManager, HearsOneStreamAfterAnother) {
     EXPECT_EQ(windows, 0);
 }
 
-TEST(SlidingWindowAsrManager, HearsWhatFollowsSilence) {
+TEST(SlidingWindowAsrManager, TranscribesSpeechAfterSilence) {
     const std::vector<float> speech = trainedSpeech::recording("pl-four.wav");
     for (const double silence : {11.0, 11.2, 11.4}) {
         SlidingWindowAsrManager recognizer({.leftContextSeconds = 0.5, .rightContextSeconds = 0.5});
@@ -204,7 +204,7 @@ TEST(SlidingWindowAsrManager, HearsWhatFollowsSilence) {
     }
 }
 
-TEST(SlidingWindowAsrManager, ForgetsBetweenTwoWindows) {
+TEST(SlidingWindowAsrManager, ResetTakesEffectBetweenTwoWindows) {
     SilentNetworks networks;
     for (const std::size_t buffers : {1, 100}) {
         SlidingWindowAsrManager recognizer({});
@@ -224,7 +224,7 @@ TEST(SlidingWindowAsrManager, ForgetsBetweenTwoWindows) {
     }
 }
 
-TEST(SlidingWindowAsrManager, TimesNeverGoBack) {
+TEST(SlidingWindowAsrManager, TokenTimesNeverDecrease) {
     SilentNetworks networks;
     int windows = 0;
     // The second window hears "yes" six frames earlier, and "no" right after it.
@@ -266,7 +266,7 @@ TEST(SlidingWindowAsrManager, KeepsItsModelsThroughAStream) {
     }
 }
 
-TEST(SlidingWindowAsrManager, RefusesCallsThatWouldWaitForThemselves) {
+TEST(SlidingWindowAsrManager, RejectsCallsThatWouldDeadlock) {
     SilentNetworks networks;
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(networks.models());
@@ -285,7 +285,7 @@ TEST(SlidingWindowAsrManager, RefusesCallsThatWouldWaitForThemselves) {
     EXPECT_EQ(calls, 1);
 }
 
-TEST(SlidingWindowAsrManager, RefusesWindowsThatCantBe) {
+TEST(SlidingWindowAsrManager, RejectsImpossibleWindows) {
     SilentNetworks networks;
     const auto refusal = [&](const SlidingWindowAsrConfig& config) -> std::string {
         SlidingWindowAsrManager recognizer(config);
@@ -310,7 +310,7 @@ TEST(SlidingWindowAsrManager, RefusesWindowsThatCantBe) {
         EXPECT_NE(refusal(config), "");
 }
 
-TEST(SlidingWindowTokenCursor, RefusesWhatDoesntFollow) {
+TEST(SlidingWindowTokenCursor, RejectsInvalidRevisions) {
     SlidingWindowTokenCursor cursor;
     const auto token = [](double start, float confidence = 1) {
         return TokenTiming{"a", 1, start, start + 0.08, confidence};

@@ -57,7 +57,7 @@ TEST(Speaker, LearnsFromSpeechButNotFromSilence) {
     EXPECT_EQ(speaker.rawEmbeddings.back().segmentId, "59");
 }
 
-TEST(Speaker, AMergeKeepsTheNewest) {
+TEST(Speaker, AMergeKeepsTheNewestEmbeddings) {
     for (const int count : {20, 30}) {
         Speaker speaker("1", {}, {1, 0}), other("2", "Anna", {1, 0}, 5);
         speaker.rawEmbeddings = raws(0, count);
@@ -71,7 +71,7 @@ TEST(Speaker, AMergeKeepsTheNewest) {
     }
 }
 
-TEST(Speaker, AMergeKeepsAVoiceThatWasNeverHeard) {
+TEST(Speaker, AMergeKeepsTheCurrentEmbedding) {
     Speaker speaker("1", "Anna", {1, 0}), other("2", {}, {0, 1});
     other.rawEmbeddings = {{"a", {0, 1}, {1}}};
     speaker.mergeWith(other);
@@ -79,7 +79,7 @@ TEST(Speaker, AMergeKeepsAVoiceThatWasNeverHeard) {
                 testing::Pointwise(FloatNear(1e-6f), {std::sqrt(0.5f), std::sqrt(0.5f)}));
 }
 
-TEST(Speaker, ComesBackFromAFileAsItWas) {
+TEST(Speaker, SurvivesAJsonRoundTrip) {
     Speaker speaker("guest", "Anna", {1, 0}, 2.5f, platform::Date{10.25}, platform::Date{20}, true);
     speaker.currentEmbedding = {3, 4};
     speaker.rawEmbeddings = raws(0, 60);
@@ -211,7 +211,7 @@ TEST(SpeakerManager, ANewSpeakerNeverReplacesAStoredOne) {
     EXPECT_EQ(speakers.assignSpeaker(voice({0, 0, 0, 0, 0, 0, 1}), 2)->id(), "6");
 }
 
-TEST(SpeakerManager, ANamedSpeakerIsKnownAgain) {
+TEST(SpeakerManager, RecognisesANamedSpeakerAgain) {
     SpeakerManager speakers = manager();
     speakers.assignSpeaker(voice({1}), 2);
     Speaker speaker = speakers.getSpeaker("1").value();
@@ -226,7 +226,7 @@ TEST(SpeakerManager, ANamedSpeakerIsKnownAgain) {
     EXPECT_EQ(speakers.getSpeaker("1")->toJson(), again->toJson());
 }
 
-TEST(SpeakerManager, SparesPermanentSpeakers) {
+TEST(SpeakerManager, KeepsPermanentSpeakers) {
     const auto start = [] {
         SpeakerManager speakers = manager();
         speakers.upsertSpeaker(Speaker("5", "Anna", voice({1}), 0, {}, {}, true));
@@ -270,7 +270,7 @@ TEST(SpeakerManager, SparesPermanentSpeakers) {
     EXPECT_EQ(speakers.getSpeaker("5")->name, "Anna Maria");
 }
 
-TEST(SpeakerManager, MovesWhatWasHeard) {
+TEST(SpeakerManager, MovesSegmentsBetweenSpeakers) {
     SpeakerManager speakers = manager();
     Speaker a("a", {}, {}), b("b", {}, {});
     a.rawEmbeddings = raws(0, 2);

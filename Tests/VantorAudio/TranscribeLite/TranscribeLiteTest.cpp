@@ -63,7 +63,7 @@ NemotronTranscribeLiteModels scriptedModels(Lengths& lengths) {
 
 } // namespace
 
-TEST(TranscribeLite, HearsLongRecordingsWithoutSeams) {
+TEST(TranscribeLite, TranscribesLongRecordingsWithoutSeams) {
     Lengths lengths;
     NemotronTranscribeLiteManager transcriber(scriptedModels(lengths));
     EXPECT_THROW(transcriber.transcribe(std::vector<float>(319)), ASRError);
@@ -97,7 +97,7 @@ TEST(TranscribeLite, HearsLongRecordingsWithoutSeams) {
     EXPECT_GT(result.rtfx(), 0);
 }
 
-TEST(TranscribeLite, JoinsPiecesToWords) {
+TEST(TranscribeLite, JoinsPiecesIntoWords) {
     Lengths lengths;
     NemotronTranscribeLiteModels models = scriptedModels(lengths);
     models.vocabulary = {"▁hel", "lo", "▁", "<unk>", "▁world"};
@@ -113,7 +113,7 @@ TEST(TranscribeLite, JoinsPiecesToWords) {
     EXPECT_EQ(words[2], (NemotronTranscribeLiteWord{"world", 8 * 0.04}));
 }
 
-TEST(TranscribeLite, WordsFindTheirSpeakers) {
+TEST(TranscribeLite, AssignsSpeakersToWords) {
     // Slot 3 speaks from 0 to 4 s, and slot 5 from 4.8 to 8 s. Slot 1 is the loudest, but speaks too briefly.
     const auto heard = [](int briefFrames) {
         std::vector<float> probabilities(800 * 8);
@@ -131,7 +131,7 @@ TEST(TranscribeLite, WordsFindTheirSpeakers) {
     EXPECT_THAT(NemotronTranscribeLiteSpeakers::speakers(words, {}, 0, 20, 8), ElementsAre(0));
 }
 
-TEST(TranscribeLite, TranscribesAndTellsSpeakersApartAtTheSameTime) {
+TEST(TranscribeLite, TranscribesAndDiarizesInParallel) {
     Lengths lengths;
     std::vector<float> sound(10 * 16000);
     for (const std::size_t start : {16000u, 128000u})
@@ -157,7 +157,7 @@ TEST(TranscribeLite, TranscribesAndTellsSpeakersApartAtTheSameTime) {
     EXPECT_THROW(failing.transcribeWithSpeakers(sound), std::runtime_error);
 }
 
-TEST(TranscribeLite, ResultsAreTurnsAndJson) {
+TEST(TranscribeLite, ConvertsResultsToTurnsAndJson) {
     const NemotronTranscribeLiteResult result{
         {{"a", 0, 0}, {"b", 1, 0}, {"c", 2, 1}, {"d", 3, 0}, {"e", 4}}, 5, {}};
     ASSERT_EQ(result.turns().size(), 4u);
@@ -171,7 +171,7 @@ TEST(TranscribeLite, ResultsAreTurnsAndJson) {
               (NemotronTranscribeLiteWord{"x", 1}));
 }
 
-TEST(TranscribeLite, RefusesFoldersThatDontFit) {
+TEST(TranscribeLite, RejectsInvalidFolders) {
     const platform::TemporaryFolder folder;
     const auto failure = [&] {
         try {

@@ -46,7 +46,7 @@ AsrModels european(bool hasLadder) {
 
 } // namespace
 
-TEST(AsrManager, HearsWhatWasSaid) {
+TEST(AsrManager, TranscribesSpeech) {
     const Json expected = Json::parse(platform::files::read(folder / "speech/expected.json"));
     int recordings = 0;
     for (const auto& [name, recording] : *expected.object()) {
@@ -77,7 +77,7 @@ TEST(AsrManager, HearsWhatWasSaid) {
     EXPECT_EQ(recordings, 10);
 }
 
-TEST(AsrManager, HearsLongRecordingsAcrossTheirSeams) {
+TEST(AsrManager, TranscribesLongRecordings) {
     const AsrManager oneByOne({.parallelChunkConcurrency = 1}, *recognizer().asrModels());
     for (const char* name : {"en-long.flac", "pl-long.flac"}) {
         TdtDecoderState state(recognizer().decoderLayerCount());
@@ -91,7 +91,7 @@ TEST(AsrManager, HearsLongRecordingsAcrossTheirSeams) {
               trainedSpeech::spoken("pl-four.wav"));
 }
 
-TEST(AsrManager, HearsRecordingsThatDontTellTheirLength) {
+TEST(AsrManager, TranscribesRecordingsOfUnknownLength) {
     const platform::TemporaryFolder home("lavena-tests");
     const Path pipe = home / "pipe";
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
@@ -105,7 +105,7 @@ TEST(AsrManager, HearsRecordingsThatDontTellTheirLength) {
     }
 }
 
-TEST(AsrManager, HearsLongRecordingsFromPauseToPause) {
+TEST(AsrManager, CutsLongRecordingsAtPauses) {
     for (const auto& [hasLadder, arbitrates] : {std::pair(false, false), {true, false}, {false, true}}) {
         const AsrManager pausing({.dualDecodeArbitration = arbitrates}, european(hasLadder));
         for (const char* name : {"en-long.flac", "pl-long.flac"})
@@ -115,7 +115,7 @@ TEST(AsrManager, HearsLongRecordingsFromPauseToPause) {
     }
 }
 
-TEST(AsrManager, ServesSeveralAtOnce) {
+TEST(AsrManager, TranscribesInParallel) {
     const auto hear = [](const char* name) {
         TdtDecoderState state(recognizer().decoderLayerCount());
         return recognizer().transcribe(folder / "speech" / name, state);

@@ -66,7 +66,7 @@ protected:
     }
 };
 
-TEST_F(AsrManagerTest, TriesAgainWhenSpeechDecodesToNothing) {
+TEST_F(AsrManagerTest, RetriesIfSpeechDecodesToNothing) {
     const AsrManager recognizer({}, models(AsrModelVersion::v3));
     std::string log;
     const platform::LogCapture capture([&](const auto& entry) { log += entry.message + "\n"; });
@@ -115,7 +115,7 @@ TEST_F(AsrManagerTest, SilenceAndShortSoundMayBeEmpty) {
     }
 }
 
-TEST_F(AsrManagerTest, DeclaresWhatIsSound) {
+TEST_F(AsrManagerTest, DeclaresTheLengthOfTheSound) {
     const AsrManager recognizer({}, models(AsrModelVersion::v2));
     for (const auto& [count, declared] :
          {std::pair(4800, 5120), {239'360, 239'360}, {239'500, 239'500}, {240'000, 240'000}}) {
@@ -172,7 +172,7 @@ TEST_F(AsrManagerTest, TakesTheShortestEncoderThatFits) {
     }
 }
 
-TEST_F(AsrManagerTest, AnEncoderThatAsksForMoreIsRefused) {
+TEST_F(AsrManagerTest, RejectsAnEncoderWithUnknownInputs) {
     AsrModels set = models(AsrModelVersion::v2);
     set.encoder = platform::MLModel(scripted::description({{"speaker", {{1}}}}), {});
     TdtDecoderState state(2);
@@ -186,7 +186,7 @@ TEST_F(AsrManagerTest, AnEncoderThatAsksForMoreIsRefused) {
     }
 }
 
-TEST_F(AsrManagerTest, ThePreprocessorMayHoldTheEncoder) {
+TEST_F(AsrManagerTest, PreprocessorMayIncludeTheEncoder) {
     networks.layers = 1;
     networks.width = 512;
     AsrModels set = models(AsrModelVersion::tdtCtc110m);
@@ -204,7 +204,7 @@ TEST_F(AsrManagerTest, ThePreprocessorMayHoldTheEncoder) {
     EXPECT_EQ(result.tokenTimings->size(), 2u);
 }
 
-TEST_F(AsrManagerTest, WithoutModelsItOnlyKnowsItsWords) {
+TEST_F(AsrManagerTest, KeepsOnlyTheVocabularyWithoutModels) {
     AsrManager recognizer({.parallelChunkConcurrency = 0, .seamGapRepairMinGapSeconds = NAN});
     EXPECT_EQ(recognizer.config(),
               ASRConfig({.parallelChunkConcurrency = 1, .seamGapRepairMinGapSeconds = 0.5}));
@@ -232,7 +232,7 @@ TEST_F(AsrManagerTest, WithoutModelsItOnlyKnowsItsWords) {
     EXPECT_FALSE(recognizer.isAvailable());
 }
 
-TEST_F(AsrManagerTest, TheProgressOfALongRecordingEndsWithItsFailure) {
+TEST_F(AsrManagerTest, ProgressStreamEndsWithTheFailure) {
     const AsrManager recognizer({}, models(AsrModelVersion::v2));
     auto progress = recognizer.transcriptionProgressStream();
     onPass = [] { throw std::runtime_error("broken"); };

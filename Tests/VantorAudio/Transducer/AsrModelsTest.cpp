@@ -37,7 +37,7 @@ protected:
     void install() { files::copy(original(), folder); }
 };
 
-TEST_F(AsrModelsTest, FromTheHubToText) {
+TEST_F(AsrModelsTest, DownloadsModelsAndTranscribes) {
     server.add(repository, hubFiles());
     EXPECT_FALSE(AsrModels::modelsExist(folder));
     const AsrManager recognizer({}, AsrModels::downloadAndLoad(v2, folder));
@@ -59,7 +59,7 @@ TEST_F(AsrModelsTest, FromTheHubToText) {
     EXPECT_EQ(transfers(), before + 2);
 }
 
-TEST_F(AsrModelsTest, ForceFetchesItsOwnFolderAndLeavesOthersAlone) {
+TEST_F(AsrModelsTest, ForcedDownloadLeavesOtherFoldersAlone) {
     server.add(repository, hubFiles());
     install();
     // The caller's folder isn't named like the repository, so only its parent counts.
@@ -75,7 +75,7 @@ TEST_F(AsrModelsTest, ForceFetchesItsOwnFolderAndLeavesOthersAlone) {
               hubFiles().at("Encoder.mlmodelc/model.mil"));
 }
 
-TEST_F(AsrModelsTest, ALocalFolderIsTakenAsItIs) {
+TEST_F(AsrModelsTest, LoadsALocalFolderAsItIs) {
     const Path local = root / "any name";
     const auto load = [&] { return AsrModels::loadLocal(local, v2); };
     EXPECT_THAT(failure(load), testing::StartsWith("ASR model 'parakeet_vocab.json' not found at: "));
@@ -120,7 +120,7 @@ TEST_F(AsrModelsTest, ALocalFolderIsTakenAsItIs) {
     }
 }
 
-TEST_F(AsrModelsTest, ShorterFunctionsOfTheEncoderBecomeALadder) {
+TEST_F(AsrModelsTest, LoadsTheEncoderLadder) {
     install();
     std::string program = files::read(folder / "Encoder.mlmodelc/model.mil");
     program.resize(program.rfind('}'));
@@ -142,7 +142,7 @@ TEST_F(AsrModelsTest, ShorterFunctionsOfTheEncoderBecomeALadder) {
     EXPECT_TRUE(logged("Encoder ladder: 5.0 s, 10.0 s, 15.0 s"));
 }
 
-TEST_F(AsrModelsTest, AFusedModelLooksForItsCtcHeadElsewhere) {
+TEST_F(AsrModelsTest, FusedModelLoadsItsCtcHeadFromAnotherRepository) {
     const auto tensor = [](const std::string& name, const std::string& shape) {
         return "tensor<fp32, [" + shape + "]> " + name;
     };
@@ -182,7 +182,7 @@ TEST_F(AsrModelsTest, AFusedModelLooksForItsCtcHeadElsewhere) {
     EXPECT_THROW(AsrModels::load(options, fused), platform::CancellationError);
 }
 
-TEST_F(AsrModelsTest, ValidMeansThatAllOpen) {
+TEST_F(AsrModelsTest, ModelIsValidIfAllNetworksOpen) {
     const test::ScopedEnvironment data("XDG_DATA_HOME", root.path().string());
     const Path cache = AsrModels::defaultCacheDirectory(AsrModelVersion::v2);
     EXPECT_FALSE(AsrModels::isModelValid(AsrModelVersion::v2));
@@ -195,7 +195,7 @@ TEST_F(AsrModelsTest, ValidMeansThatAllOpen) {
     EXPECT_TRUE(logged("Model validation failed: Joint - "));
 }
 
-TEST(AsrModelVersion, IsToldByTheFolder) {
+TEST(AsrModelVersion, IsInferredFromTheFolder) {
     using enum AsrModelVersion;
     const struct {
         const char* folder;

@@ -31,9 +31,9 @@ ASRResult process(const std::vector<float>& samples, const AsrManager& recognize
 }
 
 /// Recognises words whose samples hold the word's number. One frame in the window is enough for a word.
-struct Reader {
+struct ScriptedNetworks {
     /// The range of frames that it hears in a long window.
-    int awakeFrom = 0, tiredAfter = 188;
+    int recognizedFrom = 0, recognizedUntil = 188;
     std::atomic<int> windows = 0;
     std::function<void()> onWindow = [] {};
 
@@ -82,7 +82,7 @@ struct Reader {
                     const Array signal = *input.multiArray("audio_signal");
                     const int count = (int((*input.multiArray("audio_length"))[0]) + frame - 1) / frame;
                     const Array frames({1, 1024, 188}, scripted::float32);
-                    for (int i = count > 150 ? awakeFrom : 0; i < std::min(count, tiredAfter); ++i)
+                    for (int i = count > 150 ? recognizedFrom : 0; i < std::min(count, recognizedUntil); ++i)
                         frames.set({0, 0, i}, std::round(signal[i * frame + 9] / level));
                     return scripted::features(
                         {{"encoder", frames}, {"encoder_length", Array::ofInts({1}, {count})}});
@@ -95,7 +95,7 @@ struct Speech {
     std::vector<int> words;
 
     void say(int word, int frames = 3) {
-        samples.insert(samples.end(), std::size_t(frames * frame), float(word) * Reader::level);
+        samples.insert(samples.end(), std::size_t(frames * frame), float(word) * ScriptedNetworks::level);
         words.push_back(word);
     }
     void pause(int frames) { samples.resize(samples.size() + std::size_t(frames * frame)); }
@@ -110,13 +110,13 @@ struct Speech {
         const auto upTo = [&](int most) { return int(random() % unsigned(most)) + 1; };
         Speech speech;
         const int seconds = 16 + upTo(90);
-        int word = Reader::firstWord;
+        int word = ScriptedNetworks::firstWord;
         while (speech.samples.size() < std::size_t(seconds) * 16000) {
             speech.pause(upTo(20));
             for (int i = upTo(9); i > 0; --i) {
                 speech.say(word, 1 + upTo(4));
                 speech.pause(upTo(4) - 1);
-                word = word == Reader::lastWord ? Reader::firstWord : word + 1;
+                word = word == ScriptedNetworks::lastWord ? ScriptedNetworks::firstWord : word + 1;
             }
         }
         speech.say(word, 1);
@@ -128,7 +128,7 @@ struct Speech {
 
 } // namespace
 
-TEST(ChunkProcessor, LosesAndDoublesNoWord) {
+TEST(ChunkProcessor, NeitherLosesNorRepeatsWords) {
     const struct {
         const char* name;
         AsrModelVersion version;
@@ -141,9 +141,9 @@ TEST(ChunkProcessor, LosesAndDoublesNoWord) {
                  {"European, three plans", AsrModelVersion::v3, {.dualDecodeArbitration = true}},
                  {"Japanese", AsrModelVersion::tdtJa}};
     for (const auto& mode : modes) {
-        Reader reader;
-        AsrModels models = reader.models(mode.version);
-        if (mode.hasLadder) models.encoderLadder.push_back({15, 1501, reader.encoder()});
+        ScriptedNetworks networks;
+        AsrModels models = networks.models(mode.version);
+        if (mode.hasLadder) models.encoderLadder.push_back({15, 1501, networks.encoder()});
         const AsrManager recognizer(mode.config, models);
         for (int seed = 0; seed < 12; ++seed) {
             const Speech speech = Speech::random(seed);
@@ -154,15 +154,15 @@ TEST(ChunkProcessor, LosesAndDoublesNoWord) {
     }
 }
 
-TEST(ChunkProcessor, HearsAgainWhatTheSeamsLost) {
-    Reader reader;
-    reader.tiredAfter = 147; // loses more at a window's end than the next one covers
-    const AsrModels models = reader.models(AsrModelVersion::v2);
+TEST(ChunkProcessor, RepairsGapsAtSeams) {
+    ScriptedNetworks networks;
+    networks.recognizedUntil = 147; // loses more at a window's end than the next one covers
+    const AsrModels models = networks.models(AsrModelVersion::v2);
     for (int seed = 0; seed < 10; ++seed) {
         Speech speech;
         speech.pause(5 + seed);
         while (speech.samples.size() < 50 * 16000) {
-            const int word = Reader::firstWord + int(speech.words.size());
+            const int word = ScriptedNetworks::firstWord + int(speech.words.size());
             speech.say(word, 4 + (word + seed) % 3);
         }
         speech.pause(45);
@@ -172,33 +172,36 @@ TEST(ChunkProcessor, HearsAgainWhatTheSeamsLost) {
     }
 }
 
-TEST(ChunkProcessor, HearsAgainHowItBegan) {
-    Reader reader;
-    reader.awakeFrom = 20;
-    const AsrManager recognizer({}, reader.models(AsrModelVersion::v3));
+TEST(ChunkProcessor, RepairsAGapAtTheStart) {
+    ScriptedNetworks networks;
+    networks.recognizedFrom = 20;
+    const AsrManager recognizer({}, networks.models(AsrModelVersion::v3));
     Speech speech;
-    while (speech.samples.size() < 30 * 16000) speech.say(Reader::firstWord + int(speech.words.size()), 4);
+    while (speech.samples.size() < 30 * 16000)
+        speech.say(ScriptedNetworks::firstWord + int(speech.words.size()), 4);
     EXPECT_EQ(process(speech.samples, recognizer).text, speech.text());
 }
 
-TEST(ChunkProcessor, NeedsNoThreads) {
-    Reader reader;
-    const AsrManager recognizer({}, reader.models(AsrModelVersion::v2));
+TEST(ChunkProcessor, WorksWithoutThreads) {
+    ScriptedNetworks networks;
+    const AsrManager recognizer({}, networks.models(AsrModelVersion::v2));
     const Speech speech = Speech::random(1);
     const test::RefusedThreads none;
     EXPECT_EQ(process(speech.samples, recognizer).text, speech.text());
 }
 
-TEST(ChunkProcessor, TellsHowFarItIs) {
-    Reader reader;
+TEST(ChunkProcessor, ReportsProgress) {
+    ScriptedNetworks networks;
     const Speech speech = [] {
         Speech all;
-        while (all.samples.size() < 1'000'000) all.say(Reader::firstWord + int(all.words.size()) % 200, 10);
+        while (all.samples.size() < 1'000'000)
+            all.say(ScriptedNetworks::firstWord + int(all.words.size()) % 200, 10);
         all.samples.resize(1'000'000);
         return all;
     }();
-    for (const int atOnce : {1, 3}) {
-        AsrManager recognizer({.parallelChunkConcurrency = atOnce}, reader.models(AsrModelVersion::v2));
+    for (const int concurrency : {1, 3}) {
+        AsrManager recognizer({.parallelChunkConcurrency = concurrency},
+                              networks.models(AsrModelVersion::v2));
         std::map<int, AsrManager::WindowProgress> windows;
         recognizer.setWindowHandler([&](const auto& window) { windows[window.index] = window; });
         std::vector<double> fractions;
@@ -214,7 +217,7 @@ TEST(ChunkProcessor, TellsHowFarItIs) {
     }
 }
 
-TEST(ChunkProcessor, AFailureIsNoHalfText) {
+TEST(ChunkProcessor, FailureReturnsNoPartialText) {
     const platform::TemporaryFolder folder("lavena-tests");
     const platform::Path file = folder / "sound.raw";
     const std::vector<float> samples = Speech::random(3).samples;
@@ -223,25 +226,25 @@ TEST(ChunkProcessor, AFailureIsNoHalfText) {
     const auto source =
         std::make_shared<DiskBackedAudioSampleSource>(platform::File(file, platform::File::Mode::read));
     const ChunkProcessor processor{source, source->sampleCount()};
-    const auto run = [&](Reader& reader) {
-        const AsrManager recognizer({.parallelChunkConcurrency = 2}, reader.models(AsrModelVersion::v2));
+    const auto run = [&](ScriptedNetworks& networks) {
+        const AsrManager recognizer({.parallelChunkConcurrency = 2}, networks.models(AsrModelVersion::v2));
         return processor.process(recognizer, 0, {}, {});
     };
 
-    Reader broken;
+    ScriptedNetworks broken;
     broken.onWindow = [&] {
         if (broken.windows >= 2) throw std::runtime_error("broken");
     };
     EXPECT_THROW(run(broken), std::runtime_error);
 
-    Reader cancelled;
+    ScriptedNetworks cancelled;
     const platform::Cancellation cancellation;
     cancelled.onWindow = [&] { cancellation.cancel(); };
     const platform::Task<> task([&] { run(cancelled); }, cancellation);
     EXPECT_THROW(task.value(), platform::CancellationError);
     EXPECT_LE(cancelled.windows, 2);
 
-    Reader cut;
+    ScriptedNetworks cut;
     cut.onWindow = [&] { std::filesystem::resize_file(file, 400'000 * sizeof(float)); };
     EXPECT_THROW(run(cut), AudioSourceError);
 }

@@ -26,7 +26,7 @@ auto are(const std::vector<double>& values) {
 
 } // namespace
 
-TEST(DecodedTokens, LastFromFrameToFrame) {
+TEST(DecodedTokens, HaveStartAndEndTimes) {
     const struct {
         std::vector<int> frames, durations;
         std::vector<double> starts, ends;
@@ -49,7 +49,7 @@ TEST(DecodedTokens, LastFromFrameToFrame) {
     EXPECT_THAT(createTokenTimings({{5, 6}, {1}, {1, 1}, {}}, vocabulary), IsEmpty());
 }
 
-TEST(DecodedTokens, TheEnvironmentTellsTheDelay) {
+TEST(DecodedTokens, DelayComesFromTheEnvironment) {
     const struct {
         const char* text;
         double start;
@@ -62,7 +62,7 @@ TEST(DecodedTokens, TheEnvironmentTellsTheDelay) {
     }
 }
 
-TEST(DecodedTokens, UnknownOnesGo) {
+TEST(DecodedTokens, DropsUnknownTokens) {
     EXPECT_EQ(droppingUnknownTokens({{5, 0, 7}, {1, 2, 3}, {0.1f, 0.2f, 0.3f}, {4, 4}}, vocabulary),
               (DecodedTokens{{5, 7}, {1, 3}, {0.1f, 0.3f}, {4, 4}}));
     EXPECT_EQ(convertTokensToText(std::vector{5, 6, 0, 99, 8, 7}, vocabulary), "hello world");
@@ -78,7 +78,7 @@ TEST(DecodedTokens, ConfidenceIsTheMeanWithinBounds) {
     EXPECT_EQ(confidence({0.05f, 0.05f}, 2), 0.1f);
 }
 
-TEST(DecodedTokens, RepetitionsAreCounted) {
+TEST(DecodedTokens, CountsRepetitions) {
     using List = std::vector<int>;
     const struct {
         List previous, current;

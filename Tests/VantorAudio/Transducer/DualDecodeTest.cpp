@@ -4,7 +4,7 @@
 
 using vantor::DualDecodeProbe;
 
-TEST(DualDecode, ChoosesThePlanThatHeardBest) {
+TEST(DualDecode, ChoosesTheBestPlan) {
     const auto reading = [](int count, float confidence) {
         return DualDecodeProbe::Reading{count, float(count) * confidence};
     };
@@ -28,5 +28,6 @@ TEST(DualDecode, ChoosesThePlanThatHeardBest) {
     EXPECT_EQ(DualDecodeProbe().description(),
               "[dual-decode probe] A=(n=0, conf=-inf) B=(n=0, conf=-inf) C=(n=0, conf=-inf) B/A=1.0 C/A=1.0 "
               "C-agree=1.0 -> A");
-    EXPECT_EQ(DualDecodeProbe::agreement({{1, 10}, {2, 20}, {3, 30}}, {{1, 22}, {2, 33}, {4, 30}}, 2), 1);
+    EXPECT_EQ(DualDecodeProbe::countCommonTokens({{1, 10}, {2, 20}, {3, 30}}, {{1, 22}, {2, 33}, {4, 30}}, 2),
+              1);
 }

@@ -46,7 +46,7 @@ protected:
     }
 };
 
-TEST_F(ParakeetLanguageModelsTest, FetchesTheEncodersThatAreAskedFor) {
+TEST_F(ParakeetLanguageModelsTest, DownloadsTheRequestedEncoders) {
     EXPECT_FALSE(ParakeetLanguageModels::modelsExist(config, folder));
     const ParakeetLanguageModels models = ParakeetLanguageModels::downloadAndLoad(config, {}, folder);
     EXPECT_EQ(models.vocabulary, (TokenPieces{{0, "a"}, {2, "c"}}));
@@ -66,14 +66,14 @@ TEST_F(ParakeetLanguageModelsTest, FetchesTheEncodersThatAreAskedFor) {
     EXPECT_TRUE(ParakeetLanguageModels::modelsExist(config, folder));
 }
 
-TEST_F(ParakeetLanguageModelsTest, AReleaseWithoutAUsableVocabularyReplacesNothing) {
+TEST_F(ParakeetLanguageModelsTest, KeepsTheOldReleaseIfTheNewOneIsInvalid) {
     const platform::Path present = ParakeetLanguageModels::download(config, {}, folder);
     contents["vocab.json"] = "{";
     server.add(repository, contents, std::string(40, 'b'));
     EXPECT_EQ(ParakeetLanguageModels::download(config, {}, folder, false, true), present);
 }
 
-TEST_F(ParakeetLanguageModelsTest, TakesOnlyTheRepositorysOwnFolder) {
+TEST_F(ParakeetLanguageModelsTest, AcceptsOnlyTheRepositorysFolder) {
     const platform::Path documents = root / "documents";
     files::createFolder(documents);
     files::write(documents / "letter.txt", "mine");

@@ -10,15 +10,15 @@ const TokenPieces vocabulary{{1, "▁Hello"}, {2, "▁hello"}, {3, "▁big"},   
                              {5, "▁world"}, {6, "."},      {7, "▁Héllo"}, {8, ","}};
 const std::optional<std::set<int>> wordStarts{{1, 2, 3, 5, 6, 7, 8}};
 
-HeardTokens tokens(const std::vector<std::pair<int, int>>& idsAndFrames) {
-    HeardTokens all;
+RecognizedTokens tokens(const std::vector<std::pair<int, int>>& idsAndFrames) {
+    RecognizedTokens all;
     for (const auto& [id, frame] : idsAndFrames) all.push_back({id, frame, 0.9f, 1});
     return all;
 }
 
 } // namespace
 
-TEST(SeamGap, TakesWholeNewWordsOnly) {
+TEST(SeamGap, InsertsOnlyWholeNewWords) {
     const SeamGap gap{100, 130, NeighborWord{"hello", 97}, {"world", 130}}, first{0, 130, {}, {"world", 130}};
     const struct {
         const char* name;
@@ -45,9 +45,9 @@ TEST(SeamGap, TakesWholeNewWordsOnly) {
               tokens({{4, 110}, {6, 112}}));
 }
 
-TEST(SeamGap, WordsBesideItAreReadWhole) {
+TEST(SeamGap, FindsWholeAdjacentWords) {
     const WordRules rules{wordStarts, vocabulary};
-    const HeardTokens all = tokens({{1, 10}, {3, 20}, {4, 22}, {6, 24}, {8, 40}, {5, 44}});
+    const RecognizedTokens all = tokens({{1, 10}, {3, 20}, {4, 22}, {6, 24}, {8, 40}, {5, 44}});
     const NeighborWord before = neighborWord(all, 3, -1, rules), after = neighborWord(all, 4, 1, rules);
     EXPECT_EQ(before.text, "bigger");
     EXPECT_EQ(before.timestamp, 20);
@@ -55,9 +55,9 @@ TEST(SeamGap, WordsBesideItAreReadWhole) {
     EXPECT_EQ(comparableWord(tokens({{7, 1}, {8, 2}, {99, 3}}), vocabulary), "hello#99");
 }
 
-TEST(SeamGap, MostOfItMustBeClear) {
+TEST(SeamGap, RequiresHighConfidence) {
     const auto isConfident = [](const std::vector<float>& confidences) {
-        HeardTokens all;
+        RecognizedTokens all;
         for (const float confidence : confidences) all.push_back({1, 1, confidence, 1});
         return isConfidentSplice(all);
     };

@@ -35,7 +35,7 @@ protected:
     }
 };
 
-TEST_F(TdtDecoderTest, JumpsByTheDurations) {
+TEST_F(TdtDecoderTest, AdvancesByTheDurations) {
     const std::deque<Answer> answers{{blank, 2}, {5, 0, 0.5f}, {6, 0}, {7, 4, 0.25f}, {blank, 0}, {9, 2}};
     networks.answers = answers;
     const TdtHypothesis heard = decode(10);
@@ -118,7 +118,7 @@ TEST_F(TdtDecoderTest, FeedsTheLastTokenAgain) {
     EXPECT_FALSE(state.predictorOutput); // a sentence has ended
 }
 
-TEST_F(TdtDecoderTest, StopsWhenANetworkBabbles) {
+TEST_F(TdtDecoderTest, LimitsTheNumberOfTokens) {
     config.tdtConfig.maxTokensPerChunk = 12;
     networks.answers = std::deque<Answer>(50, Answer{5, 0});
     const TdtHypothesis heard = decode(100);
@@ -158,7 +158,7 @@ TEST_F(TdtDecoderTest, KeepsTheLanguage) {
               "Joint decision top-K length mismatch: 2 vs 1");
 }
 
-TEST_F(TdtDecoderTest, AFailureIsTold) {
+TEST_F(TdtDecoderTest, ReportsFailures) {
     networks.answers = {{5, 5}};
     EXPECT_EQ(failure([&] { decode(10); }), "Duration bin index out of range: 5");
     EXPECT_EQ(failure([&] { decode(10, {.contextFrameAdjustment = -3}); }),
@@ -169,7 +169,7 @@ TEST_F(TdtDecoderTest, AFailureIsTold) {
     EXPECT_THROW(decode(10), platform::CancellationError);
 }
 
-TEST_F(TdtDecoderTest, OnlyACopyOfTheStateStaysAsItWas) {
+TEST_F(TdtDecoderTest, OnlyACopyOfTheStateIsIndependent) {
     state.lastToken = 3;
     state.timeJump = 2;
     state.predictorOutput = ScriptedTransducer::frames(640, 1);
@@ -185,7 +185,7 @@ TEST_F(TdtDecoderTest, OnlyACopyOfTheStateStaysAsItWas) {
     EXPECT_EQ(other.cellState[0], 0);
 }
 
-TEST_F(TdtDecoderTest, TakesProjectionsOfEitherLayout) {
+TEST_F(TdtDecoderTest, AcceptsProjectionsOfEitherLayout) {
     using platform::MLMultiArray;
     using enum platform::MLMultiArrayDataType;
     TdtModelInference inference(networks.decoder(), networks.joint(), 1024, state);
@@ -207,7 +207,7 @@ TEST_F(TdtDecoderTest, TakesProjectionsOfEitherLayout) {
     EXPECT_EQ(take({{1, 2, 640}, float32}), "Decoder projection time axis must be 1: [1, 2, 640]");
 }
 
-TEST_F(TdtDecoderTest, RefusesAJointNetworkOfAnotherKind) {
+TEST_F(TdtDecoderTest, RejectsAnIncompatibleJointNetwork) {
     const auto decodeWith = [&](const char* missing, std::int64_t count) {
         const platform::MLModel joint({}, [=](const auto&, const auto*, const auto&) {
             std::map<std::string, platform::MLFeatureValue> output{

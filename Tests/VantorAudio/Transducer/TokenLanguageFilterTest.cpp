@@ -24,13 +24,13 @@ TEST(TokenLanguageFilter, KnowsTheScripts) {
         EXPECT_EQ(matches(c.piece, Script::greek), c.greek) << c.piece;
     }
     for (const LanguageInfo& info : allLanguages()) {
-        EXPECT_EQ(languageOfRawValue(info.rawValue), info.language);
+        EXPECT_EQ(languageFromRawValue(info.rawValue), info.language);
         EXPECT_EQ(languageInfo(info.language).rawValue, info.rawValue);
     }
-    for (const char* text : {"", "PL", "pol", "ja"}) EXPECT_EQ(languageOfRawValue(text), std::nullopt);
+    for (const char* text : {"", "PL", "pol", "ja"}) EXPECT_EQ(languageFromRawValue(text), std::nullopt);
 }
 
-TEST(TokenLanguageFilter, ChoosesTheBestThatFits) {
+TEST(TokenLanguageFilter, ChoosesTheBestCandidateOfTheScript) {
     const TokenPieces vocabulary{{5, "a"}, {9, "b"}, {12, "д"}};
     const auto choose = [&](const std::vector<int>& ids, const std::vector<float>& logits) {
         return filterTopK(ids, logits, vocabulary, Script::latin);

@@ -146,7 +146,7 @@ TEST(WindowSeam, JoinsWords) {
             << c.what;
 }
 
-TEST(WindowSeam, KnowsWhatIsFinal) {
+TEST(WindowSeam, FindsFinalTokens) {
     using enum AsrModelVersion;
     EXPECT_EQ(trailingWordStartIndex({"▁hello"}), std::nullopt);
     EXPECT_EQ(trailingWordStartIndex({"▁hel", "lo", "▁wor", "ld"}), 2);

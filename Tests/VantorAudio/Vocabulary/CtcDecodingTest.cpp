@@ -39,7 +39,7 @@ std::vector<Match> spot(const CtcLogProbs& rows, const std::vector<int>& term, f
 
 } // namespace
 
-TEST(CtcDPAlgorithm, ReadsTermsByTheRules) {
+TEST(CtcDPAlgorithm, FindsTermsByTheRulesOfCtc) {
     EXPECT_THAT(spot({{-5, -5, 0}, {-1, -5, -4}, {-5, -2, -4}, {-5, -5, 0}, {-5, -5, 0}}, {a, b}, -15),
                 ElementsAre(Match{-1.5f, 1, 3}));
     struct Row {
@@ -57,7 +57,7 @@ TEST(CtcDPAlgorithm, ReadsTermsByTheRules) {
     EXPECT_THAT(spot({{-2, -9, -9}, {-9, -9, -9}, {-9, -4, -9}}, {a, any, b}), ElementsAre(Match{-3, 0, 3}));
 }
 
-TEST(CtcDecoding, GreedyAndByBeams) {
+TEST(CtcDecoding, DecodesGreedilyAndWithBeamSearch) {
     EXPECT_EQ(ctcGreedyDecode(spelled("aa-abb"), pieces, blank), "a ab");
     EXPECT_EQ(ctcGreedyDecode(Array::ofFloats({1, 3, 3}, {0, 1, 0, 0, 2, 0, 5, 0, 0}), pieces, blank), "b a");
     EXPECT_EQ(ctcBeamSearch(spelled("aa-abb"), pieces, blank), "a ab");
@@ -80,7 +80,7 @@ TEST(CtcDecoding, GreedyAndByBeams) {
     EXPECT_EQ(ctcBeamSearch(sound, words, 3, &lm), "ice cream");
 }
 
-TEST(ARPALanguageModel, ReadsWhatItCan) {
+TEST(ARPALanguageModel, SkipsMalformedLines) {
     const platform::TemporaryFolder folder;
     int warnings = 0;
     const platform::LogCapture capture(
@@ -133,7 +133,7 @@ protected:
     }
 };
 
-TEST_F(CtcKeywordSpotterTest, LongSoundIsHeardInWindows) {
+TEST_F(CtcKeywordSpotterTest, ProcessesLongSoundInWindows) {
     for (const auto& [samples, windows, rows] :
          {std::tuple(500'000, std::vector{240'000, 240'000, 84'000}, 392),
           {240'001, {240'000, 32'001}, 189},
@@ -153,7 +153,7 @@ TEST_F(CtcKeywordSpotterTest, LongSoundIsHeardInWindows) {
     EXPECT_NEAR(double(spot(9'600'000).logProbs.size()), 600 / (15 / 188.), 1);
 }
 
-TEST_F(CtcKeywordSpotterTest, TakesScoresAndProbabilities) {
+TEST_F(CtcKeywordSpotterTest, AcceptsScoresAndProbabilities) {
     headName = "ctc_head_output";
     heads = Array({1, 3, 1, 188}, platform::MLMultiArrayDataType::float16); // tokens first
     for (int frame = 0; frame < 188; ++frame) heads.set({0, frame == 4 ? a : blank, 0, frame}, 1);

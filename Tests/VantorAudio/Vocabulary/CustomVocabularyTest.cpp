@@ -87,7 +87,7 @@ TEST(CustomVocabulary, SettingsFromTheEnvironment) {
     EXPECT_FLOAT_EQ(tapered.adaptiveCbw(4, 0), 0.25f);
 }
 
-TEST(BKTree, FindsAllThatAreNear) {
+TEST(BKTree, FindsAllNearbyTerms) {
     std::vector<Term> terms;
     for (const char* text : {"Anna", "Hanna", "Annika", "anna", "Hannover", "Maria", "Mariá", "Łódź", "Lodz"})
         terms.emplace_back(text);

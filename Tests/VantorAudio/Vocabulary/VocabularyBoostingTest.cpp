@@ -53,14 +53,14 @@ std::string boosted(const std::string& name, const std::vector<std::string>& ter
 
 } // namespace
 
-class VocabularyBoosting : public HubTest {
+class VocabularyBoostingTest : public HubTest {
 protected:
     const Path folder = root / folderName;
 
     static std::map<std::string, std::string> hubFiles() { return test::contentsOf(resources / folderName); }
 };
 
-TEST_F(VocabularyBoosting, FromTheHubToABoostedText) {
+TEST_F(VocabularyBoostingTest, DownloadsModelsAndBoostsAText) {
     server.add("VantorInference/parakeet-ctc-110m-coreml", hubFiles());
     files::write(root / "terms.txt", "Tuesday\nMaria\nmeeting: meting\n");
     const std::vector<float> samples = recording("en-boost.wav");
@@ -80,7 +80,7 @@ TEST_F(VocabularyBoosting, FromTheHubToABoostedText) {
     EXPECT_EQ(boosted->replacements[0].replacementWord, "Tuesday");
 }
 
-TEST_F(VocabularyBoosting, MendsWhatWasMisheardAndLeavesTheRestAlone) {
+TEST_F(VocabularyBoostingTest, CorrectsOnlyMisheardWords) {
     EXPECT_EQ(boosted("pl-boost.wav", {"dziesiątej", "poniedziałek", "Marek"}),
               "Proszę zamknąć plan o dziesiątej.");
     // Whichever terms are given, spoken or not, correct words must not change.
@@ -96,7 +96,7 @@ TEST_F(VocabularyBoosting, MendsWhatWasMisheardAndLeavesTheRestAlone) {
     }
 }
 
-TEST_F(VocabularyBoosting, NoiseIsNoReasonToPutNamesIntoACall) {
+TEST_F(VocabularyBoostingTest, InsertsNoTermsBecauseOfNoise) {
     const VocabularyBoostingSession session(
         vocabularyOf({"Tom", "Peter", "noon", "interview", "Kowalski", "Berlin", "Friday", "window"}),
         ctcModels());
@@ -113,7 +113,7 @@ TEST_F(VocabularyBoosting, NoiseIsNoReasonToPutNamesIntoACall) {
         }
 }
 
-TEST_F(VocabularyBoosting, SignsThatAreNotHeardCostAWordNothing) {
+TEST_F(VocabularyBoostingTest, IgnoresPunctuationInComparisons) {
     const std::vector<float> samples = recording("en-meeting.wav");
     const VocabularyBoostingSession session(vocabularyOf({"meetings"}), ctcModels());
     for (const char* sign : {"", ",", "”", "…", ";"}) {
@@ -126,7 +126,7 @@ TEST_F(VocabularyBoosting, SignsThatAreNotHeardCostAWordNothing) {
     }
 }
 
-TEST_F(VocabularyBoosting, MendsWhatLooksLikeNothingIfItIsHeard) {
+TEST_F(VocabularyBoostingTest, ReplacesDissimilarWordsIfTheTermIsHeard) {
     const std::vector<float> samples = recording("en-boost.wav");
     std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;
     tokens.at(5).token = "▁pi";
@@ -141,7 +141,7 @@ TEST_F(VocabularyBoosting, MendsWhatLooksLikeNothingIfItIsHeard) {
     EXPECT_EQ(live, (RescoreOutput{"as it was", {}, false, {"Tuesday"}}));
 }
 
-TEST_F(VocabularyBoosting, AWordThatIsHeardOnceStandsForOneWordOnly) {
+TEST_F(VocabularyBoostingTest, ReplacesOnlyOneWordPerDetectedTerm) {
     const std::vector<float> samples = recording("en-number.wav");
     std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;
     tokens.at(4) = {"▁five", 0, tokens[4].startTime, tokens[5].startTime, 0.8f}; // "five twelve" was said
@@ -149,7 +149,7 @@ TEST_F(VocabularyBoosting, AWordThatIsHeardOnceStandsForOneWordOnly) {
     EXPECT_EQ(session.rescore("", tokens, samples)->text, "My number is five twelve ten two.");
 }
 
-TEST_F(VocabularyBoosting, HearsTermsInLongRecordingsAtTheirTime) {
+TEST_F(VocabularyBoostingTest, FindsTermsInLongRecordings) {
     const std::vector<std::string> terms{"interview", "saturday", "eleven", "message"};
     const std::vector<float> samples = recording("en-long.flac");
     const VocabularyBoostingSession session(vocabularyOf(terms), ctcModels());
@@ -172,7 +172,7 @@ TEST_F(VocabularyBoosting, HearsTermsInLongRecordingsAtTheirTime) {
     EXPECT_GT(spoken, 10);
 }
 
-TEST_F(VocabularyBoosting, HearsTermsWhereTheyAreSpoken) {
+TEST_F(VocabularyBoostingTest, FindsTermsWhereTheyAreSpoken) {
     const Json expected = Json::parse(files::read(resources / "speech/terms.json"));
     const CtcKeywordSpotter spotter(ctcModels(), 1024);
     const CtcTokenizer tokenizer = CtcTokenizer::load(resources / folderName);
@@ -203,7 +203,7 @@ TEST_F(VocabularyBoosting, HearsTermsWhereTheyAreSpoken) {
     }
 }
 
-TEST_F(VocabularyBoosting, TranscriptsWithoutTimes) {
+TEST_F(VocabularyBoostingTest, TranscriptsWithoutTimes) {
     const CanaryKeywordBooster::Settings settings{
         .minScore = -5, .minSimilarity = 0.6f, .insertOnMiss = true, .insertScoreFloor = -2};
     const CanaryKeywordBooster booster({ctcModels(), 1024}, CtcTokenizer::load(resources / folderName),
@@ -225,7 +225,7 @@ TEST_F(VocabularyBoosting, TranscriptsWithoutTimes) {
     EXPECT_EQ(nothing, (CanaryKeywordBooster::Result{"As  it was.", {}, {}}));
 }
 
-TEST_F(VocabularyBoosting, ASessionSaysWhatItCantUse) {
+TEST_F(VocabularyBoostingTest, ReportsUnusableTerms) {
     CtcModels models = ctcModels();
     const VocabularyBoostingSession session(vocabularyOf({"Tuesday", "", "Anna"}), models);
     EXPECT_EQ(session.vocabulary().terms.size(), 2u);
@@ -247,7 +247,7 @@ TEST_F(VocabularyBoosting, ASessionSaysWhatItCantUse) {
     EXPECT_THROW(VocabularyBoostingSession(vocabularyOf({"Tuesday"}), models), AsrModelsError);
 }
 
-TEST_F(VocabularyBoosting, ModelsAreCompleteOrMissing) {
+TEST_F(VocabularyBoostingTest, DownloadsMissingModels) {
     auto published = hubFiles();
     server.add("VantorInference/parakeet-ctc-110m-coreml", published);
     EXPECT_FALSE(CtcModels::modelsExist(folder));

@@ -79,7 +79,7 @@ TEST(VocabularyText, FormsOfWords) {
     EXPECT_EQ(text::preserveCapitalization("Łódź", "źdźbło"), "Źdźbło");
 }
 
-TEST(VocabularyRescorer, FindsItsWordsInTheText) {
+TEST(VocabularyRescorer, AlignsWordsWithTheText) {
     struct Row {
         const char* text;
         std::vector<std::string> words;
@@ -121,7 +121,7 @@ TEST(VocabularyRescorer, WordsFromTokens) {
                   std::nullopt);
 }
 
-TEST(VocabularyRescorer, TermsInTheTextStay) {
+TEST(VocabularyRescorer, PreservesTermsAlreadyInTheText) {
     const auto words = wordsOf({"our", "acme", "cloud's", "acne", "cloud"});
     const auto recognized = recognizedVocabularySpans(words, termsOf({"Acme", "Acme Cloud", "Cloud"}));
     EXPECT_THAT(recognized.spans,
@@ -134,7 +134,7 @@ TEST(VocabularyRescorer, TermsInTheTextStay) {
         EXPECT_EQ(preservesRecognizedSpans(candidate(span, "x", term), recognized, words), preserves) << term;
 }
 
-TEST(VocabularyRescorer, ATermDoesNotBorrowTheSoundBesideIt) {
+TEST(VocabularyRescorer, SearchWindowExcludesAdjacentTerms) {
     std::vector<TimedWord> words{{"acme", 0.5, 0.8, {}, {}}, {"acne", 1, 1.4, {}, {}}};
     CTCMatchCandidate proposed = candidate({1}, "acne", "Acme");
     proposed.spanStartTime = 1;
@@ -153,7 +153,7 @@ TEST(VocabularyRescorer, ATermDoesNotBorrowTheSoundBesideIt) {
     EXPECT_TRUE(window({"Acne"}).frames.isEmpty());
 }
 
-TEST(VocabularyRescorer, ProposalsThatMeet) {
+TEST(VocabularyRescorer, ResolvesConflictingProposals) {
     struct Proposal {
         std::vector<int> span;
         float similarity;
@@ -219,7 +219,7 @@ protected:
     }
 };
 
-TEST_F(RescoringTest, WhatWasMisheardGivesWayToWhatWasSaid) {
+TEST_F(RescoringTest, ReplacesMisheardWords) {
     const std::vector<std::string> written{"Ask", "Ana", "on", "Monday,", "pleas."};
     const CtcLogProbs sound = say({"ask", "anna", "on", "monday", "please"});
     const auto transcript = tokens(written);
@@ -245,7 +245,7 @@ TEST_F(RescoringTest, WhatWasMisheardGivesWayToWhatWasSaid) {
                      .wasModified);
 }
 
-TEST_F(RescoringTest, TermsStandOnlyWhereTheyWereSaid) {
+TEST_F(RescoringTest, InsertsTermsOnlyWhereTheyWereSaid) {
     using Words = std::vector<std::string>;
     using Term = CustomVocabularyTerm;
     struct Row {
@@ -273,7 +273,7 @@ TEST_F(RescoringTest, TermsStandOnlyWhereTheyWereSaid) {
             << term.text;
 }
 
-TEST_F(RescoringTest, EveryProposalIsAccountedFor) {
+TEST_F(RescoringTest, ReportsEveryProposal) {
     const std::string transcript = "Ask Ana on Monday.";
     const auto output = rescorer(termsOf({"Anna", "Hana", "Mondays"}))
                             .ctcTokenEvaluateCandidates(transcript, tokens({"Ask", "Ana", "on", "Monday."}),
@@ -299,7 +299,7 @@ TEST_F(RescoringTest, EveryProposalIsAccountedFor) {
     EXPECT_GT(output.candidates.size(), 1u);
 }
 
-TEST_F(RescoringTest, WhichWordsCanBeTerms) {
+TEST_F(RescoringTest, ProposesSimilarWords) {
     config.spotterRescueEnabled = false;
     struct Row {
         std::vector<std::string> words;
@@ -332,7 +332,7 @@ TEST_F(RescoringTest, WhichWordsCanBeTerms) {
     EXPECT_THAT(terms.findCandidateTermsForWord("", next, 0, 0), IsEmpty());
 }
 
-TEST_F(RescoringTest, BiasStopsWhereTheRecogniserWasCertain) {
+TEST_F(RescoringTest, NoBiasAgainstConfidentWords) {
     const auto terms = rescorer(termsOf({"message"}));
     const CtcLogProbs sound = say({"report"});
     std::vector<TimedWord> words = wordsOf({"report"});

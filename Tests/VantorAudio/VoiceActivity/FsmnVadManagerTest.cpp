@@ -56,7 +56,7 @@ TEST(FsmnVadManagerTest, FindsSpeechBetweenSilences) {
     }
 }
 
-TEST(FsmnVadManagerTest, HearsALongRecordingAsOne) {
+TEST(FsmnVadManagerTest, JoinsTheChunksOfALongRecording) {
     // Speech from 29.9 s to 31 s crosses the point where the front end starts over.
     std::vector<float> sound(40 * 16'000);
     std::fill(sound.begin() + 2990 * 160, sound.begin() + 3100 * 160, 0.5f);

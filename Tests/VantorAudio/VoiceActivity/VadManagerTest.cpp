@@ -24,7 +24,7 @@ VadSegment samples(std::int64_t start, std::int64_t end) {
 }
 
 /// Returns speech in all windows of 256 ms except these.
-std::vector<float> speechBut(int windows, std::vector<int> silent) {
+std::vector<float> speechExcept(int windows, std::vector<int> silent) {
     std::vector<float> probabilities(std::size_t(windows), 0.9f);
     for (const int window : silent) probabilities[std::size_t(window)] = 0.1f;
     return probabilities;
@@ -45,7 +45,7 @@ VadManager loudness(float factor = 1) {
             {{"vad_output", {{1, 1}}}, {"new_hidden_state", {{1, 128}}}, {"new_cell_state", {{1, 128}}}})};
 }
 
-TEST(VadManagerTest, HearsWhoSpeaksInRecordings) {
+TEST(VadManagerTest, FindsSpeechInRecordings) {
     const platform::TemporaryFolder folder;
     const Path models = folder / "Models";
     platform::files::createFolder(models);
@@ -76,18 +76,18 @@ TEST(VadManagerTest, HearsWhoSpeaksInRecordings) {
     }
 }
 
-TEST(VadManagerTest, CutsSpeechAtPauses) {
+TEST(VadManagerTest, SplitsSpeechAtPauses) {
     const struct {
         std::vector<float> probabilities;
         std::int64_t length;
         std::vector<VadSegment> expected;
     } cases[] = {
-        {speechBut(60, {20, 21}), 245'760, {samples(0, 83'520), samples(88'512, 245'760)}},
-        {speechBut(60, {}), 245'760, {samples(0, 218'688), samples(219'584, 245'760)}},
-        {speechBut(11, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}), 45'000, {samples(39'360, 45'000)}},
-        {speechBut(6, {1, 2, 3, 4, 5}), 24'576, {samples(0, 5'696)}},
-        {speechBut(6, {0, 1, 2, 3, 4, 5}), 24'576, {}},
-        {speechBut(6, {}), 0, {}},
+        {speechExcept(60, {20, 21}), 245'760, {samples(0, 83'520), samples(88'512, 245'760)}},
+        {speechExcept(60, {}), 245'760, {samples(0, 218'688), samples(219'584, 245'760)}},
+        {speechExcept(11, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}), 45'000, {samples(39'360, 45'000)}},
+        {speechExcept(6, {1, 2, 3, 4, 5}), 24'576, {samples(0, 5'696)}},
+        {speechExcept(6, {0, 1, 2, 3, 4, 5}), 24'576, {}},
+        {speechExcept(6, {}), 0, {}},
     };
     for (const auto& [probabilities, length, expected] : cases)
         EXPECT_EQ(VadSegmentation::segments(probabilities, length, 0.85f, {}), expected)
@@ -97,7 +97,7 @@ TEST(VadManagerTest, CutsSpeechAtPauses) {
                  VadError);
 }
 
-TEST(VadManagerTest, TellsLiveWhenSpeechBeginsAndEnds) {
+TEST(VadManagerTest, ReportsLiveWhenSpeechStartsAndEnds) {
     const VadManager detector = loudness();
     VadStreamState state;
     std::vector<std::pair<int, VadStreamEvent>> events;
@@ -115,7 +115,7 @@ TEST(VadManagerTest, TellsLiveWhenSpeechBeginsAndEnds) {
     EXPECT_THAT(detector.process(std::vector<float>()), IsEmpty());
 }
 
-TEST(VadManagerTest, ANetworkThatSaysNothingIsAnError) {
+TEST(VadManagerTest, ReportsMissingNetworkOutput) {
     const VadManager detector({}, {{}, [](const platform::MLFeatureProvider&, const auto*, const auto&) {
                                        return scripted::features({});
                                    }});

@@ -32,10 +32,10 @@ LSEENDFeatureProvider::LSEENDFeatureProvider(const LSEENDMetadata& m)
     : melSpectrogram_(melSettings(m)),
       converter_(double(m.sampleRate)),
       input_(m),
-      now_{.melQueue = {m.subsampling * m.chunkSize, m.contextSize, m.contextSize - m.subsampling + 1,
-                        m.nMels},
-           .audioQueue = {m.samplesPerChunk(), m.nFFT() / 2, m.nFFT() / 2 - m.hopLength, 1},
-           .cmnMean = std::vector<float>(std::size_t(m.nMels))},
+      position_{.melQueue = {m.subsampling * m.chunkSize, m.contextSize, m.contextSize - m.subsampling + 1,
+                             m.nMels},
+                .audioQueue = {m.samplesPerChunk(), m.nFFT() / 2, m.nFFT() / 2 - m.hopLength, 1},
+                .cmnMean = std::vector<float>(std::size_t(m.nMels))},
       decoderMask_(decoderMask(m)),
       flushSampleCount_(
           std::size_t(m.hopLength * (m.contextSize + m.convDelay * m.subsampling) + m.nFFT() / 2)),
@@ -45,7 +45,7 @@ void LSEENDFeatureProvider::enqueueAudio(std::span<const float> samples, std::op
                                          bool eagerPreprocessing) {
     std::vector<float> converted;
     converter_.convert(samples, sampleRate.value_or(converter_.targetRate()), converted);
-    now_.audioQueue.append(converted);
+    position_.audioQueue.append(converted);
     if (eagerPreprocessing) computeFeatures();
 }
 
@@ -59,70 +59,70 @@ std::size_t LSEENDFeatureProvider::enqueueAudioFile(const platform::Path& file) 
 void LSEENDFeatureProvider::finishSignal() {
     std::vector<float> rest;
     converter_.finish(rest);
-    now_.audioQueue.append(rest);
+    position_.audioQueue.append(rest);
 }
 
 void LSEENDFeatureProvider::drainRightContextWithSilence(bool flush) {
     finishSignal();
-    now_.audioQueue.appendSilence(flushSampleCount_);
-    now_.audioQueue.completeWithSilence();
+    position_.audioQueue.appendSilence(flushSampleCount_);
+    position_.audioQueue.completeWithSilence();
     if (flush) computeFeatures();
 }
 
 void LSEENDFeatureProvider::computeFeatures() {
     constexpr float log10Scale = 0.4342945f; // from natural logarithms
-    const auto sound = now_.audioQueue.popAllChunks();
+    const auto sound = position_.audioQueue.popAllChunks();
     if (sound.empty()) return;
     auto [features, frames, _] =
         melSpectrogram_.computeFlatTransposed(sound, 0, AudioMelSpectrogram::PaddingMode::prePadded);
-    const std::size_t bands = now_.cmnMean.size();
+    const std::size_t bands = position_.cmnMean.size();
     features.resize(std::size_t(frames) * bands);
     for (std::size_t start = 0; start < features.size(); start += bands) {
-        const float count = float(++now_.cmnCount);
+        const float count = float(++position_.cmnCount);
         for (std::size_t band = 0; band < bands; ++band) {
-            float &value = features[start + band], &mean = now_.cmnMean[band];
+            float &value = features[start + band], &mean = position_.cmnMean[band];
             value *= log10Scale;
             mean += (value - mean) / count;
             value -= mean;
         }
     }
-    now_.melQueue.append(features);
+    position_.melQueue.append(features);
 }
 
 LSEENDInput* LSEENDFeatureProvider::emitNextChunk() {
     computeFeatures();
-    const auto features = now_.melQueue.nextChunk();
+    const auto features = position_.melQueue.nextChunk();
     if (features.empty()) return nullptr;
-    const auto mask = std::span(decoderMask_).subspan(std::size_t(now_.decoderMaskStart));
+    const auto mask = std::span(decoderMask_).subspan(std::size_t(position_.decoderMaskStart));
     input_.loadInputs(features, mask.first(std::size_t(chunkFrames_)),
                       std::min(chunkFrames_, std::ssize(mask) - chunkFrames_));
     return &input_;
 }
 
 void LSEENDFeatureProvider::advance() {
-    now_.melQueue.advance();
-    now_.decoderMaskStart =
-        std::min(std::ssize(decoderMask_) - chunkFrames_, now_.decoderMaskStart + chunkFrames_);
+    position_.melQueue.advance();
+    position_.decoderMaskStart =
+        std::min(std::ssize(decoderMask_) - chunkFrames_, position_.decoderMaskStart + chunkFrames_);
 }
 
 LSEENDFeatureProvider::Snapshot LSEENDFeatureProvider::takeSnapshot() {
     finishSignal();
-    return {input_.state().copy(), now_};
+    return {input_.state().copy(), position_};
 }
 
 void LSEENDFeatureProvider::rollback(Snapshot snapshot, bool keepingState) {
     converter_.reset();
-    now_ = std::move(snapshot.position);
+    position_ = std::move(snapshot.position);
     if (!keepingState) input_.setState(std::move(snapshot.state));
 }
 
 void LSEENDFeatureProvider::reset() {
     converter_.reset();
-    std::fill(now_.cmnMean.begin(), now_.cmnMean.end(), 0.0f);
-    now_.cmnCount = 0;
-    now_.decoderMaskStart = 0;
-    now_.audioQueue.reset();
-    now_.melQueue.reset();
+    std::fill(position_.cmnMean.begin(), position_.cmnMean.end(), 0.0f);
+    position_.cmnCount = 0;
+    position_.decoderMaskStart = 0;
+    position_.audioQueue.reset();
+    position_.melQueue.reset();
     input_.resetState();
 }
 

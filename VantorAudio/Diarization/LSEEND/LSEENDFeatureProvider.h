@@ -19,7 +19,7 @@ public:
     explicit LSEENDFeatureProvider(const LSEENDMetadata& metadata);
 
     /// Counts only computed features, not audio that `enqueueAudio` has merely buffered.
-    std::size_t readyChunks() const { return now_.melQueue.readyChunks(); }
+    std::size_t readyChunks() const { return position_.melQueue.readyChunks(); }
     /// Takes mono audio, by default at the model's rate; pieces of one rate form one signal.
     /// `eagerPreprocessing` computes the features now. Throws platform::AudioError for an impossible rate.
     void enqueueAudio(std::span<const float> samples, std::optional<double> sampleRate,
@@ -61,7 +61,7 @@ private:
     AudioMelSpectrogram melSpectrogram_;
     platform::SampleConverter converter_;
     LSEENDInput input_;
-    Position now_;
+    Position position_;
     const std::vector<float> decoderMask_; ///< 0 while the network has no output yet, then 1
     const std::size_t flushSampleCount_;
     const std::int64_t chunkFrames_;

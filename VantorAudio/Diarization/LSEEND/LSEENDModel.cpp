@@ -24,7 +24,7 @@ namespace {
 constexpr struct {
     const char* key;
     std::int64_t LSEENDMetadata::*size;
-    std::int64_t least;
+    std::int64_t minimum;
 } sizes[] = {{"chunkSize", &LSEENDMetadata::chunkSize, 1},
              {"maxSpeakers", &LSEENDMetadata::maxSpeakers, 1},
              {"sampleRate", &LSEENDMetadata::sampleRate, 1},
@@ -87,10 +87,10 @@ LSEENDMetadata LSEENDMetadata::fromJson(const Json& json) {
     const platform::JsonRecord record(fields);
     LSEENDMetadata metadata;
     metadata.frameDurationSeconds = record.required<float>("frameDurationSeconds");
-    for (const auto& [key, size, least] : sizes) {
-        constexpr std::int64_t greatest = 1'000'000; // so that the product of three fits into 64 bits
+    for (const auto& [key, size, minimum] : sizes) {
+        constexpr std::int64_t maximum = 1'000'000; // so that the product of three fits into 64 bits
         const auto value = record.required<std::int64_t>(key);
-        if (value < least || value > greatest)
+        if (value < minimum || value > maximum)
             throw LSEENDError(Case::initializationFailed,
                               fmt::format("Unusable {} in model: {}", key, value));
         metadata.*size = value;
@@ -105,7 +105,7 @@ LSEENDMetadata LSEENDMetadata::fromJson(const Json& json) {
 
 Json LSEENDMetadata::toJson() const {
     Json json = Json::object({{"frameDurationSeconds", frameDurationSeconds}});
-    for (const auto& [key, size, least] : sizes) json.set(key, this->*size);
+    for (const auto& [key, size, minimum] : sizes) json.set(key, this->*size);
     return json;
 }
 

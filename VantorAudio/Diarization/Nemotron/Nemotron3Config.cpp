@@ -28,7 +28,7 @@ constexpr Preset presets[] = {
     {"c256-split", 256, 4, 40, 40, "c256_split"},
 };
 
-const char* beginningOf(Nemotron3Error::Case kind) {
+const char* messagePrefix(Nemotron3Error::Case kind) {
     switch (kind) {
     case Nemotron3Error::Case::modelLoadFailed:
         return "Failed to load Nemotron 3 diarization model: ";
@@ -66,6 +66,6 @@ std::optional<Nemotron3Config> Nemotron3Config::preset(std::string_view name) {
 }
 
 Nemotron3Error::Nemotron3Error(Case why, const std::string& message)
-    : Error(beginningOf(why) + message), kind(why) {}
+    : Error(messagePrefix(why) + message), kind(why) {}
 
 } // namespace vantor

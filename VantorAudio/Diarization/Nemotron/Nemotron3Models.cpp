@@ -44,9 +44,9 @@ std::vector<float> readFloats(const Path& file) try {
     return {};
 }
 
-Nemotron3Error missingProjection(const std::string& place = "") {
+Nemotron3Error missingProjection(const std::string& suffix = "") {
     return {Case::modelLoadFailed,
-            "Split-graph mode requires pre_encode_proj_t.bin ([1024,512] fp32)" + place};
+            "Split-graph mode requires pre_encode_proj_t.bin ([1024,512] fp32)" + suffix};
 }
 
 std::optional<std::string> releaseOf(const Path& folder) {
@@ -146,10 +146,10 @@ Nemotron3Models Nemotron3Models::loadFromHuggingFace(const Nemotron3Config& conf
     ModelHub::Names wanted{model, names::silenceEmbeddingFile};
     if (config.splitGraph) wanted.insert(names::preEncodeProjectionFile);
 
-    const auto present = ModelHub::findFiles(request, wanted);
-    const auto release = present ? releaseOf(*present) : std::nullopt;
+    const auto existing = ModelHub::findFiles(request, wanted);
+    const auto release = existing ? releaseOf(*existing) : std::nullopt;
     if (!ModelHub::offlineMode() && release != names::weightsVersion) {
-        if (present)
+        if (existing)
             logger().info(fmt::format("Cached Nemotron 3 models are from {}; replacing with {}.",
                                       release.value_or("an earlier release"), names::weightsVersion));
         else
@@ -160,7 +160,7 @@ Nemotron3Models Nemotron3Models::loadFromHuggingFace(const Nemotron3Config& conf
         } catch (const platform::CancellationError&) {
             throw;
         } catch (const std::exception& error) {
-            if (!present) throw;
+            if (!existing) throw;
             logger().warning(fmt::format("The earlier models have to do. {}", error.what()));
         }
     }

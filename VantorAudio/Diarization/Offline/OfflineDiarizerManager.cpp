@@ -28,13 +28,13 @@ const AppLogger& logger() {
 
 /// Returns how many windows of the earlier, shorter recording are still valid: those that didn't extend
 /// beyond its end. At least one window is left to analyse.
-int lastingWindows(const PreparedDiarization& earlier, std::int64_t sampleCount,
-                   const OfflineDiarizerConfig& config) {
+int reusableWindows(const PreparedDiarization& earlier, std::int64_t sampleCount,
+                    const OfflineDiarizerConfig& config) {
     const std::int64_t step = config.samplesPerStep();
     const std::int64_t spare =
         std::min(earlier.audioSource->sampleCount(), sampleCount) - config.samplesPerWindow();
-    const std::int64_t lasting = spare < 0 ? 0 : std::min(spare / step + 1, (sampleCount - 1) / step);
-    const int windows = int(std::min<std::int64_t>(lasting, earlier.segmentationChunkCount()));
+    const std::int64_t reusable = spare < 0 ? 0 : std::min(spare / step + 1, (sampleCount - 1) / step);
+    const int windows = int(std::min<std::int64_t>(reusable, earlier.segmentationChunkCount()));
     // Embeddings are reused only within a batch, so the batches must begin at the same windows as always.
     return config.embedding.skipStrategy ? windows - windows % config.embedding.batchSize : windows;
 }
@@ -82,9 +82,9 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
         throw;
     } catch (const std::exception& error) {
         // Without the hub, the files that are already there will do.
-        const bool isOfTheHub =
+        const bool isHubError =
             dynamic_cast<const DownloadError*>(&error) || dynamic_cast<const platform::HttpError*>(&error);
-        if (!forceRedownload || !isOfTheHub) {
+        if (!forceRedownload || !isHubError) {
             logger().error(fmt::format("Initial offline diarizer model load failed: {}", error.what()));
             throw;
         }
@@ -149,7 +149,7 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
     const std::int64_t step = config_.samplesPerStep();
     const int expectedWindows =
         int(std::max<std::int64_t>(1, (audioSource->sampleCount() + step - 1) / step));
-    const int known = earlier ? lastingWindows(*earlier, audioSource->sampleCount(), config_) : 0;
+    const int known = earlier ? reusableWindows(*earlier, audioSource->sampleCount(), config_) : 0;
 
     PreparedDiarization prepared;
     prepared.audioSource = audioSource;

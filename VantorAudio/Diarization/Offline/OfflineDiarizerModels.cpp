@@ -72,11 +72,12 @@ OfflineDiarizerModels OfflineDiarizerModels::load(const Path& root,
                                  units, progressHandler);
         const auto fbank =
             ModelHub::openModels(folder, {names::fbankFile}, MLComputeUnits::cpuOnly, progressHandler);
-        const Path own = root / names::pldaParameters;
-        const bool isOwn = platform::files::exists(own); // the user's own file takes precedence
-        return OfflineDiarizerModels{opened.at(names::segmentationFile), fbank.at(names::fbankFile),
-                                     opened.at(names::embeddingFile), opened.at(names::pldaRhoFile),
-                                     loadPLDAPsi(isOwn ? own : folder / names::pldaParameters)};
+        const Path customFile = root / names::pldaParameters;
+        const bool hasCustomFile = platform::files::exists(customFile); // it takes precedence
+        return OfflineDiarizerModels{
+            opened.at(names::segmentationFile), fbank.at(names::fbankFile), opened.at(names::embeddingFile),
+            opened.at(names::pldaRhoFile),
+            loadPLDAPsi(hasCustomFile ? customFile : folder / names::pldaParameters)};
     };
     auto models = ModelHub::loadWithRecovery(request, {}, open);
     models.compilationDuration = platform::clocks::steadySeconds() - start;

@@ -30,7 +30,7 @@ using Descriptions = std::map<std::string, platform::MLFeatureDescription>;
 /// Frames up to this weight count as silent.
 constexpr float activeWeight = 0.001f;
 /// The fraction of a window's frames in which a speaker must talk alone.
-constexpr float leastCleanShare = 0.2f;
+constexpr float minCleanFraction = 0.2f;
 
 const AppLogger& logger() {
     static const AppLogger instance("OfflineEmbedding");
@@ -42,10 +42,10 @@ const AppLogger& logger() {
 }
 
 MLMultiArrayConstraint requireArray(const Descriptions& features, const std::string& name,
-                                    const std::string& complaint) {
+                                    const std::string& message) {
     if (const auto* const constraint = platform::arrayConstraint(features, name)) return *constraint;
-    logger().error(complaint);
-    fail(complaint);
+    logger().error(message);
+    fail(message);
 }
 
 /// Returns the size of an input's last dimension, or of the one before if the last is flexible.
@@ -57,15 +57,15 @@ std::int64_t resolveElementCount(const MLMultiArrayConstraint& constraint, std::
 }
 
 /// Returns a shape that the constraint allows. Flexible dimensions become 1, the last one `length`.
-MLMultiArray::Shape sanitizedShape(const MLMultiArrayConstraint& constraint, std::size_t leastRank,
+MLMultiArray::Shape sanitizedShape(const MLMultiArrayConstraint& constraint, std::size_t minRank,
                                    std::int64_t length) {
     MLMultiArray::Shape shape = constraint.shape;
     if (!constraint.enumeratedShapes.empty() && !constraint.enumeratedShapes.front().empty())
         shape = constraint.enumeratedShapes.front();
     if (shape.empty())
         for (const auto& range : constraint.sizeRanges) shape.push_back(range.lowerBound);
-    if (shape.empty()) shape.resize(leastRank, 0);
-    const std::size_t last = std::max(shape.size(), leastRank) - 1;
+    if (shape.empty()) shape.resize(minRank, 0);
+    const std::size_t last = std::max(shape.size(), minRank) - 1;
     for (std::size_t i = 0; i < shape.size(); ++i)
         if (shape[i] < 1) shape[i] = i == last ? length : 1;
     return shape;
@@ -151,7 +151,7 @@ private:
         fbankSeconds_ += featuresReady - start;
         ++fbankBatches_;
 
-        std::vector<Listening> inputs;
+        std::vector<EmbeddingInput> inputs;
         std::vector<std::size_t> inputOf;
         std::map<int, std::pair<std::vector<float>, std::size_t>> previous; // mask and input by local speaker
         const std::size_t firstPending = pending_.size();
@@ -197,13 +197,13 @@ private:
         std::vector<float> full(weights.rows()), clean(weights.rows());
         for (std::size_t frame = 0; frame < weights.rows(); ++frame) {
             const auto row = weights.row(frame);
-            const auto talking =
+            const auto activeSpeakers =
                 std::count_if(row.begin(), row.end(), [](float weight) { return weight > activeWeight; });
             full[frame] = row[std::size_t(speaker)];
-            clean[frame] = settings.excludeOverlap && talking >= 2 ? 0 : full[frame];
+            clean[frame] = settings.excludeOverlap && activeSpeakers >= 2 ? 0 : full[frame];
         }
         const float cleanFrames = platform::sum(clean);
-        if (!(platform::sum(full) > 0) || cleanFrames < leastCleanShare * float(weights.rows())) return {};
+        if (!(platform::sum(full) > 0) || cleanFrames < minCleanFraction * float(weights.rows())) return {};
         const double needed = std::ceil(settings.minSegmentDurationSeconds / window.frameDuration);
         if (cleanFrames >= float(std::max(1.0, needed))) return clean;
         ++fallbackMasks_;
@@ -241,10 +241,10 @@ private:
         return embedding;
     }
 
-    /// Projects the pending embeddings in batches while there are at least `least`.
-    void project(std::size_t least) {
+    /// Projects the pending embeddings in batches while there are at least `minimum`.
+    void project(std::size_t minimum) {
         std::size_t done = 0;
-        while (pending_.size() - done >= least) {
+        while (pending_.size() - done >= minimum) {
             if (!extractor_.pldaTransform_) fail("PLDA transform", Case::modelNotLoaded);
             const double start = steadySeconds();
             const std::size_t count = std::min(extractor_.modelBatchLimit_, pending_.size() - done);
@@ -341,7 +341,7 @@ OfflineEmbeddingExtractor::extractEmbeddings(const AudioSampleSource& audioSourc
                                              platform::Stream<SegmentationChunk> segmentationStream) const {
     warmUp([&] {
         const auto features = runFbankBatch(std::vector{prepareFbankInput({})});
-        runEmbeddingBatch(std::vector<Listening>{{features.at(0), prepareWeightsInput({})}});
+        runEmbeddingBatch(std::vector<EmbeddingInput>{{features.at(0), prepareWeightsInput({})}});
     });
     Extraction extraction(*this, audioSource);
     while (auto chunk = segmentationStream.next()) extraction.add(*std::move(chunk));
@@ -396,11 +396,11 @@ OfflineEmbeddingExtractor::runFbankBatch(std::span<const MLMultiArray> audioArra
 }
 
 std::vector<std::vector<float>>
-OfflineEmbeddingExtractor::runEmbeddingBatch(std::span<const Listening> listenings) const {
+OfflineEmbeddingExtractor::runEmbeddingBatch(std::span<const EmbeddingInput> embeddingInputs) const {
     std::vector<platform::MLModel::Features> inputs;
-    for (const Listening& listening : listenings)
+    for (const EmbeddingInput& embeddingInput : embeddingInputs)
         inputs.push_back(
-            featuresOf({{"fbank_features", listening.features}, {"weights", listening.weights}}));
+            featuresOf({{"fbank_features", embeddingInput.features}, {"weights", embeddingInput.weights}}));
     platform::checkCancellation();
     std::vector<std::vector<float>> embeddings;
     for (const auto& output : embeddingModel_.predictions(inputs)) {

@@ -74,7 +74,7 @@ private:
         SampleRange samples;
     };
     /// The embedding model's input: a window's features, and the weight of each frame.
-    struct Listening {
+    struct EmbeddingInput {
         platform::MLMultiArray features;
         platform::MLMultiArray weights;
     };
@@ -83,7 +83,7 @@ private:
     platform::MLMultiArray prepareWeightsInput(std::span<const float> weights) const;
     std::vector<platform::MLMultiArray>
     runFbankBatch(std::span<const platform::MLMultiArray> audioArrays) const;
-    std::vector<std::vector<float>> runEmbeddingBatch(std::span<const Listening> listenings) const;
+    std::vector<std::vector<float>> runEmbeddingBatch(std::span<const EmbeddingInput> embeddingInputs) const;
     std::vector<std::vector<float>> embedWindows(const AudioSampleSource& audioSource,
                                                  std::span<const Piece> pieces, std::size_t spanCount) const;
 

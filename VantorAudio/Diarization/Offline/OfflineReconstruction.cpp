@@ -53,8 +53,8 @@ struct FrameGrid {
     std::vector<double> windowCount;
 };
 
-FrameGrid layOut(const SegmentationOutput& segmentation, const Matrix<int>& hardClusters, int clusters,
-                 double windowSeconds) {
+FrameGrid buildGrid(const SegmentationOutput& segmentation, const Matrix<int>& hardClusters, int clusters,
+                    double windowSeconds) {
     const double duration = segmentation.frameDuration;
     const auto offset = [&](std::size_t window) {
         return window < segmentation.chunkOffsets.size() ? segmentation.chunkOffsets[window]
@@ -77,8 +77,8 @@ FrameGrid layOut(const SegmentationOutput& segmentation, const Matrix<int>& hard
                     localsOfCluster[cluster].push_back(local);
 
         for (std::size_t frame = 0; frame < weights.rows(); ++frame) {
-            const double place = std::round((offset(window) + duration * double(frame)) / duration);
-            const auto target = std::size_t(std::clamp(place, 0.0, double(grid.frames() - 1)));
+            const double position = std::round((offset(window) + duration * double(frame)) / duration);
+            const auto target = std::size_t(std::clamp(position, 0.0, double(grid.frames() - 1)));
             const auto row = weights.row(frame);
             grid.windowCount[target] += 1;
             for (float weight : row) grid.speakerSum[target] += weight;
@@ -119,10 +119,11 @@ Matrix<int> chooseSpeakers(FrameGrid& grid, const std::vector<int>& counts, int 
             return a.activity != b.activity ? a.activity > b.activity : a.cluster < b.cluster;
         });
         const auto row = chosen.row(frame).first(std::size_t(counts[frame]));
-        std::size_t place = 0;
-        for (; place < std::min(row.size(), votes.size()); ++place) row[place] = votes[place].cluster;
-        for (int cluster = 0; place < row.size(); ++cluster)
-            if (std::find(row.begin(), row.end(), cluster) == row.end()) row[place++] = cluster;
+        std::size_t position = 0;
+        for (; position < std::min(row.size(), votes.size()); ++position)
+            row[position] = votes[position].cluster;
+        for (int cluster = 0; position < row.size(); ++cluster)
+            if (std::find(row.begin(), row.end(), cluster) == row.end()) row[position++] = cluster;
     }
     return chosen;
 }
@@ -221,7 +222,8 @@ OfflineReconstruction::buildSegments(const SegmentationOutput& segmentation, con
 
     const int clusters = std::max(1, int(centroids.rows()));
     const int limit = std::min(segmentation.numSpeakers, clusters);
-    FrameGrid grid = layOut(segmentation, hardClusters, clusters, config_.segmentation.windowDurationSeconds);
+    FrameGrid grid =
+        buildGrid(segmentation, hardClusters, clusters, config_.segmentation.windowDurationSeconds);
     const std::vector<int> counts = countSpeakers(grid, limit);
     Matrix<int> perFrameClusters = chooseSpeakers(grid, counts, limit);
     if (config_.zeroVoteReembed.enabled && spanEmbedder && !centroids.empty())

@@ -7,8 +7,8 @@
 #include "VantorAudio/Diarization/Offline/OfflineDiarizationError.h"
 #include "VantorAudio/Diarization/Offline/OfflineDiarizerConfig.h"
 #include "VantorAudio/Diarization/Offline/ProfileLog.h"
-#include "VantorAudio/Foundation/AnswerCheck.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
+#include "VantorAudio/Foundation/NanCheck.h"
 #include "VantorAudio/Foundation/VDSPOperations.h"
 
 #include <fmt/format.h>
@@ -44,7 +44,7 @@ public:
     explicit Diagnostics(float speechThreshold) : speechThreshold_(speechThreshold) {}
 
     void add(std::span<const float> logProbs, std::size_t winner) {
-        if (!answers_.add(logProbs)) return;
+        if (!nanCheck_.add(logProbs)) return;
         const float silence = logProbs.empty() ? 0 : std::exp(logProbs[0]);
         silenceSum_ += silence;
         if (winner < powerset.size()) ++classCounts_[winner];
@@ -54,13 +54,13 @@ public:
         ++speakerFrames_;
         certaintySum_ += certainty;
         speakerSilenceSum_ += silence;
-        leastCertainty_ = std::min(leastCertainty_, certainty);
-        greatestCertainty_ = std::max(greatestCertainty_, certainty);
+        minCertainty_ = std::min(minCertainty_, certainty);
+        maxCertainty_ = std::max(maxCertainty_, certainty);
         for (std::size_t i = 0; i < thresholds.size(); ++i) certaintyCounts_[i] += certainty >= thresholds[i];
     }
 
     void requireNumbers() const {
-        answers_.require("Segmentation model", "frames", logger(), [](const std::string& message) {
+        nanCheck_.require("Segmentation model", "frames", logger(), [](const std::string& message) {
             return OfflineDiarizationError(Case::processingFailed, message);
         });
     }
@@ -74,17 +74,16 @@ public:
                                        speech, total, double(speech) / double(total),
                                        silenceSum_ / double(total)));
         }
-        if (answers_.count() > 0)
-            logger().debug(
-                fmt::format("Segmentation mask speech frames = {} / {} (ratio={:.3f}, speechSeconds≈{:.1f}s)",
-                            speechFrames_, answers_.count(), double(speechFrames_) / double(answers_.count()),
-                            frameDuration * double(speechFrames_)));
+        if (nanCheck_.count() > 0)
+            logger().debug(fmt::format(
+                "Segmentation mask speech frames = {} / {} (ratio={:.3f}, speechSeconds≈{:.1f}s)",
+                speechFrames_, nanCheck_.count(), double(speechFrames_) / double(nanCheck_.count()),
+                frameDuration * double(speechFrames_)));
         if (speakerFrames_ == 0) return;
         const auto count = double(speakerFrames_);
         logger().debug(fmt::format("Winning speaker probability stats: count={}, avg={:.3f}, min={:.3f}, "
                                    "max={:.3f}",
-                                   speakerFrames_, certaintySum_ / count, leastCertainty_,
-                                   greatestCertainty_));
+                                   speakerFrames_, certaintySum_ / count, minCertainty_, maxCertainty_));
         std::vector<std::string> entries;
         for (std::size_t i = 0; i < thresholds.size(); ++i)
             entries.push_back(fmt::format("≥{:.3f}:{}", thresholds[i], certaintyCounts_[i]));
@@ -97,12 +96,12 @@ private:
     static constexpr std::array<float, 9> thresholds{0.5f,  0.7f,  0.8f,   0.9f,  0.95f,
                                                      0.98f, 0.99f, 0.995f, 0.999f};
     float speechThreshold_;
-    AnswerCheck answers_;
+    NanCheck nanCheck_;
     std::int64_t speechFrames_ = 0, speakerFrames_ = 0;
     std::array<std::int64_t, powerset.size()> classCounts_{};
     std::array<std::int64_t, thresholds.size()> certaintyCounts_{};
     double silenceSum_ = 0, certaintySum_ = 0, speakerSilenceSum_ = 0;
-    float leastCertainty_ = 1, greatestCertainty_ = 0;
+    float minCertainty_ = 1, maxCertainty_ = 0;
 };
 
 /// The model's output for a batch: `windows` times `frames` rows of `classes` values.
@@ -199,7 +198,7 @@ SegmentationOutput process(const AudioSampleSource& audioSource, const platform:
     Diagnostics diagnostics(settings.speechOnsetThreshold);
     std::optional<MLMultiArray> audio;
     double preparationSeconds = 0, predictionSeconds = 0;
-    bool handsOver = bool(chunkHandler);
+    bool callsHandler = bool(chunkHandler);
     const std::int64_t windows = (total - 1) / step + 1;
     for (std::int64_t first = firstWindow; first < windows; first += settings.batchSize) {
         platform::checkCancellation();
@@ -235,8 +234,8 @@ SegmentationOutput process(const AudioSampleSource& audioSource, const platform:
             result.chunkOffsets.push_back(chunk.chunkOffsetSeconds);
             if (keepsLogProbs) result.logProbs.push_back(chunk.logProbs);
             result.speakerWeights.push_back(chunk.speakerWeights);
-            if (handsOver)
-                handsOver = chunkHandler(std::move(chunk)) == SegmentationChunkContinuation::proceed;
+            if (callsHandler)
+                callsHandler = chunkHandler(std::move(chunk)) == SegmentationChunkContinuation::proceed;
         }
         platform::checkCancellation();
     }

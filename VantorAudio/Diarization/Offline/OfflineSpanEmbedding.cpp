@@ -90,7 +90,7 @@ std::vector<std::vector<float>> OfflineEmbeddingExtractor::embedWindows(const Au
                 window[i] = window[i - (end - first)];
             audioArrays.push_back(prepareFbankInput(window));
         }
-        std::vector<Listening> inputs;
+        std::vector<EmbeddingInput> inputs;
         for (auto& features : runFbankBatch(audioArrays)) inputs.push_back({features, weights});
         const auto embeddings = runEmbeddingBatch(inputs);
         for (std::size_t i = 0; i < group.size(); ++i) {

@@ -13,17 +13,17 @@ SpeakerCountConstraints SpeakerCountConstraints::resolve(int numEmbeddings, std:
                                                          std::optional<int> maxSpeakers) {
     static const AppLogger logger("SpeakerCountConstraints");
     const auto bounded = [&](int count) { return std::max(1, std::min(count, numEmbeddings)); };
-    const int most = bounded(numSpeakers.value_or(maxSpeakers.value_or(numEmbeddings)));
-    int least = bounded(numSpeakers.value_or(minSpeakers.value_or(1)));
-    if (most < least) {
-        logger.warning(fmt::format("minSpeakers ({}) > maxSpeakers ({}); clamping minSpeakers to {}", least,
-                                   most, most));
-        least = most;
+    const int maximum = bounded(numSpeakers.value_or(maxSpeakers.value_or(numEmbeddings)));
+    int minimum = bounded(numSpeakers.value_or(minSpeakers.value_or(1)));
+    if (maximum < minimum) {
+        logger.warning(fmt::format("minSpeakers ({}) > maxSpeakers ({}); clamping minSpeakers to {}", minimum,
+                                   maximum, maximum));
+        minimum = maximum;
     }
-    const std::optional<int> exact = least == most ? std::optional(least) : std::nullopt;
+    const std::optional<int> exact = minimum == maximum ? std::optional(minimum) : std::nullopt;
     logger.debug(fmt::format("Resolved constraints: numSpeakers={}, min={}, max={}",
-                             exact ? fmt::to_string(*exact) : "nil", least, most));
-    return {exact, least, most};
+                             exact ? fmt::to_string(*exact) : "nil", minimum, maximum));
+    return {exact, minimum, maximum};
 }
 
 } // namespace vantor

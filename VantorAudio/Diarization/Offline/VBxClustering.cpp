@@ -162,8 +162,9 @@ VBxOutput VBxClustering::refine(const Matrix<double>& rhoFeatures,
 
     Refinement refined = runVBx(rhoFeatures, std::move(phi), std::move(initialGamma), maxIterations_,
                                 convergenceTolerance_, Fa_, Fb_);
-    const auto [least, most] = std::minmax_element(refined.pi.begin(), refined.pi.end());
-    logger().debug(fmt::format("VBx mixture weights – min: {}, max: {}, count: {}", *least, *most, speakers));
+    const auto [minimum, maximum] = std::minmax_element(refined.pi.begin(), refined.pi.end());
+    logger().debug(
+        fmt::format("VBx mixture weights – min: {}, max: {}, count: {}", *minimum, *maximum, speakers));
 
     VBxOutput output;
     for (std::size_t t = 0; t < frames; ++t)
@@ -178,14 +179,14 @@ VBxOutput VBxClustering::refine(const Matrix<double>& rhoFeatures,
 VBxOutput VBxClustering::applyConstraints(VBxOutput output, const Matrix<double>& trainingEmbeddings,
                                           const std::optional<SpeakerCountConstraints>& constraints) {
     if (!constraints) return output;
-    const int least = constraints->minSpeakers, most = constraints->maxSpeakers;
+    const int minimum = constraints->minSpeakers, maximum = constraints->maxSpeakers;
     const int assigned = output.assignedClusterCount();
-    const int observed = assigned > most || assigned < least ? assigned : output.activeClusterCount();
-    const int target = std::clamp(observed, least, most);
+    const int observed = assigned > maximum || assigned < minimum ? assigned : output.activeClusterCount();
+    const int target = std::clamp(observed, minimum, maximum);
     if (target == observed) return output;
 
     logger().info(fmt::format("Speaker count {} outside bounds [{}, {}]; re-clustering to {}", observed,
-                              least, most, target));
+                              minimum, maximum, target));
     auto forced = KMeansClustering::clusterWithCentroidsNInit(trainingEmbeddings, target, 100, 10, 0);
     output.hardClusters = std::move(forced.clusters);
     output.centroids = std::move(forced.centroids);

@@ -33,7 +33,7 @@ struct LocalSpeaker {
 
 void addTurns(const LocalSpeaker& speaker, const Matrix<float>& segments, double start, float minDuration,
               std::vector<TimedSpeakerSegment>& turns) {
-    const float loudness =
+    const float embeddingStrength =
         std::min(std::sqrt(platform::dotProduct(speaker.embedding, speaker.embedding)) / 10, 1.0f);
     const auto speaks = [&](std::size_t frame) { return segments(frame, std::size_t(speaker.slot)) > 0; };
     for (std::size_t frame = 0; frame < segments.rows(); ++frame) {
@@ -43,7 +43,7 @@ void addTurns(const LocalSpeaker& speaker, const Matrix<float>& segments, double
         const double begin = start + double(first) * frameStep, end = start + double(frame) * frameStep;
         if (float(end - begin) >= minDuration)
             turns.emplace_back(speaker.id, speaker.embedding, float(begin), float(end),
-                               speaker.activity / float(frame - first) * loudness);
+                               speaker.activity / float(frame - first) * embeddingStrength);
     }
 }
 
@@ -103,8 +103,8 @@ DiarizerManager::DiarizerManager(const DiarizerConfig& config)
       speakerManager_(config.clusteringThreshold * 1.2f, config.clusteringThreshold * 0.8f,
                       config.minSpeechDuration, config.minEmbeddingUpdateDuration) {
     const float duration = std::round(config.chunkDuration), overlap = std::round(config.chunkOverlap);
-    constexpr float longest = float(EmbeddingExtractor::windowLength) / modelSampleRate;
-    if (!(duration >= 1 && duration <= longest))
+    constexpr float maxDuration = float(EmbeddingExtractor::windowLength) / modelSampleRate;
+    if (!(duration >= 1 && duration <= maxDuration))
         throw DiarizerError(Case::processingFailed, "chunkDuration must be between 1 and 10 seconds");
     const double frames = std::min(std::floor(double(duration) / frameStep), windowFrames);
     if (!(float(frames * frameStep) >= config.minSpeechDuration))
@@ -219,10 +219,11 @@ std::string DiarizerManager::assignSpeaker(const std::vector<float>& embedding, 
 std::vector<float> DiarizerManager::extractSpeakerEmbedding(std::span<const float> samples) const {
     if (!models_) throw DiarizerError(Case::notInitialized);
     if (samples.empty()) throw DiarizerError(Case::invalidAudioData);
-    const Matrix<float> everything(1, frameCount(models_->segmentationModel), 1);
+    const Matrix<float> fullMask(1, frameCount(models_->segmentationModel), 1);
     constexpr float minActivity = 10;
-    const auto heard = samples.first(std::min(samples.size(), std::size_t(EmbeddingExtractor::windowLength)));
-    return embeddingExtractor_->getEmbeddings(heard, everything, minActivity).at(0);
+    const auto window =
+        samples.first(std::min(samples.size(), std::size_t(EmbeddingExtractor::windowLength)));
+    return embeddingExtractor_->getEmbeddings(window, fullMask, minActivity).at(0);
 }
 
 } // namespace vantor

@@ -23,7 +23,7 @@ const AppLogger& logger() {
 }
 
 /// Returns the parent folder, the same one for "a/b", "a/b/" and "./a/b".
-Path folderAround(const Path& directory) {
+Path parentFolder(const Path& directory) {
     return (std::filesystem::absolute(directory) / "").lexically_normal().parent_path().parent_path();
 }
 
@@ -49,7 +49,7 @@ DiarizerModels DiarizerModels::load(const std::optional<Path>& directory,
     const double start = steadySeconds();
     const auto models =
         ModelHub::loadModels({.repo = Repo::diarizer,
-                              .directory = folderAround(directory ? *directory : defaultModelsDirectory()),
+                              .directory = parentFolder(directory ? *directory : defaultModelsDirectory()),
                               .progressHandler = progressHandler},
                              {names::segmentationFile, names::embeddingFile}, configuration.computeUnits);
     const auto segmentation = models.find(names::segmentationFile),

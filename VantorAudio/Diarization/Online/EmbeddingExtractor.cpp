@@ -46,7 +46,7 @@ std::vector<std::vector<float>> EmbeddingExtractor::getEmbeddings(std::span<cons
     platform::cleanSamples(sound);
     const MLMultiArray waveform = firstRow(sound, windowLength);
     // The frames that the original audio covers: their mask is repeated along with it.
-    const std::size_t heardFrames =
+    const std::size_t coveredFrames =
         std::min(frames, (frames * std::min(audio.size(), std::size_t(windowLength)) + windowLength / 2) /
                              std::size_t(windowLength));
 
@@ -55,7 +55,7 @@ std::vector<std::vector<float>> EmbeddingExtractor::getEmbeddings(std::span<cons
     for (std::size_t i = 0; i < masks.rows(); ++i) {
         if (frames == 0 || platform::sum(masks.row(i)) < minActivityThreshold) continue;
         speakers.push_back(i);
-        speakerMasks.push_back(firstRow(repeated(masks.row(i), heardFrames, frames), std::int64_t(frames)));
+        speakerMasks.push_back(firstRow(repeated(masks.row(i), coveredFrames, frames), std::int64_t(frames)));
     }
     const std::vector<MLMultiArray> waveforms(speakers.size(), waveform);
     const auto outputs = model_.predictions(ZeroCopyFeatureProvider::batchProvider(waveforms, speakerMasks));

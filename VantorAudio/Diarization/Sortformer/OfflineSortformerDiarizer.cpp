@@ -118,18 +118,18 @@ OfflineSortformerDiarizer::processComplete(std::span<const float> samples,
     while (const auto window =
                recording.next(samples, sourceSampleRate.value_or(MelChunkStream::sampleRate))) {
         platform::checkCancellation();
-        std::vector<float> heard = models_->runOffline(window->features, window->length);
-        heard.resize(std::size_t(outputFrames(window->length) * slots));
+        std::vector<float> windowPredictions = models_->runOffline(window->features, window->length);
+        windowPredictions.resize(std::size_t(outputFrames(window->length) * slots));
 
         const std::size_t start = std::size_t(windows++ * step * slots),
-                          shared = std::min(predictions.size() - start, heard.size());
-        predictions.resize(std::max(predictions.size(), start + heard.size()));
+                          shared = std::min(predictions.size() - start, windowPredictions.size());
+        predictions.resize(std::max(predictions.size(), start + windowPredictions.size()));
         const auto slotOf =
-            SortformerSpeakerStitcher::alignment(std::span(predictions).subspan(start), heard,
+            SortformerSpeakerStitcher::alignment(std::span(predictions).subspan(start), windowPredictions,
                                                  std::min(std::int64_t(shared) / slots, overlap), slots);
-        for (std::size_t i = 0; i < heard.size(); ++i) {
+        for (std::size_t i = 0; i < windowPredictions.size(); ++i) {
             float& value = predictions[start + i - i % slots + std::size_t(slotOf[i % slots])];
-            value = i < shared ? (value + heard[i]) / 2 : heard[i];
+            value = i < shared ? (value + windowPredictions[i]) / 2 : windowPredictions[i];
         }
         if (window->length < Config::windowMelFrames) break;
         recording.advance();

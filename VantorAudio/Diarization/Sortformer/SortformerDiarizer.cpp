@@ -21,7 +21,7 @@ DiarizerTimelineConfig withSpeakers(DiarizerTimelineConfig config, std::int64_t 
 }
 
 /// Returns the slot with the most speech, or nothing if there is none.
-std::optional<std::int64_t> loudestSlot(const DiarizerTimelineUpdate& update) {
+std::optional<std::int64_t> slotWithMostSpeech(const DiarizerTimelineUpdate& update) {
     std::map<std::int64_t, std::int64_t> frames;
     for (const auto* segments : {&update.finalizedSegments, &update.tentativeSegments})
         for (const DiarizerSegment& segment : *segments) frames[segment.speakerIndex] += segment.length();
@@ -58,9 +58,9 @@ void SortformerDiarizer::initialize(const platform::Path& mainModelPath,
 
 void SortformerDiarizer::initialize(SortformerModels models) {
     using Lengths = SortformerModels::EmbeddedConfig;
-    const Lengths own{config_.chunkLen, config_.chunkLeftContext, config_.chunkRightContext, config_.fifoLen,
-                      config_.spkcacheLen};
-    if (const auto its = models.embeddedConfig(); its && *its != own) {
+    const Lengths expected{config_.chunkLen, config_.chunkLeftContext, config_.chunkRightContext,
+                           config_.fifoLen, config_.spkcacheLen};
+    if (const auto actual = models.embeddedConfig(); actual && *actual != expected) {
         const auto text = [](const Lengths& lengths) {
             return fmt::format("chunkLen={}, leftCtx={}, rightCtx={}, fifoLen={}, spkcacheLen={}",
                                lengths.chunkLen, lengths.chunkLeftContext, lengths.chunkRightContext,
@@ -70,11 +70,11 @@ void SortformerDiarizer::initialize(SortformerModels models) {
             "Sortformer config mismatch — diarizer config does not match the loaded model. This produces "
             "incorrect and much slower diarization. diarizer({}) vs model({}). Construct SortformerDiarizer "
             "with the SortformerConfig matching the model variant.",
-            text(own), text(*its)));
+            text(expected), text(*actual)));
     }
     std::lock_guard lock(mutex_);
     models_.emplace(std::move(models));
-    forgetAll();
+    resetSession();
     logger_.info("Sortformer initialized with pre-loaded models");
 }
 
@@ -95,11 +95,11 @@ bool SortformerDiarizer::isAvailable() const {
 
 void SortformerDiarizer::beginStream() {
     stream_.reset();
-    heard_ = {};
-    hasHeard_ = finalized_ = warnedDroppedAudio_ = false;
+    pendingPredictions_ = {};
+    hasAudio_ = finalized_ = warnedDroppedAudio_ = false;
 }
 
-void SortformerDiarizer::forgetAll() {
+void SortformerDiarizer::resetSession() {
     state_ = SortformerStreamingState(config_);
     beginStream();
     timeline_->reset(false);
@@ -107,14 +107,14 @@ void SortformerDiarizer::forgetAll() {
 
 void SortformerDiarizer::reset() {
     std::lock_guard lock(mutex_);
-    forgetAll();
+    resetSession();
     logger_.debug("Sortformer state reset");
 }
 
 void SortformerDiarizer::cleanup() {
     std::lock_guard lock(mutex_);
     models_.reset();
-    forgetAll();
+    resetSession();
     logger_.info("Sortformer resources cleaned up");
 }
 
@@ -128,23 +128,24 @@ void SortformerDiarizer::addAudio(std::span<const float> samples, std::optional<
         return;
     }
     stream_.append(samples, sourceSampleRate.value_or(MelChunkStream::sampleRate));
-    hasHeard_ = true;
+    hasAudio_ = true;
 }
 
 void SortformerDiarizer::step(const MelChunkStream::Chunk& chunk, SortformerStreamingState& state,
-                              StreamingUpdateResult& heard) const {
+                              StreamingUpdateResult& predictions) const {
     const auto output = models().runMainModel(chunk.features, chunk.length, state);
     StreamingUpdateResult result = updater_.streamingUpdate(state, output.chunkEmbeddings, output.predictions,
                                                             chunk.leftFrames(config_.subsamplingFactor),
                                                             chunk.rightFrames(config_.subsamplingFactor));
-    heard.confirmed.insert(heard.confirmed.end(), result.confirmed.begin(), result.confirmed.end());
-    heard.tentative = std::move(result.tentative);
+    predictions.confirmed.insert(predictions.confirmed.end(), result.confirmed.begin(),
+                                 result.confirmed.end());
+    predictions.tentative = std::move(result.tentative);
 }
 
 void SortformerDiarizer::runReadyChunks(bool isLast) {
     while (const auto chunk = stream_.next(isLast)) {
         platform::checkCancellation();
-        step(*chunk, state_, heard_);
+        step(*chunk, state_, pendingPredictions_);
         stream_.advance();
     }
 }
@@ -152,8 +153,8 @@ void SortformerDiarizer::runReadyChunks(bool isLast) {
 std::optional<DiarizerTimelineUpdate> SortformerDiarizer::process() {
     std::lock_guard lock(mutex_);
     runReadyChunks(false);
-    if (heard_.confirmed.empty()) return std::nullopt;
-    auto [confirmed, tentative, speakers] = std::exchange(heard_, {});
+    if (pendingPredictions_.confirmed.empty()) return std::nullopt;
+    auto [confirmed, tentative, speakers] = std::exchange(pendingPredictions_, {});
     return timeline_->addPredictions(std::move(confirmed), std::move(tentative));
 }
 
@@ -164,7 +165,7 @@ std::optional<DiarizerTimelineUpdate> SortformerDiarizer::finalizeSession() {
     stream_.end();
     runReadyChunks(true);
     // No further chunk will correct the tentative frames, so they become final.
-    auto [predictions, rest, speakers] = std::exchange(heard_, {});
+    auto [predictions, rest, speakers] = std::exchange(pendingPredictions_, {});
     if (predictions.empty()) rest = timeline_->tentativePredictions();
     predictions.insert(predictions.end(), rest.begin(), rest.end());
     std::optional<DiarizerTimelineUpdate> update;
@@ -185,7 +186,7 @@ std::shared_ptr<DiarizerTimeline> SortformerDiarizer::processComplete(std::span<
                                                                       const CompleteOptions& options) {
     std::lock_guard lock(mutex_);
     models();
-    const bool keepsSpeakers = options.keepingEnrolledSpeakers.value_or(!hasHeard_);
+    const bool keepsSpeakers = options.keepingEnrolledSpeakers.value_or(!hasAudio_);
     if (!keepsSpeakers) state_ = SortformerStreamingState(config_);
     beginStream();
     timeline_->reset(keepsSpeakers);
@@ -195,25 +196,25 @@ std::shared_ptr<DiarizerTimeline> SortformerDiarizer::processComplete(std::span<
     const std::int64_t chunkSamples = config_.coreFrames() * config_.melStride;
     MelChunkStream recording = makeStream();
     SortformerStreamingState state = state_; // a copy, so that a failure changes nothing
-    StreamingUpdateResult heard;
+    StreamingUpdateResult predictions;
     std::int64_t chunks = 0;
     while (const auto chunk = recording.next(samples, rate)) {
         platform::checkCancellation();
-        step(*chunk, state, heard);
+        step(*chunk, state, predictions);
         recording.advance();
         ++chunks;
         if (options.progressCallback)
             options.progressCallback(std::min(total, chunks * chunkSamples), total, chunks);
     }
     if (config_.debugMode) {
-        const std::size_t count = heard.confirmed.size() + heard.tentative.size();
+        const std::size_t count = predictions.confirmed.size() + predictions.tentative.size();
         fmt::print("[DEBUG] Phase 2 complete: diarizerChunks={}, totalProbs={}, totalFrames={}\n", chunks,
                    count, count / std::size_t(config_.numSpeakers));
         std::fflush(stdout);
     }
     state_ = std::move(state);
-    hasHeard_ = chunks > 0;
-    timeline_->rebuild(std::move(heard.confirmed), std::move(heard.tentative), keepsSpeakers,
+    hasAudio_ = chunks > 0;
+    timeline_->rebuild(std::move(predictions.confirmed), std::move(predictions.tentative), keepsSpeakers,
                        options.finalizeOnCompletion);
     return timeline_;
 }
@@ -222,9 +223,9 @@ std::shared_ptr<DiarizerSpeaker> SortformerDiarizer::enrollSpeaker(std::span<con
                                                                    std::optional<double> sourceSampleRate,
                                                                    const std::optional<std::string>& name,
                                                                    bool overwritingAssignedSpeakerName) {
-    const std::string who = "speaker " + (name ? "named '" + *name + "'" : "(no name)");
-    const auto fail = [&](const std::string& why) {
-        logger_.warning("Failed to enroll " + who + why);
+    const std::string speakerLabel = "speaker " + (name ? "named '" + *name + "'" : "(no name)");
+    const auto fail = [&](const std::string& reason) {
+        logger_.warning("Failed to enroll " + speakerLabel + reason);
         return nullptr;
     };
     if (samples.empty()) return fail(" because no speech detected");
@@ -238,20 +239,20 @@ std::shared_ptr<DiarizerSpeaker> SortformerDiarizer::enrollSpeaker(std::span<con
     clip.append(samples, sourceSampleRate.value_or(MelChunkStream::sampleRate));
     clip.end();
     SortformerStreamingState state = state_;
-    StreamingUpdateResult heard;
+    StreamingUpdateResult predictions;
     while (const auto chunk = clip.next()) {
         platform::checkCancellation();
-        step(*chunk, state, heard);
+        step(*chunk, state, predictions);
         clip.advance();
     }
-    if (heard.confirmed.empty())
+    if (predictions.confirmed.empty())
         return fail(fmt::format(": not enough audio was provided. Please provide at least {:.2f} seconds of "
                                 "speech.",
                                 config_.frameDurationSeconds() *
                                     float(config_.chunkLen + config_.chunkRightContext)));
-    const auto slot =
-        loudestSlot(DiarizerTimeline(timeline_->config())
-                        .addPredictions(std::move(heard.confirmed), std::move(heard.tentative)));
+    const auto slot = slotWithMostSpeech(
+        DiarizerTimeline(timeline_->config())
+            .addPredictions(std::move(predictions.confirmed), std::move(predictions.tentative)));
     if (!slot) return fail(" because no speech detected");
     const auto speakers = timeline_->speakers();
     const auto known = speakers.find(*slot);
@@ -260,15 +261,15 @@ std::shared_ptr<DiarizerSpeaker> SortformerDiarizer::enrollSpeaker(std::span<con
             return fail(fmt::format(": diarizer matched existing speaker '{}' at index {} and "
                                     "overwritingAssignedSpeakerName=false",
                                     *oldName, *slot));
-        logger_.warning(fmt::format("Newly-enrolled {} will overwrite the old one named {} at index {}", who,
-                                    *oldName, *slot));
+        logger_.warning(fmt::format("Newly-enrolled {} will overwrite the old one named {} at index {}",
+                                    speakerLabel, *oldName, *slot));
     }
 
     state_ = std::move(state); // ties the voice to its slot in the session that follows
     const double seconds = double(clip.sampleCount()) / MelChunkStream::sampleRate;
     beginStream();
     timeline_->reset(true);
-    logger_.info(fmt::format("Enrolled {} with {} samples ({:.1f}s), spkcache={}, fifo={}", who,
+    logger_.info(fmt::format("Enrolled {} with {} samples ({:.1f}s), spkcache={}, fifo={}", speakerLabel,
                              clip.sampleCount(), seconds, state_.spkcacheLength, state_.fifoLength));
     return timeline_->upsertSpeaker(name, *slot);
 }

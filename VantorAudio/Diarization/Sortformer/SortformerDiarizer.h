@@ -65,10 +65,10 @@ private:
     const SortformerModels& models() const;
     MelChunkStream makeStream() const;
     void beginStream();
-    void forgetAll();
-    /// Runs the network on a chunk and adds its predictions to `heard`.
+    void resetSession();
+    /// Runs the network on a chunk and adds its results to `predictions`.
     void step(const MelChunkStream::Chunk& chunk, SortformerStreamingState& state,
-              StreamingUpdateResult& heard) const;
+              StreamingUpdateResult& predictions) const;
     void runReadyChunks(bool isLast);
 
     const SortformerConfig config_;
@@ -78,8 +78,8 @@ private:
     std::optional<SortformerModels> models_;
     SortformerStreamingState state_;
     MelChunkStream stream_;
-    StreamingUpdateResult heard_; ///< not yet in the timeline
-    bool hasHeard_ = false;       ///< audio was added since the last reset or enrolment
+    StreamingUpdateResult pendingPredictions_; ///< not yet in the timeline
+    bool hasAudio_ = false;                    ///< audio was added since the last reset or enrolment
     bool finalized_ = false;
     bool warnedDroppedAudio_ = false;
     AppLogger logger_{"SortformerDiarizerPipeline"};

@@ -19,19 +19,19 @@ StreamingUpdateResult SortformerStateUpdater::streamingUpdate(SortformerStreamin
     const std::int64_t speakers = settings_.numSpeakers, dims = settings_.preEncoderDims,
                        frames = std::ssize(chunk) / dims, core = frames - leftContext - rightContext,
                        before = state.spkcacheLength + state.fifoLength;
-    const auto needPredictions = [&](const char* subject, std::int64_t frameCount) {
+    const auto requirePredictions = [&](const char* subject, std::int64_t frameCount) {
         if (const std::int64_t needed = frameCount * speakers; std::ssize(preds) < needed)
             throw SortformerError(Case::insufficientPredsLength,
                                   fmt::format("Not enough predictions for {} in streaming update: {} > {}",
                                               subject, needed, preds.size()));
     };
-    if (state.fifoLength > 0) needPredictions("FIFO", before);
+    if (state.fifoLength > 0) requirePredictions("FIFO", before);
     if (core < 0)
         throw SortformerError(Case::insufficientChunkLength,
                               fmt::format("Not enough chunk embeddings for streaming update: {} > {}",
                                           (leftContext + rightContext) * dims, chunk.size()));
-    needPredictions("chunk", before + leftContext + core);
-    needPredictions("tentative predictions", before + frames);
+    requirePredictions("chunk", before + leftContext + core);
+    requirePredictions("tentative predictions", before + frames);
 
     const auto own = preds.subspan(std::size_t((before + leftContext) * speakers));
     const auto confirmed = own.first(std::size_t(core * speakers)),

@@ -21,8 +21,8 @@ std::optional<DiarizerSegment> takeLast(Segments& segments) {
 }
 
 template<class Snapshot>
-auto& listOfLast(Snapshot& now) {
-    return now.tentativeSegments.empty() ? now.finalizedSegments : now.tentativeSegments;
+auto& listOfLast(Snapshot& state) {
+    return state.tentativeSegments.empty() ? state.finalizedSegments : state.tentativeSegments;
 }
 
 } // namespace
@@ -65,18 +65,18 @@ DiarizerSpeaker::DiarizerSpeaker(std::int64_t index, std::optional<std::string> 
     : DiarizerSpeaker(platform::uuid(), index, std::move(name)) {}
 
 DiarizerSpeaker::DiarizerSpeaker(std::string id, std::int64_t index, std::optional<std::string> name)
-    : id_(std::move(id)), now_{std::move(name), index, {}, {}} {}
+    : id_(std::move(id)), state_{std::move(name), index, {}, {}} {}
 
-DiarizerSpeaker::DiarizerSpeaker(Snapshot snapshot) : id_(platform::uuid()), now_(std::move(snapshot)) {}
+DiarizerSpeaker::DiarizerSpeaker(Snapshot snapshot) : id_(platform::uuid()), state_(std::move(snapshot)) {}
 
 std::string DiarizerSpeaker::description() const {
     std::lock_guard lock(mutex_);
-    return now_.name ? *now_.name : fmt::format("Speaker {}", now_.index);
+    return state_.name ? *state_.name : fmt::format("Speaker {}", state_.index);
 }
 
 std::optional<DiarizerSegment> DiarizerSpeaker::lastSegment() const {
     std::lock_guard lock(mutex_);
-    const Segments& segments = listOfLast(now_);
+    const Segments& segments = listOfLast(state_);
     return segments.empty() ? std::nullopt : std::optional(segments.back());
 }
 
@@ -90,57 +90,57 @@ DiarizerSpeaker::Speech DiarizerSpeaker::speech(Lists lists) const {
             speech.frames += segment.length();
         }
     };
-    if (lists & finalized) add(now_.finalizedSegments);
-    if (lists & tentative) add(now_.tentativeSegments);
+    if (lists & finalized) add(state_.finalizedSegments);
+    if (lists & tentative) add(state_.tentativeSegments);
     return speech;
 }
 
 void DiarizerSpeaker::append(const DiarizerSegment& segment, bool toFinalized) {
     std::lock_guard lock(mutex_);
-    (toFinalized ? now_.finalizedSegments : now_.tentativeSegments).push_back(segment);
+    (toFinalized ? state_.finalizedSegments : state_.tentativeSegments).push_back(segment);
 }
 
 void DiarizerSpeaker::finalize() {
     std::lock_guard lock(mutex_);
-    std::move(now_.tentativeSegments.begin(), now_.tentativeSegments.end(),
-              std::back_inserter(now_.finalizedSegments));
-    now_.tentativeSegments.clear();
+    std::move(state_.tentativeSegments.begin(), state_.tentativeSegments.end(),
+              std::back_inserter(state_.finalizedSegments));
+    state_.tentativeSegments.clear();
 }
 
 void DiarizerSpeaker::clearTentative(bool keepingCapacity) {
     std::lock_guard lock(mutex_);
-    now_.tentativeSegments.clear();
-    if (!keepingCapacity) now_.tentativeSegments.shrink_to_fit();
+    state_.tentativeSegments.clear();
+    if (!keepingCapacity) state_.tentativeSegments.shrink_to_fit();
 }
 
 void DiarizerSpeaker::reset() {
     std::lock_guard lock(mutex_);
-    now_.finalizedSegments.clear();
-    now_.tentativeSegments.clear();
+    state_.finalizedSegments.clear();
+    state_.tentativeSegments.clear();
 }
 
 std::optional<DiarizerSegment> DiarizerSpeaker::popLast(bool fromFinalized) {
     std::lock_guard lock(mutex_);
-    return takeLast(fromFinalized ? now_.finalizedSegments : now_.tentativeSegments);
+    return takeLast(fromFinalized ? state_.finalizedSegments : state_.tentativeSegments);
 }
 
 std::optional<DiarizerSegment>
 DiarizerSpeaker::popLastIf(const std::function<bool(const DiarizerSegment&)>& predicate) {
     std::lock_guard lock(mutex_);
-    Segments& segments = listOfLast(now_);
+    Segments& segments = listOfLast(state_);
     return !segments.empty() && predicate(segments.back()) ? takeLast(segments) : std::nullopt;
 }
 
 DiarizerSpeaker::Snapshot DiarizerSpeaker::takeSnapshot() const {
     std::lock_guard lock(mutex_);
-    return now_;
+    return state_;
 }
 
 void DiarizerSpeaker::rollback(const Snapshot& snapshot, bool keepingName) {
     std::lock_guard lock(mutex_);
-    std::optional<std::string> name = keepingName ? std::move(now_.name) : snapshot.name;
-    now_ = snapshot;
-    now_.name = std::move(name);
+    std::optional<std::string> name = keepingName ? std::move(state_.name) : snapshot.name;
+    state_ = snapshot;
+    state_.name = std::move(name);
 }
 
 } // namespace vantor

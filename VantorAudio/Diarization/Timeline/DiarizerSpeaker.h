@@ -119,12 +119,12 @@ private:
     template<class Value>
     Value get(Value Snapshot::*field) const {
         std::lock_guard lock(mutex_);
-        return now_.*field;
+        return state_.*field;
     }
     template<class Value>
     void set(Value Snapshot::*field, Value value) {
         std::lock_guard lock(mutex_);
-        now_.*field = std::move(value);
+        state_.*field = std::move(value);
     }
     void append(const DiarizerSegment& segment, bool toFinalized);
 
@@ -138,7 +138,7 @@ private:
 
     const std::string id_;
     mutable std::mutex mutex_;
-    Snapshot now_;
+    Snapshot state_;
 };
 
 } // namespace vantor

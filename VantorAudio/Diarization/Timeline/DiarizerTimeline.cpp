@@ -93,14 +93,14 @@ public:
         SegmentScratch& s = scratch_;
         if (s.hasSegment) emit(s.endFrame);
         const std::int64_t trailingEnd = end + config_.offsetPadFrames;
-        if (!s.speaking || trailingEnd < s.startFrame + leastLength()) return;
-        const bool runCounts = trailingEnd >= s.unmergedStartFrame + leastLength();
+        if (!s.speaking || trailingEnd < s.startFrame + minLength()) return;
+        const bool runCounts = trailingEnd >= s.unmergedStartFrame + minLength();
         if (runCounts) commitActivity();
         emit(runCounts ? trailingEnd : s.endFrame);
     }
 
 private:
-    std::int64_t leastLength() const {
+    std::int64_t minLength() const {
         return config_.onsetPadFrames + config_.offsetPadFrames + config_.minFramesOn;
     }
 
@@ -118,9 +118,9 @@ private:
         SegmentScratch& s = scratch_;
         s.speaking = false;
         const std::int64_t end = frame + config_.offsetPadFrames;
-        if (end < s.unmergedStartFrame + leastLength()) {
+        if (end < s.unmergedStartFrame + minLength()) {
             // Too short. The segment that it would have joined, if any, keeps waiting.
-            s.hasSegment = s.endFrame >= s.startFrame + leastLength();
+            s.hasSegment = s.endFrame >= s.startFrame + minLength();
             return;
         }
         commitActivity();

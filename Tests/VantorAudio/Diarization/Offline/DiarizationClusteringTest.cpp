@@ -33,7 +33,7 @@ Matrix<double> directions(std::initializer_list<double> degrees) {
 
 } // namespace
 
-TEST(HungarianAssignment, TheBestTotalWins) {
+TEST(HungarianAssignment, MaximisesTheTotalScore) {
     struct Case {
         Matrix<double> scores;
         std::vector<int> expected;
@@ -51,7 +51,7 @@ TEST(HungarianAssignment, TheBestTotalWins) {
         EXPECT_EQ(HungarianAssignment::maxScoreAssignment(scores), expected);
 }
 
-TEST(KMeansClustering, TheGeneratorAndItsShuffleAreFixed) {
+TEST(KMeansClustering, TheGeneratorAndItsShuffleAreReproducible) {
     KMeansClustering::SeededRNG generator(0);
     EXPECT_EQ(generator.next(), 1442695040888963407u);
     EXPECT_EQ(generator.next(), 1876011003808476466u);
@@ -78,7 +78,7 @@ TEST(KMeansClustering, ClustersByDirection) {
     EXPECT_THAT(clustered(0).clusters, ElementsAre(0, 0, 0, 0, 0));
 }
 
-TEST(AHCClustering, JoinsWhatIsCloserThanTheThreshold) {
+TEST(AHCClustering, MergesClustersWithinTheThreshold) {
     const Matrix<double> fan = directions({0, 10, 90, 100, 45});
     const Matrix<double> axes{{1, 0}, {0, 1}, {0, 5}}; // length doesn't matter
     struct Case {
@@ -104,7 +104,7 @@ TEST(AHCClustering, JoinsWhatIsCloserThanTheThreshold) {
 }
 
 /// The third axis is closer to the middle of the first two than these are to each other.
-TEST(AHCClustering, ACloseNodeTakesFartherOnesBelowIt) {
+TEST(AHCClustering, ACloseNodeIncludesFartherOnesBelowIt) {
     const Matrix<double> axes{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
     Matrix<double> merges(2, 4);
     ASSERT_EQ(fastcluster_compute_centroid_linkage(axes.values().data(), 3, 3, merges.values().data(), 8), 0);
@@ -180,7 +180,7 @@ TEST(VBxClustering, TheEvidenceDecidesHowManySpeakersStay) {
     EXPECT_EQ(clustering.refine({{1, 0}, {0, 1}}, std::vector{0, 2}).gamma.columns(), 2u);
 }
 
-TEST(SpeakerCountConstraints, WishesAreBroughtIntoLine) {
+TEST(SpeakerCountConstraints, ReconcilesContradictoryCounts) {
     struct Row {
         int embeddings;
         std::optional<int> exactly, min, max;
@@ -195,7 +195,7 @@ TEST(SpeakerCountConstraints, WishesAreBroughtIntoLine) {
                   row.expected);
 }
 
-TEST(SpeakerCountConstraints, ACountOutsideItsBoundsIsForced) {
+TEST(SpeakerCountConstraints, ReclustersIfTheCountIsOutOfBounds) {
     const Matrix<double> embeddings = directions({0, 1, 90, 91, 180, 181});
     // `winners` speakers win at least one row each, and `active` ones have more than a trace.
     const auto output = [&](int winners, int active) {

@@ -11,7 +11,7 @@
 
 using namespace vantor;
 
-TEST(OfflineDiarizerConfig, TheFirstBrokenRuleIsNamed) {
+TEST(OfflineDiarizerConfig, ReportsTheFirstInvalidSetting) {
     EXPECT_NO_THROW(OfflineDiarizerConfig{}.validate());
     EXPECT_EQ(OfflineDiarizerConfig{}.samplesPerWindow(), 160000);
     EXPECT_EQ(OfflineDiarizerConfig{}.samplesPerStep(), 32000);
@@ -52,7 +52,7 @@ TEST(OfflineDiarizerConfig, TheFirstBrokenRuleIsNamed) {
     }
 }
 
-TEST(OfflineDiarizerConfig, EachFlatSettingReachesItsPlace) {
+TEST(OfflineDiarizerConfig, MapsEachFlatSetting) {
     auto config = OfflineDiarizerConfig::flat({.clusteringThreshold = 1,
                                                .Fa = 2,
                                                .Fb = 3,
@@ -85,7 +85,7 @@ TEST(OfflineDiarizerConfig, EachFlatSettingReachesItsPlace) {
     EXPECT_EQ(config.postProcessing.minGapDurationSeconds, 0.5);
 }
 
-TEST(PipelineTimings, SharesAndTheSlowestStage) {
+TEST(PipelineTimings, ComputesPercentagesAndTheSlowestStage) {
     const PipelineTimings timings(1, 0, 2, 2, 0, 0);
     EXPECT_EQ(timings.totalInferenceSeconds, 4);
     EXPECT_EQ(timings.totalProcessingSeconds, 5);

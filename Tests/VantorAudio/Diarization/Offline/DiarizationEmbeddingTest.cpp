@@ -115,7 +115,7 @@ TEST(SilenceAwareFbank, CentresOnTheFramesWithSound) {
     }
 }
 
-TEST(OfflineEmbeddingExtractor, ListensToEachSpeakerWhoHasEnoughToHimself) {
+TEST(OfflineEmbeddingExtractor, EmbedsEachSpeakerWhoTalksAloneLongEnough) {
     ScriptedNetworks networks;
     const auto found = networks.extractor().extractEmbeddings(
         Ramp(2500), windows({
@@ -146,7 +146,7 @@ TEST(OfflineEmbeddingExtractor, ListensToEachSpeakerWhoHasEnoughToHimself) {
     EXPECT_EQ(networks.sounds.back()[500], 0);
 }
 
-TEST(OfflineEmbeddingExtractor, AFullMaskStandsInForTooShortACleanOne) {
+TEST(OfflineEmbeddingExtractor, UsesTheFullMaskIfTheCleanOneIsTooShort) {
     ScriptedNetworks networks;
     networks.config.embedding.minSegmentDurationSeconds = 0.5;
     const auto found = networks.extractor().extractEmbeddings(Ramp(1000), windows({"111bbb...."}));
@@ -186,7 +186,7 @@ TEST(OfflineEmbeddingExtractor, ProjectsInBatchesAndDropsWindowsPastTheEnd) {
                  OfflineDiarizationError);
 }
 
-TEST(OfflineEmbeddingExtractor, ModelsWithoutTheNeededNamesAreRefused) {
+TEST(OfflineEmbeddingExtractor, RejectsModelsWithoutTheRequiredNames) {
     const auto model = makeModel({{"sound", {{1, 1, 1000}}}}, {}, [](const auto&) -> Outputs { return {}; });
     EXPECT_THROW(OfflineEmbeddingExtractor(model, model, std::nullopt, {}), OfflineDiarizationError);
 }
@@ -244,7 +244,7 @@ TEST(SpanEmbedding, PiecesAreNearlyEqualAndFilledByRepetition) {
     EXPECT_TRUE(extractor.embedSpans(Ramp(4000), {}).empty());
 }
 
-TEST(SpanEmbedding, ImpossibleSpansAreNamed) {
+TEST(SpanEmbedding, ReportsInvalidSpans) {
     struct Row {
         double start, end;
         std::string message;

@@ -21,7 +21,7 @@ protected:
     void install() { files::copy(voices / "speaker-diarization", folder); }
 };
 
-TEST_F(DiarizerFiles, ArriveByThemselvesAndHearAnAudioFile) {
+TEST_F(DiarizerFiles, AreDownloadedAndProcessAnAudioFile) {
     publish();
     OfflineDiarizerManager manager;
     manager.prepareModels(root.path());
@@ -32,7 +32,7 @@ TEST_F(DiarizerFiles, ArriveByThemselvesAndHearAnAudioFile) {
     EXPECT_THROW(manager.process(root / "none.wav"), platform::Error);
 }
 
-TEST_F(DiarizerFiles, DamagedParametersAreFetchedAnew) {
+TEST_F(DiarizerFiles, DamagedParametersAreDownloadedAgain) {
     publish();
     install();
     files::write(folder / "plda-parameters.json", "{");
@@ -42,7 +42,7 @@ TEST_F(DiarizerFiles, DamagedParametersAreFetchedAnew) {
               files::read(voices / "speaker-diarization/plda-parameters.json"));
 }
 
-TEST_F(DiarizerFiles, UnreadableParametersAreFetchedAnew) {
+TEST_F(DiarizerFiles, UnreadableParametersAreDownloadedAgain) {
     publish();
     install();
     files::remove(folder / "plda-parameters.json");
@@ -51,7 +51,7 @@ TEST_F(DiarizerFiles, UnreadableParametersAreFetchedAnew) {
     EXPECT_TRUE(logged("Fetching what is damaged anew…"));
 }
 
-TEST_F(DiarizerFiles, StayWhileSomebodyElseWorksOnThem) {
+TEST_F(DiarizerFiles, StayWhileAnotherProgramHoldsTheLock) {
     publish();
     install();
     const ModelHub::Lock held({.repo = Repo::diarizer, .directory = root.path()});

@@ -119,7 +119,7 @@ TEST(OfflineDiarizerManager, TellsSpeakersApart) {
     EXPECT_EQ(result.timings->bottleneckStage().empty(), false);
 }
 
-TEST(OfflineDiarizerManager, OfALongerRecordingOnlyTheRestIsHeardAgain) {
+TEST(OfflineDiarizerManager, ProcessesOnlyTheNewPartOfALongerRecording) {
     DigitNetworks networks;
     networks.config.segmentation.batchSize = 1;
     networks.config.segmentation.stepRatio = 0.13; // offsets that no float represents exactly
@@ -154,7 +154,7 @@ TEST(OfflineDiarizerManager, OfALongerRecordingOnlyTheRestIsHeardAgain) {
     EXPECT_EQ(turns(manager.cluster(grown)), turns(manager.cluster(whole)));
 }
 
-TEST(OfflineDiarizerManager, AGivenSpeakerCountIsKept) {
+TEST(OfflineDiarizerManager, RespectsAGivenSpeakerCount) {
     DigitNetworks networks;
     networks.config = networks.config.withSpeakersExactly(1);
     EXPECT_THAT(turns(networks.manager().process(meeting(threeTurns))),
@@ -199,7 +199,7 @@ TEST(OfflineDiarizerManager, CancellingEndsIt) {
     EXPECT_THROW(manager.process(meeting(threeTurns)), platform::CancellationError);
 }
 
-TEST(OfflineDiarizerManager, EmbeddingsWithoutNumbersAreAssignedButNotLearnedFrom) {
+TEST(OfflineDiarizerManager, AssignsInvalidEmbeddingsButDoesNotTrainOnThem) {
     DigitNetworks networks;
     auto manager = networks.manager();
     auto prepared = manager.prepare(meeting(threeTurns));
@@ -213,7 +213,7 @@ TEST(OfflineDiarizerManager, EmbeddingsWithoutNumbersAreAssignedButNotLearnedFro
     EXPECT_NO_THROW(manager.cluster(prepared));
 }
 
-TEST(OfflineDiarizerManager, WithoutProjectedFeaturesTheFirstClustersHold) {
+TEST(OfflineDiarizerManager, KeepsTheInitialClustersWithoutProjectedFeatures) {
     DigitNetworks networks;
     auto manager = networks.manager();
     auto prepared = manager.prepare(meeting(threeTurns));

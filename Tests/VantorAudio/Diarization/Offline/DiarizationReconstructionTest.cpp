@@ -66,7 +66,7 @@ TEST(OfflineReconstruction, WindowsVoteOnWhoTalks) {
     EXPECT_THAT(segments[1].embedding, ElementsAre(0, 1));
 }
 
-TEST(OfflineReconstruction, HalfAVoteIsNoSpeakerAndUnassignedOnesGoToTheFirst) {
+TEST(OfflineReconstruction, RoundsSpeakerCountsToEvenAndAssignsUnknownSpeech) {
     // Averages of 0.5 and 1.5 speakers are rounded to the even neighbour.
     const auto even = windows(1, {{"100", "110"}, {"000", "100"}}, {0, 0});
     EXPECT_THAT(summary(OfflineReconstruction({}).buildSegments(even, {{0, 1, -2}, {0, 1, -2}}, twoSpeakers)),
@@ -80,7 +80,7 @@ TEST(OfflineReconstruction, HalfAVoteIsNoSpeakerAndUnassignedOnesGoToTheFirst) {
     EXPECT_TRUE(without[0].embedding.empty());
 }
 
-TEST(OfflineReconstruction, ShortGapsCloseAndShortTurnsVanish) {
+TEST(OfflineReconstruction, ClosesShortGapsAndDropsShortTurns) {
     OfflineDiarizerConfig config;
     config.postProcessing.minGapDurationSeconds = 0.5;
     EXPECT_THAT(turns(config, 0.25, "1111..1111", ".........."), ElementsAre("S1 0.00 2.50 1.00"));
@@ -96,7 +96,7 @@ TEST(OfflineReconstruction, ShortGapsCloseAndShortTurnsVanish) {
                 ElementsAre("S1 0.00 1.50 1.00", "S2 1.50 3.00 0.60"));
 }
 
-TEST(OfflineReconstruction, AStretchWithoutVotesIsEmbeddedByItself) {
+TEST(OfflineReconstruction, EmbedsStretchesWithoutVotesSeparately) {
     OfflineDiarizerConfig config;
     config.zeroVoteReembed.enabled = true;
     const auto output = windows(1, {{"001", "001", "100", "100"}}, {0});

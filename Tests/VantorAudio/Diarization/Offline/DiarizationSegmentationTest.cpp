@@ -77,7 +77,7 @@ TEST(OfflineSegmentation, BatchesHoldThirtyTwoWindows) {
     EXPECT_EQ(OfflineSegmentationProcessor::process(Ramp(4 * 32000), flat.model(), {}).numChunks, 1);
 }
 
-TEST(OfflineSegmentation, TheBestClassNamesTheSpeakers) {
+TEST(OfflineSegmentation, TheBestClassDeterminesTheSpeakers) {
     const std::vector<std::pair<std::vector<float>, std::vector<float>>> cases{
         {{0, 0, 3, 0, 0, 3, 0}, {0, 1, 0}},       {{5, 0, 3, 0, 0, 3, 0}, {0, 0, 0}},
         {{0, 0, 0, 0, 0, 1, 0}, {1, 0, 1}},       {{0, 0, 0, 0, 0, 0, 1}, {0, 1, 1}},
@@ -93,7 +93,7 @@ TEST(OfflineSegmentation, TheBestClassNamesTheSpeakers) {
     }
 }
 
-TEST(OfflineSegmentation, SaysWhyItFailed) {
+TEST(OfflineSegmentation, ReportsWhyItFailed) {
     const auto failure = [](std::int64_t samples, const platform::MLModel& model) -> std::string {
         try {
             OfflineSegmentationProcessor::process(Ramp(samples), model, {});

@@ -9,12 +9,12 @@
 namespace platform::network {
 
 /// What has been fused into a product: the arguments "bias", "activation" and "addend".
-struct Finishing {
+struct FusedArguments {
     std::optional<Operand> bias, addend;
     Finish::Activation activation = Finish::Activation::none;
 
     /// `outputs` is the number of biases. The arguments' names begin with `prefix`.
-    Finishing(Call& call, std::int64_t outputs, const std::string& prefix = "");
+    FusedArguments(Call& call, std::int64_t outputs, const std::string& prefix = "");
     void checkAddend(const Call& call, const TensorType& result) const;
 
     const float* biasFor(const Run& run, std::int64_t first = 0) const {

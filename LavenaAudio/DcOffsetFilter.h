@@ -7,18 +7,18 @@ namespace lavena {
 
 /// Removes the DC offset of cheap sound cards, which would pass for endless speech. A high-pass filter whose
 /// cut-off is below every voice, for one stream at 16 kHz.
-class ShiftRemoval {
+class DcOffsetFilter {
 public:
     void apply(std::span<float> samples) {
-        if (!shift_ && !samples.empty()) shift_ = samples.front();
+        if (!offset_ && !samples.empty()) offset_ = samples.front();
         for (float& sample : samples) {
-            *shift_ += (sample - *shift_) / 200; // cut-off at 13 Hz
-            sample -= float(*shift_);
+            *offset_ += (sample - *offset_) / 200; // cut-off at 13 Hz
+            sample -= float(*offset_);
         }
     }
 
 private:
-    std::optional<double> shift_;
+    std::optional<double> offset_;
 };
 
 } // namespace lavena

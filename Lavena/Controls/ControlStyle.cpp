@@ -1,4 +1,4 @@
-#include "Lavena/Controls/Look.h"
+#include "Lavena/Controls/ControlStyle.h"
 
 #include "Lavena/Controls/Style.h"
 #include "Lavena/Controls/Symbols.h"
@@ -26,7 +26,7 @@ bool showsFocus(const QStyleOption& option) {
 }
 
 /// Draws the highlight of a control that is pressed or under the pointer.
-void drawTouch(const QStyleOption& option, QPainter& painter, const QRectF& box) {
+void drawHighlight(const QStyleOption& option, QPainter& painter, const QRectF& box) {
     if (!isEnabled(option)) return;
     if (option.state & (QStyle::State_Sunken | QStyle::State_On))
         Style::drawBox(painter, box, colour(Colour::text, 0.12));
@@ -43,7 +43,7 @@ void drawButton(const QStyleOption& option, QPainter& painter) {
         Style::drawBox(painter, box, colour(Colour::accent, isEnabled(option) ? 1 : 0.25));
     else if (!isFlat)
         Style::drawBox(painter, box, colour(Colour::raised), colour(Colour::hairline));
-    drawTouch(option, painter, box);
+    drawHighlight(option, painter, box);
     if (showsFocus(option))
         Style::drawBox(painter, isMain ? box.adjusted(2, 2, -2, -2) : box, Qt::transparent,
                        colour(isMain ? Colour::onAccent : Colour::accent), Style::cornerRadius(), 2);
@@ -65,7 +65,7 @@ void drawButtonLabel(const QStyleOptionButton& button, QPainter& painter) {
     const bool isMain = button.features & QStyleOptionButton::DefaultButton;
     const bool isQuiet = button.features & QStyleOptionButton::Flat;
     QColor pen = isMain && isEnabled(button) ? colour(Colour::onAccent)
-                 : isQuiet                   ? colour(Colour::softer)
+                 : isQuiet                   ? colour(Colour::secondaryText)
                                              : button.palette.color(QPalette::Active, QPalette::ButtonText);
     if (!isEnabled(button)) pen.setAlphaF(0.4f);
     painter.setPen(pen);
@@ -79,14 +79,15 @@ void drawField(const QStyleOption& option, QPainter& painter) {
                    hasFocus ? 2 : 1);
 }
 
-void drawMark(const QStyleOption& option, QPainter& painter, bool isRound) {
+void drawIndicator(const QStyleOption& option, QPainter& painter, bool isRound) {
     const QRectF box = option.rect;
     const bool isOn = option.state & (QStyle::State_On | QStyle::State_NoChange);
     const double radius = isRound ? box.width() / 2 : 4, strength = isEnabled(option) ? 1 : 0.4;
     if (isOn)
         Style::drawBox(painter, box, colour(Colour::accent, strength), Qt::transparent, radius);
     else
-        Style::drawBox(painter, box, colour(Colour::raised), colour(Colour::softer, strength * 0.7), radius);
+        Style::drawBox(painter, box, colour(Colour::raised), colour(Colour::secondaryText, strength * 0.7),
+                       radius);
     if (showsFocus(option))
         Style::drawBox(painter, box.adjusted(-2, -2, 2, 2), Qt::transparent, colour(Colour::accent, 0.5),
                        radius + 2, 2);
@@ -123,14 +124,14 @@ void drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter) {
     }
     if (item.menuItemType == QStyleOptionMenuItem::SubMenu)
         drawSymbol(painter, place({box.right() - symbol + 1, box.y(), symbol, box.height()}),
-                   Symbol::chevronRight, colour(Colour::softer, strength));
+                   Symbol::chevronRight, colour(Colour::secondaryText, strength));
     const int flags = Qt::AlignVCenter | Qt::TextSingleLine | Qt::TextShowMnemonic;
     const bool isMirrored = item.direction == Qt::RightToLeft;
     painter.setFont(item.font);
     painter.setPen(colour(Colour::text, strength));
     painter.drawText(place(box), flags | (isMirrored ? Qt::AlignRight : Qt::AlignLeft),
                      item.text.section('\t', 0, 0));
-    painter.setPen(colour(Colour::softer, strength));
+    painter.setPen(colour(Colour::secondaryText, strength));
     painter.drawText(place(box), flags | (isMirrored ? Qt::AlignLeft : Qt::AlignRight),
                      item.text.section('\t', 1));
 }
@@ -172,7 +173,7 @@ void drawArrow(QPainter& painter, const QRectF& box, bool isUp, const QColor& co
 
 } // namespace
 
-void Look::polish(QWidget* widget) {
+void ControlStyle::polish(QWidget* widget) {
     QProxyStyle::polish(widget);
     // By default, a combo box draws its choices without the style.
     if (auto* combo = dynamic_cast<QComboBox*>(widget))
@@ -180,20 +181,20 @@ void Look::polish(QWidget* widget) {
 }
 
 /// Some desktops leave placeholder texts black, even in dark fields.
-void Look::polish(QPalette& palette) {
+void ControlStyle::polish(QPalette& palette) {
     QProxyStyle::polish(palette);
     QColor placeholder = palette.color(QPalette::Text);
     placeholder.setAlphaF(0.5f);
     palette.setColor(QPalette::PlaceholderText, placeholder);
 }
 
-void Look::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
-                         const QWidget* widget) const {
+void ControlStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                                 const QWidget* widget) const {
     switch (element) {
     case PE_PanelButtonCommand:
         return drawButton(*option, *painter);
     case PE_PanelButtonTool:
-        return drawTouch(*option, *painter, option->rect);
+        return drawHighlight(*option, *painter, option->rect);
     case PE_PanelLineEdit:
         if (const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
             frame && frame->lineWidth > 0)
@@ -224,16 +225,16 @@ void Look::drawPrimitive(PrimitiveElement element, const QStyleOption* option, Q
         return Style::drawBox(*painter, option->rect, Qt::transparent, edge, 0);
     }
     case PE_IndicatorCheckBox:
-        return drawMark(*option, *painter, false);
+        return drawIndicator(*option, *painter, false);
     case PE_IndicatorRadioButton:
-        return drawMark(*option, *painter, true);
+        return drawIndicator(*option, *painter, true);
     default:
         QProxyStyle::drawPrimitive(element, option, painter, widget);
     }
 }
 
-void Look::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
-                       const QWidget* widget) const {
+void ControlStyle::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
+                               const QWidget* widget) const {
     switch (element) {
     case CE_PushButtonBevel: // KDE's style would draw its own panel
         return drawButton(*option, *painter);
@@ -274,8 +275,8 @@ void Look::drawControl(ControlElement element, const QStyleOption* option, QPain
     QProxyStyle::drawControl(element, option, painter, widget);
 }
 
-void Look::drawComplexControl(ComplexControl control, const QStyleOptionComplex* option, QPainter* painter,
-                              const QWidget* widget) const {
+void ControlStyle::drawComplexControl(ComplexControl control, const QStyleOptionComplex* option,
+                                      QPainter* painter, const QWidget* widget) const {
     switch (control) {
     case CC_ScrollBar:
         return drawScrollBar(*qstyleoption_cast<const QStyleOptionSlider*>(option), *painter,
@@ -284,7 +285,7 @@ void Look::drawComplexControl(ComplexControl control, const QStyleOptionComplex*
         const auto* combo = qstyleoption_cast<const QStyleOptionComboBox*>(option);
         combo->editable ? drawField(*option, *painter) : drawButton(*option, *painter);
         return drawSymbol(*painter, subControlRect(control, option, SC_ComboBoxArrow, widget),
-                          Symbol::chevronDown, colour(Colour::softer, isEnabled(*option) ? 1 : 0.4));
+                          Symbol::chevronDown, colour(Colour::secondaryText, isEnabled(*option) ? 1 : 0.4));
     }
     case CC_ToolButton: {
         // No arrow for menus: the buttons' own symbols show that they open one.
@@ -301,7 +302,7 @@ void Look::drawComplexControl(ComplexControl control, const QStyleOptionComplex*
         for (const SubControl part : {SC_SpinBoxUp, SC_SpinBoxDown}) {
             const bool isUsed = option->activeSubControls == part && isEnabled(*option);
             drawArrow(*painter, subControlRect(control, option, part, widget), part == SC_SpinBoxUp,
-                      colour(isUsed ? Colour::accent : Colour::softer, isEnabled(*option) ? 1 : 0.4));
+                      colour(isUsed ? Colour::accent : Colour::secondaryText, isEnabled(*option) ? 1 : 0.4));
         }
         return;
     default:
@@ -309,8 +310,8 @@ void Look::drawComplexControl(ComplexControl control, const QStyleOptionComplex*
     }
 }
 
-QSize Look::sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& contents,
-                             const QWidget* widget) const {
+QSize ControlStyle::sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& contents,
+                                     const QWidget* widget) const {
     switch (type) {
     case CT_PushButton: {
         const auto* button = qstyleoption_cast<const QStyleOptionButton*>(option);
@@ -345,7 +346,8 @@ QSize Look::sizeFromContents(ContentsType type, const QStyleOption* option, cons
     }
 }
 
-QRect Look::subElementRect(SubElement element, const QStyleOption* option, const QWidget* widget) const {
+QRect ControlStyle::subElementRect(SubElement element, const QStyleOption* option,
+                                   const QWidget* widget) const {
     if (element == SE_LineEditContents)
         if (const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
             frame && frame->lineWidth > 0)
@@ -353,8 +355,8 @@ QRect Look::subElementRect(SubElement element, const QStyleOption* option, const
     return QProxyStyle::subElementRect(element, option, widget);
 }
 
-QRect Look::subControlRect(ComplexControl control, const QStyleOptionComplex* option, SubControl part,
-                           const QWidget* widget) const {
+QRect ControlStyle::subControlRect(ComplexControl control, const QStyleOptionComplex* option, SubControl part,
+                                   const QWidget* widget) const {
     const QRect all = option->rect;
     if (control == CC_ComboBox && part != SC_ComboBoxListBoxPopup) {
         const int arrow = Style::symbolSize() + step(2);
@@ -387,7 +389,7 @@ QRect Look::subControlRect(ComplexControl control, const QStyleOptionComplex* op
     return QProxyStyle::subControlRect(control, option, part, widget);
 }
 
-int Look::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const {
+int ControlStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const {
     switch (metric) {
     case PM_ButtonShiftHorizontal:
     case PM_ButtonShiftVertical:
@@ -422,8 +424,8 @@ int Look::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWid
     }
 }
 
-int Look::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
-                    QStyleHintReturn* returned) const {
+int ControlStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                            QStyleHintReturn* returned) const {
     switch (hint) {
     case SH_ComboBox_Popup: // a scrolling list, for a hundred languages
     case SH_ScrollView_FrameOnlyAroundContents:

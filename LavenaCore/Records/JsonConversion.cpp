@@ -1,4 +1,4 @@
-#include "LavenaCore/Records/Coding.h"
+#include "LavenaCore/Records/JsonConversion.h"
 
 #include "Platform/Json/Json.h"
 

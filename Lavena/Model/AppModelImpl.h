@@ -35,7 +35,7 @@ struct LiveMeeting {
     double startSeconds = 0; ///< the same by the loop's steady clock, on which all its times are based
     std::shared_ptr<TranscriptionPipeline> pipeline = {};
     std::shared_ptr<MeetingDiarization> diarization = {}; ///< null when speakers aren't to be told apart
-    std::shared_ptr<void> awake = {};                     ///< keeps the computer awake while it records
+    std::shared_ptr<void> wakeLock = {};                  ///< keeps the computer awake while it records
     std::string microphoneError = {};                     ///< the last one shown
     double microphoneErrorSeconds = 0;                    ///< from the meeting's start
 };
@@ -45,9 +45,9 @@ struct LiveMeeting {
 /// Nothing here blocks the main loop: disk writes, requests to the desktop and long computations run in
 /// `background`, and their results are handled on the loop. By then the meeting may have been deleted,
 /// another one selected or a setting changed.
-struct AppModel::Jobs {
-    Jobs(AppModel& model, AppServices services);
-    ~Jobs();
+struct AppModel::Impl {
+    Impl(AppModel& model, AppServices services);
+    ~Impl();
 
     AppModel& model;
     const AppServices services;
@@ -55,18 +55,18 @@ struct AppModel::Jobs {
     Background background;
     const std::shared_ptr<TranscriptStore> store; ///< for tasks
     TranscriptStore reader;                       ///< for the loop: never waits for a writer
-    SerialQueue dataWork;                         ///< work on the database and the settings
+    SerialQueue dataQueue;                        ///< work on the database and the settings
 
     // AppModel.cpp
     std::vector<AppObserver*> observers;
-    Changes untold;
+    Changes pendingChanges;
     std::optional<std::string> lastError;
     void start();
     void recover();
     void endAtLastUtterance(const Meeting& meeting);
     void changed(Changes changes);
-    void tell(const std::function<void(AppObserver&)>& call);
-    void takeBack(const std::string& error);
+    void notifyObservers(const std::function<void(AppObserver&)>& call);
+    void dismissError(const std::string& error);
 
     // Readiness.cpp
     const std::shared_ptr<WhisperTranscriber> transcriber;
@@ -74,10 +74,10 @@ struct AppModel::Jobs {
     bool isPreparing = false;
     WhisperTranscriber::Settings transcriberSettings() const;
     void findModel();
-    void setModelStatus(int ofPreparation, ModelStatus status);
+    void setModelStatus(int preparationNumber, ModelStatus status);
 
     const Keychain keychain;
-    SerialQueue keyringWork;
+    SerialQueue keyringQueue;
     bool isKeyringRead = false; ///< `state.hasAPIKey` is known
     void readKeyring();
     void setHasAPIKey(bool hasKey);
@@ -111,7 +111,7 @@ struct AppModel::Jobs {
     std::string storingError;       ///< the last one shown
     std::set<std::int64_t> unsaved; ///< meetings with utterances that wait for space on the disk
     void storingFailed(std::int64_t id, const StoreError& failure);
-    void allStored(std::int64_t id);
+    void clearUnsaved(std::int64_t id);
     void setRecording(RecordingState::Case kind, std::int64_t meeting = 0);
     void createMeeting(const std::optional<std::string>& autoApp);
     void startSources(const Meeting& meeting, double startSeconds, const std::optional<std::string>& autoApp);
@@ -126,41 +126,41 @@ struct AppModel::Jobs {
     CallDetector callDetector{3, 10};
     CallAppDiscovery callDiscovery;
     bool isCallHandled = false;          ///< the call in progress needs no automatic start any more
-    double callHeardAt = 0;              ///< when the call last used the microphone, or the others last spoke
+    double callActiveAt = 0;             ///< when the call last used the microphone, or the others last spoke
     int callMonitor = 0;                 ///< number of the latest; earlier ones stop
     std::set<std::string> installedApps; ///< ids of call applications, including those seen in use
     void updateCallMonitor();
-    bool areCallsWatched() const;
-    void lookAtCalls(int monitor);
-    void takeIn(std::vector<AudioClientActivity> activities, double atSeconds);
+    bool shouldMonitorCalls() const;
+    void pollCalls(int monitor);
+    void processActivities(std::vector<AudioClientActivity> activities, double atSeconds);
     bool isAutomaticStartDue() const;
     void findCallApps();
 
     // Speakers.cpp
     const std::shared_ptr<DiarizationEngine> diarization;
-    void watchSpeakers(std::int64_t id);
+    void scheduleLivePass(std::int64_t id);
     void identifySpeakers(const LiveMeeting& meeting);
 
     // Transcripts.cpp
     const std::shared_ptr<TranscriptKeeper> keeper;
-    SerialQueue fileWork;                           ///< all work of the keeper
+    SerialQueue fileQueue;                          ///< all work of the keeper
     std::map<std::int64_t, double> scheduledWrites; ///< when the meetings' files are due, by the steady clock
     std::set<std::int64_t> writing;                 ///< meetings whose files are being written
     std::string writingError;                       ///< the last one shown
     using FileReceiver = std::function<void(const std::optional<platform::Path>&)>;
     using KeeperResult = std::shared_future<TranscriptKeeper::Result>;
     platform::Path exportFolder = platform::folders::documents(); ///< where the user last saved a copy
-    void look(std::function<std::optional<platform::Path>()> question, FileReceiver then);
-    void findStart(platform::Path folder, const std::function<void(const platform::Path&)>& then);
+    void queryFolder(std::function<std::optional<platform::Path>()> question, FileReceiver then);
+    void findDialogFolder(platform::Path folder, const std::function<void(const platform::Path&)>& then);
     std::function<void(std::int64_t id, platform::Date end)> meetingEnder() const;
     void writeTranscript(std::int64_t id, bool force, const FileReceiver& then = {});
     /// A retry doesn't report a failure again.
     void updateTranscript(std::int64_t id, bool isRetry = false);
-    void outdateTranscript(std::int64_t id);
+    void markTranscriptOutdated(std::int64_t id);
     std::optional<platform::Path> written(std::int64_t id, const platform::Path& folder,
                                           const KeeperResult& result, bool isRetry = false);
     void scheduleTranscript(std::int64_t id);
-    void takeInChanges();
+    void importFileChanges();
     void finishTranscripts(bool isRetry);
 
     // Chat.cpp
@@ -170,7 +170,7 @@ struct AppModel::Jobs {
         std::string text;
         std::optional<std::string> usage;
     };
-    std::map<std::int64_t, platform::Cancellation> answers; ///< cancel the pending ones, by meeting
+    std::map<std::int64_t, platform::Cancellation> pendingAnswers; ///< cancel the pending ones, by meeting
     ClaudeClient::TextReceiver answerReceiver(std::int64_t meetingId, const std::string& answerId);
     ChatItem* answerLine(std::int64_t meetingId, const std::string& answerId);
     void answered(std::int64_t meetingId, const std::string& answerId,
@@ -179,12 +179,12 @@ struct AppModel::Jobs {
 
     // Programs.cpp
     platform::Cancellation engineCheck;
-    int engineChecks = 0; ///< number of the latest; results of earlier ones are ignored
+    int engineCheckNumber = 0; ///< number of the latest; results of earlier ones are ignored
     std::function<platform::Path()> programFinder(ChatEngine engine) const;
     std::optional<std::string> programModel(ChatEngine engine) const;
     void setEngineCheck(EngineCheck check);
     std::string serverCommand() const;
-    bool hasOwnDataFolder() const;
+    bool hasCustomDataFolder() const;
 
     // Updates.cpp
     void checkForUpdatesWhenDue();

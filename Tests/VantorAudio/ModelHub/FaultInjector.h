@@ -9,14 +9,14 @@
 #include <iterator>
 #include <random>
 
-/// Random mishaps of a hub and of the files that came from it. Prints the story when a test fails. The
+/// Causes random faults of a hub and of the files that came from it. Prints its log when a test fails. The
 /// environment variables MODEL_ROUNDS and MODEL_SEED select other rounds than the default ones.
-class Mishaps {
+class FaultInjector {
 public:
-    explicit Mishaps(unsigned rounds) : rounds(setting("MODEL_ROUNDS", rounds)) {}
-    ~Mishaps() {
+    explicit FaultInjector(unsigned rounds) : rounds(setting("MODEL_ROUNDS", rounds)) {}
+    ~FaultInjector() {
         if (!testing::Test::HasFailure()) return;
-        for (const std::string& event : story_) std::cerr << event << "\n";
+        for (const std::string& event : events_) std::cerr << event << "\n";
     }
 
     const unsigned rounds, seed = setting("MODEL_SEED", 1);
@@ -24,13 +24,13 @@ public:
     bool chance(unsigned percent) { return below(100) < percent; }
     unsigned below(unsigned end) { return unsigned(random_() % end); }
     template<class Values>
-    auto anyOf(const Values& values) {
+    auto pick(const Values& values) {
         return *std::next(values.begin(), below(unsigned(values.size())));
     }
-    /// Adds an event to the story. Thread-safe.
-    void tell(const std::string& event) {
+    /// Thread-safe.
+    void log(const std::string& event) {
         std::lock_guard lock(mutex_);
-        story_.push_back(event);
+        events_.push_back(event);
     }
 
     static std::string commit(int release) {
@@ -38,19 +38,19 @@ public:
         return std::string(40 - number.size(), 'a') + number;
     }
     /// Some releases disappear, and some files are listed, but can't be downloaded.
-    void befall(
+    void inject(
         test::ModelHub& server, int releases, const std::vector<std::string>& names,
         const std::function<void(const test::HttpServer::Request&, test::HttpServer::Answer&)>& more = {}) {
         const std::string lost = chance(25) ? commit(int(below(unsigned(releases))) + 1) : "no release",
-                          withheld = chance(25) ? anyOf(names) : "no file";
-        tell("lost: " + lost + ", withheld: " + withheld);
+                          withheld = chance(25) ? pick(names) : "no file";
+        log("lost: " + lost + ", withheld: " + withheld);
         server.hub.meddle([=](const auto& asked, auto& answer) {
             if (asked.path.find(lost) != asked.path.npos || asked.path.ends_with(withheld))
                 answer = {.status = 404, .body = "{}"};
             if (more) more(asked, answer);
         });
     }
-    void befall(const platform::Path& root) {
+    void inject(const platform::Path& root) {
         namespace files = platform::files;
         std::vector<platform::Path> present;
         const bool timePasses = chance(50);
@@ -62,8 +62,8 @@ public:
             return files::Walk::into;
         });
         if (present.empty() || chance(50)) return;
-        const platform::Path victim = anyOf(present);
-        tell("damaged: " + victim.string());
+        const platform::Path victim = pick(present);
+        log("damaged: " + victim.string());
         if (chance(30))
             files::remove(victim);
         else if (chance(50))
@@ -80,5 +80,5 @@ private:
 
     std::mt19937 random_{seed};
     std::mutex mutex_;
-    std::vector<std::string> story_;
+    std::vector<std::string> events_;
 };

@@ -5,9 +5,9 @@
 namespace lavena {
 
 /// Draws the standard controls in the window's look, and leaves all else to the desktop's own style.
-class Look : public QProxyStyle {
+class ControlStyle : public QProxyStyle {
 public:
-    explicit Look(const QString& desktopStyle) : QProxyStyle(desktopStyle) {}
+    explicit ControlStyle(const QString& desktopStyle) : QProxyStyle(desktopStyle) {}
 
     using QProxyStyle::polish;
     void polish(QWidget* widget) override;

@@ -1,4 +1,4 @@
-#include "Lavena/Controls/TextColumnReader.h"
+#include "Lavena/Controls/TextColumnAccessibility.h"
 
 #include "Lavena/Controls/TextColumn.h"
 
@@ -12,9 +12,9 @@ namespace lavena {
 
 namespace {
 
-class RowReader : public QAccessibleInterface {
+class AccessibleRow : public QAccessibleInterface {
 public:
-    RowReader(TextColumn& column, std::size_t index) : column_(column), index_(index) {}
+    AccessibleRow(TextColumn& column, std::size_t index) : column_(column), index_(index) {}
 
     bool isValid() const override { return index_ < column_.count(); }
     QObject* object() const override { return nullptr; }
@@ -29,41 +29,41 @@ public:
         return text == QAccessible::Name && isValid() ? column_.spoken(index_) : QString();
     }
     QRect rect() const override {
-        if (!isInSight()) return {};
+        if (!isVisible()) return {};
         const QRect box = column_.boxOf(index_);
         return {column_.viewport()->mapToGlobal(box.topLeft()), box.size()};
     }
     QAccessible::State state() const override {
         QAccessible::State state;
         state.readOnly = true;
-        state.offscreen = !isInSight();
+        state.offscreen = !isVisible();
         return state;
     }
 
 private:
-    bool isInSight() const { return index_ >= column_.firstInSight() && index_ < column_.endOfSight(); }
+    bool isVisible() const { return index_ >= column_.firstVisible() && index_ < column_.visibleEnd(); }
 
     TextColumn& column_;
     const std::size_t index_;
 };
 
-class ColumnReader : public QAccessibleWidget {
+class AccessibleColumn : public QAccessibleWidget {
 public:
-    explicit ColumnReader(TextColumn& column)
+    explicit AccessibleColumn(TextColumn& column)
         : QAccessibleWidget(&column, QAccessible::List), column_(column) {}
-    ~ColumnReader() override {
+    ~AccessibleColumn() override {
         for (const auto& [index, id] : rows_) QAccessible::deleteAccessibleInterface(id);
     }
 
     int childCount() const override { return int(column_.count()); }
     QAccessibleInterface* child(int index) const override {
         if (index < 0 || index >= childCount()) return nullptr;
-        if (QWidget* stands = column_.widgetOf(std::size_t(index)))
-            return QAccessible::queryAccessibleInterface(stands);
+        if (QWidget* rowWidget = column_.widgetOf(std::size_t(index)))
+            return QAccessible::queryAccessibleInterface(rowWidget);
         const auto [row, isNew] = rows_.try_emplace(index, 0);
         if (isNew)
             row->second =
-                QAccessible::registerAccessibleInterface(new RowReader(column_, std::size_t(index)));
+                QAccessible::registerAccessibleInterface(new AccessibleRow(column_, std::size_t(index)));
         return QAccessible::accessibleInterface(row->second);
     }
     int indexOfChild(const QAccessibleInterface* child) const override {
@@ -72,7 +72,7 @@ public:
         return -1;
     }
     QAccessibleInterface* childAt(int x, int y) const override {
-        for (std::size_t i = column_.firstInSight(); i < column_.endOfSight(); ++i)
+        for (std::size_t i = column_.firstVisible(); i < column_.visibleEnd(); ++i)
             if (column_.boxOf(i).contains(column_.viewport()->mapFromGlobal(QPoint(x, y))))
                 return child(int(i));
         return nullptr;
@@ -91,10 +91,10 @@ bool isChoice(const QWidget& widget) {
 
 } // namespace
 
-void readTextColumnsOut() {
+void installTextColumnAccessibility() {
     static const bool isInstalled = [] {
         QAccessible::installFactory([](const QString&, QObject* object) -> QAccessibleInterface* {
-            if (auto* column = dynamic_cast<TextColumn*>(object)) return new ColumnReader(*column);
+            if (auto* column = dynamic_cast<TextColumn*>(object)) return new AccessibleColumn(*column);
             // Screen readers read out the name of a group, but not that of a plain widget.
             auto* widget = qobject_cast<QWidget*>(object);
             return widget && isChoice(*widget) ? new QAccessibleWidget(widget, QAccessible::Grouping)

@@ -1,8 +1,8 @@
-#include "Platform/Models/Kernels/Finishing.h"
+#include "Platform/Models/Kernels/FusedArguments.h"
 
 namespace platform::network {
 
-Finishing::Finishing(Call& call, std::int64_t outputs, const std::string& prefix) {
+FusedArguments::FusedArguments(Call& call, std::int64_t outputs, const std::string& prefix) {
     if (call.has(prefix + "bias")) {
         bias = call.input(prefix + "bias");
         if (bias->type.kind != Kind::real || bias->type.count() != outputs)
@@ -20,7 +20,7 @@ Finishing::Finishing(Call& call, std::int64_t outputs, const std::string& prefix
         call.refuse("its activation is unknown");
 }
 
-void Finishing::checkAddend(const Call& call, const TensorType& result) const {
+void FusedArguments::checkAddend(const Call& call, const TensorType& result) const {
     if (addend && addend->type != result) call.refuse("what is added to it has another shape");
 }
 

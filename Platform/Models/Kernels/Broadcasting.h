@@ -8,7 +8,7 @@
 namespace platform::network {
 
 /// Broadcasts two shapes to a common one by NumPy's rules; refuses the call if they don't fit.
-Shape stretched(const Call& call, const Shape& a, const Shape& b);
+Shape broadcastShape(const Call& call, const Shape& a, const Shape& b);
 
 /// For a tensor of the shape `held`, made of blocks of `size` elements and broadcast to the shape `whole`:
 /// the offset of the block for each index, in order.

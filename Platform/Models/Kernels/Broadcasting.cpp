@@ -1,10 +1,10 @@
-#include "Platform/Models/Kernels/Batch.h"
+#include "Platform/Models/Kernels/Broadcasting.h"
 
 #include <algorithm>
 
 namespace platform::network {
 
-Shape stretched(const Call& call, const Shape& a, const Shape& b) {
+Shape broadcastShape(const Call& call, const Shape& a, const Shape& b) {
     const Shape &longer = a.size() < b.size() ? b : a, &shorter = a.size() < b.size() ? a : b;
     Shape result = longer;
     for (std::size_t i = 0; i < shorter.size(); ++i) {

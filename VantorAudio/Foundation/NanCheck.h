@@ -13,14 +13,14 @@
 namespace vantor {
 
 /// Counts a network's results that contain NaN. They must count neither as silence nor as speech.
-class AnswerCheck {
+class NanCheck {
 public:
     /// Adds the result for one frame or token. Returns false if it contains NaN.
     bool add(std::span<const float> answer) {
-        const bool isBroken = std::isnan(platform::largestMagnitude(answer));
+        const bool hasNan = std::isnan(platform::largestMagnitude(answer));
         ++count_;
-        brokenCount_ += isBroken;
-        return !isBroken;
+        nanCount_ += hasNan;
+        return !hasNan;
     }
     std::int64_t count() const { return count_; }
 
@@ -29,15 +29,15 @@ public:
     template<class MakeError>
     void require(const std::string& network, const char* unit, const AppLogger& logger,
                  const MakeError& makeError) const {
-        if (brokenCount_ == 0) return;
+        if (nanCount_ == 0) return;
         const std::string message =
-            fmt::format("{} returned no numbers for {} of {} {}", network, brokenCount_, count_, unit);
-        if (brokenCount_ == count_) throw makeError(message);
+            fmt::format("{} returned no numbers for {} of {} {}", network, nanCount_, count_, unit);
+        if (nanCount_ == count_) throw makeError(message);
         logger.warning(message);
     }
 
 private:
-    std::int64_t count_ = 0, brokenCount_ = 0;
+    std::int64_t count_ = 0, nanCount_ = 0;
 };
 
 } // namespace vantor

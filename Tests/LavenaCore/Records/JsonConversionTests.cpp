@@ -1,4 +1,4 @@
-#include "LavenaCore/Records/Coding.h"
+#include "LavenaCore/Records/JsonConversion.h"
 
 #include "Platform/Json/Json.h"
 
@@ -9,7 +9,7 @@ using platform::Json;
 
 namespace {
 
-TEST(CodingTests, RecordsKeepTheirKeys) {
+TEST(JsonConversionTests, RecordsKeepTheirKeys) {
     Meeting meeting{3, "A", {978307210.5}};
     EXPECT_EQ(toJson(meeting).write(), R"({"id":3,"title":"A","startedAt":10.5})");
     EXPECT_EQ(meetingFromJson(Json::parse(R"({"id":3,"title":"A","startedAt":10.5,"endedAt":null,"x":1})")),

@@ -35,13 +35,15 @@ std::string readableMessage(const std::string& message) {
     return message.substr(0, start) + readableMessage(event.text) + message.substr(start + document.size());
 }
 
-/// Throws if Codex can't find its service, as it would go on trying for minutes: at once without a network,
-/// otherwise after the last try, as a name may be unknown for a moment. Not with a proxy, which may know the
-/// name. Other errors may pass without the internet: a local server is busy, a proxy allows no WebSockets.
+/// Throws if Codex can't find its service, or with a subscription the region of the account, as it would go
+/// on trying for minutes: at once without a network, otherwise after the last try, as a name may be unknown
+/// for a moment. Not with a proxy, which may know the name. Other errors may pass without the internet: a
+/// local server is busy, a proxy allows no WebSockets.
 void throwIfUnreachable(const CLIEvent& event) {
     using Case = platform::HttpError::Case;
     const auto says = [&event](const char* words) { return event.text.find(words) != event.text.npos; };
-    if (event.kind != CLIEvent::Case::error || !says("failed to lookup address")) return;
+    const bool isSearching = says("failed to lookup address") || says("routing discovery failed");
+    if (event.kind != CLIEvent::Case::error || !isSearching) return;
     if (!platform::isNetworkReachable()) throw platform::HttpError(Case::offline);
     const bool wasLastTry = says(" 5/5");
     if (wasLastTry && !platform::hasProxy("https://chatgpt.com"))

@@ -49,9 +49,11 @@ void addAccount(CLIProgram& program) {
     if (variables && variables->objectValue())
         for (const auto& [name, value] : *variables->objectValue())
             program.environment[name] = value.stringValue() ? *value.stringValue() : value.serializedString();
-    const auto key = program.environment.find("ANTHROPIC_API_KEY");
-    if (key != program.environment.end() && isRefused(key->second, (chosen ? folder : home) / ".claude.json"))
-        program.environment.erase(key);
+    // Its settings take precedence over our environment. An empty key counts as none.
+    constexpr const char* keyName = "ANTHROPIC_API_KEY";
+    std::string& key =
+        program.environment.emplace(keyName, platform::environment::get(keyName).value_or("")).first->second;
+    if (!key.empty() && isRefused(key, (chosen ? folder : home) / ".claude.json")) key.clear();
     JSONValue::Object helpers;
     for (const char* name : {"apiKeyHelper", "awsAuthRefresh", "awsCredentialExport", "gcpAuthRefresh"})
         if (const JSONValue* helper = settings.find(name)) helpers[name] = *helper;

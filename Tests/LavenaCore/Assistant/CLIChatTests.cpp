@@ -158,8 +158,9 @@ TEST_F(CLIChatTests, StopsCodexIfItsServiceIsUnreachable) {
     const std::string answers = R"(echo '{"type":"item.completed","item":{"type":"agent_message","text":"a"}}'
                                    echo '{"type":"turn.completed"}')";
     test::apart(CLONE_NEWNET, [&] {
-        EXPECT_THROW(ask(ChatEngine::codex, reports("2/5 (failed to lookup address)") + "exec sleep 1000"),
-                     platform::HttpError);
+        for (const char* search :
+             {"2/5 (failed to lookup address)", "2/5 (workspace routing discovery failed)"})
+            EXPECT_THROW(ask(ChatEngine::codex, reports(search) + "exec sleep 1000"), platform::HttpError);
         EXPECT_EQ(ask(ChatEngine::codex, reports("2/5 (unexpected status 503)") + answers), "a");
     });
     // It also fails with a network, unless a proxy may know the name.

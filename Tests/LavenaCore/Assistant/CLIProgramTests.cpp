@@ -54,11 +54,16 @@ TEST(CLIProgramTests, ClaudeCodeFindsTheAccountAmongItsSettings) {
 
 TEST(CLIProgramTests, OmitsAKeyThatTheUserHasRejected) {
     const platform::TemporaryFolder folder;
-    const test::ScopedEnvironment place("CLAUDE_CONFIG_DIR", folder.path().native());
-    platform::files::write(folder / "settings.json", R"({"env": {"ANTHROPIC_API_KEY": "sk-1234"}})");
-    EXPECT_EQ(cliProgram(ChatEngine::claudeCode, {}, "").environment["ANTHROPIC_API_KEY"], "sk-1234");
+    const test::ScopedEnvironment settings("CLAUDE_CONFIG_DIR", folder.path().native()),
+        environmentKey("ANTHROPIC_API_KEY", "sk-1234");
+    const auto key = [] {
+        return cliProgram(ChatEngine::claudeCode, {}, "").environment["ANTHROPIC_API_KEY"];
+    };
+    EXPECT_EQ(key(), "sk-1234");
     platform::files::write(folder / ".claude.json", R"({"customApiKeyResponses": {"rejected": ["1234"]}})");
-    EXPECT_FALSE(cliProgram(ChatEngine::claudeCode, {}, "").environment.contains("ANTHROPIC_API_KEY"));
+    EXPECT_EQ(key(), "");
+    platform::files::write(folder / "settings.json", R"({"env": {"ANTHROPIC_API_KEY": "sk-5678"}})");
+    EXPECT_EQ(key(), "sk-5678");
 }
 
 } // namespace

@@ -71,7 +71,7 @@ TEST_P(MicrophoneCaptureTests, HearsEveryMicrophoneAtItsLevel) {
         capture.start();
         std::vector<float> sound = tone(440, 16'000, 1, spoken);
         for (float& sample : sound) sample += offset; // the offset of a cheap sound card
-        device->hear(sound);
+        device->feed(sound);
         EXPECT_TRUE(latest.waitFor([spoken = spoken](const auto& samples) {
             if (samples.size() < 4000) return false;
             const std::span last(samples.end() - 4000, 4000);
@@ -93,7 +93,7 @@ TEST_P(MicrophoneCaptureTests, FollowsTheUserToAnotherDevice) {
 
     const auto head = server.plugInMicrophone("head", 44'100, 2);
     EXPECT_TRUE(isSilentNow());
-    head->hear(tone(440, 44'100, 60));
+    head->feed(tone(440, 44'100, 60));
     EXPECT_TRUE(probe.waitFor([](const auto& samples) {
         return samples.size() > 8000 &&
                std::abs(levelOf(440, samples.data() + samples.size() - 8000, 8000, 16'000) - 0.5) < 0.01;
@@ -111,7 +111,7 @@ TEST_P(MicrophoneCaptureTests, GoesOnAfterARestartOfTheSoundServer) {
     server.restart();
     std::this_thread::sleep_for(std::chrono::seconds(2)); // devices appear later than the server
     desk = server.plugInMicrophone();
-    desk->hear(tone(440, 48'000, 60));
+    desk->feed(tone(440, 48'000, 60));
     EXPECT_TRUE(probe.waitFor([](const auto& samples) { return countAbove(0.4f, samples) > 8000; }));
     const auto failure = changeFailed.get_future();
     EXPECT_EQ(failure.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << "no reason to worry";
@@ -206,7 +206,7 @@ TEST_P(MicrophoneCaptureTests, ReportsWhyItCannotStart) {
     EXPECT_EQ(failure(), std::nullopt) << "a failed start leaves nothing behind";
     capture.stop();
     if (GetParam() == test::PrivateSoundServer::Kind::pulseAudio) {
-        server.refuseEverybody();
+        server.refuseClients();
         EXPECT_EQ(failure(), AudioCaptureError::Case::microphoneDenied);
     }
     server.crash();

@@ -6,7 +6,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/System/Log.h"
 #include "Platform/Tasks/Stream.h"
-#include "Tests/Support/Apart.h"
+#include "Tests/Support/Namespaces.h"
 #include "VantorAudio/Diarization/Offline/OfflineDiarizerManager.h"
 
 #include <gmock/gmock.h>
@@ -110,7 +110,7 @@ TEST_F(MeetingDiarizationTests, FailedLastPassKeepsEarlierTurns) {
 TEST_F(MeetingDiarizationTests, LastPassWaitsWhileTheDiskIsFull) {
     const auto place = folder / "disk", filler = place / "filler";
     platform::files::createFolder(place);
-    test::apart(CLONE_NEWNS, [&] {
+    test::runInNamespace(CLONE_NEWNS, [&] {
         test::mountDisk(place, 1 << 20);
         const auto small = std::make_shared<TranscriptStore>(place / "lavena.sqlite");
         const auto id = small->createMeeting("Call", platform::Date::now()).id;

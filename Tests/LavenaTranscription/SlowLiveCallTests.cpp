@@ -266,7 +266,7 @@ TEST_F(SlowLiveCallTests, WhatWasSaidBeforeAFailureIsKept) {
     transcriber->isDown = false;
     server.play(phrase("en-room"))->wait();
     EXPECT_TRUE(happens("Room number seven is open."));
-    microphone->hear(tripled(phrase("en-number")));
+    microphone->feed(tripled(phrase("en-number")));
     microphone->wait();
     std::this_thread::sleep_for(std::chrono::milliseconds(300)); // until it reaches the pipeline
 

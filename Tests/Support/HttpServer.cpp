@@ -188,7 +188,7 @@ struct HttpServer::State {
     std::list<Connection> connections;
     std::vector<Request> requests;
     std::map<std::string, std::function<Answer(const Request&)>> answers;
-    std::function<Answer(const Request&)> otherwise;
+    std::function<Answer(const Request&)> setDefaultAnswer;
     std::function<void(const Request&, Answer&)> change;
     bool ended = false;
 
@@ -212,17 +212,17 @@ struct HttpServer::State {
     void serve(Connection& connection) {
         while (const auto request = connection.readRequest()) {
             std::function<Answer(const Request&)> decide;
-            std::function<void(const Request&, Answer&)> meddle;
+            std::function<void(const Request&, Answer&)> interceptAnswers;
             {
                 std::lock_guard lock(mutex);
                 requests.push_back(*request);
                 const auto found = answers.find(request->path);
-                decide = found == answers.end() ? otherwise : found->second;
-                meddle = change;
+                decide = found == answers.end() ? setDefaultAnswer : found->second;
+                interceptAnswers = change;
                 arrived.notify_all();
             }
             Answer answer = decide ? decide(*request) : Answer{.status = 404};
-            if (meddle) meddle(*request, answer);
+            if (interceptAnswers) interceptAnswers(*request, answer);
             if (!connection.play(std::move(answer), *request)) break;
         }
         // The descriptor stays open until the destructor, which may be shutting it down right now.
@@ -271,9 +271,9 @@ HttpServer::Answer HttpServer::redirect(std::string location, int status) {
     return {.status = status, .headers = {{"Location", std::move(location)}}};
 }
 
-void HttpServer::on(const std::string& path, Answer answer) { inTurn(path, {std::move(answer)}); }
+void HttpServer::on(const std::string& path, Answer answer) { onSequence(path, {std::move(answer)}); }
 
-void HttpServer::inTurn(const std::string& path, std::vector<Answer> answers) {
+void HttpServer::onSequence(const std::string& path, std::vector<Answer> answers) {
     on(path,
        [answers = std::make_shared<std::vector<Answer>>(std::move(answers)),
         next = std::make_shared<std::size_t>(0), mutex = std::make_shared<std::mutex>()](const Request&) {
@@ -289,12 +289,12 @@ void HttpServer::on(const std::string& path, std::function<Answer(const Request&
     state_->answers[path] = std::move(decide);
 }
 
-void HttpServer::otherwise(std::function<Answer(const Request&)> decide) {
+void HttpServer::setDefaultAnswer(std::function<Answer(const Request&)> decide) {
     std::lock_guard lock(state_->mutex);
-    state_->otherwise = std::move(decide);
+    state_->setDefaultAnswer = std::move(decide);
 }
 
-void HttpServer::meddle(std::function<void(const Request&, Answer&)> change) {
+void HttpServer::interceptAnswers(std::function<void(const Request&, Answer&)> change) {
     std::lock_guard lock(state_->mutex);
     state_->change = std::move(change);
 }

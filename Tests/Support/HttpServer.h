@@ -15,7 +15,7 @@ namespace test {
 /// Several can run at once. Thread-safe. The destructor closes all connections.
 ///
 ///     test::HttpServer server;
-///     server.inTurn("/model.bin", {{.body = bytes, .cutAfter = 1000}, {.body = bytes}});
+///     server.onSequence("/model.bin", {{.body = bytes, .cutAfter = 1000}, {.body = bytes}});
 ///     download(server.url("/model.bin"));
 ///     EXPECT_EQ(server.requests().at(1).header("range"), "bytes=1000-");
 class HttpServer {
@@ -65,13 +65,13 @@ public:
     /// Answers every request for that path, whatever its query.
     void on(const std::string& path, Answer answer);
     /// Sends each of these answers once, then keeps repeating the last one.
-    void inTurn(const std::string& path, std::vector<Answer> answers);
+    void onSequence(const std::string& path, std::vector<Answer> answers);
     /// Calls `decide` for each request, on the connection's thread; several calls may run at once.
     void on(const std::string& path, std::function<Answer(const Request&)> decide);
     /// Sets the answer for all other paths. The default is 404.
-    void otherwise(std::function<Answer(const Request&)> decide);
+    void setDefaultAnswer(std::function<Answer(const Request&)> decide);
     /// Calls `change` with every answer before it is sent, so that it can alter it.
-    void meddle(std::function<void(const Request&, Answer&)> change);
+    void interceptAnswers(std::function<void(const Request&, Answer&)> change);
 
     /// Returns the requests in order of arrival.
     std::vector<Request> requests() const;

@@ -33,7 +33,7 @@ PrivateSessionManager::PrivateSessionManager(Welcome welcome) : state_(std::make
     state_->address.emplace("SESSION_MANAGER", state_->written()[0]);
 }
 
-PrivateSessionManager::~PrivateSessionManager() { leave(); }
+PrivateSessionManager::~PrivateSessionManager() { exit(); }
 
 void PrivateSessionManager::tell(const std::string& order) { state_->process->write(order + "\n"); }
 
@@ -43,9 +43,9 @@ std::vector<std::string> PrivateSessionManager::notes() const {
     return lines;
 }
 
-void PrivateSessionManager::stop() { kill(state_->process->id(), SIGSTOP); }
+void PrivateSessionManager::suspend() { kill(state_->process->id(), SIGSTOP); }
 
-void PrivateSessionManager::leave() {
+void PrivateSessionManager::exit() {
     kill(state_->process->id(), SIGCONT); // comes first: LeakSanitizer suspends the process while it exits
     state_->process->closeInput();
     state_->process->wait();

@@ -21,9 +21,9 @@ public:
     /// Returns the orders so far and the program's replies, in the manager's words.
     std::vector<std::string> notes() const;
     /// Suspends the manager, so that it no longer answers.
-    void stop();
+    void suspend();
     /// Ends the manager without telling the program.
-    void leave();
+    void exit();
 
 private:
     struct State;

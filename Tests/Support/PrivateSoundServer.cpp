@@ -105,7 +105,7 @@ void PrivateSoundServer::hang(double seconds) {
     for (const auto& process : state_->processes) kill(process->id(), SIGCONT);
 }
 
-void PrivateSoundServer::refuseEverybody() {
+void PrivateSoundServer::refuseClients() {
     // Over TCP the server doesn't recognise its own user, and this process doesn't have its cookie.
     int port = 20'000 + getpid() % 20'000;
     while (control({"load-module", "module-native-protocol-tcp", "listen=127.0.0.1",
@@ -115,7 +115,7 @@ void PrivateSoundServer::refuseEverybody() {
     state_->address.emplace("PULSE_SERVER", "tcp:127.0.0.1:" + std::to_string(port));
 }
 
-void PrivateSoundServer::answerNobody() {
+void PrivateSoundServer::ignoreClients() {
     crash();
     sockaddr_un address{.sun_family = AF_UNIX};
     state_->socket.string().copy(address.sun_path, sizeof address.sun_path - 1);
@@ -238,7 +238,7 @@ PrivateSoundServer::Microphone::~Microphone() {
     close(state_->pipe);
 }
 
-void PrivateSoundServer::Microphone::hear(const std::vector<float>& samples) {
+void PrivateSoundServer::Microphone::feed(const std::vector<float>& samples) {
     std::lock_guard lock(state_->mutex);
     state_->sound.insert(state_->sound.end(), samples.begin(), samples.end());
 }

@@ -52,7 +52,7 @@ public:
     /// being played) until it is destroyed.
     std::unique_ptr<Program> record(const std::string& name, const std::string& source = "");
 
-    /// A microphone that hears silence, apart from what `hear` feeds it. The destructor unplugs it.
+    /// A microphone that hears silence, apart from what `feed` receives. The destructor unplugs it.
     class Microphone {
     public:
         ~Microphone();
@@ -60,7 +60,7 @@ public:
         Microphone& operator=(const Microphone&) = delete;
 
         /// Queues mono samples, at its own sample rate, that it will hear in real time. Returns at once.
-        void hear(const std::vector<float>& samples);
+        void feed(const std::vector<float>& samples);
         /// Returns once everything has been heard.
         void wait();
 
@@ -87,9 +87,9 @@ public:
     void hang(double seconds);
     /// From now on refuses new connections, as for a program that the user doesn't allow to record.
     /// PulseAudio only: PipeWire has no such restriction.
-    void refuseEverybody();
+    void refuseClients();
     /// Crashes the server. From then on connections are accepted, but never answered.
-    void answerNobody();
+    void ignoreClients();
 
 private:
     std::unique_ptr<Program> startProgram(const std::string& name, std::vector<std::string> arguments);

@@ -251,7 +251,7 @@ TEST_F(AudioStreamTranscriberTest, TranscribesAMicrophone) {
     AudioStreamTranscriber transcriber = make(nullptr, {}, std::make_shared<AudioProcessor>());
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
     ASSERT_TRUE(changes.waitFor([](const State& state) { return !state.bufferEnergy.empty(); }));
-    microphone->hear(samplesOf("en-call.wav"));
+    microphone->feed(samplesOf("en-call.wav"));
     EXPECT_TRUE(changes.waitFor([](const State& state) {
         std::string text;
         for (const auto* segments : {&state.confirmedSegments, &state.unconfirmedSegments})

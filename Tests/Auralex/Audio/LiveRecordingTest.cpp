@@ -48,7 +48,7 @@ TEST_F(LiveRecordingTest, KeepsWhatItHearsAndHowLoudItWas) {
     processor.startRecordingLive(
         {}, [&](const auto& buffer) { called.insert(called.end(), buffer.begin(), buffer.end()); });
     ASSERT_TRUE(becomes([&] { return processor.audioSampleCount() > 0; })) << "silence, to compare with";
-    desk->hear(std::vector<float>(8'000, 0.25f));
+    desk->feed(std::vector<float>(8'000, 0.25f));
     ASSERT_TRUE(hears(0.25f, 8'000));
     processor.stopRecording();
     processor.stopRecording();
@@ -78,7 +78,7 @@ TEST_F(LiveRecordingTest, ConvertsAnyMicrophoneInOneStream) {
     server.control({"set-default-source", "studio"});
     processor.startRecordingLive({}, {});
     ASSERT_TRUE(becomes([&] { return processor.audioSampleCount() > 0; }));
-    studio->hear(std::vector<float>(44'100, 0.25f));
+    studio->feed(std::vector<float>(44'100, 0.25f));
     // Steady except at the ends. A converter that got a buffer twice, or restarted, would ring at the seams.
     const auto steady = [&] {
         const auto samples = processor.audioSamples(0);
@@ -95,13 +95,13 @@ TEST_F(LiveRecordingTest, PausesResumesAndChangesTheMicrophone) {
     const auto devices = AudioProcessor::getAudioDevices();
     ASSERT_EQ(devices.size(), 2u);
     processor.startRecordingLive(devices[0].id, {});
-    desk->hear(std::vector<float>(1'600, 0.125f));
+    desk->feed(std::vector<float>(1'600, 0.125f));
     ASSERT_TRUE(hears(0.125f));
     processor.pauseRecording();
 
     std::atomic<bool> called = false;
     processor.resumeRecordingLive(devices[1].id, [&](const auto&) { called = true; });
-    head->hear(std::vector<float>(1'600, 0.25f));
+    head->feed(std::vector<float>(1'600, 0.25f));
     ASSERT_TRUE(hears(0.25f));
     EXPECT_TRUE(hears(0.125f)) << "what was heard before stays";
 
@@ -109,13 +109,13 @@ TEST_F(LiveRecordingTest, PausesResumesAndChangesTheMicrophone) {
     processor.pauseRecording();
     called = false;
     processor.resumeRecordingLive(devices[0].id, {});
-    desk->hear(std::vector<float>(1'600, 0.5f));
+    desk->feed(std::vector<float>(1'600, 0.5f));
     ASSERT_TRUE(hears(0.5f));
     EXPECT_TRUE(called) << "the callback stays";
 
     processor.pauseRecording();
     processor.resumeRecordingLive(devices[0].id, {});
-    desk->hear(std::vector<float>(1'600, 0.75f));
+    desk->feed(std::vector<float>(1'600, 0.75f));
     EXPECT_TRUE(hears(0.75f));
 
     processor.startRecordingLive({}, {});
@@ -126,7 +126,7 @@ TEST_F(LiveRecordingTest, PausesResumesAndChangesTheMicrophone) {
 TEST_F(LiveRecordingTest, ASuppressedInputGoesOnAsSilence) {
     processor.setInputSuppressed(true);
     processor.startRecordingLive({}, {});
-    desk->hear(std::vector<float>(3'200, 0.25f));
+    desk->feed(std::vector<float>(3'200, 0.25f));
     desk->wait();
     ASSERT_TRUE(becomes([&] { return processor.audioSampleCount() >= 8'000; }));
     EXPECT_THAT(processor.audioSamples(0), Each(0));
@@ -156,7 +156,7 @@ TEST_F(LiveRecordingTest, StreamsUntilEitherSideStops) {
 
 TEST_F(LiveRecordingTest, ResumesARecordingAfterItsLoss) {
     processor.startRecordingLive({}, {});
-    desk->hear(std::vector<float>(1'600, 0.25f));
+    desk->feed(std::vector<float>(1'600, 0.25f));
     ASSERT_TRUE(hears(0.25f));
     EXPECT_FALSE(processor.isRecordingLost());
     server.crash();
@@ -167,7 +167,7 @@ TEST_F(LiveRecordingTest, ResumesARecordingAfterItsLoss) {
     server.restart();
     desk = server.plugInMicrophone("desk", 16'000);
     processor.resumeRecordingLive({}, {});
-    desk->hear(std::vector<float>(1'600, 0.5f));
+    desk->feed(std::vector<float>(1'600, 0.5f));
     EXPECT_TRUE(hears(0.5f));
     EXPECT_TRUE(hears(0.25f)) << "what was heard before stays";
 
@@ -181,7 +181,7 @@ TEST_F(LiveRecordingTest, SaysWhenThereIsNothingToRecord) {
     const LogRecorder log(tensyl::Logging::LogLevel::error);
     const AudioProcessor::DeviceId unknown = 12'345;
     processor.startRecordingLive(unknown, {});
-    desk->hear(std::vector<float>(1'600, 0.25f));
+    desk->feed(std::vector<float>(1'600, 0.25f));
     EXPECT_TRUE(hears(0.25f)) << "by the default microphone";
     ASSERT_FALSE(log.texts().empty());
     EXPECT_THAT(log.texts().front(), testing::StartsWith("Error setting Audio Unit property: "));

@@ -84,7 +84,7 @@ TEST_F(ModelDiscoveryTest, DownloadsTheFolderWithTheGivenEnding) {
 }
 
 TEST_F(ModelDiscoveryTest, UsesTheLocalCopyIfTheHubIsUnreachable) {
-    hub.hub.otherwise([](auto&) { return test::HttpServer::Answer{.withoutHead = true}; });
+    hub.hub.setDefaultAnswer([](auto&) { return test::HttpServer::Answer{.withoutHead = true}; });
     const platform::Path mirror = folder.path() / "models" / id;
     const auto put = [&](const std::string& name) {
         for (const char* model : {"MelSpectrogram", "AudioEncoder", "TextDecoder"})

@@ -3,7 +3,7 @@
 #include "LavenaCore/Transcripts/TranscriptRecords.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
-#include "Tests/Support/Apart.h"
+#include "Tests/Support/Namespaces.h"
 
 using namespace lavena;
 using platform::text::replacing;
@@ -53,7 +53,7 @@ protected:
 TEST_F(TranscriptFilesTests, ReadsFromAReadOnlyDisk) {
     const auto id = storeMeeting();
     expectFile(id); // its failure must not hide why nothing can be written
-    test::apart(CLONE_NEWNS, [&] {
+    test::runInNamespace(CLONE_NEWNS, [&] {
         test::makeReadOnly(folder.path());
         start();
         ASSERT_TRUE(state().banner);

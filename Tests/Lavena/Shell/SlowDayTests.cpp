@@ -76,7 +76,7 @@ TEST_F(SlowDayTests, ACallIsNoticedWrittenDownAskedAboutAndKept) {
             lavena::AudioFileReader::samples(test::resources() / "voices-mini/meetings/meeting1.flac"),
             16'000, "zoom");
         waitForText("We have five days.");
-        microphone->hear(
+        microphone->feed(
             lavena::AudioFileReader::samples(test::resources() / "speech-mini/speech/en-report.wav"));
         waitForText("Please finish the report next week.");
         voices->wait();

@@ -114,7 +114,7 @@ TEST_F(WaylandSessionTests, TheManagerMayNotWaitForTheAnswer) {
     isOver = false;
     EXPECT_TRUE(answering(
         [&](QDialog& dialog) {
-            manager.leave();
+            manager.exit();
             dialog.reject();
             isOver = true;
         },
@@ -139,9 +139,9 @@ TEST_F(WaylandSessionTests, StartsWithoutAManager) {
         application.model().prepareModel();
         waitFor([&] { return !application.model().isBusy(); });
     };
-    manager.stop();
+    manager.suspend();
     starts();
-    manager.leave();
+    manager.exit();
     starts();
     const test::PrivateSessionManager wary(test::PrivateSessionManager::Welcome::nobody);
     starts();

@@ -7,8 +7,8 @@
 #include "Platform/Tasks/Stream.h"
 #include "Platform/Tasks/Task.h"
 #include "Platform/Text/Characters.h"
-#include "Tests/Support/Apart.h"
 #include "Tests/Support/Environment.h"
+#include "Tests/Support/Namespaces.h"
 #include "Tests/Support/Script.h"
 
 #include <gmock/gmock.h>
@@ -157,7 +157,7 @@ TEST_F(CLIChatTests, StopsCodexIfItsServiceIsUnreachable) {
     };
     const std::string answers = R"(echo '{"type":"item.completed","item":{"type":"agent_message","text":"a"}}'
                                    echo '{"type":"turn.completed"}')";
-    test::apart(CLONE_NEWNET, [&] {
+    test::runInNamespace(CLONE_NEWNET, [&] {
         for (const char* search :
              {"2/5 (failed to lookup address)", "2/5 (workspace routing discovery failed)"})
             EXPECT_THROW(ask(ChatEngine::codex, reports(search) + "exec sleep 1000"), platform::HttpError);

@@ -122,8 +122,8 @@ TEST_F(ClaudeClientTests, RetriesTemporaryErrorsWithGrowingDelays) {
     EXPECT_GE(times[1] - times[0], client.retryBaseDelaySeconds);
     EXPECT_GE(times[2] - times[1], client.retryBaseDelaySeconds * 3);
 
-    server.inTurn("/v1/messages",
-                  {{.status = 503}, {.body = errorEvent("api_error")}, {.body = begin + text + end}});
+    server.onSequence("/v1/messages",
+                      {{.status = 503}, {.body = errorEvent("api_error")}, {.body = begin + text + end}});
     EXPECT_EQ(send().text(), "Zażółć gęślą");
 }
 

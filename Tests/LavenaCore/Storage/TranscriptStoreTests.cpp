@@ -5,8 +5,8 @@
 #include "Platform/System/Files.h"
 #include "Platform/System/Log.h"
 #include "Platform/Tasks/Stream.h"
-#include "Tests/Support/Apart.h"
 #include "Tests/Support/Environment.h"
+#include "Tests/Support/Namespaces.h"
 
 #include <gmock/gmock.h>
 
@@ -129,7 +129,7 @@ TEST_F(TranscriptStoreTests, ReadsFromAReadOnlyDisk) {
             answers.push(true);
         }
     });
-    test::apart(CLONE_NEWNS, [&] {
+    test::runInNamespace(CLONE_NEWNS, [&] {
         test::makeReadOnly(folder.path());
         EXPECT_TRUE(TranscriptStore::exists(path));
         TranscriptStore store(path), reader(path, true);
@@ -146,7 +146,7 @@ TEST_F(TranscriptStoreTests, ReadsFromAReadOnlyDisk) {
 }
 
 TEST_F(TranscriptStoreTests, TellsAFullDiskFromOtherErrors) {
-    test::apart(CLONE_NEWNS, [&] {
+    test::runInNamespace(CLONE_NEWNS, [&] {
         test::mountDisk(folder.path(), 1 << 20);
         TranscriptStore(path).createMeeting("A", {1});
         platform::File filler(folder / "filler", platform::File::Mode::create);

@@ -55,10 +55,10 @@ TEST(UpdateCheckerTests, AsksTheFeed) {
     test::HttpServer server;
     const UpdateChecker checker(server.url("/lavena/version.json"));
     const std::string entry = R"({"version":"2","url":"https://x/y","notes":null,"size":3})";
-    server.inTurn("/lavena/version.json", {{.body = entry},
-                                           {.status = 203, .body = entry},
-                                           {.body = R"({"version":2,"url":"https://x/y"})"},
-                                           {.body = "<html>"}});
+    server.onSequence("/lavena/version.json", {{.body = entry},
+                                               {.status = 203, .body = entry},
+                                               {.body = R"({"version":2,"url":"https://x/y"})"},
+                                               {.body = "<html>"}});
     EXPECT_EQ(checker.check("1"), (UpdateCheckResult{Case::available, {"2", "https://x/y"}}));
     EXPECT_THROW(checker.check("1"), platform::HttpError);
     EXPECT_THROW(checker.check("1"), platform::JsonError);

@@ -45,14 +45,14 @@ TEST_P(MicrophoneTest, deliversEverySample) {
     });
     ASSERT_TRUE(probe.waitFor([](const auto& samples) { return !samples.empty(); }));
     const auto spoken = tone(440, 48000, 1);
-    for (int times = 0; times < 5; ++times) device->hear(spoken); // a busy server may drop a moment
+    for (int times = 0; times < 5; ++times) device->feed(spoken); // a busy server may drop a moment
     EXPECT_TRUE(
         probe.waitFor([&](const auto& samples) { return !std::ranges::search(samples, spoken).empty(); }));
     microphone.stop();
     EXPECT_TRUE(wholeTenths);
 
     const auto count = probe.samples().size();
-    device->hear(spoken);
+    device->feed(spoken);
     device->wait();
     EXPECT_EQ(probe.samples().size(), count);
 }
@@ -65,11 +65,11 @@ TEST_P(MicrophoneTest, pausesAndResumes) {
     microphone.start([&](const AVAudioPCMBuffer& buffer, double) { probe.add(buffer); });
     ASSERT_TRUE(probe.waitFor([](const auto& samples) { return !samples.empty(); }));
     microphone.pause();
-    device->hear(tone(440, 48000, 0.5));
-    device->hear(std::vector<float>(24000));
+    device->feed(tone(440, 48000, 0.5));
+    device->feed(std::vector<float>(24000));
     device->wait();
     microphone.resume();
-    device->hear(std::vector<float>(4800, 0.25f));
+    device->feed(std::vector<float>(4800, 0.25f));
     ASSERT_TRUE(probe.waitFor([](const auto& samples) { return countAbove(0.2f, samples) >= 4800; }));
     EXPECT_EQ(countAbove(0.26f, probe.samples()), 0u) << "heard during the pause";
 }

@@ -141,7 +141,7 @@ TEST_P(OtherProgramsAudioTest, stopsAtOnceIfTheServerHangs) {
 
 TEST_P(OtherProgramsAudioTest, failsIfTheServerNeverAnswers) {
     start();
-    server_.answerNobody();
+    server_.ignoreClients();
     std::this_thread::sleep_for(std::chrono::seconds(1));
     const double stopped = steadySeconds();
     audio_.stop();

@@ -18,7 +18,8 @@ namespace {
 class DesktopProxy : public testing::Test {
 protected:
     DesktopProxy() {
-        proxy.otherwise([](const HttpServer::Request&) { return HttpServer::Answer{.body = "by proxy"}; });
+        proxy.setDefaultAnswer(
+            [](const HttpServer::Request&) { return HttpServer::Answer{.body = "by proxy"}; });
         g_settings_set_string(http, "host", "127.0.0.1");
         g_settings_set_int(http, "port", proxy.port());
     }

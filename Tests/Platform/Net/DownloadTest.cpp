@@ -4,8 +4,8 @@
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Stream.h"
 #include "Platform/Tasks/Task.h"
-#include "Tests/Support/Apart.h"
 #include "Tests/Support/HttpServer.h"
+#include "Tests/Support/Namespaces.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -50,8 +50,8 @@ protected:
 } // namespace
 
 TEST_F(DownloadTest, ResumesOnlyTheSameVersion) {
-    server.inTurn("/file",
-                  {{.headers = {tag}, .body = bytes, .cutAfter = 400}, {.headers = {tag}, .body = bytes}});
+    server.onSequence(
+        "/file", {{.headers = {tag}, .body = bytes, .cutAfter = 400}, {.headers = {tag}, .body = bytes}});
     EXPECT_THAT(run(), HasSubstr("connection was lost"));
     EXPECT_EQ(run(), bytes);
     EXPECT_FALSE(files::exists(validator));
@@ -107,7 +107,7 @@ TEST_F(DownloadTest, DiscardsAPartialFileThatCannotBeResumed) {
     for (const auto& refusal : refusals) {
         files::write(partial, bytes.substr(0, 400));
         files::write(validator, "\"v1\"");
-        server.inTurn("/file", {refusal, {.body = bytes}});
+        server.onSequence("/file", {refusal, {.body = bytes}});
         EXPECT_THAT(run(), HasSubstr("server "));
         EXPECT_EQ(run(), bytes);
     }
@@ -120,7 +120,7 @@ TEST_F(DownloadTest, VerifiesTheContent) {
                                  const std::string& end) {
         files::write(partial, left);
         files::write(validator, "\"v1\"");
-        server.inTurn("/file", {first, {.headers = {tag}, .body = bytes}});
+        server.onSequence("/file", {first, {.headers = {tag}, .body = bytes}});
         const std::size_t before = server.requests().size();
         EXPECT_THAT(run(), HasSubstr(end));
         return server.requests().size() - before;
@@ -140,7 +140,7 @@ TEST_F(DownloadTest, RemovesThePartialFileOnAFullDisk) {
     const std::string large(1 << 20, 'x');
     server.on("/file", {.body = large});
     download.expectedSize = large.size();
-    test::apart(CLONE_NEWNS, [&] {
+    test::runInNamespace(CLONE_NEWNS, [&] {
         test::mountDisk(folder.path(), large.size() / 2);
         EXPECT_THAT(run(), HasSubstr("No space left"));
         EXPECT_THAT(files::list(folder.path()), testing::IsEmpty());

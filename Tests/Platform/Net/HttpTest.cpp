@@ -2,9 +2,9 @@
 
 #include "Platform/System/Date.h"
 #include "Platform/Tasks/Task.h"
-#include "Tests/Support/Apart.h"
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/HttpServer.h"
+#include "Tests/Support/Namespaces.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -64,7 +64,7 @@ TEST(Http, HeadHasALengthAndNoBody) {
 
 TEST(Http, UsesTheProxyFromTheEnvironment) {
     HttpServer proxy, server;
-    proxy.otherwise([](const HttpServer::Request&) { return HttpServer::Answer{.body = "by proxy"}; });
+    proxy.setDefaultAnswer([](const HttpServer::Request&) { return HttpServer::Answer{.body = "by proxy"}; });
     server.on("/a", {.body = "direct"});
     const std::string port = std::to_string(proxy.port());
     const test::ScopedEnvironment http("http_proxy", "http://me:secret@127.0.0.1:" + port),
@@ -82,7 +82,7 @@ TEST(Http, UsesTheProxyFromTheEnvironment) {
 
 TEST(Http, ProxyErrorsDoNotRevealThePassword) {
     HttpServer proxy;
-    proxy.otherwise([](const HttpServer::Request&) { return HttpServer::Answer{.status = 407}; });
+    proxy.setDefaultAnswer([](const HttpServer::Request&) { return HttpServer::Answer{.status = 407}; });
     proxy.on("far.invalid:443", {.status = 503});
     const std::string port = std::to_string(proxy.port());
     const Case unknown = isNetworkReachable() ? Case::proxyMissing : Case::offline;
@@ -314,7 +314,7 @@ void ip(const std::string& command) { ASSERT_EQ(std::system(("ip " + command).c_
 
 // Like a laptop that was taken home from the office.
 TEST(Http, ReportsAnUnreachableProxy) {
-    test::apart(CLONE_NEWNET, [] {
+    test::runInNamespace(CLONE_NEWNET, [] {
         ip("route add default dev lo");
         ip("route add unreachable 10.0.0.3");
         for (const char* address : {"10.0.0.2", "10.0.0.3"}) {
@@ -332,7 +332,7 @@ TEST(Http, ReportsAnUnreachableProxy) {
 
 // Happens after a change from one network to another.
 TEST(Http, ReplacesAConnectionWhoseAddressHasGone) {
-    test::apart(CLONE_NEWNET, [&] {
+    test::runInNamespace(CLONE_NEWNET, [&] {
         ip("address add 10.0.0.2/32 dev lo");
         ip("route replace local 127.0.0.1 dev lo table local src 10.0.0.2");
         HttpServer server;

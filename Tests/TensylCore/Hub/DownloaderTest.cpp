@@ -83,7 +83,7 @@ TEST_F(DownloaderTest, ReportsEachChunkAndMovesTheCompleteFile) {
 
 TEST_F(DownloaderTest, ResumesAndRetriesFromTheLastByteWritten) {
     const std::string bytes = content(30 * mebi);
-    server.inTurn("/file", {{.body = bytes, .cutAfter = 15 * mebi}, {.status = 502}, {.body = bytes}});
+    server.onSequence("/file", {{.body = bytes, .cutAfter = 15 * mebi}, {.status = 502}, {.body = bytes}});
     files::write(partial, bytes.substr(0, 3 * mebi));
     run(downloader(bytes.size()));
     EXPECT_TRUE(result() == bytes);
@@ -115,7 +115,7 @@ TEST_F(DownloaderTest, NeverMixesBytesOfDifferentFiles) {
 
     // An answer with another range is refused, and the next attempt starts from the beginning.
     files::write(partial, bytes.substr(0, 400));
-    server.inTurn(
+    server.onSequence(
         "/file",
         {{.status = 206, .headers = {{"Content-Range", "bytes 300-999/1000"}}, .body = bytes.substr(300)},
          {.body = bytes}});

@@ -10,9 +10,9 @@
 #include "TensylCore/Hub/HubFileDownloader.h"
 #include "TensylCore/Hub/Mirror.h"
 #include "TensylCore/Hub/NetworkState.h"
-#include "Tests/Support/Apart.h"
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/ModelHub.h"
+#include "Tests/Support/Namespaces.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -125,7 +125,7 @@ TEST_F(HubApiTest, NextSnapshotResumesABrokenTransfer) {
 TEST_F(HubApiTest, RetriesIfTheNetworkFailsBetweenFiles) {
     server.add("owner/name", {{"a", "1"}, {"b", "2"}});
     std::atomic<int> lost = 2; // the first only causes a reconnection
-    server.hub.meddle([&](const auto& asked, auto& answer) {
+    server.hub.interceptAnswers([&](const auto& asked, auto& answer) {
         if (asked.path.ends_with("/b") && lost-- > 0) answer.withoutHead = true;
     });
     client().snapshot(repo);
@@ -240,7 +240,7 @@ TEST_F(HubApiTest, SnapshotNeverMixesReleasesAndVerifiesHashes) {
     EXPECT_EQ(files::read(inMirror("a")) + files::read(inMirror("b")), "a2b2");
 
     server.add("owner/name", {{"a", "good"}}, commit);
-    server.content.otherwise([](auto&) { return HttpServer::Answer{.body = "evil"}; });
+    server.content.setDefaultAnswer([](auto&) { return HttpServer::Answer{.body = "evil"}; });
     server.hub.on(
         "/owner/name/resolve/" + commit + "/a",
         {.status = 302,
@@ -345,7 +345,7 @@ TEST(NetworkState, OnlyTheValueOneDisablesTheMonitor) {
 }
 
 TEST_F(HubApiTest, OnlyThePublicHubNeedsANetwork) {
-    test::apart(CLONE_NEWNET, [&] {
+    test::runInNamespace(CLONE_NEWNET, [&] {
         test::ModelHub near;
         near.add("owner/name", {{"a", "content"}});
         HubApi({.downloadBase = folder.path(), .endpoint = near.endpoint()}).snapshot(repo);
@@ -374,7 +374,8 @@ TEST_F(HubApiTest, ListsEachMatchOnceAndReportsErrors) {
         {500, "HTTP error with status code: 500"},
     };
     for (const auto& [status, text] : cases) {
-        server.hub.otherwise([status = status](auto&) { return HttpServer::Answer{.status = status}; });
+        server.hub.setDefaultAnswer(
+            [status = status](auto&) { return HttpServer::Answer{.status = status}; });
         try {
             hub.getFilenames(dataset, "refs/pr/8");
             ADD_FAILURE() << status;
@@ -384,7 +385,7 @@ TEST_F(HubApiTest, ListsEachMatchOnceAndReportsErrors) {
     }
     // A sign-in page and a company's filter have nothing to do with the user's token.
     for (const int status : {200, 403}) {
-        server.hub.otherwise([&](auto&) {
+        server.hub.setDefaultAnswer([&](auto&) {
             return HttpServer::Answer{
                 .status = status, .headers = {{"Content-Type", "text/html"}}, .body = "<html>"};
         });
@@ -395,11 +396,12 @@ TEST_F(HubApiTest, ListsEachMatchOnceAndReportsErrors) {
             EXPECT_EQ(error.network, platform::HttpError::Case::proxy) << status;
         }
     }
-    server.hub.inTurn("/x/api/datasets/o/n/revision/busy", {{.status = 429}, {.body = R"({"siblings":[]})"}});
+    server.hub.onSequence("/x/api/datasets/o/n/revision/busy",
+                          {{.status = 429}, {.body = R"({"siblings":[]})"}});
     EXPECT_TRUE(hub.getFilenames(dataset, "busy").empty());
-    server.hub.otherwise([](auto&) { return HttpServer::Answer{.body = R"({"siblings":[{}]})"}; });
+    server.hub.setDefaultAnswer([](auto&) { return HttpServer::Answer{.body = R"({"siblings":[{}]})"}; });
     EXPECT_THROW(hub.getFilenames(dataset), platform::JsonError);
-    server.hub.otherwise([](auto&) { return HttpServer::Answer{.withoutHead = true}; });
+    server.hub.setDefaultAnswer([](auto&) { return HttpServer::Answer{.withoutHead = true}; });
     EXPECT_THROW(hub.getFilenames(dataset), HubClientError);
 }
 

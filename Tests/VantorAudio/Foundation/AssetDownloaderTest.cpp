@@ -17,7 +17,7 @@ TEST(AssetDownloader, KeepsTheOldFileUntilTheNewOneIsThere) {
     const platform::TemporaryFolder folder;
     for (const auto& mode : {std::variant<AssetDownloader::DataTransfer, AssetDownloader::FileTransfer>(),
                              {AssetDownloader::FileTransfer()}}) {
-        server.inTurn("/a", {{.body = "one"}, {.status = 404, .body = "no"}, {.body = "two"}});
+        server.onSequence("/a", {{.body = "one"}, {.status = 404, .body = "no"}, {.body = "two"}});
         AssetDownloader::Descriptor asset{"a list", server.url("/a"), folder / "sub/a", true, mode};
         const auto content = [&] { return files::read(AssetDownloader::ensure(asset, client, logger)); };
         EXPECT_EQ(content(), "one");

@@ -136,7 +136,8 @@ protected:
     }
     /// From now on the hub accepts connections, but never answers.
     void stallHub() {
-        server.hub.meddle([](const auto&, auto& answer) { answer = {.stallAfter = 0, .withoutHead = true}; });
+        server.hub.interceptAnswers(
+            [](const auto&, auto& answer) { answer = {.stallAfter = 0, .withoutHead = true}; });
     }
 
 private:
@@ -195,7 +196,7 @@ TEST_F(LiveModels, DownloadsDoNotBlockRecognition) {
         const StreamingModelVariant& variant = *StreamingModelVariant::of(name);
         const auto recognizer = variant.createManager();
         useRoot(name);
-        server.hub.meddle({});
+        server.hub.interceptAnswers({});
         publish(variant.repo, Release(variant, "old").files);
         recognizer->loadModels();
         useRoot(std::string(name) + "-other");
@@ -238,7 +239,7 @@ TEST_F(LiveModels, SourcesDoNotBlockEachOther) {
     EXPECT_EQ(session.getEngine(AudioSource::microphone), nullptr);
     EXPECT_TRUE(session.activeStreams().empty());
     // The session can be used again.
-    server.hub.meddle({});
+    server.hub.interceptAnswers({});
     const StreamingModelVariant& variant = *StreamingModelVariant::of("parakeet-eou-320ms");
     publish(variant.repo, Release(variant, "word").files);
     EXPECT_EQ(recognise(*session.createEngine(variant, AudioSource::microphone)), "word");

@@ -44,7 +44,7 @@ public:
         const std::string lost = chance(25) ? commit(int(below(unsigned(releases))) + 1) : "no release",
                           withheld = chance(25) ? pick(names) : "no file";
         log("lost: " + lost + ", withheld: " + withheld);
-        server.hub.meddle([=](const auto& asked, auto& answer) {
+        server.hub.interceptAnswers([=](const auto& asked, auto& answer) {
             if (asked.path.find(lost) != asked.path.npos || asked.path.ends_with(withheld))
                 answer = {.status = 404, .body = "{}"};
             if (more) more(asked, answer);

@@ -49,8 +49,8 @@ protected:
 
 TEST_F(FileDownloader, ResumesAfterAnInterruption) {
     const std::vector<std::pair<std::string, std::string>> tag{{"ETag", "\"v1\""}};
-    server.hub.inTurn("/model.bin",
-                      {{.headers = tag, .body = bytes, .cutAfter = 500}, {.headers = tag, .body = bytes}});
+    server.hub.onSequence(
+        "/model.bin", {{.headers = tag, .body = bytes, .cutAfter = 500}, {.headers = tag, .body = bytes}});
     std::vector<std::int64_t> progress;
     options.onProgress = [&](std::int64_t written) { progress.push_back(written); };
     EXPECT_EQ(download(), bytes);
@@ -90,7 +90,7 @@ TEST_F(FileDownloader, RejectsWrongRanges) {
         .status = 206, .headers = {{"Content-Range", "bytes 400-999/1000"}}, .body = bytes.substr(400)};
     for (const auto& refused : {wrongPart, test::HttpServer::Answer{.status = 416}}) {
         writePartial(bytes.substr(0, 500), "\"v1\"");
-        server.hub.inTurn("/model.bin", {refused, {.body = bytes}});
+        server.hub.onSequence("/model.bin", {refused, {.body = bytes}});
         EXPECT_EQ(download(), bytes);
         EXPECT_EQ(requests.at(0).header("range"), "bytes=500-");
         EXPECT_EQ(requests.at(1).header("range"), "");
@@ -141,9 +141,10 @@ TEST_F(FileDownloader, AbortsStalledAndSlowTransfers) {
     options.config.stallWindow = 0.2;
     options.config.minStallBytes = 600;
     const std::vector<std::pair<std::string, std::string>> tag{{"ETag", "\"v1\""}};
-    server.hub.inTurn("/model.bin", {{.headers = tag, .body = bytes, .stallAfter = 100},
-                                     {.headers = tag, .body = bytes, .pieceBytes = 1, .pauseSeconds = 0.01},
-                                     {.headers = tag, .body = bytes}});
+    server.hub.onSequence("/model.bin",
+                          {{.headers = tag, .body = bytes, .stallAfter = 100},
+                           {.headers = tag, .body = bytes, .pieceBytes = 1, .pauseSeconds = 0.01},
+                           {.headers = tag, .body = bytes}});
     options.maxAttempts = 20; // a busy machine may be as slow as a stalled server
     EXPECT_EQ(download(), bytes);
     ASSERT_GE(requests.size(), 3u);
@@ -152,7 +153,7 @@ TEST_F(FileDownloader, AbortsStalledAndSlowTransfers) {
 }
 
 TEST_F(FileDownloader, DownloadsSmallFilesIntoMemory) {
-    server.hub.inTurn("/vocab.json", {{.status = 500}, {.body = "{}"}});
+    server.hub.onSequence("/vocab.json", {{.status = 500}, {.body = "{}"}});
     EXPECT_EQ(ModelHub::fetchFile(server.hub.url("/vocab.json"), "vocabulary", 2, 0.001), "{}");
     EXPECT_EQ(server.hub.requests().at(0).header("authorization"), "Bearer secret");
     HFClient::setOfflineMode(true);

@@ -82,13 +82,13 @@ TEST_F(Listing, RejectsNamesOutsideTheRepository) {
 }
 
 TEST_F(Listing, LimitsEndlessListings) {
-    server.hub.otherwise([](const test::HttpServer::Request& request) {
+    server.hub.setDefaultAnswer([](const test::HttpServer::Request& request) {
         const std::string below = request.path.substr(std::string(api).size());
         return test::HttpServer::Answer{.body = R"([{"type":"directory","path":")" +
                                                 (below.empty() ? "" : below.substr(1) + "/") + R"(a"}])"};
     });
     EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
-    server.hub.otherwise([](const test::HttpServer::Request& request) {
+    server.hub.setDefaultAnswer([](const test::HttpServer::Request& request) {
         return test::HttpServer::Answer{.headers = {{"Link", "<" + request.path + "x>; rel=next"}},
                                         .body = "[]"};
     });
@@ -111,7 +111,7 @@ TEST_F(Listing, WorksWithoutCommits) {
 }
 
 TEST_F(Listing, RetriesIfTheHubIsTemporarilyUnavailable) {
-    server.hub.inTurn(api, {{.status = 502, .body = "<html>Bad Gateway"}, {.body = fileEntry("a")}});
+    server.hub.onSequence(api, {{.status = 502, .body = "<html>Bad Gateway"}, {.body = fileEntry("a")}});
     EXPECT_EQ(HFTreeLister::listTree("owner/repo", "main", "", everything).size(), 1u);
 }
 

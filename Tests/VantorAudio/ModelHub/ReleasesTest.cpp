@@ -110,12 +110,12 @@ TEST_F(ReleasesTest, ADamagedReleaseDoesNotReplaceTheOldOne) {
 
 TEST_F(ReleasesTest, NeverMixesReleasesWithoutHashes) {
     const auto limited = limitedHub(false, false);
-    server.hub.meddle(limited);
+    server.hub.interceptAnswers(limited);
     publish();
     ModelHub::ensureFiles(request, sets[0]);
     for (auto& [name, content] : current) content = "good 1.";
     publish();
-    server.hub.meddle([&](const auto& asked, auto& answer) {
+    server.hub.interceptAnswers([&](const auto& asked, auto& answer) {
         limited(asked, answer);
         if (asked.method == "GET" && asked.path.ends_with("vocab.json")) answer = {.status = 404};
     });

@@ -2,8 +2,8 @@
 
 #include "Platform/Net/Http.h"
 #include "Platform/Tasks/Task.h"
-#include "Tests/Support/Apart.h"
 #include "Tests/Support/FolderContents.h"
+#include "Tests/Support/Namespaces.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
 #include "VantorAudio/ModelHub/HFClient.h"
@@ -172,7 +172,7 @@ TEST_F(RepositoryDownloadTest, CompletesAFolderFromItsOwnCommit) {
 
     breakOff('b');
     release("-third", 'c');
-    server.hub.meddle([](const auto& asked, auto& answer) {
+    server.hub.interceptAnswers([](const auto& asked, auto& answer) {
         if (asked.path.find(std::string(40, 'b')) != asked.path.npos) answer = {.status = 404, .body = "{}"};
     });
     const std::size_t before = transfers();
@@ -257,7 +257,7 @@ TEST_F(RepositoryDownloadTest, RemovesOldReleasesOnADiskWithoutHardLinks) {
         return ModelHub::loadWithRecovery(request, {}, [](auto& from) { return from; });
     };
     const auto weights = [&] { return files::read(folder / "decoder.mlmodelc/coremldata.bin").front(); };
-    test::apart(CLONE_NEWNS, [&] {
+    test::runInNamespace(CLONE_NEWNS, [&] {
         test::mountDisk(root.path(), size * 5 / 2);
         const platform::Path releases = root / ".releases";
         files::createFolder(releases);

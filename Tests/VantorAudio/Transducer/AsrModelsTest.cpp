@@ -178,7 +178,7 @@ TEST_F(AsrModelsTest, FusedModelLoadsItsCtcHeadFromAnotherRepository) {
     files::remove(root / "parakeet-ctc-110m-coreml");
     const platform::Cancellation cancellation;
     const platform::CancellationScope scope(cancellation);
-    server.hub.meddle([&](const auto&, auto&) { cancellation.cancel(); });
+    server.hub.interceptAnswers([&](const auto&, auto&) { cancellation.cancel(); });
     EXPECT_THROW(AsrModels::load(options, fused), platform::CancellationError);
 }
 

@@ -150,7 +150,7 @@ TEST_F(ModelReleasesTest, KeepsWorkingModelsWhateverTheHubDoes) {
     for (const auto& [name, content] : first) elsewhere["v2/" + name] = content;
     files::write(folder / damaged, "damaged");
     const Files before = test::contentsOf(folder);
-    server.hub.meddle(lostCommit);
+    server.hub.interceptAnswers(lostCommit);
     for (const Files& next : {elsewhere, Files()}) {
         publish(next);
         EXPECT_THROW(AsrModels::load(v2, folder), platform::Error);
@@ -165,12 +165,12 @@ TEST_F(ModelReleasesTest, KeepsWorkingModelsWhateverTheHubDoes) {
     publish(last);
     const std::string lost =
         "/" + std::string(repository) + "/resolve/" + FaultInjector::commit(4) + "/" + damaged;
-    server.hub.meddle([&](const auto& asked, auto& answer) {
+    server.hub.interceptAnswers([&](const auto& asked, auto& answer) {
         if (asked.path == lost) answer = {.status = 404};
     });
     EXPECT_THROW(AsrModels::download(v2, folder, true), platform::Error);
     EXPECT_EQ(transcribeOffline(), sentence);
-    server.hub.meddle({});
+    server.hub.interceptAnswers({});
     const Path updated = AsrModels::download(v2, folder, true);
     EXPECT_EQ(files::read(updated / "parakeet_vocab.json"), last.at("parakeet_vocab.json"));
     EXPECT_EQ(transcribeOffline(), sentence);
@@ -250,7 +250,7 @@ TEST_F(ModelReleasesTest, SurvivesRandomMishaps) {
     }
 
     // In the end, the hub is back and everything works again.
-    server.hub.meddle({});
+    server.hub.interceptAnswers({});
     publish(contents[3]);
     EXPECT_EQ(transcribeWith(AsrModels::load(v2, AsrModels::download(v2, folder, true))), sentence);
 }

@@ -124,13 +124,13 @@ TEST_P(MicrophoneCaptureTests, TimestampsMatchTheSound) {
     const auto player = server.play(beats);
 
     std::vector<double> beginnings;
-    bool isLoud = true;
     double delay = 100; // the shortest, as this machine may be busy
     capture.onSamples = [&](const TimedSamples& sound) {
         delay = std::min(delay, platform::clocks::steadySeconds() - *sound.time);
         for (std::size_t i = 0; i < sound.samples.size(); ++i) {
-            if (sound.samples[i] > 0.25f && !isLoud) beginnings.push_back(*sound.time + double(i) / 16'000);
-            isLoud = sound.samples[i] > 0.25f;
+            const double now = *sound.time + double(i) / 16'000;
+            const bool isSameBeat = !beginnings.empty() && std::abs(now - beginnings.back()) < 0.06;
+            if (sound.samples[i] > 0.25f && !isSameBeat) beginnings.push_back(now);
         }
         probe.add(sound.samples);
     };

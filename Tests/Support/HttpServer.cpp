@@ -188,7 +188,7 @@ struct HttpServer::State {
     std::list<Connection> connections;
     std::vector<Request> requests;
     std::map<std::string, std::function<Answer(const Request&)>> answers;
-    std::function<Answer(const Request&)> setDefaultAnswer;
+    std::function<Answer(const Request&)> defaultAnswer;
     std::function<void(const Request&, Answer&)> change;
     bool ended = false;
 
@@ -212,17 +212,17 @@ struct HttpServer::State {
     void serve(Connection& connection) {
         while (const auto request = connection.readRequest()) {
             std::function<Answer(const Request&)> decide;
-            std::function<void(const Request&, Answer&)> interceptAnswers;
+            std::function<void(const Request&, Answer&)> intercept;
             {
                 std::lock_guard lock(mutex);
                 requests.push_back(*request);
                 const auto found = answers.find(request->path);
-                decide = found == answers.end() ? setDefaultAnswer : found->second;
-                interceptAnswers = change;
+                decide = found == answers.end() ? defaultAnswer : found->second;
+                intercept = change;
                 arrived.notify_all();
             }
             Answer answer = decide ? decide(*request) : Answer{.status = 404};
-            if (interceptAnswers) interceptAnswers(*request, answer);
+            if (intercept) intercept(*request, answer);
             if (!connection.play(std::move(answer), *request)) break;
         }
         // The descriptor stays open until the destructor, which may be shutting it down right now.
@@ -291,7 +291,7 @@ void HttpServer::on(const std::string& path, std::function<Answer(const Request&
 
 void HttpServer::setDefaultAnswer(std::function<Answer(const Request&)> decide) {
     std::lock_guard lock(state_->mutex);
-    state_->setDefaultAnswer = std::move(decide);
+    state_->defaultAnswer = std::move(decide);
 }
 
 void HttpServer::interceptAnswers(std::function<void(const Request&, Answer&)> change) {

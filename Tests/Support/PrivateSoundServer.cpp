@@ -127,10 +127,14 @@ void PrivateSoundServer::ignoreClients() {
 }
 
 void pauseThisProcess(double seconds) {
+    const bool wasDisturbed = isDisturbed;
     platform::run({.program = "/bin/sh",
                    .arguments = {"-c", "kill -STOP $1; sleep $2; kill -CONT $1", "sh",
                                  std::to_string(getpid()), std::to_string(seconds)}},
                   "");
+    // The pause belongs to the test, so it must not count as a disturbance once the watch has noticed it.
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    isDisturbed = wasDisturbed;
 }
 
 std::string PrivateSoundServer::control(const std::vector<std::string>& arguments) {

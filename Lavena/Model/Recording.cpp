@@ -130,11 +130,14 @@ void AppModel::Impl::started(const std::optional<std::string>& autoApp) {
     setRecording(RecordingState::Case::recording, live->id);
     state.autoRecordingApp = autoApp;
     scheduleLivePass(live->id);
-    // In a meeting around a table, nobody may touch the computer for an hour.
-    background.run(services.stayAwake,
-                   [this, id = live->id](const std::shared_future<std::shared_ptr<void>>& wakeLock) {
-                       if (isLive(id)) live->wakeLock = wakeLock.get();
-                   });
+    // In a meeting around a table, nobody may touch the computer for an hour. During a call, its program
+    // keeps the computer awake. A lock of our own would block the user's own "Suspend" until the call's end
+    // is noticed.
+    if (!autoApp)
+        background.run(services.stayAwake,
+                       [this, id = live->id](const std::shared_future<std::shared_ptr<void>>& wakeLock) {
+                           if (isLive(id)) live->wakeLock = wakeLock.get();
+                       });
     reloadMeetings();
     model.setSelection(SidebarItem{live->id});
     if (!autoApp) return;

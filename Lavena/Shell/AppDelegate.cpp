@@ -19,6 +19,7 @@
 #include <QEvent>
 #include <QFileDialog>
 #include <QSessionManager>
+#include <QTimer>
 
 #include <chrono>
 #include <thread>
@@ -187,7 +188,15 @@ void AppDelegate::endSession(QSessionManager& session) {
 /// Returns when the user wants to stay, or everything is saved. Until then, the session manager sees an open
 /// question, for which it waits longer than for a program that doesn't respond.
 bool AppDelegate::quitForLogout() {
+    // The end of a call is noticed seconds later. Then the question is settled, and the user may have left.
+    QTimer timer;
+    connect(&timer, &QTimer::timeout, [this] {
+        auto* question = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (question && model_.state().isAllSaved()) question->accept();
+    });
+    timer.start(1000);
     quit(Quitting::By::user);
+    timer.stop();
     while (isQuitting() && !quitting_.isDone() && !model_.state().isAllSaved())
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
     return isQuitting();

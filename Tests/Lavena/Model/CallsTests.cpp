@@ -48,6 +48,7 @@ TEST_F(CallsTests, RecordsTheCallsOfADay) {
     advanceUntil(8, 0);
     advanceUntil(8, 1);
     talk();
+    EXPECT_TRUE(awake.expired()) << "the call's own program keeps the computer awake";
     advanceUntil(8, 10);
     call({});
     advanceUntil(8, 11);

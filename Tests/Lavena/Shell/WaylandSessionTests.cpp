@@ -96,6 +96,14 @@ TEST_F(WaylandSessionTests, DuringARecordingTheUserDecides) {
     EXPECT_TRUE(delegate->model().state().isAllSaved());
 }
 
+TEST_F(WaylandSessionTests, NeedsNoAnswerOnceEverythingIsSaved) {
+    launchAndRecord();
+    manager.tell("end");
+    const auto endCall = [&](QDialog&) { delegate->model().stopMeeting(AppModel::StopReason::callEnded); };
+    EXPECT_TRUE(answering(endCall, [] { QApplication::exec(); }));
+    EXPECT_THAT(notes(4), ElementsAre("end", "asks", "agrees", "is ready"));
+}
+
 TEST_F(WaylandSessionTests, TheManagerMayNotWaitForTheAnswer) {
     launchAndRecord();
     bool isOver = false;

@@ -12,5 +12,5 @@ public:
     BenchmarkGroup(std::string_view name, void (*run)());
 };
 
-/// Prints one line: name and value.
+/// Prints a result as a line with its name and value.
 void report(std::string_view name, double value);

@@ -3,7 +3,7 @@
 // each window.
 //
 //   preparation.share   time to process a recording, as a share of its length; an hour in five minutes
-//                        is 0.083
+//                       is 0.083
 //   preparation.work    the same in processor time of all cores, which other programs disturb less
 //   clustering.share    time to cluster an hour's 5,000 embeddings, as a share of that to process the hour
 //   memory.gigabytes    peak memory of the process, after the clustering

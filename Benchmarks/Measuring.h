@@ -8,16 +8,16 @@
 #include <functional>
 #include <vector>
 
-/// Returns the seconds of the fastest run of each function. Every round runs all of them in turn: other load
-/// on the machine only ever adds time, and to all alike.
+/// Runs each function several times and returns the seconds of its fastest run, as other load on the machine
+/// only ever adds time. Every round runs all functions in turn, so that the load affects them alike.
 template<std::size_t N>
-std::array<double, N> fastestSeconds(int rounds, const std::array<std::function<void()>, N>& works) {
+std::array<double, N> fastestSeconds(int rounds, const std::array<std::function<void()>, N>& functions) {
     std::array<double, N> best;
     best.fill(1e9);
     for (int round = 0; round < rounds; ++round)
         for (std::size_t i = 0; i < N; ++i) {
             const auto start = std::chrono::steady_clock::now();
-            works[i]();
+            functions[i]();
             const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
             best[i] = std::min(best[i], taken.count());
         }

@@ -46,7 +46,7 @@ public:
     static constexpr std::int64_t side = 2048;
     static constexpr double operations = 2.0 * side * side * side;
 
-    /// Distributes the work like the runtime; the other one leaves that to oneDNN.
+    /// Distributes the work over the cores like the runtime. multiplyWithDnnl() leaves that to the library.
     void multiplyLikeRuntime() {
         platform::network::multiply(side, side, side, {a_.data(), side, false}, {b_.data(), side, false},
                                     c_.data(), side);
@@ -103,7 +103,7 @@ void measureModels() {
         writeDecoder(decoder, size);
         for (const bool onOneCore : {false, true}) {
             const std::string suffix = onOneCore ? ".one" : "";
-            const auto measured = [&](auto measure, const std::filesystem::path& model) {
+            const auto runSeparately = [&](auto measure, const std::filesystem::path& model) {
                 inSeparateProcess([&] {
                     if (onOneCore) {
                         omp_set_num_threads(1);
@@ -112,8 +112,8 @@ void measureModels() {
                     measure(model, size, suffix);
                 });
             };
-            measured(measureEncoder, encoder);
-            measured(measureDecoder, decoder);
+            runSeparately(measureEncoder, encoder);
+            runSeparately(measureDecoder, decoder);
         }
     }
 }

@@ -1,8 +1,8 @@
 // The cost of the multilingual live recogniser without its networks. Their replacements take no time and
-// return a token in every third frame, out of 13,088.
+// return one of 13,088 tokens in every third frame.
 //
 //   decoding.realTime   time to find the tokens, as a share of the sound's length
-//   growth              time for the second half-hour of a text, as a multiple of that for the first
+//   growth              time for the second half-hour of a recording, as a multiple of that for the first
 
 #include "Benchmarks/Benchmark.h"
 #include "Platform/System/Date.h"

@@ -4,7 +4,7 @@
 //   load.multiple     the same, as a multiple of the time to read the file as JSON
 //   encode.multiple   time to encode a megabyte of text, as a multiple of the time to split it into words
 //   encode.timed.multiple     the same for text with a timestamp after every tenth word
-//   decode.multiple
+//   decode.multiple   the same for decoding the tokens of the first text
 
 #include "Benchmarks/Benchmark.h"
 #include "Platform/Json/Json.h"
@@ -24,16 +24,16 @@ using platform::Json;
 
 namespace {
 
-struct Material {
+struct TestData {
     std::string file; ///< "tokenizer.json"
     std::vector<std::string> words;
 };
 
-/// Makes words of random syllables, with merges that build each one letter by letter.
-Material makeMaterial() {
+/// Makes words of random syllables, and a tokenizer with merges that build each one letter by letter.
+TestData makeTestData() {
     std::mt19937 random(1);
     const auto pick = [&](std::string_view letters) { return letters[random() % letters.size()]; };
-    Material material;
+    TestData testData;
     Json::Object vocabulary;
     Json::Array merges;
     std::unordered_set<std::string> known;
@@ -48,7 +48,7 @@ Material makeMaterial() {
         std::string word;
         for (auto syllables = 1 + random() % 4; syllables > 0; --syllables)
             word += {pick("bcdfghjklmnprstvwz"), pick("aeiouy")};
-        material.words.push_back(word);
+        testData.words.push_back(word);
         std::string token = "Ġ";
         for (const char letter : word) {
             const std::string longer = token + letter;
@@ -61,12 +61,12 @@ Material makeMaterial() {
         added.push_back(Json::object({{"id", static_cast<int>(vocabulary.size()) + i},
                                       {"content", fmt::format("<|{:.2f}|>", i * 0.02)},
                                       {"special", false}}));
-    material.file = Json::object({{"added_tokens", added},
+    testData.file = Json::object({{"added_tokens", added},
                                   {"pre_tokenizer", Json::object({{"type", "ByteLevel"}})},
                                   {"decoder", Json::object({{"type", "ByteLevel"}})},
                                   {"model", Json::object({{"vocab", vocabulary}, {"merges", merges}})}})
                         .write({.pretty = true});
-    return material;
+    return testData;
 }
 
 std::string megabyte(const std::vector<std::string>& words, bool timed) {
@@ -94,18 +94,18 @@ double fastestSeconds(const std::function<void()>& run) {
 
 void measureTokenizers() {
     using tensyl::Config;
-    const Material material = makeMaterial();
+    const TestData testData = makeTestData();
     const Config settings = Config::dictionary({{"tokenizer_class", "WhisperTokenizer"}});
     const auto load = [&] {
-        const Json json = Json::parse(material.file);
+        const Json json = Json::parse(testData.file);
         return tensyl::PreTrainedTokenizer(settings, Config::convertToBinaryDistinctKeys(json));
     };
     const double loading = fastestSeconds([&] { load(); });
     report("load.share", loading / 0.5);
-    report("load.multiple", loading / fastestSeconds([&] { Json::parse(material.file); }));
+    report("load.multiple", loading / fastestSeconds([&] { Json::parse(testData.file); }));
 
     const auto tokenizer = load();
-    const std::string text = megabyte(material.words, false), timed = megabyte(material.words, true);
+    const std::string text = megabyte(testData.words, false), timed = megabyte(testData.words, true);
     const platform::Regex word(" ?\\S+");
     const double splitting = fastestSeconds([&] { word.all(text); });
     report("encode.multiple", fastestSeconds([&] { tokenizer.encode(text); }) / splitting);

@@ -1,5 +1,5 @@
 // Networks of the same sizes as in the default speech model, with random weights in 4-bit and 8-bit tables,
-// run in the same way as by the recogniser.
+// run as the recogniser runs them.
 //
 //   turbo.encoder.gain      speed-up of a window, compared with single precision
 //   turbo.decoder.multiple  time for a token, divided by the time to read the weights once in 8 bits
@@ -30,14 +30,14 @@ namespace {
 
 using namespace whisper;
 
-constexpr MLModelConfiguration quick{.minEightBitWidth = MLModelConfiguration::recommendedEightBitWidth};
+constexpr MLModelConfiguration eightBit{.minEightBitWidth = MLModelConfiguration::recommendedEightBitWidth};
 
 MLDictionaryFeatureProvider window() {
     return MLDictionaryFeatureProvider({{"melspectrogram_features", noise({1, turbo.bands, 1, melFrames})}});
 }
 
 void measureEncoder(const std::filesystem::path& folder) {
-    const MLModel single(folder / "AudioEncoder.mlmodelc"), now(folder / "AudioEncoder.mlmodelc", quick);
+    const MLModel single(folder / "AudioEncoder.mlmodelc"), now(folder / "AudioEncoder.mlmodelc", eightBit);
     const auto input = window();
     const auto [before, after] =
         fastestSeconds<2>(5, {[&] { single.prediction(input); }, [&] { now.prediction(input); }});
@@ -74,15 +74,15 @@ private:
 };
 
 void measureCrowded(const std::filesystem::path& folder) {
-    const OtherProgram other; // forks, so it comes before any threads
-    const MLModel model(folder / "AudioEncoder.mlmodelc", quick);
+    const OtherProgram otherProgram; // forks, so it comes before any threads
+    const MLModel model(folder / "AudioEncoder.mlmodelc", eightBit);
     const auto input = window();
     model.prediction(input);
     const auto [alone, crowded] = fastestSeconds<2>(6, {[&] { model.prediction(input); },
                                                         [&] {
-                                                            other.resume();
+                                                            otherProgram.resume();
                                                             model.prediction(input);
-                                                            other.pause();
+                                                            otherProgram.pause();
                                                         }});
     report("turbo.crowded", crowded / alone);
 }
@@ -94,7 +94,8 @@ void measureOutliers(const std::filesystem::path& folder) {
     writeEncoder(folder / "Together.mlmodelc", size);
     size.hasOutliers = true;
     writeEncoder(folder / "Apart.mlmodelc", size);
-    const MLModel together(folder / "Together.mlmodelc", quick), separate(folder / "Apart.mlmodelc", quick);
+    const MLModel together(folder / "Together.mlmodelc", eightBit),
+        separate(folder / "Apart.mlmodelc", eightBit);
     const auto input = window();
     const auto [without, with] =
         fastestSeconds<2>(6, {[&] { together.prediction(input); }, [&] { separate.prediction(input); }});
@@ -102,7 +103,7 @@ void measureOutliers(const std::filesystem::path& folder) {
 }
 
 void measureDecoder(const std::filesystem::path& folder) {
-    Decoding decoding(MLModel(folder / "TextDecoder.mlmodelc", quick), turbo);
+    Decoding decoding(MLModel(folder / "TextDecoder.mlmodelc", eightBit), turbo);
     decoding.next();
     const std::size_t width = turbo.width,
                       weights = width * (turbo.vocabulary + 16 * width * turbo.decoderLayers);
@@ -121,8 +122,9 @@ double sizeOf(const std::filesystem::path& folder) {
 void measureLoading(const std::filesystem::path& folder) {
     const auto before = static_cast<double>(platform::host::memoryInUse());
     const auto start = std::chrono::steady_clock::now();
-    const MLModel mel(folder / "MelSpectrogram.mlmodelc"), encoder(folder / "AudioEncoder.mlmodelc", quick),
-        decoder(folder / "TextDecoder.mlmodelc", quick);
+    const MLModel mel(folder / "MelSpectrogram.mlmodelc"),
+        encoder(folder / "AudioEncoder.mlmodelc", eightBit),
+        decoder(folder / "TextDecoder.mlmodelc", eightBit);
     const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
     mel.prediction(MLDictionaryFeatureProvider({{"audio", noise({samples})}}));
     encoder.prediction(window());

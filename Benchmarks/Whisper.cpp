@@ -53,7 +53,7 @@ void writeTokenizer(const platform::Path& folder) {
             .write());
 }
 
-/// Adds the time of the stage's predictions to `seconds`.
+/// Makes the stage add the time of each prediction to `seconds`.
 template<class Stage>
 void measure(Stage& stage, double& seconds) {
     auto& owner = dynamic_cast<auralex::WhisperMLModel&>(stage);

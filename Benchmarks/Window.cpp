@@ -6,7 +6,7 @@
 //   jump.share        the same to any place in the meeting
 //   utterance.share   time for a new utterance at the start of the meeting, as a share of 5 ms
 //   utterance.growth  the same, as a multiple of the time in a meeting of 100 utterances
-//   following.share   time for one at the end, to which the list scrolls, as a share of 5 ms
+//   following.share   time for one at the end of a new meeting, to which the list scrolls, as a share of 5 ms
 //   answer.share      time for a piece of a streamed answer of 10,000 letters, as a share of 5 ms
 
 #include "Benchmarks/Benchmark.h"
@@ -39,7 +39,7 @@ using namespace lavena;
 
 namespace {
 
-/// Returns the processor time of this thread, which other programs don't affect.
+/// Returns the processor time that the function takes on this thread, which other programs don't affect.
 double seconds(const std::function<void()>& run) {
     const auto now = [] {
         timespec time{};
@@ -82,7 +82,8 @@ public:
         model = std::make_unique<AppModel>(services_);
         model->prepareModel();
         pumpUntil([this] { return !model->isBusy(); });
-        other_ = TranscriptStore(services_.databasePath).createMeeting("Other", platform::Date::now()).id;
+        otherMeeting_ =
+            TranscriptStore(services_.databasePath).createMeeting("Other", platform::Date::now()).id;
         window = std::make_unique<MainWindow>(*model);
         window->show();
         pump();
@@ -103,7 +104,7 @@ public:
     }
     /// Returns the seconds until the window shows the meeting.
     double show(std::int64_t meeting) {
-        model->setSelection(SidebarItem{other_});
+        model->setSelection(SidebarItem{otherMeeting_});
         pump();
         return seconds([&] {
             model->setSelection(SidebarItem{meeting});
@@ -144,7 +145,7 @@ private:
     platform::ManualMainLoop loop_;
     const std::shared_ptr<Speech> speech_ = std::make_shared<Speech>();
     AppServices services_;
-    std::int64_t other_ = 0;
+    std::int64_t otherMeeting_ = 0;
 };
 
 template<class Run>

@@ -35,9 +35,11 @@ namespace environment = platform::environment;
 
 constexpr const char* qtTheme = "QT_QPA_PLATFORMTHEME";
 
-/// Null if the lock file can't be created; Lavena works without it.
+/// Makes this the only running instance, unless there is one already. Returns null if the lock file can't be
+/// created: Lavena works without it.
 std::unique_ptr<platform::SingleInstance> claimInstance() {
-    // Read now, because Qt removes the token from the environment when it starts.
+    // With this token, the desktop lets a window come to the front after a click. It is read now, because Qt
+    // removes it from the environment when it starts.
     auto token = environment::get("XDG_ACTIVATION_TOKEN");
     if (!token) token = environment::get("DESKTOP_STARTUP_ID");
     try {
@@ -47,13 +49,17 @@ std::unique_ptr<platform::SingleInstance> claimInstance() {
     }
 }
 
-void reportRunningInstance(const platform::SingleInstance::Other& other) {
-    fmt::print(stderr, "Lavena is already running (pid {}, {}); showing it instead.\n", other.processId,
-               other.program.empty() ? "?" : other.program.string());
+void reportRunningInstance(const platform::SingleInstance::RunningInstance& runningInstance) {
+    fmt::print(stderr, "Lavena is already running (pid {}, {}); showing it instead.\n",
+               runningInstance.processId,
+               runningInstance.program.empty() ? "?" : runningInstance.program.string());
 }
 
-/// Whether Qt should show GNOME's own file dialog. By default it takes an older one, which is white on a dark
-/// desktop. Qt contacts the dialog's service when it starts, and would wait 25 seconds if that hangs.
+/// Returns whether Qt should show GNOME's own file dialog. By default, it takes an older one, which is white
+/// on a dark desktop.
+///
+/// The dialog belongs to a service of the desktop. Qt contacts that when it starts, and would wait 25 seconds
+/// if it hangs, so this checks it first.
 bool wantsGnomeFileDialog(bool isAtLogin) {
     // At login, the service starts more slowly than the program, and nobody is waiting for a window.
     constexpr double loginSeconds = 10, otherSeconds = 2;
@@ -73,20 +79,20 @@ void exitWithoutDisplay(QtMsgType type, const QMessageLogContext& context, const
 /// Translates Qt's own texts in dialogs and menus.
 void translate(QTranslator& translator) {
     const Language language = preferredLanguage();
-    if (language == Language::english) return; // as it was written
+    if (language == Language::english) return; // Qt's texts are written in English
     if (translator.load("qtbase_" + plain(languageCode.in(language)),
                         QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         QCoreApplication::installTranslator(&translator);
 }
 
-/// For desktops that can't find the icon of the menu entry.
+/// Returns the program's icon. It is for desktops that don't find the icon of the program's menu entry.
 QIcon applicationIcon() {
     const auto file = platform::folders::executable().parent_path().parent_path() /
                       "share/icons/hicolor/scalable/apps" / (std::string(desktopEntry) + ".svg");
     return QIcon(QFile::decodeName(file.c_str()));
 }
 
-/// Null if the database can't be used; the user has then read why.
+/// Creates the application. If the database can't be used, tells the user why and returns null.
 std::unique_ptr<AppDelegate> start(const AppServices& services) {
     try {
         return std::make_unique<AppDelegate>(services);
@@ -105,13 +111,14 @@ std::unique_ptr<AppDelegate> start(const AppServices& services) {
 int main(int count, char** arguments) {
     platform::ignoreBrokenPipes();
     platform::excludeMemoryFromCoreDumps(); // it holds the sound of a whole call
-    platform::enableHeapTrimming();         // Lavena runs all day, and every call would leave more behind
+    platform::enableHeapTrimming();         // otherwise, each call would leave more unused memory behind
     const platform::Cancellation stopRequest = platform::interruption::flag();
-    const auto snapshots = environment::get("LAVENA_SNAPSHOT_DIR");
+    const auto snapshots = environment::get("LAVENA_SNAPSHOT_DIR"); // a folder for takeSetupSnapshots()
     auto instance = snapshots ? nullptr : claimInstance();
-    if (instance && instance->other()) {
-        reportRunningInstance(*instance->other());
-        // The other instance may be from a build folder, started before this one was installed.
+    if (instance && instance->runningInstance()) {
+        reportRunningInstance(*instance->runningInstance());
+        // The running instance may come from a build folder. If so, it hasn't switched the start at login on,
+        // so this one does, if it is installed.
         LoginItem(makeAutostart()).configureOnFirstLaunch();
         return EXIT_SUCCESS;
     }
@@ -149,16 +156,17 @@ int main(int count, char** arguments) {
             if (instance)
                 instance->setShowHandler([&](const auto& request) {
                     loop.post([&delegate, request] {
-                        // Otherwise the new instance asks again or takes over.
+                        // Without this confirmation, the new instance asks again, or takes over once this one
+                        // has ended.
                         if (delegate->reopen(request->activationToken)) request->confirm();
                     });
                 });
-            std::optional<bool> wasQuitting; // when the loss was first reported
+            std::optional<bool> wasQuitting; // whether it was quitting when the loss was first reported
             whenDisplayIsLost([&] {
                 if (!wasQuitting) wasQuitting = delegate->isQuitting();
                 delegate->quitWithoutDisplay(loop);
-                // KDE restarts a crashed display server, so this program restarts, too. Not at the end of a
-                // session: the next display server belongs to the next session.
+                // KDE restarts its display server if that crashes, so this program restarts, too. It doesn't
+                // at the end of a session, because the next display server then belongs to the next session.
                 if (environment::get("QT_WAYLAND_RECONNECT") && !*wasQuitting && !stopRequest.isCancelled())
                     platform::relaunch::now({std::string(LoginItem::argument)});
                 std::_Exit(EXIT_FAILURE);
@@ -171,12 +179,13 @@ int main(int count, char** arguments) {
             if (instance) instance->stopAnswering();
         }
     }
-    // A task that ignores its cancellation must not keep an invisible program alive. It can be cut off,
-    // because files are always complete.
+    // A task that ignores its cancellation must not keep a program alive that has no window any more. After
+    // ten seconds it is cut off. That damages no file, because files are always replaced as a whole.
     constexpr double limitSeconds = 10;
     allTasks.cancel();
     if (!platform::waitForAllTasks(limitSeconds)) {
-        // The system may keep a dead process, and its lock, until a hanging disk answers.
+        // While a disk hangs, the system may keep the process, and with it the lock, even after its end. So
+        // the lock is released first.
         instance.reset();
         std::_Exit(status);
     }

@@ -25,12 +25,13 @@ std::optional<Application> callApplication(const std::string& program) {
         for (const CallApp::Program& each : app.programs)
             if (std::ranges::find(each.packages, name) != each.packages.end())
                 return Application{each.bundlePrefix, each.name.empty() ? app.name : each.name};
-    // Recognised so that Lavena's own recording never counts as a call.
+    // Lavena itself is recognised, too, so that its own recording never counts as a call.
     if (name == "lavena" || name == "lavena-cli") return Application{"local.lavena.Lavena", "Lavena"};
     return std::nullopt;
 }
 
-/// The application's name without invisible formatting characters; its identifier if nothing is left.
+/// Returns the application's name without invisible formatting characters. If nothing is left of it, returns
+/// the application's identifier.
 std::string displayName(const Application& application) {
     std::u32string name = platform::utf8::codePoints(application.name);
     std::erase_if(name, [](char32_t codePoint) {
@@ -44,7 +45,8 @@ std::string displayName(const Application& application) {
 } // namespace
 
 std::vector<AudioClientActivity> AudioActivityMonitor::snapshot() {
-    // Finding a process's application reads many files, so the result is kept while the process uses sound.
+    // Finding the application of a process means reading many files. So the result is kept for as long as the
+    // process uses sound.
     using Applications = std::map<std::int32_t, std::optional<Application>>;
     static std::mutex mutex;
     static Applications known;

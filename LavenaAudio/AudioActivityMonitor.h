@@ -6,13 +6,15 @@
 #include <string>
 #include <vector>
 
+/// Finds out which programs use sound, so that Lavena notices calls.
 namespace lavena::AudioActivityMonitor {
 
-/// Returns the processes that use sound now; none if the sound server doesn't answer. Never throws. Any
-/// thread but the main loop's: it may take half a minute.
+/// Returns the processes that record or play sound now, or none if the sound server doesn't answer. Don't
+/// call it on the main loop, because it may take half a minute. Never throws. Thread-safe.
 std::vector<AudioClientActivity> snapshot();
 
-/// Returns the identifiers of the installed call applications. Reads many files. Never throws; thread-safe.
+/// Returns the identifiers of the installed applications in which calls take place. Reads many files. Never
+/// throws. Thread-safe.
 std::set<std::string> installedApplications();
 
 } // namespace lavena::AudioActivityMonitor

@@ -6,7 +6,7 @@
 
 namespace lavena {
 
-/// A failure of a live sound source. The application words the message for the user.
+/// A failure to record live sound. Users don't see `what()`, but a text of the application's own.
 class AudioCaptureError : public platform::Error {
 public:
     enum class Case {
@@ -16,7 +16,7 @@ public:
         noInputDevice,
         noDisplay, ///< the other programs' sound can't be recorded
     };
-    /// `reason` is the message of the underlying failure; the last three cases have none.
+    /// `reason` is the message of the underlying failure. The last three cases have none.
     explicit AudioCaptureError(Case kind, const std::string& reason = "");
 
     Case kind;

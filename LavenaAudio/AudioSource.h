@@ -12,28 +12,29 @@ namespace lavena {
 /// A piece of 16 kHz mono sound.
 struct TimedSamples {
     std::span<const float> samples;
-    /// When the first sample was heard, in platform::clocks::steadySeconds(). Without a time, the last sample
-    /// counts as heard just now.
+    /// The time at which the first sample was recorded, on the clock of platform::clocks::steadySeconds(). If
+    /// empty, the last sample counts as recorded just now.
     std::optional<double> time = {};
-    bool isFirstFromDevice = false; ///< the first piece from a newly opened device
+    bool isFirstFromDevice = false; ///< whether this is the first piece from a newly opened device
 };
 
-/// Where the sound of one side of a meeting comes from: a device, the other programs, a file.
+/// Delivers the sound of one side of a meeting, from a microphone, from the other programs or from a file.
 class AudioSource {
 public:
     virtual ~AudioSource() = default;
 
-    /// The side of the meeting that it records; never changes.
+    /// Returns whose side of the meeting this is. The answer never changes.
     virtual Speaker speaker() const = 0;
-    /// Returns once the sound has started, or throws if it can't. Call it once.
+    /// Starts to deliver sound, or throws if that fails. Call it only once.
     virtual void start() = 0;
-    /// Waits for running callbacks; none is called afterwards. Also allowed if the source never started.
-    /// Never throws.
+    /// Stops the source and waits for running callbacks; none is called afterwards. Does nothing if the
+    /// source never started. Never throws.
     virtual void stop() = 0;
 
-    /// Receives all sound in order, on the source's own thread. Sound that has a time may arrive late.
+    /// Called with all of the sound, in order. Microphones and other devices call it on a thread of their
+    /// own. They may deliver a piece late; its `time` then tells when it was recorded.
     LockedCallback<TimedSamples> onSamples;
-    /// Receives the errors that occur while the source runs.
+    /// Called with each error that occurs while the source runs.
     LockedCallback<std::exception_ptr> onError;
 };
 

@@ -6,8 +6,8 @@
 
 namespace lavena {
 
-/// A callback that one thread may replace while others call it. It runs outside the lock, so one that was
-/// just replaced may run once more.
+/// A callback that one thread may replace while others call it. The lock isn't held during a call, so the old
+/// callback may still run for a moment after it was replaced.
 template<class Value>
 class LockedCallback {
 public:
@@ -22,7 +22,7 @@ public:
         std::lock_guard lock(mutex_);
         return function_;
     }
-    /// Does nothing without a callback.
+    /// Calls the callback, if there is one.
     void operator()(Value value) const {
         if (const Function function = get()) function(std::forward<Value>(value));
     }

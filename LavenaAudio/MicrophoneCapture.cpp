@@ -20,7 +20,8 @@ using platform::Microphone;
 using platform::SampleConverter;
 
 void MicrophoneCapture::start() {
-    // Created before the lock is taken: its handler takes the lock, and its destructor waits for the handler.
+    // The observer's destructor waits for its handler, which takes the lock. If record() throws, the lock
+    // must be released before the observer is destroyed, so the observer is created first.
     auto observer = std::make_unique<platform::MicrophoneObserver>([this] { switchDevice(); });
     std::lock_guard lock(mutex_);
     record(observer->device());
@@ -28,24 +29,27 @@ void MicrophoneCapture::start() {
 }
 
 void MicrophoneCapture::stop() {
+    // Destroyed after the lock is released, because its destructor waits for a handler that takes the lock.
     std::unique_ptr<platform::MicrophoneObserver> observer;
     std::lock_guard lock(mutex_);
     microphone_.reset();
     observer = std::move(observer_);
 }
 
-/// A new microphone's sound, and the previous microphone, which stays in use until the new one delivers.
+/// The sound that a newly opened microphone has recorded but not yet passed on. Also holds the previous
+/// microphone, which stays in use until the new one delivers sound.
 struct MicrophoneCapture::Sound {
-    std::unique_ptr<Microphone> before;
-    double begin = 0; ///< where the previous microphone's sound ends
+    std::unique_ptr<Microphone> before; ///< the previous microphone, until the new one replaces it
+    double begin = 0;                   ///< when the previous microphone's sound ends
     SampleConverter converter{16'000};
     DcOffsetFilter offsetFilter;
     std::vector<float> samples; ///< not yet passed on
-    double time = 0;            ///< of the first of these samples
-    bool isFirst = true;        ///< nothing has been passed on yet
+    double time = 0;            ///< when the first of these samples was recorded
+    bool isFirst = true;        ///< whether nothing has been passed on yet
 };
 
-/// Call with the lock held. If the device can't be recorded, the previous microphone stays in use.
+/// Starts to record a device. If that fails, the previous microphone stays in use. Call this with the lock
+/// held.
 void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
     const auto sound = std::make_shared<Sound>();
     sound->before = std::move(microphone_);
@@ -53,6 +57,7 @@ void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
     try {
         microphone_->start([this, sound](const AVAudioPCMBuffer& buffer, double time) {
             if (sound->samples.empty()) sound->time = time;
+            // Only the new samples are filtered. The earlier ones already were.
             const std::size_t known = sound->samples.size();
             sound->converter.convert(buffer.loudMean(), buffer.format().sampleRate, sound->samples);
             sound->offsetFilter.apply(std::span(sound->samples).subspan(known));
@@ -71,15 +76,17 @@ void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
 void MicrophoneCapture::deliver(Sound& sound) {
     auto& [before, begin, converter, offsetFilter, samples, time, isFirst] = sound;
     if (before) {
-        // The previous microphone may still owe its last 0.15 s, so wait until the new one has as much.
+        // The last 0.15 s of the previous microphone's sound may still arrive. So it stays open until the new
+        // one has recorded as much, which is 2400 samples at 16 kHz.
         if (samples.size() < 2400) return;
         before.reset();
-        begin = heardUntil_;
+        begin = deliveredUntil_;
     }
+    // Drop the samples from before `begin`, which the previous microphone has already delivered.
     const double known = std::clamp((begin - time) * 16'000, 0.0, double(samples.size()));
     samples.erase(samples.begin(), samples.begin() + std::ptrdiff_t(known));
     time = std::max(time, begin);
-    heardUntil_ = time + double(samples.size()) / 16'000;
+    deliveredUntil_ = time + double(samples.size()) / 16'000;
     if (!samples.empty()) onSamples({samples, time, std::exchange(isFirst, false)});
     samples.clear();
 }
@@ -88,7 +95,7 @@ void MicrophoneCapture::switchDevice() {
     std::exception_ptr failure;
     {
         std::lock_guard lock(mutex_);
-        if (!observer_) return; // stopped meanwhile
+        if (!observer_) return; // stop() was called meanwhile
         try {
             record(observer_->device());
         } catch (const platform::Error& error) {

@@ -10,10 +10,12 @@
 
 namespace lavena {
 
-/// Records the user through the microphone that their call uses. If the call moves to another device, the
-/// recording follows, without a gap while both are present. If that fails, `onError` receives
-/// AudioCaptureError::deviceChangeFailed, and the next change tries again. start() throws AudioCaptureError,
-/// or platform::AudioError without a sound server. Thread-safe, except from its own callbacks.
+/// Records the user's voice from the microphone that their call uses. If the call changes to another
+/// microphone, the recording follows, without a gap as long as both are connected. If that fails, `onError`
+/// receives AudioCaptureError::deviceChangeFailed, and the next change tries again.
+///
+/// start() throws AudioCaptureError, or platform::AudioError if there is no sound server. Thread-safe, but
+/// don't call it from its own callbacks.
 class MicrophoneCapture : public AudioSource {
 public:
     ~MicrophoneCapture() override { stop(); }
@@ -28,10 +30,10 @@ private:
     void deliver(Sound& sound);
     void switchDevice();
 
-    std::mutex mutex_; ///< starting, changing the device and stopping take turns
-    std::unique_ptr<platform::Microphone> microphone_; ///< the one opened last
-    double heardUntil_ = 0;                            ///< used only by the thread of the microphone in use
-    std::unique_ptr<platform::MicrophoneObserver> observer_; ///< while running
+    std::mutex mutex_; ///< held while starting, stopping or changing the microphone
+    std::unique_ptr<platform::Microphone> microphone_; ///< the microphone opened last
+    double deliveredUntil_ = 0; ///< end time of the sound passed on; used only on the microphone's thread
+    std::unique_ptr<platform::MicrophoneObserver> observer_; ///< null unless recording
 };
 
 } // namespace lavena

@@ -9,9 +9,9 @@ namespace lavena {
 
 namespace {
 
-constexpr std::int64_t chunkSamples = 480'000;
+constexpr std::int64_t chunkSamples = 480'000; // 30 s at 16 kHz
 
-/// NaN becomes full scale.
+/// Converts a sample to 16 bits. NaN becomes the highest value.
 std::int16_t encoded(float sample) {
     return std::int16_t((sample < 1 ? std::max(sample, -1.0f) : 1.0f) * 32767);
 }
@@ -34,16 +34,17 @@ void SpeakerAudioBuffer::append(std::span<const float> samples, std::int64_t pos
         return;
     }
     for (std::int64_t at = 0; at < count;) {
+        // Begin a new chunk after a gap, or if the last one is full.
         if (chunks_.empty() || chunks_.back().end() < position + at || chunks_.back().count == chunkSamples)
             chunks_.push_back(
                 {position + at, 0, std::make_shared_for_overwrite<std::int16_t[]>(chunkSamples)});
         Chunk& chunk = chunks_.back();
-        const std::int64_t part = std::min(chunkSamples - chunk.count, count - at);
-        std::transform(samples.begin() + at, samples.begin() + at + part, chunk.samples.get() + chunk.count,
+        const std::int64_t copied = std::min(chunkSamples - chunk.count, count - at);
+        std::transform(samples.begin() + at, samples.begin() + at + copied, chunk.samples.get() + chunk.count,
                        encoded);
-        chunk.count += part;
-        stored_ += part;
-        at += part;
+        chunk.count += copied;
+        stored_ += copied;
+        at += copied;
     }
 }
 
@@ -74,6 +75,7 @@ SpeakerAudioSnapshot::SpeakerAudioSnapshot(std::vector<SpeakerAudioBuffer::Chunk
 void SpeakerAudioSnapshot::copySamples(std::span<float> destination, std::int64_t offset) const {
     std::ranges::fill(destination, 0.0f);
     const std::int64_t end = offset + std::int64_t(destination.size());
+    // Begin with the first chunk that ends after the offset.
     auto chunk = std::ranges::partition_point(
         chunks_, [offset](const SpeakerAudioBuffer::Chunk& before) { return before.end() <= offset; });
     for (; chunk != chunks_.end() && chunk->start < end; ++chunk) {

@@ -13,19 +13,21 @@ namespace lavena {
 
 class SpeakerAudioSnapshot;
 
-/// The others' side of a meeting, kept in memory only: 16 kHz mono, 16 bits per sample, each stretch at its
-/// position on the meeting's timeline. Gaps between stretches take no memory. Thread-safe.
+/// Keeps the sound of the other people in a meeting, so that their voices can be told apart. The sound is
+/// 16 kHz mono and stays in memory. Positions count samples from the meeting's start. Gaps in the sound take
+/// no memory. Thread-safe.
 class SpeakerAudioBuffer {
 public:
     static constexpr int sampleRate = 16'000;
 
     explicit SpeakerAudioBuffer(double maxSeconds);
 
-    /// Appends the samples, or drops all of them if they would exceed the capacity or begin before the end of
-    /// what is stored. Only the first such loss is logged.
+    /// Appends samples. `position` is that of the first one. If the buffer would then hold more than
+    /// `maxSeconds` of sound, all of the samples are dropped. The same happens if they begin before the end
+    /// of the stored sound. Only the first such loss is logged.
     void append(std::span<const float> samples, std::int64_t position);
 
-    std::int64_t endPosition() const; ///< just after the last stored sample
+    std::int64_t endPosition() const; ///< the position after the last stored sample; 0 if there are none
     std::int64_t storedSamples() const;
     /// Returns everything stored so far, without copying the sound.
     std::shared_ptr<const SpeakerAudioSnapshot> snapshot() const;
@@ -33,10 +35,11 @@ public:
 
 private:
     friend class SpeakerAudioSnapshot;
-    /// Samples never move or change once written, so snapshots can read them while more are appended.
+    /// A stretch of sound without gaps. Samples never change once written, so snapshots can read them while
+    /// more are appended.
     struct Chunk {
-        std::int64_t start = 0;
-        std::int64_t count = 0;
+        std::int64_t start = 0; ///< position of the first sample
+        std::int64_t count = 0; ///< number of samples so far
         std::shared_ptr<std::int16_t[]> samples;
 
         std::int64_t end() const { return start + count; }
@@ -49,15 +52,16 @@ private:
     bool lossLogged_ = false;
 };
 
-/// The others' side of a meeting up to some moment. Immutable, thread-safe.
+/// The contents of a SpeakerAudioBuffer at one moment. They never change, so a snapshot is thread-safe.
 class SpeakerAudioSnapshot : public vantor::AudioSampleSource {
 public:
     std::int64_t sampleCount() const override { return sampleCount_; }
     double duration() const { return double(sampleCount_) / SpeakerAudioBuffer::sampleRate; }
 
-    /// Fills the destination with the sound from `offset` on; zeros where there is none.
+    /// Fills the destination with the sound from position `offset` on, and with zeros where nothing is
+    /// stored.
     void copySamples(std::span<float> destination, std::int64_t offset) const override;
-    std::vector<float> floats() const; ///< all of it
+    std::vector<float> floats() const; ///< all of the sound, with zeros in the gaps
 
 private:
     friend class SpeakerAudioBuffer;

@@ -5,9 +5,10 @@
 
 namespace lavena {
 
-/// Records what the other programs play: during a call, the other people. Survives a restart of the sound
-/// server. If that isn't back within 10 s, `onError` receives AudioCaptureError::engine and no more sound
-/// follows. start() throws AudioCaptureError::noDisplay. For one thread, except its own callbacks.
+/// Records what all other programs play. During a call, that is what the other people say. If the sound
+/// server is gone for more than 10 s, `onError` receives AudioCaptureError::engine and the recording ends.
+/// start() throws AudioCaptureError::noDisplay if it can't record. Use it from one thread, and not from its
+/// callbacks.
 class SystemAudioCapture : public AudioSource {
 public:
     ~SystemAudioCapture() override { stop(); }

@@ -15,10 +15,11 @@ namespace lavena {
 
 class TranscriptStore;
 
-/// Answers the JSON-RPC requests of one AI client, one per line, from the transcript database. Keeps no state
-/// between them. For one thread.
+/// Lets an AI program read the transcripts, through the Model Context Protocol. Answers JSON-RPC requests,
+/// one per line, from the database. Keeps no state between requests. Use it from one thread.
 class MCPServer {
 public:
+    /// The protocol's versions, newest first. Clients that ask for an unknown version are offered the first.
     static constexpr std::array<std::string_view, 4> supportedProtocolVersions{"2025-11-25", "2025-06-18",
                                                                                "2025-03-26", "2024-11-05"};
     static constexpr std::string_view serverVersion = "0.1.0";
@@ -26,29 +27,35 @@ public:
     /// The store must outlive the server.
     explicit MCPServer(TranscriptStore& store);
 
-    /// The most characters that the utterances of one get_transcript answer may have.
+    /// The most characters of a transcript in one answer. The client can request the rest.
     std::int64_t maxResultCharacters = 120000;
 
-    /// In bytes. A request has a few hundred. Millions of values would take seconds and half a gigabyte.
+    /// The longest accepted request, in bytes: 1 MB. Requests usually have a few hundred bytes. Parsing one
+    /// with millions of values would take seconds and half a gigabyte of memory.
     static constexpr std::size_t longestLine = 1 << 20;
-    /// Returns the response, if the client expects one. A line beyond `longestLine` is a parse error.
+    /// Returns the response to a request, or nothing if the client expects none. A line longer than
+    /// `longestLine` is answered with a parse error.
     std::optional<std::string> handleLine(std::string_view line);
+    /// Does the same for a request that is already parsed.
     std::optional<JSONValue> handleMessage(const JSONValue& message);
 
+    /// These two build the response to the request with this id.
     static JSONValue result(const JSONValue& id, JSONValue result);
     static JSONValue error(const JSONValue& id, int code, std::string_view message);
 
+    /// Thrown if a tool can't do what the client asked for.
     class ToolError : public platform::Error {
     public:
         enum class Case { meetingNotFound, missingArgument, unknownTool, noMeetings };
-        /// `detail` is the meeting's id or the argument's name.
+        /// `detail` is the id of the missing meeting or the name of the missing argument.
         explicit ToolError(Case kind, std::string_view detail = "");
         Case kind;
     };
 
-    /// The tools as the client sees them.
+    /// Returns the descriptions of the tools, as the client gets them.
     static const JSONValue& tools();
-    /// Returns the tool's answer. Ignores arguments of the wrong type. Throws ToolError and StoreError.
+    /// Runs a tool and returns its answer. Ignores arguments of the wrong type. Throws ToolError and
+    /// StoreError.
     std::string callTool(std::string_view name, const JSONValue& arguments);
 
 private:

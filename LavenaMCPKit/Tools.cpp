@@ -129,8 +129,8 @@ std::string MCPServer::getTranscript(const JSONValue& arguments) {
                     iso8601(meeting->startedAt), meeting->isOngoing() ? "trwa" : "zakończone");
     if (segments.empty()) return answer + "Brak nowych wypowiedzi.";
 
-    // As many as fit, but at least one. A client that says where it stopped reads on from there; others get
-    // the newest.
+    // The answer has as many utterances as fit, but at least one. If the client has named the last segment
+    // that it knows, the answer continues from there. Otherwise it has the newest utterances.
     const bool isContinuation = afterId.has_value();
     if (!isContinuation) std::reverse(segments.begin(), segments.end());
     TranscriptFormatter formatter = formatter_;
@@ -139,6 +139,7 @@ std::string MCPServer::getTranscript(const JSONValue& arguments) {
     std::int64_t characters = 0;
     for (const Segment& segment : segments) {
         std::string entry = formatter.line(segment);
+        // The line feed after the entry counts, too.
         characters += static_cast<std::int64_t>(platform::text::characterCount(entry)) + 1;
         if (characters > maxResultCharacters && !entries.empty()) break;
         entries.push_back(std::move(entry));

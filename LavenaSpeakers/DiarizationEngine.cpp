@@ -11,7 +11,7 @@ DiarizationEngine::DiarizationEngine() : DiarizationEngine(std::make_shared<Spea
 
 DiarizationEngine::DiarizationEngine(std::shared_ptr<SpeakerDiarizer> diarizer)
     : DiarizationEngine([diarizer = std::move(diarizer)](auto audio, Cache& cache) {
-          diarizer->prepare(); // tries again after a failure
+          diarizer->prepare(); // loads the models, unless an earlier pass has
           return diarizer->diarize(std::move(audio), &cache);
       }) {}
 
@@ -24,13 +24,13 @@ std::vector<SpeakerTurn> DiarizationEngine::diarize(std::shared_ptr<const Speake
     {
         std::lock_guard lock(mutex_);
         task = platform::Task<std::vector<SpeakerTurn>>(
-            [pass = pass_, before = last_, audio = std::move(audio), &cache] {
+            [pass = pass_, before = lastPass_, audio = std::move(audio), &cache] {
                 if (before) before.wait();
                 platform::checkCancellation();
                 return pass(audio, cache);
             },
             cancellation_);
-        last_ = task;
+        lastPass_ = task;
     }
     return task.value();
 }

@@ -17,28 +17,31 @@ namespace lavena {
 class SpeakerAudioSnapshot;
 class SpeakerDiarizer;
 
-/// Tells speakers apart for the whole application: runs the passes of all meetings one at a time, in the
-/// order of the calls. Thread-safe.
+/// Finds out who speaks when in a meeting, which is called diarization. The whole application shares one
+/// engine. Each pass analyses everything that one meeting has recorded so far. Passes run one at a time, in
+/// the order in which they were requested. Thread-safe.
 class DiarizationEngine {
 public:
-    /// What a pass over a meeting leaves for the next one; see SpeakerDiarizer.
+    /// Results of a pass that the next pass over the same meeting reuses. Null before the first pass.
     using Cache = std::shared_ptr<const vantor::PreparedDiarization>;
+    /// Does one pass and updates the cache. Tests supply their own.
     using Pass = std::function<std::vector<SpeakerTurn>(std::shared_ptr<const SpeakerAudioSnapshot>, Cache&)>;
 
-    /// Uses a SpeakerDiarizer of its own. The first pass loads its models, later ones reuse them.
+    /// Creates its own SpeakerDiarizer. The first pass loads its models, and downloads them if necessary.
     DiarizationEngine();
     explicit DiarizationEngine(std::shared_ptr<SpeakerDiarizer> diarizer);
     explicit DiarizationEngine(Pass pass);
 
-    /// Blocks until earlier passes and this one have ended, and rethrows what the pass throws. Cancelling the
-    /// caller doesn't end a pass; cancelling the task that created the engine does.
+    /// Runs a pass and returns the speakers' turns, or throws what the pass throws. Waits for earlier passes
+    /// to end. Cancelling the caller doesn't end the pass, and the caller still waits for it. Only cancelling
+    /// the task that created the engine ends a pass early.
     std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio, Cache& cache);
 
 private:
     const Pass pass_;
     const platform::Cancellation cancellation_;
     std::mutex mutex_;
-    platform::Task<std::vector<SpeakerTurn>> last_;
+    platform::Task<std::vector<SpeakerTurn>> lastPass_;
 };
 
 } // namespace lavena

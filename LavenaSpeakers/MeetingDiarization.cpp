@@ -12,9 +12,11 @@
 namespace lavena {
 namespace {
 
-constexpr double longestMeeting = 3 * 3600;
+constexpr double longestMeeting = 3 * 3600; // seconds; later sound isn't kept
 
-/// Every pass covers the whole meeting again, so passes get rarer as it gets longer.
+/// Returns whether there is enough new sound for another pass. The first pass needs a minute of sound. Each
+/// later pass covers the whole meeting again, so it needs two more minutes. In long meetings it needs even
+/// more: a quarter of what the last pass covered.
 bool isDue(double seconds, double lastPassSeconds) {
     if (lastPassSeconds == 0) return seconds >= 60;
     return seconds - lastPassSeconds >= std::max(120.0, 0.25 * lastPassSeconds);
@@ -45,6 +47,7 @@ bool MeetingDiarization::livePassIfDue() {
 }
 
 bool MeetingDiarization::finish() {
+    // Wait for the live pass, if one is running.
     for (;; platform::sleepSeconds(0.2)) {
         std::lock_guard lock(mutex_);
         if (running_) continue;
@@ -55,6 +58,7 @@ bool MeetingDiarization::finish() {
 }
 
 bool MeetingDiarization::pass(bool final) {
+    // Ends the pass, however this function returns.
     struct PassGuard {
         MeetingDiarization& of;
         const bool freesSound;
@@ -67,7 +71,8 @@ bool MeetingDiarization::pass(bool final) {
     try {
         auto sound = audio->snapshot();
         if (sound->sampleCount() < 1) return false;
-        lastPassSeconds_ = sound->duration(); // a failed pass counts too, or the next tick would repeat it
+        // Set before the pass runs. If the pass fails, the next call would otherwise repeat it at once.
+        lastPassSeconds_ = sound->duration();
         const auto turns = SpeakerTurns::relabel(engine_->diarize(sound, cache_), previous_);
         if (turns.empty()) return false;
         previous_ = turns;
@@ -92,7 +97,8 @@ void MeetingDiarization::freeSound() {
     cache_.reset();
 }
 
-/// If the disk is full, the last pass waits for space: the sound is gone, so it can't be repeated.
+/// Stores the turns in the database. If the disk is full, the last pass waits until there is space: its sound
+/// is already deleted, so it can't be repeated.
 void MeetingDiarization::store(const std::vector<SpeakerTurn>& turns, bool final) {
     for (;; platform::sleepSeconds(1)) {
         try {

@@ -19,6 +19,7 @@ vantor::OfflineDiarizerConfig configuration(std::optional<int> speakers, std::op
     return config;
 }
 
+/// Runs `diarize` and returns the speakers' turns, or none if there is no speech.
 template<class Diarize>
 std::vector<SpeakerTurn> turns(const Diarize& diarize) {
     std::vector<LabelledSegment> segments;
@@ -26,10 +27,10 @@ std::vector<SpeakerTurn> turns(const Diarize& diarize) {
         for (const auto& segment : diarize().segments)
             segments.push_back({segment.startTimeSeconds, segment.endTimeSeconds, segment.speakerId});
     } catch (const vantor::OfflineDiarizationError& error) {
-        // No speech is no failure: the others may only have listened.
+        // Silence isn't a failure: the other people may only have listened.
         if (error.kind != vantor::OfflineDiarizationError::Case::noSpeechDetected) throw;
     }
-    constexpr double mergeGap = 0.05;
+    constexpr double mergeGap = 0.05; // seconds
     return SpeakerTurns::numbered(segments, mergeGap);
 }
 
@@ -39,6 +40,7 @@ platform::Path SpeakerDiarizer::defaultModelsFolder() {
     return platform::folders::applicationSupport() / "Lavena" / "models" / "diarization";
 }
 
+// On Linux, systemVersion() is always 15.
 bool SpeakerDiarizer::isSupported() { return platform::host::systemVersion().major > 14; }
 
 SpeakerDiarizer::SpeakerDiarizer(std::optional<int> speakers, std::optional<double> threshold,

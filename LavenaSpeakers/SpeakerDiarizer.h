@@ -16,28 +16,30 @@ namespace lavena {
 
 class SpeakerAudioSnapshot;
 
-/// Tells the speakers of a 16 kHz mono recording apart: returns the turns of numbered speakers, none if there
-/// is no speech. Call prepare() first. One operation at a time. Throws what the toolkit throws; cancelling
-/// the task ends an operation early.
+/// Finds out who speaks when in 16 kHz mono sound, which is called diarization. The speakers get numbers, not
+/// names. Call prepare() first, and run one operation at a time. Cancelling the task ends an operation early.
+/// Throws platform::FileError and the exceptions of VantorAudio.
 class SpeakerDiarizer {
 public:
-    /// Lavena/models/diarization in ~/.local/share, or in $XDG_DATA_HOME if that is set.
+    /// Returns Lavena/models/diarization in ~/.local/share, or in $XDG_DATA_HOME if that is set.
     static platform::Path defaultModelsFolder();
-    static bool isSupported();
+    static bool isSupported(); ///< always true on Linux
 
-    /// Without `speakers`, detects their number; without `threshold`, clusters merge at the usual distance.
+    /// `speakers` is the number of people who speak. If empty, it is detected. `threshold` is how much two
+    /// stretches of speech may differ and still count as the same voice. If empty, a default applies.
     explicit SpeakerDiarizer(std::optional<int> speakers = {}, std::optional<double> threshold = {},
                              platform::Path folder = defaultModelsFolder());
     ~SpeakerDiarizer();
     SpeakerDiarizer(const SpeakerDiarizer&) = delete;
 
-    /// Loads the models. Creates the folder if needed and downloads missing models into it. A no-op once they
-    /// are loaded.
+    /// Loads the models, after downloading those that are missing from the folder. Does nothing if they are
+    /// loaded.
     void prepare();
 
+    /// Returns the speakers' turns, or none if there is no speech.
     std::vector<SpeakerTurn> diarize(std::vector<float> samples);
-    /// `cache` carries results from one pass over a meeting to the next, so that each analyses only the new
-    /// sound. It keeps the meeting's sound in memory.
+    /// Does the same for a meeting that is still being recorded. `cache` carries results from one pass to the
+    /// next, so that each pass analyses only the new sound. The cache keeps the meeting's sound in memory.
     std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio,
                                      std::shared_ptr<const vantor::PreparedDiarization>* cache = nullptr);
 

@@ -10,7 +10,7 @@ namespace lavena {
 
 struct RecognisedSpeech {
     std::string text;
-    std::vector<TimedWord> words; ///< seconds from the first sample
+    std::vector<TimedWord> words; ///< with times in seconds from the first sample
 };
 
 /// Turns 16 kHz mono sound into text. Blocks the caller; throws on failure.
@@ -19,12 +19,13 @@ public:
     virtual ~SpeechTranscriber() = default;
 
     virtual std::string transcribe(std::span<const float> samples) = 0;
-    /// Returns the same text, as quickly, with approximate word times.
+    /// Does the same as transcribe(), as fast, and also returns approximate times of the words. `words` is
+    /// empty if the recogniser can't tell them.
     virtual RecognisedSpeech transcribeTimed(std::span<const float> samples) {
         return {transcribe(samples), {}};
     }
-    /// Returns the text with exact word times. They are decoded together, so the text may differ, and long
-    /// pauses take longer. Neither function returns words if the recogniser has no times for them.
+    /// Does the same with exact times. The text may differ from that of the other two functions, and sound
+    /// with long pauses takes longer.
     virtual RecognisedSpeech transcribeWords(std::span<const float> samples) {
         return {transcribe(samples), {}};
     }

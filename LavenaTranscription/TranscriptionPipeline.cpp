@@ -16,12 +16,12 @@ using platform::clocks::steadySeconds;
 namespace {
 
 constexpr double sampleRate = 16'000;
-/// Gaps of up to this many samples in a source's sound are ignored; longer ones count as silence.
-constexpr std::int64_t toleratedGap = 8000;
+/// Gaps of up to this many samples in a source's sound are ignored. Longer ones count as silence.
+constexpr std::int64_t toleratedGap = 8000; // half a second
 /// Seconds without sound after which a source counts as gone. A restarting sound server may take that long.
 constexpr double sourceTimeout = 10;
-/// Every utterance ends with more silence than this, in seconds. If the others begin to speak only then, it
-/// can't contain their echo.
+/// Every utterance ends with more silence than this, in seconds. If the others begin to speak only during
+/// this silence, the utterance can't contain an echo of their words.
 constexpr double trailingSilence = 0.5;
 static_assert(trailingSilence < SpeechSegmenter::Config().silenceToClose);
 
@@ -47,19 +47,23 @@ TranscriptionPipeline::~TranscriptionPipeline() {
 
 double TranscriptionPipeline::meetingSeconds() const { return steadySeconds() - startTime_; }
 
-/// The current time for the echo suppressor. Stands still while earlier speech isn't recognised yet, so that
-/// the user's words wait for it. Call with the lock held.
+/// Returns the time that the echo suppressor takes for the present. It stands still while earlier speech
+/// isn't recognised yet: the user's words may be an echo of that speech, and the suppressor holds them back
+/// until it is recognised. Call this with the lock held.
 double TranscriptionPipeline::suppressorSeconds() const {
     const double now = meetingSeconds();
+    // Find the time before which all speech has been recognised.
     double recognised = now;
     for (const auto& [speaker, side] : sides_)
         if (now - side.heardAt < sourceTimeout)
             recognised = std::min(recognised, double(side.segmenter.returnedUntil()) / sampleRate);
     if (!backlog_.empty()) recognised = std::min(recognised, double(*backlog_.begin()) / sampleRate);
+    // The suppressor releases an utterance `holdSeconds` after its end. So the result releases those
+    // utterances whose last word was spoken before `recognised`.
     return std::min(now, recognised + trailingSilence + suppressor_.holdSeconds);
 }
 
-/// Call with the lock held.
+/// Returns whether an utterance of the others is going on. Call this with the lock held.
 bool TranscriptionPipeline::areOthersSpeaking() const {
     const auto found = sides_.find(Speaker::others);
     if (found == sides_.end()) return false;
@@ -82,7 +86,8 @@ void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sour
             if (onSourceError) onSourceError(speaker, error);
         };
     }
-    // Cancelling the caller must not lose speech, so the worker ends only with the queue.
+    // The worker runs until the queue is finished and empty. It has a Cancellation of its own, because
+    // cancelling the caller must not lose speech.
     worker_ = platform::Task<>(
         [this] {
             while (const auto item = queue_.next()) {
@@ -96,6 +101,7 @@ void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sour
         },
         platform::Cancellation());
     if (echoSuppression_) {
+        // Once a second, store the user's utterances that have been held long enough.
         ticker_ = platform::Task<>(
             [this] {
                 while (true) {
@@ -124,7 +130,7 @@ void TranscriptionPipeline::stop() {
         source->stop();
     }
     std::unique_lock lock(mutex_);
-    std::vector<Item> last;
+    std::vector<QueuedUtterance> last;
     for (auto& [speaker, side] : std::exchange(sides_, {}))
         for (Utterance& utterance : side.segmenter.flush()) last.push_back({speaker, std::move(utterance)});
     enqueue(std::move(last), std::move(lock));
@@ -150,6 +156,7 @@ double TranscriptionPipeline::silentSeconds(Speaker speaker) {
     const auto found = sides_.find(speaker);
     if (found == sides_.end()) return 0;
     const auto& [segmenter, heardAt] = found->second;
+    // Add up the silence at the end of the sound and the time since the last sound arrived.
     const std::int64_t silent = segmenter.returnedUntil() - segmenter.spokenUntil();
     return double(silent) / sampleRate + meetingSeconds() - heardAt;
 }
@@ -165,36 +172,38 @@ void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     const std::int64_t gap = std::int64_t(begin * sampleRate) - segmenter.position();
     const std::int64_t at = segmenter.position() + (gap > toleratedGap ? gap : 0);
     if (speaker == Speaker::others && speakerAudio_) speakerAudio_->append(sound.samples, at);
-    std::vector<Item> items;
+    std::vector<QueuedUtterance> items;
     for (Utterance& utterance :
          segmenter.feed(sound.samples, at, areOthersSpeaking(), sound.isFirstFromDevice))
         items.push_back({speaker, std::move(utterance)});
     enqueue(std::move(items), std::move(lock));
 }
 
-/// Counts the items under the lock, then releases it and queues them.
-void TranscriptionPipeline::enqueue(std::vector<Item> items, std::unique_lock<std::mutex> lock) {
+/// Adds the utterances to the backlog, releases the lock, and then puts them into the queue.
+void TranscriptionPipeline::enqueue(std::vector<QueuedUtterance> items, std::unique_lock<std::mutex> lock) {
     auto backlog = std::int64_t(backlog_.size());
-    for (const Item& item : items) backlog_.insert(item.utterance.startSample);
+    for (const QueuedUtterance& item : items) backlog_.insert(item.utterance.startSample);
     lock.unlock();
-    for (Item& item : items) {
+    for (QueuedUtterance& item : items) {
         if (onBacklogChange) onBacklogChange(++backlog);
         queue_.push(std::move(item));
     }
 }
 
-/// The others' word times are stored to tell their speakers apart. Other words only help to detect echoes.
+/// Returns whether the words of this side are stored with their times. The others' words are, if their
+/// speakers are to be told apart. The user's words only help to detect echoes.
 bool TranscriptionPipeline::keepsWords(Speaker speaker) const {
     return speaker == Speaker::others && speakerAudio_;
 }
 
-void TranscriptionPipeline::recognise(const Item& item) {
+void TranscriptionPipeline::recognise(const QueuedUtterance& item) {
     const std::vector<float>& samples = item.utterance.samples;
     const double start = double(item.utterance.startSample) / sampleRate;
     RecognisedSpeech speech;
     try {
         if (keepsWords(item.speaker)) {
             speech = transcriber_->transcribeWords(samples);
+            // Without word times, use the text of the normal recognition.
             if (speech.words.empty()) speech.text = transcriber_->transcribe(samples);
         } else if (echoSuppression_) {
             speech = transcriber_->transcribeTimed(samples);
@@ -244,8 +253,8 @@ void TranscriptionPipeline::persist(std::vector<TranscribedUtterance> utterances
         }
     }
     if (onSegment) std::ranges::for_each(stored, onSegment);
-    // A retry's failure was reported before. It is reported again only if something was stored, which looks
-    // like the end of the problem.
+    // A call without new utterances only retries the old ones, whose failure has been reported before. Report
+    // it again only if some of them were stored, because that looked like the end of the problem.
     if (failure && (!isRetry || !stored.empty()) && onError) onError(failure);
 }
 

@@ -29,80 +29,85 @@ class SpeechTranscriber;
 class TranscriptStore;
 struct TimedSamples;
 
-/// Transcribes one meeting into the database while it goes on: cuts the sound of its sources into utterances,
-/// recognises them one at a time and stores them. Times are seconds from the meeting's start. Utterances that
-/// can't be stored, say on a full disk, are kept and retried with the next one and at the end.
+/// Transcribes one meeting while it goes on. Cuts the sound of its sources into utterances, recognises them
+/// one at a time, and stores their text in the database. Utterances that can't be stored, for example because
+/// the disk is full, are kept in memory and stored later.
 ///
-/// Set the callbacks, then call start(), and at the end stop() and drain(), all from one thread and not from
-/// a callback. The callbacks run on various threads, several at once, with no lock held, and must not throw.
+/// Set the callbacks, then call start(). At the end of the meeting, call stop(), then drain(). Call all of
+/// these on one thread, and not from a callback. The callbacks run on several threads, even at the same time,
+/// and must not throw.
 class TranscriptionPipeline {
 public:
-    /// With `speakerAudio`, the others' sound is also kept there, and their words are stored with times.
+    /// `echoSuppression` removes the others' words from what the microphone heard. If `speakerAudio` is
+    /// given, the sound of the other people is also added to it, and their words are stored with times. Both
+    /// are needed to tell their voices apart.
     TranscriptionPipeline(std::shared_ptr<TranscriptStore> store, std::int64_t meetingId,
                           platform::Date meetingStart, std::shared_ptr<SpeechTranscriber> transcriber,
                           HallucinationFilter filter, bool echoSuppression,
                           std::shared_ptr<SpeakerAudioBuffer> speakerAudio = nullptr);
-    ~TranscriptionPipeline(); ///< stops and drains
+    ~TranscriptionPipeline(); ///< calls stop() and drain()
     TranscriptionPipeline(const TranscriptionPipeline&) = delete;
     TranscriptionPipeline& operator=(const TranscriptionPipeline&) = delete;
 
     std::function<void(const Segment&)> onSegment;      ///< a segment was stored
     std::function<void(std::exception_ptr)> onError;    ///< an utterance couldn't be recognised or stored
-    std::function<void(std::int64_t)> onBacklogChange;  ///< utterances still to be recognised
-    std::function<void(std::int64_t)> onEchoSuppressed; ///< microphone utterances dropped so far
-    std::function<void(Speaker, std::exception_ptr)> onSourceError;
+    std::function<void(std::int64_t)> onBacklogChange;  ///< number of utterances still to be recognised
+    std::function<void(std::int64_t)> onEchoSuppressed; ///< number of utterances dropped so far as echoes
+    std::function<void(Speaker, std::exception_ptr)> onSourceError; ///< a source reported an error
 
-    /// Starts the sources in order. If one fails, processes what the others have recorded and throws the
-    /// failure. Call it once.
+    /// Starts the sources one after the other. If one fails, stops the others, transcribes what they have
+    /// recorded, and throws the failure. Call it only once.
     void start(std::vector<std::shared_ptr<AudioSource>> sources);
-    /// Stops the sources. What they recorded is still being recognised.
+    /// Stops the sources. Recognition of what they have recorded goes on in the background.
     void stop();
-    /// Call it after stop(). Returns once every utterance is recognised and stored, or false if some can't be
-    /// stored; the next call retries them.
+    /// Waits until every utterance is recognised and stored. Returns false if some can't be stored; the next
+    /// call tries them again. Call it after stop().
     bool drain();
 
-    /// How long nobody has spoken on that side, even if its source has stopped delivering. Thread-safe.
+    /// Returns for how many seconds nobody has spoken on this side of the meeting. If its source stops
+    /// delivering sound, that counts as silence. Returns 0 before start() and after stop(). Thread-safe.
     double silentSeconds(Speaker speaker);
 
 private:
-    struct Item {
+    struct QueuedUtterance {
         Speaker speaker;
         Utterance utterance;
     };
 
     struct Side {
         SideSegmenter segmenter;
-        double heardAt = 0; ///< when sound last arrived
+        double heardAt = 0; ///< when sound last arrived, in seconds from the meeting's start
     };
 
-    double meetingSeconds() const; ///< now
+    double meetingSeconds() const; ///< the current time, in seconds from the meeting's start
     double suppressorSeconds() const;
     bool areOthersSpeaking() const;
     void ingest(const TimedSamples& sound, Speaker speaker);
-    void enqueue(std::vector<Item> items, std::unique_lock<std::mutex> lock);
+    void enqueue(std::vector<QueuedUtterance> items, std::unique_lock<std::mutex> lock);
     bool keepsWords(Speaker speaker) const;
-    void recognise(const Item& item);
+    void recognise(const QueuedUtterance& item);
     void accept(TranscribedUtterance utterance);
     void persist(std::vector<TranscribedUtterance> utterances);
 
     const std::shared_ptr<TranscriptStore> store_;
     const std::int64_t meetingId_;
-    const double startTime_; ///< of the meeting, by the clock that stops while the computer sleeps
+    const double startTime_; ///< start of the meeting, by platform::clocks::steadySeconds()
     const std::shared_ptr<SpeechTranscriber> transcriber_;
     const HallucinationFilter filter_;
     const bool echoSuppression_;
     const std::shared_ptr<SpeakerAudioBuffer> speakerAudio_;
 
     std::vector<std::shared_ptr<AudioSource>> sources_;
-    platform::Stream<Item> queue_;
+    platform::Stream<QueuedUtterance> queue_;
     platform::Task<> worker_, ticker_;
 
-    std::mutex mutex_; ///< for the members below, and the order of appends to `speakerAudio_`
+    std::mutex mutex_; ///< protects the next three members, and keeps appends to `speakerAudio_` in order
     std::map<Speaker, Side> sides_;
     EchoSuppressor suppressor_;
-    std::multiset<std::int64_t> backlog_; ///< first samples of the utterances still to be recognised
+    std::multiset<std::int64_t> backlog_; ///< `startSample` of each utterance still to be recognised
 
     std::mutex storeMutex_; ///< held while storing, to keep the utterances in order
+    /// Utterances waiting to be stored, oldest first.
     std::deque<TranscribedUtterance> unstored_;
 };
 

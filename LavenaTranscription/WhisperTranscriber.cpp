@@ -22,8 +22,8 @@ bool haveSameModel(const Settings& a, const Settings& b) {
     return a.model == b.model && a.downloadBase == b.downloadBase && a.bundledBase == b.bundledBase;
 }
 
-/// The hub client counts files, but two files make up nearly all of a model. If the model's size is known,
-/// the downloaded bytes are a better measure.
+/// Returns how much of a model has been downloaded, from 0 to 1. That is the share of its bytes, if its size
+/// is known. `shareOfFiles` is less exact, because two files make up nearly all of a model.
 double shareOfDownload(const Settings& settings, double shareOfFiles) {
     const SpeechModelOption* model = SpeechModelOption::option(settings.model);
     if (!model) return shareOfFiles;
@@ -31,6 +31,8 @@ double shareOfDownload(const Settings& settings, double shareOfFiles) {
     return std::min(double(bytes) / (model->approxSizeMB * 1e6), 1.0);
 }
 
+/// Downloads the files of the model that are missing. If `isDamaged`, also checks the files that are already
+/// there, and downloads the damaged ones again.
 LocalModel download(const Settings& settings, const WhisperTranscriber::PhaseCallback& onPhase,
                     bool isDamaged) {
     onPhase({Phase::Kind::downloading, 0});
@@ -68,7 +70,8 @@ std::shared_ptr<Auralex> makeEngine(const Settings& settings,
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const platform::Error&) {
-        // The files may be damaged, even those of an interrupted download: check them and fetch them again.
+        // The files may be damaged, for example because a download was interrupted. So they are checked and
+        // downloaded again below. That isn't possible for a model that was shipped with the program.
         if (model->base != settings.downloadBase) throw;
     }
     return load(download(settings, onPhase, true), settings, onPhase);
@@ -106,7 +109,7 @@ void WhisperTranscriber::update(const Settings& settings) {
         promptTokens_.reset();
         loaded_.notify_all(); // nobody needs to wait for the old model any more
     }
-    // Freeing a large model takes a while.
+    // Freeing a large model takes a while, so it is left to a background task.
     if (unused) platform::Task<>([unused = std::move(unused)] {});
 }
 
@@ -122,6 +125,7 @@ std::string WhisperTranscriber::transcribe(std::span<const float> samples) {
 }
 
 RecognisedSpeech WhisperTranscriber::transcribeTimed(std::span<const float> samples) {
+    // Without timestamps in its text, the model is faster, but the times of the words are less exact.
     return recognise(samples, {.withoutTimestamps = true, .wordTimestamps = true});
 }
 
@@ -129,7 +133,7 @@ RecognisedSpeech WhisperTranscriber::transcribeWords(std::span<const float> samp
     return recognise(samples, {.wordTimestamps = true});
 }
 
-/// Returns the engine for the chosen model, which it loads if needed. If the user changes their choice
+/// Returns the engine for the chosen model, and loads the model if necessary. If the user chooses another one
 /// meanwhile, two models may load at once, but never the same one twice.
 std::shared_ptr<Auralex> WhisperTranscriber::engine(const PhaseCallback& onPhase) {
     const PhaseCallback report = onPhase ? onPhase : [](Phase) {};
@@ -138,6 +142,7 @@ std::shared_ptr<Auralex> WhisperTranscriber::engine(const PhaseCallback& onPhase
         loaded_.notify_all();
     });
     std::unique_lock lock(mutex_);
+    // If another thread is loading the same model, wait for that.
     loaded_.wait(lock, [this] {
         const bool isLoading = std::ranges::any_of(
             loading_, [this](const Settings& other) { return haveSameModel(other, settings_); });
@@ -175,6 +180,9 @@ RecognisedSpeech WhisperTranscriber::recognise(std::span<const float> samples,
         options.promptTokens = promptTokens_;
         const auto tokenizer = engine->tokenizer();
         if (!promptTokens_ && settings_.vocabularyPrompt && tokenizer) {
+            // The model reads the vocabulary as if somebody had said it before the utterance. It is given as
+            // tokens, the model's numbers for pieces of text. Special tokens don't stand for text, so they
+            // are removed.
             options.promptTokens = tokenizer->encode(" " + *settings_.vocabularyPrompt);
             std::erase_if(*options.promptTokens,
                           [&](int token) { return token >= tokenizer->specialTokens().specialTokenBegin; });
@@ -185,8 +193,9 @@ RecognisedSpeech WhisperTranscriber::recognise(std::span<const float> samples,
     options.detectLanguage = !options.language;
     options.skipSpecialTokens = true;
 
-    // The engine ignores the last second of any sound, and so all of a short utterance.
-    constexpr std::size_t shortest = 17'600;
+    // The engine ignores the last second of any sound, which may be all of a short utterance. So silence is
+    // added to short ones.
+    constexpr std::size_t shortest = 17'600; // 1.1 s
     std::vector<float> padded;
     if (samples.size() < shortest) {
         padded.assign(samples.begin(), samples.end());

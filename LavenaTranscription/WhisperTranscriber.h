@@ -18,16 +18,17 @@ struct DecodingOptions;
 
 namespace lavena {
 
-/// Recognises speech with the model that the user has chosen, which it downloads and loads on first use and
-/// then keeps. Thread-safe; `settings`, `update` and `isReady` never wait for the other functions. The
-/// virtual functions let a test script the recogniser.
+/// Recognises speech with the Whisper model that the user has chosen. The model is downloaded and loaded on
+/// first use, and then stays in memory. Thread-safe. `settings`, `update` and `isReady` return at once, even
+/// while a model is loading. Tests override the virtual functions.
 class WhisperTranscriber : public SpeechTranscriber {
 public:
     struct Settings {
         std::string model{SpeechModelOption::defaultId};
         std::optional<std::string> language = "pl"; ///< if empty, the recogniser detects it
+        /// Names and terms that the recogniser should expect, separated by commas.
         std::optional<std::string> vocabularyPrompt;
-        platform::Path downloadBase;               ///< where models are downloaded to, and searched for first
+        platform::Path downloadBase; ///< models are downloaded into this folder, and searched for here first
         std::optional<platform::Path> bundledBase; ///< holds the models shipped with the program
 
         Settings(); ///< keeps models beside the transcript database
@@ -36,14 +37,16 @@ public:
 
         struct LocalModel {
             platform::Path folder;
-            platform::Path base; ///< the base folder that contains it
+            platform::Path base; ///< `downloadBase` or `bundledBase`, whichever contains the model
         };
+        /// Returns where the model is on this computer, or nothing if it must be downloaded.
         std::optional<LocalModel> localModel() const;
     };
 
+    /// How far prepare() has come.
     struct Phase {
         enum class Kind { downloading, loading, ready } kind;
-        double fraction = 0; ///< 0 to 1, of the download
+        double fraction = 0; ///< how much has been downloaded, from 0 to 1
 
         bool operator==(const Phase&) const = default;
     };
@@ -52,16 +55,16 @@ public:
     explicit WhisperTranscriber(Settings settings) : settings_(std::move(settings)) {}
 
     Settings settings() const;
-    /// Takes effect with the next request. The loaded model stays unless another one was chosen.
+    /// Changes the settings for later calls. The loaded model stays unless another one was chosen.
     virtual void update(const Settings& settings);
-    bool isReady() const; ///< the chosen model is loaded
+    bool isReady() const; ///< whether the chosen model is loaded
     static bool isDownloaded(const Settings& settings) { return settings.localModel().has_value(); }
 
-    /// Downloads and loads the chosen model as far as needed. `onPhase` may be called on any thread. Throws
-    /// what the hub client and the engine throw.
+    /// Makes sure that the chosen model is downloaded and loaded. `onPhase` may be called on any thread.
+    /// Throws the exceptions of the download and of Auralex.
     virtual void prepare(const PhaseCallback& onPhase = {});
 
-    /// These call prepare() first if needed.
+    /// The next three functions call prepare() first if necessary.
     std::string transcribe(std::span<const float> samples) override;
     RecognisedSpeech transcribeTimed(std::span<const float> samples) override;
     RecognisedSpeech transcribeWords(std::span<const float> samples) override;
@@ -73,9 +76,10 @@ private:
     mutable std::mutex mutex_;
     std::condition_variable loaded_;
     Settings settings_;
-    std::vector<Settings> loading_; ///< models being downloaded or loaded, each once
+    std::vector<Settings> loading_; ///< the models being downloaded or loaded, each listed once
     std::shared_ptr<auralex::Auralex> engine_;
-    std::optional<std::vector<int>> promptTokens_; ///< of the vocabulary, computed on first use
+    /// The vocabulary as tokens, the model's numbers for pieces of text. Computed on first use.
+    std::optional<std::vector<int>> promptTokens_;
 };
 
 } // namespace lavena

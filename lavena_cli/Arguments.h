@@ -7,18 +7,24 @@
 
 namespace lavena::cli {
 
-/// The words after the command. Each is removed when the command asks for it, the subject last. What is left
-/// then is misspelt or belongs to another command, and is refused.
+/// The words that the user has typed after the command's name. option(), flag() and subject() remove the
+/// words that they find. Every command calls subject() or rejectRemaining() last. These refuse words that are
+/// left, because they are misspelt or belong to another command.
+///
+/// Example: in `--model small talk.wav`, option("--model") finds "small", and then subject() finds
+/// "talk.wav".
 class Arguments {
 public:
     explicit Arguments(std::vector<std::string> words);
 
-    /// Returns the word after that name, the first one if it is repeated. A name at the end isn't removed.
+    /// Returns the word after `name`, or nothing if there is none. If the option is repeated, the first one
+    /// counts. If `name` is the last word, it has no value and isn't removed, so it is refused later.
     std::optional<std::string> option(std::string_view name);
-    bool flag(std::string_view name);
+    bool flag(std::string_view name); ///< whether the user has typed this word
 
-    std::optional<std::string> first() const;
-    /// Returns the file or question that the command is about. Throws CommandError like `rejectRemaining`.
+    std::optional<std::string> first() const; ///< doesn't remove the word
+    /// Returns the file or question that the command is about, if there is one. Throws CommandError if any
+    /// other word is left.
     std::optional<std::string> subject();
     /// Throws CommandError if any word is left.
     void rejectRemaining();

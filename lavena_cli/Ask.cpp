@@ -45,7 +45,7 @@ std::unique_ptr<TranscriptStore> openDatabase(const platform::Path& path) {
     }
 }
 
-/// Returns the meeting with the id that the user typed, or the latest.
+/// Returns the meeting with the id that the user has typed, or the latest one if they have typed none.
 Meeting findMeeting(TranscriptStore& store, const std::optional<std::string>& id) {
     std::optional<Meeting> meeting;
     try {
@@ -56,14 +56,15 @@ Meeting findMeeting(TranscriptStore& store, const std::optional<std::string>& id
             meeting = store.meeting(*number);
         }
     } catch (const StoreError&) {
-        // To the user, a meeting that can't be read doesn't exist.
+        // The user is told the same as for a meeting that doesn't exist.
     }
     if (!meeting)
         throw CommandError(id ? "nie ma spotkania " + *id : "brak spotkań w bazie " + store.path().string());
     return *meeting;
 }
 
-/// Removes control characters: somebody in the meeting may have talked the AI program into terminal commands.
+/// Removes control characters, which may be commands to the terminal. Somebody in the meeting may have made
+/// the AI program write them.
 std::string withoutControlCharacters(std::string_view text) {
     std::string result;
     for (const char32_t letter : platform::utf8::codePoints(text))
@@ -85,7 +86,8 @@ void ask(Session& session) {
         throw CommandError("podaj pytanie\n\n" + usage());
     const auto engine = arguments.option("--engine").value_or("claude-code");
     const auto meetingId = arguments.option("--meeting");
-    arguments.subject(); // refuses a mistyped "--meeting", which would otherwise send the latest meeting
+    // Refuses unknown words. Otherwise a misspelt "--meeting" would be ignored and the latest meeting sent.
+    arguments.subject();
     const Program program = findProgram(engine);
     const auto store = openDatabase(LavenaPaths::databasePath());
     const Meeting meeting = findMeeting(*store, meetingId);
@@ -104,7 +106,7 @@ void ask(Session& session) {
                             streamed += piece;
                             platform::streams::writeOutput(withoutControlCharacters(piece));
                         });
-    // After a lost connection the program starts its answer again, right after the half that it has sent.
+    // After a lost connection, the AI program sends its answer again from the start. Print it whole then.
     if (streamed != answer)
         platform::streams::writeOutput((streamed.empty() ? "" : "\n\n") + withoutControlCharacters(answer));
     platform::streams::writeOutput("\n");

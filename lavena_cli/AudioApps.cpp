@@ -18,6 +18,7 @@ namespace lavena::cli {
 
 namespace {
 
+/// Returns the application to which call detection assigns a process, ready to print.
 std::string classification(const AudioClientActivity& activity) {
     const auto key = CallApp::key(activity);
     if (!key) return "  (pomijana)";
@@ -30,9 +31,10 @@ std::string description(const CallDetector::Event& event) {
     return fmt::format("{}(appId: \"{}\")", hasStarted ? "started" : "ended", event.appId);
 }
 
-/// Prints changes until the user stops it or nobody reads the output any more.
+/// Prints every change in which programs use sound, and every call that begins or ends. Runs until the user
+/// stops it or nobody reads the output any more.
 void watch() {
-    CallDetector detector(3, 10);
+    CallDetector detector(3, 10); // delays in seconds, as in the application
     std::set<std::string> enabled;
     for (const CallApp& app : CallApp::all()) enabled.insert(app.id);
     std::string previous;
@@ -41,14 +43,14 @@ void watch() {
         for (const AudioClientActivity& activity : activities)
             if (auto key = CallApp::key(activity)) enabled.insert(std::move(*key));
         const std::string time = platform::calendar::iso8601Utc(platform::Date::now());
-        std::string news;
+        std::string changes;
         if (const std::string listing = describe(activities); listing != previous) {
-            news += fmt::format("[{}]\n{}\n", time, listing);
+            changes += fmt::format("[{}]\n{}\n", time, listing);
             previous = listing;
         }
         if (const auto event = detector.update(activities, enabled, platform::clocks::steadySeconds()))
-            news += fmt::format("[{}] zdarzenie: {}\n", time, description(*event));
-        platform::streams::writeOutput(news);
+            changes += fmt::format("[{}] zdarzenie: {}\n", time, description(*event));
+        platform::streams::writeOutput(changes);
         platform::sleepSeconds(2);
     }
 }

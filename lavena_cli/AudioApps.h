@@ -7,7 +7,7 @@
 
 namespace lavena::cli {
 
-/// Returns a line for each program that uses sound, with what call detection takes it for.
+/// Returns a line for each program that uses sound, with the application to which call detection assigns it.
 std::string describe(const std::vector<AudioClientActivity>& activities);
 
 } // namespace lavena::cli

@@ -5,10 +5,10 @@
 
 namespace lavena::cli {
 
-/// Runs the command that the words after the program's name ask for. Returns the exit status.
+/// Runs a command and returns the program's exit status. `words` are the program's arguments.
 int run(std::vector<std::string> words);
 
-/// The help text.
+/// Returns the help text.
 std::string usage();
 
 } // namespace lavena::cli

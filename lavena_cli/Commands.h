@@ -1,7 +1,7 @@
 #pragma once
 
-/// One function per command. Each takes what it needs from the session, writes its results to standard output
-/// and everything else to standard error, and throws if it fails.
+/// The commands of lavena-cli, one function for each. They write their results to standard output and
+/// everything else to standard error, and throw if they fail.
 namespace lavena::cli {
 
 struct Session;

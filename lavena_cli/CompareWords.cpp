@@ -16,7 +16,7 @@ namespace lavena::cli {
 
 namespace {
 
-/// Returns nothing if the recognition fails: that is a result here, too.
+/// Returns the result of `recognise`, or nothing if recognition fails. The comparison shows the failure.
 template<class Recognise>
 auto attempt(const Recognise& recognise) -> std::optional<decltype(recognise())> {
     try {
@@ -35,6 +35,7 @@ bool haveSameWords(std::string_view a, std::string_view b) {
 
 } // namespace
 
+/// Prints the utterances whose text differs if it is recognised together with word times.
 void compareWords(Session& session) {
     const auto file = session.arguments.subject();
     if (!file) throw CommandError("podaj plik audio");
@@ -47,6 +48,7 @@ void compareWords(Session& session) {
         std::string words;
         if (timed)
             for (const TimedWord& word : timed->words) words += word.text;
+        // A failed recognition is shown with this text and -1 words.
         constexpr const char* failed = "<błąd>";
         if (!platform::streams::writeOutput(fmt::format(
                 "[{:.1f} s, {:.1f} s długości, słów: {}]\n  bez:  {}\n  ze:   {}\n  słowa:{}\n",

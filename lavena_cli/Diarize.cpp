@@ -30,9 +30,9 @@ using platform::streams::writeErrors;
 using platform::streams::writeOutput;
 using Turns = std::vector<SpeakerTurn>;
 
-constexpr double scoreStep = 0.01;
+constexpr double scoreStep = 0.01; // seconds; the turns are compared in frames of this length
 
-/// Ignores text that isn't a number.
+/// These two return the number in a text, or nothing if there is none.
 std::optional<int> speakerCount(const std::optional<std::string>& text) {
     const auto count = text ? numbers::parseInteger(*text, true) : std::nullopt;
     return count && std::in_range<int>(*count) ? std::optional(int(*count)) : std::nullopt;
@@ -60,7 +60,8 @@ void printTranscript(Session& session, const std::vector<Utterance>& spoken, con
     }
 }
 
-/// Describes how well the turns agree with the reference, as they are and with one speaker per utterance.
+/// Describes how well the turns agree with the reference. The second result is for the same turns, but with a
+/// single speaker for each utterance.
 std::string comparison(const Reference& reference, const DiarizationScore& score, const Turns& turns,
                        const std::vector<Utterance>& spoken) {
     std::vector<std::string> pairs;
@@ -81,7 +82,8 @@ std::string comparison(const Reference& reference, const DiarizationScore& score
                        utteranceScore.missed * 100);
 }
 
-/// Reports how many words get the right speaker, with one speaker per utterance and with one per word.
+/// Reports for how many words the speaker is right. The first result is for a single speaker for each
+/// utterance, and the second for a speaker for each word.
 void reportWords(Session& session, const Reference& reference, const DiarizationScore& score,
                  const Turns& turns, const std::vector<Utterance>& spoken, double length) {
     const auto isRight = [&](std::optional<int> speaker, std::string_view label) {
@@ -104,6 +106,7 @@ void reportWords(Session& session, const Reference& reference, const Diarization
             if (label.empty()) continue;
             ++total;
             auto speaker = SpeakerTurns::speaker(from, to, turns);
+            // If nobody talks during the word, look half a second around it.
             if (!speaker) speaker = SpeakerTurns::speaker(middle - 0.5, middle + 0.5, turns);
             rightByUtterance += isRight(utteranceSpeaker, label);
             rightByWord += isRight(speaker, label);
@@ -143,7 +146,7 @@ void diarize(Session& session) {
         try {
             printTranscript(session, spoken, turns);
         } catch (const platform::Error&) {
-            if (!platform::isCancelled()) printTurns(turns); // these are complete, unlike the text
+            if (!platform::isCancelled()) printTurns(turns); // unlike the text, they are complete
             throw;
         }
     } else {
@@ -152,6 +155,7 @@ void diarize(Session& session) {
 
     std::set<int> found;
     for (const SpeakerTurn& turn : turns) found.insert(turn.speaker);
+    // RTF is the real-time factor: how long the work took, divided by the length of the recording.
     const std::string summary =
         fmt::format("\nnagranie {:.1f} s · rozmówców {} · wczytanie modeli {:.1f} s · "
                     "rozpoznawanie rozmówców {:.1f} s · RTF {:.3f}\n",

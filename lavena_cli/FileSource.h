@@ -7,8 +7,9 @@
 
 namespace lavena::cli {
 
-/// Plays a recording as the others' side of a live meeting. `start` delivers all of it, as fast as the
-/// callback takes it, then a second of silence that closes the last utterance.
+/// Plays a recording as if the other people said it in a live meeting. start() delivers all of it before it
+/// returns, as fast as the callback takes it. Then it adds a second of silence, which ends the last
+/// utterance.
 class FileSource : public AudioSource {
 public:
     explicit FileSource(std::vector<float> samples) : samples_(std::move(samples)) {}
@@ -18,7 +19,7 @@ public:
     void stop() override {}
 
 private:
-    std::vector<float> samples_; ///< freed once played: hours of sound are large
+    std::vector<float> samples_; ///< freed once played, because hours of sound take much memory
 };
 
 } // namespace lavena::cli

@@ -39,7 +39,9 @@ public:
     TemporaryDatabase() = default;
     TemporaryDatabase(const TemporaryDatabase&) = delete;
     ~TemporaryDatabase() {
-        std::error_code ignored; // the system clears leftovers with its temporary files
+        // SQLite keeps two more files beside the database. If one can't be deleted, it is left to the system,
+        // which clears its folder for temporary files.
+        std::error_code ignored;
         for (const char* ending : {"", "-wal", "-shm"})
             std::filesystem::remove(path.string() + ending, ignored);
     }
@@ -48,8 +50,8 @@ public:
         platform::folders::temporary() / ("lavena-meeting-" + platform::uuid() + ".sqlite");
 };
 
-/// Wraps the recogniser for the pipeline, which finishes its queue even if the command is cancelled. From
-/// then on this refuses every utterance, so that the pipeline ends soon.
+/// A recogniser that refuses all further utterances once the command is cancelled. The pipeline finishes its
+/// queue even then, and would otherwise go on for a long time.
 class StoppableTranscriber : public SpeechTranscriber {
 public:
     explicit StoppableTranscriber(std::shared_ptr<SpeechTranscriber> transcriber)
@@ -78,12 +80,13 @@ void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptSt
                 const std::shared_ptr<SpeakerAudioBuffer>& speakerAudio) {
     const auto transcriber = std::make_shared<StoppableTranscriber>(sessionTranscriber);
     const auto source = std::make_shared<FileSource>(std::move(recording));
-    std::mutex mutex; // for the next three variables
+    std::mutex mutex; // protects the next three variables
     int unrecognised = 0;
     std::string reason;
     std::exception_ptr storeFailure;
 
-    // Its clock starts here, so create it last: a delay would shift all of the sound.
+    // The pipeline is created last, because its clock starts here. Anything slow in between would shift all
+    // of the sound.
     TranscriptionPipeline pipeline(store, meetingId, platform::Date::now(), transcriber,
                                    HallucinationFilter(HallucinationFilter::defaultPhrases()), false,
                                    speakerAudio);
@@ -109,7 +112,7 @@ void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptSt
         writeErrors(fmt::format("wypowiedzi nierozpoznane: {} ({})\n", unrecognised, reason));
 }
 
-/// Whether the words make up the text, apart from the spacing.
+/// Returns whether the words make up the text, apart from the spacing.
 bool wordsMatchText(const std::vector<TimedWord>& words, std::string_view text) {
     using platform::text::Space, platform::text::splitAtSpace;
     std::string joined;
@@ -139,6 +142,7 @@ std::string comparison(const std::vector<Segment>& segments, const MeetingSpeake
     for (const Segment& segment : segments)
         for (const MeetingSpeakers::Piece& piece : speakers.pieces(segment))
             if (piece.speaker) found.push_back({piece.start, piece.end, *piece.speaker});
+    // Speakers are compared in frames of 0.01 s.
     const auto score = DiarizationScore::compute(reference, found, 0.01);
 
     int correct = 0, confused = 0, unlabelled = 0;
@@ -149,6 +153,7 @@ std::string comparison(const std::vector<Segment>& segments, const MeetingSpeake
         for (const TimedWord& word : words->second) {
             const std::string label(soleSpeaker(reference, (word.start + word.end) / 2));
             if (label.empty()) continue;
+            // Find the piece that contains the word. Its bounds may differ by a rounding error.
             const auto piece = std::ranges::find_if(pieces, [&](const MeetingSpeakers::Piece& each) {
                 return each.start <= word.start + 0.001 && word.end <= each.end + 0.001;
             });
@@ -182,7 +187,7 @@ void meeting(Session& session) {
     if (referenceFile && !reference)
         writeErrors("nie mogę odczytać " + *referenceFile + ", nie będzie oceny trafności\n");
     session.prepareTranscriber();
-    // Fetch these models first: if that fails, the user should learn it before hours of recognition.
+    // Load these models first. If that fails, the user should learn it before hours of recognition.
     const auto diarizer = std::make_shared<SpeakerDiarizer>();
     if (withSpeakers) prepare(*diarizer);
 

@@ -8,19 +8,20 @@
 #include <string>
 #include <vector>
 
-/// An audio file as the commands see it: 16 kHz mono samples.
+/// Reads recordings and finds the speech in them. Recordings are 16 kHz mono samples.
 namespace lavena::cli {
 
-/// Reads the whole file that the user named, made audible. Throws CommandError, also if they named none.
+/// Reads the file that the user has named, and amplifies it if it is too quiet. Throws CommandError if that
+/// fails, or if `file` is empty.
 std::vector<float> readRecording(const std::optional<std::string>& file);
-/// Amplifies a recording that is too quiet to count as speech, say from the back of a hall.
+/// Amplifies a recording if its speech is too quiet to be found, for example from the back of a hall.
 std::vector<float> amplified(std::vector<float> recording);
 
-double duration(std::size_t samples); ///< seconds
+double duration(std::size_t samples); ///< the length of this many samples, in seconds
 
-/// Cuts the speech out of a recording as in a live meeting.
+/// Returns the utterances in a recording, found as in a live meeting.
 std::vector<Utterance> utterances(std::span<const float> recording);
-double start(const Utterance& utterance); ///< seconds from the start of the recording
+double start(const Utterance& utterance); ///< in seconds from the start of the recording
 double end(const Utterance& utterance);
 
 } // namespace lavena::cli

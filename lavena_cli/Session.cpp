@@ -18,7 +18,8 @@ namespace lavena::cli {
 
 namespace {
 
-/// Download reports have no line feed, so that each one overwrites the last.
+/// Returns the report of a phase. A download's reports begin with a carriage return and have no line feed, so
+/// that each one overwrites the last.
 std::string description(WhisperTranscriber::Phase phase, const std::string& model) {
     using Kind = WhisperTranscriber::Phase::Kind;
     switch (phase.kind) {
@@ -36,7 +37,8 @@ std::string description(WhisperTranscriber::Phase phase, const std::string& mode
 
 Session Session::start(std::string_view command, std::vector<std::string> words) {
     Arguments arguments(std::move(words));
-    // Taken first, because the speech model's option has the same name.
+    // For "ask", this option names the AI program's model. It is removed here, because it would otherwise be
+    // taken for a speech model below.
     auto askModel = command == "ask" ? arguments.option("--model") : std::nullopt;
 
     const platform::Path database = LavenaPaths::databasePath();
@@ -64,6 +66,7 @@ Session Session::start(std::string_view command, std::vector<std::string> words)
                         platform::streams::writeErrors(description(phase, model));
                     });
                 } catch (...) {
+                    // End the line that shows the progress.
                     if (isDownloading) platform::streams::writeErrors("\n");
                     throw;
                 }

@@ -23,7 +23,8 @@ public:
     using Error::Error;
 };
 
-/// What every command starts with. The user's settings are read, never written.
+/// The arguments and the speech recogniser, which every command gets. The user's settings are read, but never
+/// written.
 struct Session {
     /// Reads the settings and the options that all commands share. Loads no model.
     static Session start(std::string_view command, std::vector<std::string> words);

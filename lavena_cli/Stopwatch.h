@@ -4,7 +4,7 @@
 
 namespace lavena::cli {
 
-/// Seconds since it was made.
+/// Measures the seconds since its creation.
 class Stopwatch {
 public:
     double seconds() const { return platform::clocks::steadySeconds() - start_; }

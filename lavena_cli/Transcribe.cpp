@@ -36,6 +36,7 @@ void lavena::cli::transcribe(Session& session) {
                 fmt::format("[{}] {}\n", TranscriptFormatter::timestamp(start(utterance)), text)))
             break;
     }
+    // RTF is the real-time factor: how long the recognition took, divided by the length of the recording.
     platform::streams::writeErrors(
         fmt::format("\nnagranie {:.1f} s · wypowiedzi {} (zapisane {}) · wczytanie modelu {:.1f} s · "
                     "rozpoznawanie {:.1f} s · RTF {:.2f} · najdłuższa wypowiedź {:.1f} s\n",

@@ -16,6 +16,7 @@ AudioChunking::updateSeekOffsetsForResults(const std::vector<Outcome<Transcripti
         try {
             const float seekTime =
                 static_cast<float>(audioChunks.at(i).seekOffsetIndex) / Constants::sampleRate;
+            // A failed chunk throws here, and leaves a gap in the results.
             for (const auto& result : chunkedResults[i].get()) {
                 result->segments.modify([&](std::vector<TranscriptionSegment>& segments) {
                     for (TranscriptionSegment& segment : segments)

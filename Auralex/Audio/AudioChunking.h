@@ -11,17 +11,20 @@
 
 namespace auralex {
 
-/// Cuts long audio into pieces that fit a window.
+/// Cuts long audio into chunks that fit a window, the stretch of audio (usually 30 s) that the speech model
+/// processes at once.
 class AudioChunking {
 public:
     virtual ~AudioChunking() = default;
 
-    /// Returns the chunks in order of time. They refer to `audioArray`, which must outlive them.
+    /// Returns chunks of at most `maxChunkLength` samples. They refer to `audioArray`, which must outlive
+    /// them. With `clipTimestamps` in the options, returns only these ranges of long audio, in that order.
     virtual std::vector<AudioChunk> chunkAll(std::span<const float> audioArray, std::int64_t maxChunkLength,
                                              const std::optional<DecodingOptions>& decodeOptions) const = 0;
 
-    /// Shifts the results of each chunk, in place, to the chunk's position in the audio, and returns them in
-    /// one list. Failures are logged and left out.
+    /// Shifts the times in each chunk's results by the chunk's position in the audio. A word at 2 s in a
+    /// chunk that begins at 30 s is then at 32 s. Changes the results in place and returns them as one list.
+    /// A failed chunk is logged and left out.
     static TranscriptionResults
     updateSeekOffsetsForResults(const std::vector<Outcome<TranscriptionResults>>& chunkedResults,
                                 const std::vector<AudioChunk>& audioChunks);

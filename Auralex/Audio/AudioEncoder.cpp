@@ -7,6 +7,7 @@ namespace auralex {
 
 using tensyl::ModelUtilities::getModelOutputDimension;
 
+// The output "encoder_output_embeds" has the shape [1, values per frame, 1, frames].
 std::optional<std::int64_t> AudioEncoder::embedSize() const {
     return getModelOutputDimension(model(), "encoder_output_embeds", 1);
 }

@@ -7,10 +7,12 @@
 
 namespace auralex {
 
-/// The stage that turns a mel spectrogram into the text decoder's audio input.
+/// The stage of a transcription that turns a mel spectrogram, the loudness of each pitch over time, into the
+/// input of the text decoder.
 class AudioEncoding {
 public:
     virtual ~AudioEncoding() = default;
+    /// Returns how many values describe one frame of audio, or nothing if that isn't known.
     virtual std::optional<std::int64_t> embedSize() const = 0;
     virtual std::optional<AudioEncoderOutputType>
     encodeFeatures(const FeatureExtractorOutputType& features) = 0;

@@ -36,6 +36,7 @@ std::vector<float> AudioProcessor::loadAudioAsFloatArray(const Path& fromPath, c
 
 std::vector<Outcome<std::vector<float>>> AudioProcessor::loadAudio(const std::vector<Path>& fromPaths,
                                                                    const ChannelMode& channelMode) {
+    // 0 means that four files per processor core are loaded at once.
     return platform::runInParallel(
         fromPaths.size(), 0, [&](std::size_t i) { return loadAudioAsFloatArray(fromPaths[i], channelMode); });
 }

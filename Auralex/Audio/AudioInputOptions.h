@@ -8,26 +8,28 @@
 
 namespace auralex {
 
-/// How to turn a sound file into samples.
+/// Says how a sound file is turned into samples: which channels are used, and whether it is read in pieces.
 struct AudioInputOptions {
-    /// How to mix several channels into one.
+    /// Mixes several channels into one.
     struct SumChannels {
-        std::optional<std::vector<int>> channels; ///< absent or empty: all
+        std::optional<std::vector<int>> channels; ///< counted from 0; all if absent or empty
         bool operator==(const SumChannels&) const = default;
     };
+    /// Uses one channel and ignores the others.
     struct SpecificChannel {
-        int channel;
+        int channel; ///< counted from 0
         bool operator==(const SpecificChannel&) const = default;
     };
     using ChannelMode = std::variant<SumChannels, SpecificChannel>;
 
+    /// Reads the whole file before the transcription begins.
     struct FullFile {
         bool operator==(const FullFile&) const = default;
     };
-    /// Reads piece by piece, while earlier pieces are transcribed.
+    /// Reads the file in pieces. Each piece is transcribed while the next ones are read.
     struct Incremental {
-        double chunkDurationSeconds = 120;
-        int maxBufferedChunks = 2; ///< pieces read but not yet transcribed
+        double chunkDurationSeconds = 120; ///< how much is read at a time
+        int maxBufferedChunks = 2;         ///< pieces read but not yet transcribed
         bool operator==(const Incremental&) const = default;
     };
     using AudioLoadingMode = std::variant<FullFile, Incremental>;
@@ -37,8 +39,9 @@ struct AudioInputOptions {
 
     bool operator==(const AudioInputOptions&) const = default;
 
-    /// {"specificChannel": {"_0": 2}}
+    /// Returns JSON such as {"specificChannel": {"_0": 2}}.
     static platform::Json toJson(const ChannelMode& mode);
+    /// Throws platform::JsonError.
     static ChannelMode channelModeFromJson(const platform::Json& json);
 };
 

@@ -45,11 +45,13 @@ AudioProcessor::Energy AudioProcessor::calculateEnergy(std::span<const float> si
 }
 
 float AudioProcessor::calculateRelativeEnergy(std::span<const float> signal, std::optional<float> reference) {
+    // Full scale is 0 dB. The minimum of 1e-8 avoids the logarithm of 0.
     const auto decibels = [](float level) { return 20 * std::log10(level); };
     const float level = decibels(calculateAverageEnergy(signal));
     const float floor = reference ? decibels(std::max(1e-8f, *reference)) : -60;
     const float relative = std::min((level - floor) / (0 - floor), 1.0f);
-    return relative >= 0 ? relative : 0; // also for NaN: the first buffer has an infinite reference
+    // A NaN becomes 0, too. It occurs for a recording's first buffer, whose reference is infinite.
+    return relative >= 0 ? relative : 0;
 }
 
 std::vector<bool> AudioProcessor::calculateVoiceActivityInChunks(std::span<const float> signal,
@@ -73,6 +75,7 @@ std::vector<AudioProcessor::Range> AudioProcessor::calculateNonSilentChunks(std:
 
 bool AudioProcessor::isVoiceDetected(std::span<const float> relativeEnergy, float nextBufferInSeconds,
                                      float silenceThreshold) {
+    // Each value stands for 0.1 s. The newest 10 values are left out, but the first 10 always count.
     const auto buffers = platform::numbers::truncated(nextBufferInSeconds / 0.1f).value_or(0);
     const auto recent = relativeEnergy.last(std::clamp<std::int64_t>(buffers, 0, std::ssize(relativeEnergy)));
     const auto examined = std::min(recent.size(), std::max<std::size_t>(recent.size(), 20) - 10);
@@ -102,6 +105,7 @@ std::vector<float> AudioProcessor::convertToMono(const AVAudioPCMBuffer& buffer,
         channels.push_back(0);
     }
 
+    // Adds up the channels and scales the sum to the peak of the loudest one. 0.0001 avoids a division by 0.
     std::vector<float> mix(buffer.frameLength());
     float peak = 0;
     for (const int index : channels) {

@@ -23,10 +23,11 @@ class AVAudioPCMBuffer;
 
 namespace auralex {
 
-/// A piece of a file that is being read.
+/// A piece of a sound file that is transcribed while the rest is still being read.
 struct IncrementalFileChunk {
     AudioChunk audioChunk;
-    std::function<void()> completionSignal; ///< to be called when done with it, so that another can be read
+    /// Must be called when the piece has been used, so that another one can be read.
+    std::function<void()> completionSignal;
 };
 
 /// Loads sound files, cuts windows out of samples, measures their loudness and records the microphone.
@@ -39,9 +40,10 @@ public:
     AudioProcessor();
     ~AudioProcessor() override; ///< stops recording
 
-    // Sound files of every kind that the machine can decode.
+    // Loading sound files, in every format that the machine can decode.
 
-    /// Loads the file, or the part between two times in seconds. Throws WhisperError and AudioError.
+    /// Loads a file as 16 kHz mono samples. `startTime` and `endTime`, in seconds, select a part of it.
+    /// Throws WhisperError and AudioError.
     static std::vector<float> loadAudioAsFloatArray(const platform::Path& fromPath,
                                                     const ChannelMode& channelMode = {}, double startTime = 0,
                                                     std::optional<double> endTime = std::nullopt);
@@ -52,25 +54,27 @@ public:
     static platform::AVAudioPCMBuffer loadAudio(const platform::Path& fromPath,
                                                 const ChannelMode& channelMode = {}, double startTime = 0,
                                                 std::optional<double> endTime = std::nullopt);
-    /// Reads ahead while earlier pieces are transcribed, and cuts at silences into pieces that fit a window.
-    /// Throws WhisperError if an argument is invalid or there is no file; later failures end the stream. Uses
-    /// an EnergyVAD by default.
+    /// Returns a stream that reads a file in pieces, ahead of their transcription. Each piece has at most
+    /// `maxChunkLength` samples. The file is cut at silences, which `vad` detects (by default, an EnergyVAD).
+    ///
+    /// Throws WhisperError if an argument is invalid or the file doesn't exist. If a later step fails, the
+    /// stream ends with the exception.
     static StreamReader<IncrementalFileChunk>
     loadFileIncrementally(const platform::Path& fromPath, const ChannelMode& channelMode,
                           double chunkDurationSeconds, int maxBufferedChunks, std::int64_t maxChunkLength,
                           std::shared_ptr<const VoiceActivityDetector> vad = nullptr);
 
-    /// Mixes several channels into one that is as loud as the loudest.
+    /// Mixes the selected channels into one. Its peak is that of the loudest channel.
     static std::vector<float> convertToMono(const platform::AVAudioPCMBuffer& buffer,
                                             const ChannelMode& mode);
-    /// Appends frames of another buffer, as many as fit. Returns false, and does nothing, if the formats
-    /// differ or there are no such frames.
+    /// Appends `frameCount` frames of another buffer, or as many as fit. Returns false, and changes nothing,
+    /// if the formats differ or the other buffer has too few frames.
     static bool appendContents(platform::AVAudioPCMBuffer& to, const platform::AVAudioPCMBuffer& of,
                                std::size_t startingFrame, std::size_t frameCount);
 
-    // Windows, and their loudness. Energy is the root mean square of samples.
+    // Cutting windows out of audio, and measuring loudness. "Energy" is the root mean square of the samples.
 
-    /// Invalid samples, such as NaN, become silence.
+    /// Does the same as `padOrTrim`. Invalid samples, such as NaN, become 0.
     static std::optional<platform::MLMultiArray> padOrTrimAudio(std::span<const float> fromArray,
                                                                 std::int64_t startAt, std::int64_t toLength);
     std::optional<AudioProcessorOutputType> padOrTrim(std::span<const float> fromArray, std::int64_t startAt,
@@ -78,24 +82,27 @@ public:
 
     struct Energy {
         float avg = 0; ///< root mean square
-        float max = 0; ///< of the samples' magnitudes
-        float min = 0;
+        float max = 0; ///< greatest magnitude of a sample
+        float min = 0; ///< smallest magnitude of a sample
         bool operator==(const Energy&) const = default;
     };
     static float calculateAverageEnergy(std::span<const float> signal);
     static Energy calculateEnergy(std::span<const float> signal);
-    /// Returns the loudness on a scale that is linear in decibels, from 0 for the reference or less to 1 for
-    /// full scale. The default reference is -60 dB.
+    /// Returns the loudness as a number from 0 to 1, linear in decibels. 0 means as quiet as the reference or
+    /// quieter, and 1 means full scale. The default reference is -60 dB.
     static float calculateRelativeEnergy(std::span<const float> signal, std::optional<float> reference = {});
-    /// Returns for each frame whether it is louder than the threshold.
+    /// Returns for each of the `chunkCount` frames whether its energy exceeds the threshold. A new frame
+    /// begins every `frameLengthSamples`, and each one reaches `frameOverlapSamples` into the next.
     static std::vector<bool> calculateVoiceActivityInChunks(std::span<const float> signal,
                                                             std::size_t chunkCount,
                                                             std::size_t frameLengthSamples,
                                                             std::size_t frameOverlapSamples,
                                                             float energyThreshold);
+    /// Returns the loud stretches of the signal, as found by an EnergyVAD.
     static std::vector<Range> calculateNonSilentChunks(std::span<const float> signal);
-    /// Returns whether somebody spoke in the last `nextBufferInSeconds`. Leaves out the newest second, but
-    /// examines at least one. `relativeEnergy` has one value for every 0.1 s.
+    /// Returns whether somebody spoke in the last `nextBufferInSeconds`: whether a value exceeds the
+    /// threshold. `relativeEnergy` has one value for every 0.1 s. The newest second is left out, but at least
+    /// one second is examined.
     static bool isVoiceDetected(std::span<const float> relativeEnergy, float nextBufferInSeconds,
                                 float silenceThreshold);
 
@@ -104,16 +111,17 @@ public:
         int height = 0;
         std::vector<std::uint32_t> pixels; ///< row by row; alpha in the highest byte, then red, green, blue
     };
-    /// Turns each sample's bits into the colour of a pixel. Nothing if there are fewer samples than pixels.
+    /// Turns the bits of each sample into the colour of one pixel. Returns nothing for too few samples.
     static std::optional<Image> createWaveformImage(std::span<const float> fromAudio, int width, int height);
 
     // Live recording of the microphone, in buffers of 0.1 s.
 
-    static constexpr std::size_t minBufferLength = 1'600; ///< samples in a recorded buffer
+    static constexpr std::size_t minBufferLength = 1'600; ///< samples in a recorded buffer: 0.1 s
     using AudioDevice = platform::AudioInputDevice;
     static std::vector<AudioDevice> getAudioDevices(); ///< empty if there is no sound server
 
-    /// The energy of one recorded buffer, also relative to the quietest of the last 20.
+    /// The energy of one recorded buffer. `rel` is its loudness from 0 to 1, relative to the quietest of the
+    /// previous 20 buffers.
     struct BufferEnergy : Energy {
         float rel = 0;
     };
@@ -127,15 +135,15 @@ public:
     void setRelativeEnergyWindow(int buffers) override;
     /// Adds sound from elsewhere as if it had been recorded, whether or not a microphone is recording.
     void processBuffer(const std::vector<float>& buffer);
-    /// Called with each buffer, in addition to the lists above. Replacing it ends a streaming recording's
-    /// stream.
+    /// Returns the function that receives each recorded buffer. Replacing it ends the stream of
+    /// `startStreamingRecordingLive`.
     SampleCallback audioBufferCallback() const;
     void setAudioBufferCallback(SampleCallback callback);
-    /// A suppressed input is recorded as silence.
+    /// While the input is suppressed, silence is recorded instead.
     void setInputSuppressed(bool suppressed);
     bool isInputSuppressed() const;
 
-    /// Always true: this system refuses only when a recording starts.
+    /// Returns true, because this system doesn't ask in advance: starting the recording may still fail.
     bool requestRecordPermission() override { return true; }
     /// Uses the default device if the given one is unknown. Throws AudioError if nothing can be recorded.
     void startRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) override;

@@ -21,7 +21,8 @@ using platform::text::characterCount;
 
 namespace {
 
-/// Returns false to end a decoding that repeats itself or guesses, otherwise nothing.
+/// Judges a text that is still being decoded. Returns false, which stops the decoder, if the text repeats
+/// itself or is improbable. Otherwise returns nothing, and the decoder continues.
 std::optional<bool> shouldStopEarly(const TranscriptionProgress& progress, const DecodingOptions& options,
                                     int compressionCheckWindow) {
     if (std::ssize(progress.tokens) > compressionCheckWindow) {
@@ -36,26 +37,28 @@ std::optional<bool> shouldStopEarly(const TranscriptionProgress& progress, const
 
 } // namespace
 
-/// The state, and the queue of its changes for the caller. The thread that makes a change only queues it, as
-/// it may be the recording thread.
+/// The transcriber's state, and a queue of its changes. Another thread takes them from the queue and reports
+/// them to the caller, so that a slow callback never delays the recording.
 struct AudioStreamTranscriber::Shared {
     using Snapshot = std::shared_ptr<const State>;
     using Changes = platform::Stream<Snapshot>;
 
-    std::mutex running; ///< held by the run that records; the next one waits until that has finished its text
-    std::mutex mutex;   ///< guards everything below
+    /// Held during a run. The next run waits until this one has finished its last text.
+    std::mutex running;
+    std::mutex mutex; ///< guards everything below
     Snapshot state = std::make_shared<const State>();
     Changes changes;
-    int run = 0;
-    int transcription = 0; ///< number of the one whose progress counts
+    int run = 0; ///< number of the latest run
+    /// Number of the current transcription. Progress of earlier ones is ignored.
+    int transcription = 0;
 
-    /// One run, from when it is claimed until it is stopped.
+    /// One run of `startStreamTranscription`, from the start of the recording to its end.
     struct Run {
         int number = 0;
-        Snapshot before;
+        Snapshot before; ///< the state before the run
         Changes changes;
     };
-    /// Returns nothing if a run is already in progress.
+    /// Starts a new run. Returns nothing if one is already in progress.
     std::optional<Run> claimRun() {
         const std::lock_guard lock(mutex);
         if (state->isRecording) return std::nullopt;
@@ -64,11 +67,12 @@ struct AudioStreamTranscriber::Shared {
         changeLocked([](State& next) { next.isRecording = true; });
         return Run{++run, before, changes};
     }
-    bool isActive(const Run& ofRun) {
+    bool isActive(const Run& givenRun) {
         const std::lock_guard lock(mutex);
-        return state->isRecording && run == ofRun.number;
+        return state->isRecording && run == givenRun.number;
     }
 
+    /// Starts to count a new transcription, and returns its number.
     int nextTranscription() {
         const std::lock_guard lock(mutex);
         return ++transcription;
@@ -85,6 +89,7 @@ struct AudioStreamTranscriber::Shared {
         changeLocked(assign);
     }
 
+    /// Changes the state while `mutex` is held: makes a changed copy the current state.
     template<class Change>
     void changeLocked(Change&& assign) {
         auto next = std::make_shared<State>(*state);
@@ -93,10 +98,12 @@ struct AudioStreamTranscriber::Shared {
         state = std::move(next);
     }
 
-    void onProgress(const TranscriptionProgress& progress, int ofTranscription) {
+    void onProgress(const TranscriptionProgress& progress, int reportedTranscription) {
         const std::lock_guard lock(mutex);
-        if (ofTranscription != transcription) return; // late progress of one that has ended
+        if (reportedTranscription != transcription) return; // that transcription has ended
         const auto fallbacks = static_cast<int>(progress.timings.totalDecodingFallbacks);
+        // A shorter text means that the decoder has started on another one. The old text is kept, unless the
+        // decoder reports that it only tries again.
         if (characterCount(progress.text) < characterCount(state->currentText)) {
             if (fallbacks == state->currentFallbacks) {
                 changeLocked([](State& next) { next.unconfirmedText.push_back(next.currentText); });
@@ -133,10 +140,12 @@ void AudioStreamTranscriber::startStreamTranscription() {
     auto run = shared_->claimRun();
     if (!run) return;
     const std::lock_guard running(shared_->running);
-    // Reports the changes even if this task is cancelled.
+    // Reports the changes to the caller. Has a cancellation of its own, so that the last changes are reported
+    // even if the transcription is cancelled.
     const platform::Task<> delivery(
         [callback = stateChangeCallback_, known = run->before, changes = run->changes]() mutable {
             while (auto newest = changes.next()) {
+                // Several waiting changes are reported as one.
                 while (changes.pendingCount() > 0) newest = changes.next();
                 if (callback) callback(*known, **newest);
                 known = *newest;
@@ -166,7 +175,8 @@ void AudioStreamTranscriber::startStreamTranscription() {
     try {
         while (shared_->isActive(*run)) {
             const bool isLost = audioProcessor_->isRecordingLost();
-            transcribeCurrentBuffer(); // even after a loss, for the last samples
+            // After a loss, this transcribes the last samples.
+            transcribeCurrentBuffer();
             if (isLost)
                 throw WhisperError(WhisperError::Case::audioProcessingFailed, "The recording has broken off");
         }
@@ -174,7 +184,8 @@ void AudioStreamTranscriber::startStreamTranscription() {
         Logging::error(std::string("Error: ") + error.what());
         if (shared_->isActive(*run)) stopStreamTranscription();
     }
-    audioProcessor_->stopRecording(); // a stop may have come before the recording had begun
+    // Needed if `stopStreamTranscription` was called before the recording had begun.
+    audioProcessor_->stopRecording();
     run->changes.finish();
     delivery.wait();
     if (failure) std::rethrow_exception(failure);
@@ -192,6 +203,7 @@ void AudioStreamTranscriber::transcribeCurrentBuffer() {
     const auto newSamples =
         static_cast<std::int64_t>(count) - static_cast<std::int64_t>(state->lastBufferSize);
     const float newSeconds = static_cast<float>(newSamples) / Constants::sampleRate;
+    // There must be another second of sound before the next transcription.
     const bool isEnough = newSeconds > 1;
     const bool hasVoice =
         isEnough &&
@@ -213,12 +225,14 @@ void AudioStreamTranscriber::transcribeCurrentBuffer() {
     shared_->change([&](State& next) {
         next.currentText.clear();
         next.unconfirmedText.clear();
+        // The newest segments stay unconfirmed, because they may still change.
         const auto unconfirmed =
             segments.end() -
             std::clamp<std::ptrdiff_t>(settings_.requiredSegmentsForConfirmation, 0, std::ssize(segments));
         if (unconfirmed != segments.begin() &&
             std::prev(unconfirmed)->end > next.lastConfirmedSegmentEndSeconds) {
             next.lastConfirmedSegmentEndSeconds = std::prev(unconfirmed)->end;
+            // Nothing is added that has been confirmed before.
             auto& confirmed = next.confirmedSegments;
             if (std::search(confirmed.begin(), confirmed.end(), segments.begin(), unconfirmed) ==
                 confirmed.end())
@@ -228,7 +242,8 @@ void AudioStreamTranscriber::transcribeCurrentBuffer() {
     });
 }
 
-/// Transcribes the recording from that time on. Copies only that part, as the whole may be an hour long.
+/// Transcribes the recording from `startSeconds` to its end. Copies only this part, because the whole
+/// recording may be an hour long.
 std::vector<TranscriptionSegment> AudioStreamTranscriber::transcribeFrom(float startSeconds) {
     const std::int64_t first = std::llround(startSeconds * Constants::sampleRate);
     const std::vector<float> samples = audioProcessor_->audioSamples(static_cast<std::size_t>(first));
@@ -245,6 +260,7 @@ std::vector<TranscriptionSegment> AudioStreamTranscriber::transcribeFrom(float s
                      shared->onProgress(progress, number);
                      return shouldStopEarly(progress, options, window);
                  });
+    // From now on, `onProgress` ignores late reports of this transcription.
     shared_->nextTranscription();
 
     std::vector<TranscriptionSegment> segments = result->segments.get();

@@ -19,33 +19,36 @@ class SegmentSeeking;
 class TextDecoding;
 class WhisperTokenizer;
 
-/// Records a microphone and transcribes it at the same time. After each further second of sound, it
-/// transcribes again what isn't confirmed yet: the newest segments may still change, older ones are
-/// confirmed. Thread-safe.
+/// Records a microphone and transcribes it at the same time. Thread-safe.
+///
+/// After each further second of sound, the newest part of the recording is transcribed again, so its segments
+/// may still change. Older segments are confirmed, which means that they stay as they are.
 class AudioStreamTranscriber {
 public:
     struct State {
         bool isRecording = false;
-        int currentFallbacks = 0;       ///< of the text that is being decoded
-        std::size_t lastBufferSize = 0; ///< number of samples at the last transcription
-        float lastConfirmedSegmentEndSeconds = 0;
-        std::vector<float> bufferEnergy; ///< relative, one for every 0.1 s recorded
-        std::string currentText;         ///< the text decoded so far, or "Waiting for speech..."
+        int currentFallbacks = 0;                 ///< how often the decoder has tried again
+        std::size_t lastBufferSize = 0;           ///< recorded samples at the last transcription
+        float lastConfirmedSegmentEndSeconds = 0; ///< newer segments may still change
+        std::vector<float> bufferEnergy;          ///< loudness from 0 to 1 for every 0.1 s recorded
+        std::string currentText;                  ///< the text decoded so far, or "Waiting for speech..."
         std::vector<TranscriptionSegment> confirmedSegments;
         std::vector<TranscriptionSegment> unconfirmedSegments;
-        std::vector<std::string> unconfirmedText; ///< what `currentText` was before it became shorter
+        /// Earlier values of `currentText` that were replaced by a shorter text.
+        std::vector<std::string> unconfirmedText;
 
         bool operator==(const State&) const = default;
     };
-    /// Called with changes, in order, on a thread of its own. Skips the changes that happen during a call,
-    /// and continues with the newest state. `oldState` is the previous call's `newState`.
+    /// Receives the changes of the state in order, on a separate thread. Changes made during a call are
+    /// reported together in the next one, so `oldState` is always the `newState` of the previous call.
     using StateChangeCallback = std::function<void(const State& oldState, const State& newState)>;
 
     struct Settings {
         int requiredSegmentsForConfirmation = 2; ///< how many of the newest segments stay unconfirmed
         bool useVAD = true;                      ///< transcribe only when somebody has spoken
-        float silenceThreshold = 0.3f;           ///< relative energy above which there is a voice
-        int compressionCheckWindow = 60; ///< decoding stops if this many newest tokens repeat themselves
+        float silenceThreshold = 0.3f;           ///< loudness, from 0 to 1, above which there is a voice
+        /// How many of the newest tokens are checked. If they repeat themselves, decoding ends.
+        int compressionCheckWindow = 60;
         std::optional<AudioProcessing::DeviceId> inputDeviceID;
     };
 
@@ -78,7 +81,7 @@ private:
     DecodingOptions decodingOptions_;
     Settings settings_;
     StateChangeCallback stateChangeCallback_;
-    std::shared_ptr<Shared> shared_; ///< shared with callbacks that may outlive this
+    std::shared_ptr<Shared> shared_; ///< shared with callbacks that may outlive this object
 };
 
 } // namespace auralex

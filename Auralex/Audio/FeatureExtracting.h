@@ -7,12 +7,14 @@
 
 namespace auralex {
 
-/// The stage that turns a window of samples into a mel spectrogram.
+/// The stage of a transcription that turns a window of samples into a mel spectrogram: the loudness of each
+/// band of frequencies over time.
 class FeatureExtracting {
 public:
     virtual ~FeatureExtracting() = default;
+    /// Returns the number of frequency bands, or nothing if the stage doesn't know.
     virtual std::optional<std::int64_t> melCount() const = 0;
-    /// Returns the samples per window; nothing if the stage doesn't know.
+    /// Returns the number of samples in a window, or nothing if the stage doesn't know.
     virtual std::optional<std::int64_t> windowSamples() const = 0;
     virtual std::optional<FeatureExtractorOutputType>
     logMelSpectrogram(const AudioProcessorOutputType& fromAudio) = 0;

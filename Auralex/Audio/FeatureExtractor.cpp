@@ -8,6 +8,7 @@ namespace auralex {
 using tensyl::ModelUtilities::getModelInputDimension;
 using tensyl::ModelUtilities::getModelOutputDimension;
 
+// The output "melspectrogram_features" has the shape [1, frequency bands, 1, frames].
 std::optional<std::int64_t> FeatureExtractor::melCount() const {
     return getModelOutputDimension(model(), "melspectrogram_features", 1);
 }

@@ -5,7 +5,7 @@
 
 namespace auralex {
 
-/// The mel spectrogram, based on the network "MelSpectrogram". Thread-safe.
+/// Computes mel spectrograms with the neural network "MelSpectrogram". Several threads may do so at once.
 class FeatureExtractor : public FeatureExtracting, public WhisperMLModel {
 public:
     std::optional<std::int64_t> melCount() const override;

@@ -18,20 +18,22 @@ using platform::Path;
 
 namespace {
 
-/// The last second of a file, or less, doesn't become a chunk of its own.
+/// If at most this many samples (1 s) of a file remain after a cut, they are left out.
 constexpr std::int64_t windowPadding = Constants::sampleRate;
 
-/// The task that fills the stream.
+/// Reads a file in a background task, and passes its chunks to the caller through a stream.
 struct IncrementalLoader {
     Path path;
     AudioInputOptions::ChannelMode channelMode;
-    std::size_t readAhead;
+    std::size_t readAhead; ///< samples to read at a time
     int maxBufferedChunks;
     std::int64_t maxChunkLength;
     VADAudioChunker chunker;
     platform::Stream<IncrementalFileChunk> stream;
 
-    int bufferedChunks = 0; ///< handed out, but not yet reported as consumed
+    /// Counts the first `maxBufferedChunks` chunks, which are delivered at once. Each later chunk waits for
+    /// an entry in `consumed`, which means that the caller has finished with an earlier chunk.
+    int bufferedChunks = 0;
     platform::Stream<std::monostate> consumed;
 
     void operator()() {
@@ -51,14 +53,16 @@ struct IncrementalLoader {
             return AudioProcessor::convertToMono(piece, channelMode);
         });
         std::vector<float> pending;
-        std::int64_t offset = 0; // position of `pending` in the file
+        std::int64_t offset = 0; // position of `pending` in the file, in samples
         while (!reader.isAtEnd()) {
-            const std::size_t enough = std::max(pending.size() + readAhead, std::size_t(maxChunkLength) + 1);
-            while (pending.size() < enough && !reader.isAtEnd()) reader.read(pending);
+            // More than one chunk, because the chunker cuts only what is longer than that.
+            const std::size_t targetSize =
+                std::max(pending.size() + readAhead, std::size_t(maxChunkLength) + 1);
+            while (pending.size() < targetSize && !reader.isAtEnd()) reader.read(pending);
             if (pending.empty()) break;
-            std::int64_t done = 0;
+            std::int64_t done = 0; // samples of `pending` that have been delivered
             for (const AudioChunk& chunk : chunker.chunkAll(pending, maxChunkLength, std::nullopt)) {
-                // This chunk may get longer with the samples read next.
+                // This chunk may get longer when more of the file has been read, so it has to wait.
                 if (!reader.isAtEnd() && chunk.seekOffsetIndex + maxChunkLength > std::ssize(pending)) break;
                 deliver({offset + chunk.seekOffsetIndex,
                          std::vector(chunk.audioSamples.begin(), chunk.audioSamples.end())});
@@ -74,7 +78,7 @@ struct IncrementalLoader {
         if (bufferedChunks < maxBufferedChunks) {
             ++bufferedChunks;
         } else {
-            consumed.next(); // waits until one is consumed
+            consumed.next(); // waits until the caller has finished with one
         }
         const auto signalled = std::make_shared<std::atomic_flag>();
         stream.push({std::move(chunk), [consumed = consumed, signalled]() mutable {
@@ -95,12 +99,13 @@ StreamReader<IncrementalFileChunk> AudioProcessor::loadFileIncrementally(
     if (!std::isfinite(chunkDurationSeconds) || chunkDurationSeconds <= 0)
         throwLoadError("Incremental chunk duration must be greater than 0");
     if (maxBufferedChunks < 1) throwLoadError("Incremental chunk buffer size must be greater than 0");
-    // Such a chunk would be all padding, and never be returned.
+    // The chunker leaves out a remainder of up to `windowPadding` samples, which mustn't be a whole chunk.
     if (maxChunkLength <= windowPadding)
         throwLoadError("Incremental chunk length must be greater than 1 second");
     if (!platform::files::exists(fromPath))
         throwLoadError("Audio file not found at path: " + fromPath.string());
 
+    // Reads between 0.1 s and one hour at a time.
     const double readAhead = std::clamp(chunkDurationSeconds, 0.1, 3600.0) * Constants::sampleRate;
     IncrementalLoader loader{.path = fromPath,
                              .channelMode = channelMode,

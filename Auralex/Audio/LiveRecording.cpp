@@ -23,26 +23,28 @@ using platform::Microphone;
 using platform::SampleConverter;
 
 struct AudioProcessor::Recorder {
-    // The recording itself. `control` is held while it is started, paused or ended.
+    // `control` is held while a recording is started, paused or ended.
     std::mutex control;
-    int recordings = 0; ///< started so far
+    int recordings = 0; ///< how many have been started so far
     std::optional<DeviceId> lastInputDevice;
 
-    // What has been recorded.
+    // `mutex` guards the recorded sound, and the stream and the callback that receive it.
     std::mutex mutex;
-    /// The stream of the current recording, unused unless that was started as one. Replaced under both locks,
-    /// so holding either is enough to use it.
+    /// The stream that `startStreamingRecordingLive` returned, or one that nobody reads. It is replaced only
+    /// while both mutexes are held, so holding either is enough to use it.
     platform::Stream<std::vector<float>> stream;
-    std::deque<float> samples; ///< a deque, to grow without moving and be cut at the front
+    /// A deque grows without copying its contents, and can be cut at the front.
+    std::deque<float> samples;
     std::vector<BufferEnergy> energy;
     SampleCallback callback;
-    int relativeEnergyWindow = 20;
+    int relativeEnergyWindow = 20; ///< buffers between two messages in the log
     std::atomic<bool> isInputSuppressed = false;
     std::atomic<bool> isLost = false;
 
-    std::unique_ptr<Microphone> microphone; ///< destroyed first, as its thread uses the rest
+    /// Its thread uses the other members. As the last one, it is destroyed before them.
+    std::unique_ptr<Microphone> microphone;
 
-    /// Returns the recording's number.
+    /// Starts a new recording and returns its number.
     int start(std::optional<DeviceId> inputDeviceID, SampleCallback newCallback,
               const platform::Stream<std::vector<float>>& newStream = {}) {
         const std::lock_guard guard(control);
@@ -52,12 +54,15 @@ struct AudioProcessor::Recorder {
             stream = newStream;
             samples.clear();
             energy.clear();
-            callback.swap(newCallback); // the old one is destroyed without the lock, as it may own anything
+            // After this, `newCallback` holds the old callback. It is destroyed after `mutex` is released,
+            // because it may own anything.
+            callback.swap(newCallback);
         }
         open(inputDeviceID);
         return ++recordings;
     }
 
+    /// Opens the microphone, or the default one if there is no device with this id.
     void open(std::optional<DeviceId> inputDeviceID) {
         const auto record = [this](std::optional<DeviceId> device) {
             auto opened = std::make_unique<Microphone>(device);
@@ -111,7 +116,8 @@ struct AudioProcessor::Recorder {
 
     void replaceCallback(SampleCallback newCallback) {
         const std::lock_guard lock(mutex);
-        stream.finish(); // nothing feeds it any longer
+        // Only the old callback wrote to the stream.
+        stream.finish();
         callback.swap(newCallback);
     }
 
@@ -119,6 +125,7 @@ struct AudioProcessor::Recorder {
         std::unique_lock lock(mutex);
         const std::size_t before = samples.size();
         samples.insert(samples.end(), buffer.begin(), buffer.end());
+        // The loudness is measured relative to the quietest of the previous 20 buffers (2 s).
         float quietest = std::numeric_limits<float>::infinity();
         for (auto i = energy.size() - std::min<std::size_t>(energy.size(), 20); i < energy.size(); ++i)
             quietest = std::min(quietest, energy[i].avg);
@@ -126,12 +133,15 @@ struct AudioProcessor::Recorder {
         energy.push_back(newest);
         const SampleCallback currentCallback = callback;
         const std::size_t count = samples.size(),
-                          logged = minBufferLength * std::max(relativeEnergyWindow, 1);
+                          logInterval = minBufferLength * std::max(relativeEnergyWindow, 1);
         lock.unlock();
 
         if (currentCallback) currentCallback(buffer);
-        if (count / logged == before / logged) return;
-        const auto text = [](float value) { return platform::numbers::shortest(value, true); };
+        // Logs a message only once for every `logInterval` samples.
+        if (count / logInterval == before / logInterval) return;
+        const auto text = [](float value) {
+            return platform::numbers::shortest(value, /*wholeWithPoint=*/true);
+        };
         Logging::debug(fmt::format("Current audio size: {} samples, most recent buffer: {} samples, "
                                    "most recent energy: ({}, {}, {}, {})",
                                    count, buffer.size(), text(newest.rel), text(newest.avg), text(newest.max),
@@ -219,12 +229,15 @@ AudioProcessor::startStreamingRecordingLive(std::optional<DeviceId> inputDeviceI
     } catch (const AudioError&) {
         stream.finish(std::current_exception());
     }
+    // The function stops the recording when nobody reads the stream any more.
     return {stream, [recorder = std::weak_ptr(recorder_), recording] {
                 const auto alive = recorder.lock();
                 if (!alive) return;
-                SampleCallback unused; // destroyed without the locks, as it may own anything
+                // Receives the old callback, which may own anything. Declared before the locks, so it is
+                // destroyed after they are released.
+                SampleCallback unused;
                 const std::lock_guard control(alive->control);
-                if (alive->recordings != recording) return; // another one has started
+                if (alive->recordings != recording) return; // a newer recording has started
                 alive->stop();
                 const std::lock_guard lock(alive->mutex);
                 alive->callback.swap(unused);

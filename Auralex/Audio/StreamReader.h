@@ -9,8 +9,8 @@
 
 namespace auralex {
 
-/// The reading end of a stream. When its last copy is destroyed, `onTermination` runs, even if the stream
-/// wasn't read to the end, so that the writer can stop.
+/// The reading end of a stream. When its last copy is destroyed, `onTermination` runs and can stop the
+/// writer. That happens even if the stream wasn't read to the end.
 template<class T>
 class StreamReader {
 public:
@@ -18,7 +18,7 @@ public:
         : stream_(std::move(stream)),
           termination_(nullptr, [action = std::move(onTermination)](void*) { action(); }) {}
 
-    /// Same as platform::Stream::next().
+    /// Waits for the next value. At the end, returns nothing or throws the exception that ended the stream.
     std::optional<T> next() { return stream_.next(); }
 
 private:

@@ -21,6 +21,7 @@ std::vector<AudioChunk> VADAudioChunker::chunkAll(std::span<const float> audioAr
 
     std::vector<AudioChunk> chunks;
     for (const SeekClip& clip : decodeOptions.value_or(DecodingOptions()).prepareSeekClips(count)) {
+        // Clips of at most `windowPadding_` samples are left out.
         if (clip.start >= clip.end - windowPadding_) continue;
         if (clip.start < 0 || clip.start >= count)
             throw WhisperError(WhisperError::Case::audioProcessingFailed,
@@ -43,6 +44,7 @@ std::vector<AudioChunk> VADAudioChunker::chunkAll(std::span<const float> audioAr
 
 std::int64_t VADAudioChunker::splitPoint(std::span<const float> audioArray, std::int64_t start,
                                          std::int64_t end) const {
+    // Searches only the second half, so that a cut leaves a chunk of at least half the maximum length.
     const std::int64_t middle = start + (end - start) / 2;
     const auto silence =
         vad_->findLongestSilence(vad_->voiceActivity(audioArray.subspan(middle, end - middle)));

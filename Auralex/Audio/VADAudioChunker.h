@@ -8,11 +8,13 @@ namespace auralex {
 
 class VoiceActivityDetector;
 
-/// Cuts long audio in the middle of the longest silence in the second half of each window. Thread-safe.
+/// Cuts long audio into chunks that fit a window, which is what the speech model processes at once. Each cut
+/// is in the middle of the longest silence in the second half of the window. VAD means voice activity
+/// detection. Thread-safe.
 class VADAudioChunker : public AudioChunking {
 public:
-    /// The last `windowPadding` samples of a clip don't become a separate chunk. Uses an EnergyVAD by
-    /// default.
+    /// What remains of a clip is left out if it has at most `windowPadding` samples. `vad` finds the
+    /// silences; by default, it is an EnergyVAD.
     explicit VADAudioChunker(std::int64_t windowPadding,
                              std::shared_ptr<const VoiceActivityDetector> vad = nullptr);
 

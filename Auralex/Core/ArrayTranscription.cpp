@@ -17,7 +17,8 @@ using platform::CancellationError;
 
 namespace {
 
-/// Shifts segments to their position in a longer recording before they are reported.
+/// Returns a callback that adds the position of the audio in a longer recording, `samples`, to the times of
+/// all segments before it passes them to `reporter`.
 SegmentDiscoveryCallback shifted(const SegmentDiscoveryCallback& reporter, std::int64_t samples) {
     if (!reporter) return {};
     return [reporter, samples](std::vector<TranscriptionSegment> segments) {
@@ -39,10 +40,11 @@ Auralex::Outcomes onlyFailure(const char* message) {
     return {{{}, std::make_exception_ptr(WhisperError(WhisperError::Case::transcriptionFailed, message))}};
 }
 
-/// Raises the total to at least that many units.
+/// Raises the progress's total to `units` if it is lower.
 void raiseTotal(const platform::Progress& progress, std::int64_t units) {
-    platform::Progress same = progress;
-    if (same.totalUnits() < units) same.setTotalUnits(units);
+    // Copies share the same counter.
+    platform::Progress sharedProgress = progress;
+    if (sharedProgress.totalUnits() < units) sharedProgress.setTotalUnits(units);
 }
 
 } // namespace
@@ -83,6 +85,7 @@ TranscriptionResults Auralex::transcribeChunks(std::span<const float> audioArray
                                                std::int64_t audioArrayOffset,
                                                const DecodingOptions& decodeOptions,
                                                const TranscriptionCallback& callback) {
+    // Whatever remains of the audio after a cut is left out if it is no longer than 1 s.
     constexpr std::int64_t windowPadding = sampleRate;
     const std::vector<AudioChunk> chunks = VADAudioChunker(windowPadding, voiceActivityDetector)
                                                .chunkAll(audioArray, windowSamples(), decodeOptions);
@@ -90,7 +93,8 @@ TranscriptionResults Auralex::transcribeChunks(std::span<const float> audioArray
     raiseTotal(progress(), std::ssize(chunks));
 
     DecodingOptions chunkOptions = decodeOptions;
-    chunkOptions.clipTimestamps.clear(); // the chunks are within these already
+    // The chunker has already applied the clips.
+    chunkOptions.clipTimestamps.clear();
     AudioArrays arrays;
     std::vector<std::int64_t> offsets;
     for (const AudioChunk& chunk : chunks) {
@@ -100,8 +104,8 @@ TranscriptionResults Auralex::transcribeChunks(std::span<const float> audioArray
     Outcomes outcomes = transcribeWithOptions(
         arrays, std::vector<std::optional<DecodingOptions>>(chunks.size(), chunkOptions), offsets, callback);
 
-    // Many chunks at once may have been too much for the machine, so failed ones are tried again one by one.
-    // That won't help if the model can't be loaded.
+    // Many chunks at once may have been too much for the machine, so each failed chunk is tried again on its
+    // own. That won't help if the models couldn't be loaded. The state is still `loading` then.
     const bool isLoadable = modelState() != tensyl::ModelState::loading;
     for (std::size_t i = 0; i < outcomes.size(); ++i) {
         platform::checkCancellation();
@@ -111,7 +115,8 @@ TranscriptionResults Auralex::transcribeChunks(std::span<const float> audioArray
                     .front());
     }
     platform::checkCancellation();
-    // A failed chunk leaves a gap. But if all have failed, the result must not look like silence.
+    // A failed chunk only leaves a gap in the text. If all chunks have failed, the first failure is thrown,
+    // as an empty text would look like silence.
     if (!outcomes.empty() && std::all_of(outcomes.begin(), outcomes.end(),
                                          [](const auto& outcome) { return outcome.failure != nullptr; }))
         std::rethrow_exception(outcomes.front().failure);
@@ -146,8 +151,8 @@ TranscriptionResults Auralex::runTranscribeTask(std::span<const float> audioArra
     }
 }
 
-/// Completes this share of the progress, whether the work has succeeded or not. If it was the last one, the
-/// next call starts a new progress.
+/// Completes one call's share of the whole progress, even if the call has failed. If nothing else is in
+/// progress, the next call starts with a new progress.
 void Auralex::completeProgress(platform::Progress childProgress) {
     if (!childProgress.isFinished()) {
         childProgress.setTotalUnits(1);
@@ -206,14 +211,15 @@ Auralex::DetectedLanguage Auralex::detectLanguage(std::span<const float> audioAr
     const DecodingOptions options{.verbose = Logging::isLoggingEnabled()};
     const SpecialTokens& special = tokens->specialTokens();
     DecodingInputs inputs = textDecoder->prepareDecoderInputs({special.startOfTranscriptToken});
-    const auto required = [](auto value, const char* otherwise) {
-        if (!value) throw WhisperError(WhisperError::Case::transcriptionFailed, otherwise);
+    const auto required = [](auto value, const char* errorMessage) {
+        if (!value) throw WhisperError(WhisperError::Case::transcriptionFailed, errorMessage);
         return *value;
     };
     const auto window =
         required(audioProcessor->padOrTrim(audioArray, 0, windowSamples()), "Audio samples are nil");
     const auto mel = required(featureExtractor->logMelSpectrogram(window), "Mel output is nil");
     const auto encoded = required(audioEncoder->encodeFeatures(mel), "Encoder output is nil");
+    // At temperature 0, the likeliest language is chosen.
     GreedyTokenSampler sampler(0, special.endToken, options);
     try {
         DecodingResult result = textDecoder->detectLanguage(encoded, inputs, sampler, options, 0);

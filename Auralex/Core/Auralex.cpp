@@ -20,6 +20,7 @@ using tensyl::ModelState;
 
 namespace {
 
+/// Returns the given stage of the transcription or, if it is null, a new one of the default type.
 template<class Default, class Interface>
 std::shared_ptr<Interface> orDefault(const std::shared_ptr<Interface>& stage) {
     return stage ? stage : std::make_shared<Default>();
@@ -109,12 +110,13 @@ void Auralex::loadModels(bool prewarmMode) {
     const platform::Path encoder = locate("AudioEncoder");
     const platform::Path decoder = locate("TextDecoder");
 
-    // A custom stage needn't be based on a model.
+    // A custom stage needn't have a model. Nothing is loaded for it then.
     if (auto* stage = dynamic_cast<WhisperMLModel*>(featureExtractor.get())) {
         Logging::debug("Loading feature extractor");
         stage->loadModel(mel, modelCompute.melCompute, prewarmMode);
         Logging::debug("Loaded feature extractor");
     }
+    // Loads the model of a stage, and stores the duration in the field `time` of the timings.
     const auto load = [&](auto& owner, const char* name, const platform::Path& file,
                           platform::MLComputeUnits units, double TranscriptionTimings::*time) {
         auto* stage = dynamic_cast<WhisperMLModel*>(&owner);
@@ -126,21 +128,22 @@ void Auralex::loadModels(bool prewarmMode) {
         currentTimings_.modify([&](TranscriptionTimings& timings) { timings.*time = seconds; });
         Logging::debug(fmt::format("Loaded {} in {:.2f}s", name, seconds));
     };
-    using T = TranscriptionTimings;
+    using Timings = TranscriptionTimings;
     load(*textDecoder, "text decoder", decoder, modelCompute.textDecoderCompute,
-         prewarmMode ? &T::decoderSpecializationTime : &T::decoderLoadTime);
+         prewarmMode ? &Timings::decoderSpecializationTime : &Timings::decoderLoadTime);
     load(*audioEncoder, "audio encoder", encoder, modelCompute.audioEncoderCompute,
-         prewarmMode ? &T::encoderSpecializationTime : &T::encoderLoadTime);
+         prewarmMode ? &Timings::encoderSpecializationTime : &Timings::encoderLoadTime);
 
     if (prewarmMode) {
         setModelState(ModelState::prewarmed);
-        currentTimings_.modify([&](T& timings) { timings.prewarmLoadTime = absoluteTime() - start; });
+        currentTimings_.modify([&](Timings& timings) { timings.prewarmLoadTime = absoluteTime() - start; });
         return;
     }
     loadTokenizerIfNeeded();
     setModelState(ModelState::loaded);
-    const double seconds = currentTimings_.modify(
-        [&](T& timings) { return timings.modelLoading = absoluteTime() - start + timings.prewarmLoadTime; });
+    const double seconds = currentTimings_.modify([&](Timings& timings) {
+        return timings.modelLoading = absoluteTime() - start + timings.prewarmLoadTime;
+    });
     Logging::info(fmt::format("Loaded models in {:.2f}s", seconds));
 }
 
@@ -149,6 +152,7 @@ void Auralex::loadTokenizerIfNeeded() {
         Logging::debug("Tokenizer already exists on Auralex, skipping load");
         return;
     }
+    // The sizes of the loaded models tell which variant they are, and so which tokenizer they need.
     const auto logitsDim = textDecoder->logitsSize();
     const auto encoderDim = audioEncoder->embedSize();
     if (!logitsDim || !encoderDim)
@@ -171,7 +175,8 @@ void Auralex::loadTokenizerIfNeeded() {
     Logging::debug(fmt::format("Loaded tokenizer in {:.2f}s", seconds));
 }
 
-/// The first caller starts loading, in a separate task that goes on if that caller is cancelled.
+/// Waits until the models are loaded. The first caller starts to load them in a separate task, which
+/// continues even if that caller is cancelled.
 void Auralex::loadModelsIfNeeded() {
     const auto loading = loading_.modify([this](platform::Task<>& current) {
         if (modelState() == ModelState::loaded) return platform::Task<>();
@@ -180,6 +185,7 @@ void Auralex::loadModelsIfNeeded() {
         return current;
     });
     if (!loading) return;
+    // Checks every 0.05 s whether this caller has been cancelled.
     while (!loading.waitFor(0.05)) platform::checkCancellation();
     loading.value();
 }

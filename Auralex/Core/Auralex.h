@@ -23,156 +23,176 @@ namespace auralex {
 
 class TranscribeTask;
 
-/// Where models are downloaded from, and to.
+/// A repository on the hub, the server that offers models, and how to download from it.
 struct ModelRepository {
-    std::string id = "tensylinc/auralex-coreml";
-    std::optional<platform::Path> downloadBase = {};
-    std::optional<std::string> token = {};
-    std::optional<std::string> endpoint = {};
-    bool useBackgroundSession = false;
-    bool verifiesFiles = false; ///< finds damaged files; for use after a failed load
+    std::string id = "tensylinc/auralex-coreml";     ///< "owner/name"
+    std::optional<platform::Path> downloadBase = {}; ///< folder for downloads; by default that of HubApi
+    std::optional<std::string> token = {};           ///< the hub's access token
+    std::optional<std::string> endpoint = {};        ///< the hub's address
+    bool useBackgroundSession = false;               ///< has no effect
+    /// Also checks the contents of existing files. Useful if a model couldn't be loaded.
+    bool verifiesFiles = false;
 };
 
-/// The speech recogniser: sound in, timed text out.
+/// Recognises speech: turns sound into text with times.
 ///
 ///     Auralex engine({.modelFolder = folder});
 ///     auto results = engine.transcribe(samples, DecodingOptions{.wordTimestamps = true});
 ///
-/// Samples are 16 kHz mono. Every call blocks. It throws CancellationError if its task is cancelled,
-/// WhisperError, and what the stages throw. Several threads may transcribe at once: the first one loads the
-/// models for all. Replace stages and folders, and load or unload models yourself, only while nobody
-/// transcribes.
+/// Samples are 16 kHz mono. Every function blocks until its work is done. Functions throw WhisperError, the
+/// exceptions of the stages and, if the task is cancelled, CancellationError.
+///
+/// Several threads may transcribe at once: the first one loads the models for all. During a transcription,
+/// don't replace stages or folders, and don't load or unload models.
 class Auralex {
 public:
     static constexpr int sampleRate = Constants::sampleRate;
-    static constexpr int hopLength = 160;
+    static constexpr int hopLength = 160; ///< samples from one frame of the spectrogram to the next
     static constexpr float secondsPerTimeToken = Constants::secondsPerTimeToken;
-    static std::string deviceName(); ///< the machine's name in configurations of model support
+    static std::string deviceName(); ///< the machine's model, as used in a ModelSupportConfig
 
-    // The available models. The first four never fail: without a network they use the built-in configuration.
+    // The next four functions tell which models suit this machine. Without a network, they use the built-in
+    // configuration. They throw only CancellationError.
 
+    /// Always uses the built-in configuration.
     static ModelSupport recommendedModels();
     static ModelSupport
     recommendedRemoteModels(const ModelRepository& repository = {},
                             const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
-    /// Returns the variants for this machine that match any of the globs, from tiny to large.
+    /// Returns the names of this machine's models that match any of the glob patterns, from tiny to large.
     static std::vector<std::string>
     fetchAvailableModels(const ModelRepository& repository = {},
                          const std::vector<std::string>& matching = {"*"},
                          const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
-    /// `remoteConfigName` may be a glob.
+    /// Downloads the configuration file. Its name may be a glob pattern, such as "config*.json".
     static ModelSupportConfig
     fetchModelSupportConfig(const ModelRepository& repository = {},
                             const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
 
     using ProgressCallback = std::function<void(const platform::Progress&)>;
-    /// Downloads the one variant whose folder name ends with `variant`, such as "base", and returns its model
-    /// folder. If the hub can't be reached, uses a complete local copy. Throws WhisperError if none or
-    /// several match, and what the hub client throws.
+    /// Downloads the model whose folder name ends with `variant`, such as "base", and returns its folder. If
+    /// the hub can't be reached, a complete local copy is used. Throws WhisperError unless exactly one model
+    /// matches, and what the hub client throws.
     static platform::Path download(const std::string& variant, const ModelRepository& repository = {},
                                    const ProgressCallback& progressCallback = {});
 
-    /// Finds or downloads the model folder, prewarms and loads the models, as the configuration requests.
+    /// Finds the models or downloads them. If the configuration says so, also prepares and loads them.
     explicit Auralex(const AuralexConfig& config = {});
     virtual ~Auralex(); ///< ends a live recording
     Auralex(const Auralex&) = delete;
     Auralex& operator=(const Auralex&) = delete;
 
+    // The stages of a transcription, which must not be null.
     std::shared_ptr<AudioProcessing> audioProcessor;
     std::shared_ptr<FeatureExtracting> featureExtractor;
     std::shared_ptr<AudioEncoding> audioEncoder;
     std::shared_ptr<TextDecoding> textDecoder;
     std::shared_ptr<SegmentSeeking> segmentSeeker;
-    std::shared_ptr<const VoiceActivityDetector> voiceActivityDetector; ///< null: an EnergyVAD
+    /// Finds where long audio may be cut. If null, an EnergyVAD does.
+    std::shared_ptr<const VoiceActivityDetector> voiceActivityDetector;
     ModelComputeOptions modelCompute;
-    AudioInputOptions audioInputOptions; ///< for calls without their own
+    AudioInputOptions audioInputOptions; ///< for calls that don't pass their own
     std::optional<platform::Path> modelFolder;
     std::optional<platform::Path> tokenizerFolder;
 
     using ModelStateCallback = std::function<void(tensyl::ModelState previous, tensyl::ModelState now)>;
     using TranscriptionStateCallback = std::function<void(TranscriptionState)>;
-    // May be replaced at any time; called on the thread that does the work, possibly on several at once.
+    // These callbacks may be replaced at any time. They are called on the threads that do the work, possibly
+    // on several at once.
     tensyl::PropertyLock<SegmentDiscoveryCallback> segmentDiscoveryCallback;
     tensyl::PropertyLock<ModelStateCallback> modelStateCallback;
-    tensyl::PropertyLock<TranscriptionStateCallback> transcriptionStateCallback; ///< only for files
+    tensyl::PropertyLock<TranscriptionStateCallback> transcriptionStateCallback; ///< called only for files
 
     ModelVariant modelVariant() const { return modelVariant_.get(); }
     tensyl::ModelState modelState() const { return modelState_.get(); }
-    /// The timings of loading. Each result has its own, which start with these.
+    /// Returns how long it took to load the models and the latest file. The timings of results include this.
     TranscriptionTimings currentTimings() const { return currentTimings_.get(); }
-    /// The progress of the current work. Replaced by a new one once that has finished or was cancelled.
+    /// Returns the progress of the current work. Once it is finished or cancelled, a new one follows.
     platform::Progress progress() const { return progress_.get(); }
     std::shared_ptr<const WhisperTokenizer> tokenizer() const { return tokenizer_.get(); }
-    void setTokenizer(std::shared_ptr<const WhisperTokenizer> tokenizer); ///< also sets the text decoder's
+    /// Also changes the text decoder's tokenizer.
+    void setTokenizer(std::shared_ptr<const WhisperTokenizer> tokenizer);
     bool useBackgroundDownloadSession() const { return useBackgroundDownloadSession_; }
 
-    /// Sets `modelFolder` to the given folder. If there is none and `download` is set, downloads `model` or
-    /// the recommended variant.
+    /// Sets `modelFolder` to `givenFolder`, if there is one. Otherwise, if `download` is true, downloads
+    /// `model` or, if that is absent, the recommended model.
     void setupModels(const std::optional<std::string>& model, const ModelRepository& repository,
                      const std::optional<platform::Path>& givenFolder, bool download,
                      const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
-    void prewarmModels() { loadModels(true); }
-    /// In prewarm mode, the models are only prepared for this machine, and the stages end up without them.
+    void prewarmModels() { loadModels(/*prewarmMode=*/true); }
+    /// Loads the models from `modelFolder`. In prewarm mode, only prepares the files for this machine. The
+    /// models still have to be loaded after that.
     void loadModels(bool prewarmMode = false);
     void loadTokenizerIfNeeded();
     void unloadModels(); ///< keeps the tokenizer
     void clearState();   ///< ends a live recording and forgets the timings
     static void loggingCallback(Logging::Callback callback);
 
-    /// Returns one result or, with VAD chunking, one for each chunk, in order. Without a segment callback,
-    /// the engine's own is called. A chunk that fails is tried once more, on its own. If it fails again, it
-    /// is logged as an error and left out; if all do, the first failure is thrown.
+    /// Transcribes an array of samples and returns one result.
+    ///
+    /// With `ChunkingStrategy::vad`, audio that is longer than a window (usually 30 s) is cut into chunks at
+    /// silences. There is one result for each chunk, in order. A chunk that fails is tried once more, on its
+    /// own. If it fails again, it is logged and left out. If all chunks fail, the first failure is thrown.
+    ///
+    /// Segments are reported to `segmentCallback`. If it is empty or the audio is cut, they are reported to
+    /// `segmentDiscoveryCallback` instead.
     virtual TranscriptionResults transcribe(std::span<const float> audioArray,
                                             const std::optional<DecodingOptions>& decodeOptions = {},
                                             const TranscriptionCallback& callback = {},
                                             const SegmentDiscoveryCallback& segmentCallback = {});
-    /// The same for a part of a longer recording: callbacks get the segments at their place in the whole
-    /// recording. The results' own times are relative to the array.
+    /// Transcribes a part of a longer recording, like `transcribe`. The part begins at sample
+    /// `audioArrayOffset`. Callbacks get segments with times in the whole recording. The times in the results
+    /// are relative to the part.
     virtual TranscriptionResults transcribeAtOffset(std::span<const float> audioArray,
                                                     std::int64_t audioArrayOffset,
                                                     const std::optional<DecodingOptions>& decodeOptions = {},
                                                     const TranscriptionCallback& callback = {},
                                                     const SegmentDiscoveryCallback& segmentCallback = {});
-    /// Returns one result for an array of any length, which isn't cut into chunks. Segments are reported only
-    /// to the given callback.
+    /// Transcribes an array of any length without cutting it into chunks, and returns one result. Segments
+    /// are reported only to the given callback.
     virtual TranscriptionResults runTranscribeTask(std::span<const float> audioArray,
                                                    const std::optional<DecodingOptions>& decodeOptions = {},
                                                    const TranscriptionCallback& callback = {},
                                                    const SegmentDiscoveryCallback& segmentCallback = {});
-    /// Creates the task that transcribes one array with the engine's stages. Subclasses may return their own.
+    /// Creates the task that transcribes one array. Subclasses may return a task of their own.
     virtual std::unique_ptr<TranscribeTask>
     setupTranscribeTask(const TranscriptionTimings& timings, const platform::Progress& progress,
                         const std::shared_ptr<const WhisperTokenizer>& tokenizer);
 
     using AudioArrays = std::vector<std::span<const float>>;
     using Outcomes = std::vector<Outcome<TranscriptionResults>>;
-    /// Transcribes many arrays, as many at once as the greatest `concurrentWorkerCount` (0: a few per core).
-    /// Returns one outcome per array, in order; never throws. `seekOffsets` are the arrays' positions for the
-    /// segment callback. The progress callback's `windowId` is the index of the array.
+    /// Transcribes several arrays and returns one outcome for each, in order. Never throws. If the arguments
+    /// differ in length, returns a single failure.
+    ///
+    /// The greatest `concurrentWorkerCount` among the options says how many arrays are transcribed at once; 0
+    /// means four per processor core. `seekOffsets` are the positions of the arrays in a longer recording.
+    /// They are added to the times that the segment callback gets. The progress callback gets the index of
+    /// the array as `windowId`.
     virtual Outcomes
     transcribeWithOptions(const AudioArrays& audioArrays,
                           const std::vector<std::optional<DecodingOptions>>& decodeOptionsArray,
                           const std::optional<std::vector<std::int64_t>>& seekOffsets = {},
                           const TranscriptionCallback& callback = {});
+    /// Transcribes several arrays with the same options.
     virtual Outcomes transcribeWithResults(const AudioArrays& audioArrays,
                                            const std::optional<DecodingOptions>& decodeOptions = {},
                                            const TranscriptionCallback& callback = {});
-    /// The same, with nothing for each failed array.
+    /// Returns the results of several arrays, and nothing for each one that failed.
     std::vector<std::optional<TranscriptionResults>>
     transcribe(const AudioArrays& audioArrays, const std::optional<DecodingOptions>& decodeOptions = {},
                const TranscriptionCallback& callback = {});
 
-    /// Transcribes a sound file of any kind, as a whole or piece by piece.
+    /// Transcribes a sound file. The input options say whether it is read as a whole or in pieces.
     virtual TranscriptionResults transcribeFile(const platform::Path& audioPath,
                                                 const std::optional<AudioInputOptions>& inputOptions = {},
                                                 const std::optional<DecodingOptions>& decodeOptions = {},
                                                 const TranscriptionCallback& callback = {});
-    /// Returns one outcome per file, in order; never throws.
+    /// Transcribes several sound files and returns one outcome for each, in order. Never throws.
     virtual Outcomes transcribeFilesWithResults(const std::vector<platform::Path>& audioPaths,
                                                 const std::optional<AudioInputOptions>& inputOptions = {},
                                                 const std::optional<DecodingOptions>& decodeOptions = {},
                                                 const TranscriptionCallback& callback = {});
-    /// The same, with nothing for each failed file.
+    /// Returns the results of several files, and nothing for each one that failed.
     std::vector<std::optional<TranscriptionResults>>
     transcribeFiles(const std::vector<platform::Path>& audioPaths,
                     const std::optional<AudioInputOptions>& inputOptions = {},
@@ -180,10 +200,10 @@ public:
                     const TranscriptionCallback& callback = {});
 
     struct DetectedLanguage {
-        std::string language;                   ///< a code
-        std::map<std::string, float> langProbs; ///< log probabilities by code
+        std::string language;                   ///< a code such as "en"
+        std::map<std::string, float> langProbs; ///< log probability by language code
     };
-    /// Uses the first 30 s. Throws unless the model is multilingual.
+    /// Detects the language of the first 30 s. Throws WhisperError unless the model is multilingual.
     virtual DetectedLanguage detectLanguage(std::span<const float> audioArray);
     DetectedLanguage detectLanguageOfFile(const platform::Path& audioPath);
 
@@ -208,7 +228,8 @@ private:
     tensyl::PropertyLock<TranscriptionTimings> currentTimings_;
     tensyl::PropertyLock<platform::Progress> progress_;
     tensyl::PropertyLock<std::shared_ptr<const WhisperTokenizer>> tokenizer_;
-    tensyl::PropertyLock<platform::Task<>> loading_; ///< shared by all who wait for the models
+    /// Loads the models. All callers that need them wait for this task.
+    tensyl::PropertyLock<platform::Task<>> loading_;
     bool useBackgroundDownloadSession_ = false;
 };
 

@@ -20,34 +20,36 @@ class SegmentSeeking;
 class TextDecoding;
 class VoiceActivityDetector;
 
-/// The configuration of an engine, read once at construction. Absent values get the engine's defaults.
+/// The configuration of an Auralex object, which reads it only once. Absent values get their defaults.
 struct AuralexConfig {
-    std::optional<std::string> model;           ///< variant to download; absent: the recommended one
-    std::optional<platform::Path> downloadBase; ///< folder for downloaded models
-    std::optional<std::string> modelRepo;       ///< "owner/name"
-    std::optional<std::string> modelToken;
-    std::optional<std::string> modelEndpoint;
-    std::optional<platform::Path> modelFolder;     ///< already has the models: nothing is downloaded
-    std::optional<platform::Path> tokenizerFolder; ///< absent: `downloadBase`
+    std::optional<std::string> model;              ///< model to download; by default the recommended one
+    std::optional<platform::Path> downloadBase;    ///< folder for downloaded models
+    std::optional<std::string> modelRepo;          ///< "owner/name"
+    std::optional<std::string> modelToken;         ///< access token for the hub
+    std::optional<std::string> modelEndpoint;      ///< address of the hub
+    std::optional<platform::Path> modelFolder;     ///< folder with models; if set, none are downloaded
+    std::optional<platform::Path> tokenizerFolder; ///< if absent, `downloadBase`
     std::optional<ModelComputeOptions> computeOptions;
     std::optional<AudioInputOptions> audioInputConfig;
 
-    // Custom stages, shared with the engine.
+    // Custom stages of the transcription. The default ones replace those that are null.
     std::shared_ptr<AudioProcessing> audioProcessor;
     std::shared_ptr<FeatureExtracting> featureExtractor;
     std::shared_ptr<AudioEncoding> audioEncoder;
     std::shared_ptr<TextDecoding> textDecoder;
     std::optional<std::vector<std::shared_ptr<const LogitsFiltering>>>
-        logitsFilters; ///< for the text decoder
+        /// Rules that keep the text decoder from choosing certain tokens.
+        logitsFilters;
     std::shared_ptr<SegmentSeeking> segmentSeeker;
-    std::shared_ptr<const VoiceActivityDetector> voiceActivityDetector; ///< finds where long audio may be cut
+    /// Finds the silences at which long audio may be cut.
+    std::shared_ptr<const VoiceActivityDetector> voiceActivityDetector;
 
-    bool verbose = false; ///< false silences the logger of the whole process
+    bool verbose = false; ///< if false, all engines in this process log nothing
     Logging::LogLevel logLevel = Logging::LogLevel::info;
-    std::optional<bool> prewarm;
-    std::optional<bool> load; ///< absent: only if `modelFolder` is set
-    bool download = false;    ///< download a model if `modelFolder` is absent
-    bool useBackgroundDownloadSession = false;
+    std::optional<bool> prewarm; ///< whether to prepare the models before loading them
+    std::optional<bool> load;    ///< whether to load the models; by default only if `modelFolder` is set
+    bool download = false;       ///< whether to download a model if `modelFolder` is absent
+    bool useBackgroundDownloadSession = false; ///< has no effect
 };
 
 } // namespace auralex

@@ -13,7 +13,7 @@ TranscriptionResults Auralex::transcribeFile(const platform::Path& audioPath,
                                              const TranscriptionCallback& callback) {
     const AudioInputOptions input = inputOptions.value_or(audioInputOptions);
     const double start = absoluteTime();
-    const auto noteLoading = [&](const char* what, const char* memoryLabel) {
+    const auto recordLoadingTime = [&](const char* what, const char* memoryLabel) {
         const double seconds = absoluteTime() - start;
         currentTimings_.modify([&](TranscriptionTimings& timings) { timings.audioLoading = seconds; });
         Logging::debug(what, seconds);
@@ -23,15 +23,16 @@ TranscriptionResults Auralex::transcribeFile(const platform::Path& audioPath,
     if (const auto* incremental = std::get_if<AudioInputOptions::Incremental>(&input.audioLoadingMode)) {
         const auto outcome = Outcome<TranscriptionResults>::of([&] {
             return transcribeIncrementally(audioPath, input.channelMode, *incremental, decodeOptions,
-                                           callback, true);
+                                           callback, /*emitStateCallbacks=*/true);
         });
-        noteLoading("Audio streaming and transcription time:", "Audio Streaming");
+        recordLoadingTime("Audio streaming and transcription time:", "Audio Streaming");
         return outcome.get();
     }
     report(TranscriptionState::convertingAudio);
+    // An Outcome keeps an exception, so that the duration is recorded before it is thrown.
     const auto samples = Outcome<std::vector<float>>::of(
         [&] { return AudioProcessor::loadAudioAsFloatArray(audioPath, input.channelMode); });
-    noteLoading("Audio loading and convert time:", "Audio Loading and Convert");
+    recordLoadingTime("Audio loading and convert time:", "Audio Loading and Convert");
     if (samples.failure) std::rethrow_exception(samples.failure);
     report(TranscriptionState::transcribing);
     const auto outcome =
@@ -40,7 +41,8 @@ TranscriptionResults Auralex::transcribeFile(const platform::Path& audioPath,
     return outcome.get();
 }
 
-/// Transcribes each piece while the next ones are read.
+/// Reads a file in pieces, and transcribes each piece while the next ones are read. Adds a piece's position
+/// in the file to the times in its results.
 TranscriptionResults Auralex::transcribeIncrementally(const platform::Path& audioPath,
                                                       const AudioInputOptions::ChannelMode& channelMode,
                                                       const AudioInputOptions::Incremental& loading,
@@ -60,11 +62,12 @@ TranscriptionResults Auralex::transcribeIncrementally(const platform::Path& audi
         TranscriptionResults results;
         while (const auto chunk = stream.next()) {
             const std::int64_t offset = chunk->audioChunk.seekOffsetIndex;
-            const auto ofChunk = Outcome<TranscriptionResults>::of([&] {
+            const auto chunkOutcome = Outcome<TranscriptionResults>::of([&] {
                 return transcribeAtOffset(chunk->audioChunk.audioSamples, offset, decodeOptions, callback);
             });
+            // Another piece may be read now, even if this one has failed.
             chunk->completionSignal();
-            for (const auto& result : ofChunk.get()) {
+            for (const auto& result : chunkOutcome.get()) {
                 result->segments.modify([&](std::vector<TranscriptionSegment>& segments) {
                     for (TranscriptionSegment& segment : segments)
                         segment =
@@ -91,6 +94,7 @@ Auralex::Outcomes Auralex::transcribeFilesWithResults(const std::vector<platform
                                                       const TranscriptionCallback& callback) {
     const AudioInputOptions input = inputOptions.value_or(audioInputOptions);
     const double start = absoluteTime();
+    // Stores the time since the start in a field of the timings, and logs it.
     const auto note = [&](const char* what, double TranscriptionTimings::*time) {
         const double seconds = absoluteTime() - start;
         currentTimings_.modify([&](TranscriptionTimings& timings) { timings.*time = seconds; });
@@ -103,7 +107,7 @@ Auralex::Outcomes Auralex::transcribeFilesWithResults(const std::vector<platform
         const int workers = decodeOptions ? std::max(decodeOptions->concurrentWorkerCount, 0) : 0;
         outcomes = platform::runInParallel(audioPaths.size(), workers, [&](std::size_t i) {
             return transcribeIncrementally(audioPaths[i], input.channelMode, *incremental, decodeOptions,
-                                           callback, false);
+                                           callback, /*emitStateCallbacks=*/false);
         });
         note("Total Audio Streaming and Transcription Time:", &TranscriptionTimings::audioProcessing);
     } else {
@@ -115,6 +119,7 @@ Auralex::Outcomes Auralex::transcribeFilesWithResults(const std::vector<platform
         for (const auto& samples : loaded)
             if (!samples.failure) arrays.push_back(samples.value);
         auto transcribed = transcribeWithResults(arrays, decodeOptions, callback);
+        // Files that couldn't be loaded weren't transcribed. Their failures are put in their places.
         auto next = transcribed.begin();
         for (const auto& samples : loaded)
             outcomes.push_back(samples.failure ? Outcome<TranscriptionResults>{{}, samples.failure}
@@ -131,7 +136,7 @@ std::vector<std::optional<TranscriptionResults>> Auralex::transcribeFiles(
 }
 
 Auralex::DetectedLanguage Auralex::detectLanguageOfFile(const platform::Path& audioPath) {
-    constexpr double seconds = 30; // the detection uses no more
+    constexpr double seconds = 30; // the length that is examined
     return detectLanguage(
         AudioProcessor::loadAudioAsFloatArray(audioPath, AudioInputOptions::SumChannels(), 0, seconds));
 }

@@ -19,9 +19,10 @@ using tensyl::HubApi;
 
 namespace {
 
+/// The hub's name for the newest version of a repository.
 constexpr const char* revision = "main";
 
-/// How long to wait for an unresponsive hub if there is a local copy of the model.
+/// How long to wait for a hub that doesn't respond if there is already a local copy of the model.
 constexpr double updateTimeoutSeconds = 5;
 
 HubApi hubFor(const ModelRepository& repository, double idleTimeoutSeconds = 60) {
@@ -33,7 +34,7 @@ HubApi hubFor(const ModelRepository& repository, double idleTimeoutSeconds = 60)
                    .idleTimeoutSeconds = idleTimeoutSeconds});
 }
 
-/// Returns the top-level folders of the repository that contain a match.
+/// Returns the repository's top-level folders that contain files matching the pattern.
 std::set<std::string> publishedFolders(const HubApi& hub, const HubApi::Repo& repo,
                                        const std::string& pattern) {
     std::set<std::string> folders;
@@ -42,7 +43,8 @@ std::set<std::string> publishedFolders(const HubApi& hub, const HubApi::Repo& re
     return folders;
 }
 
-/// The same for the local mirror, but only folders with a complete set of models.
+/// Returns the matching top-level folders in the mirror, the local copy of the repository. Leaves out folders
+/// in which a model or a file is missing.
 std::set<std::string> mirroredFolders(const HubApi& hub, const HubApi::Repo& repo,
                                       const std::string& pattern) {
     const auto hasModel = [](const platform::Path& folder, const char* name) {
@@ -64,9 +66,11 @@ std::set<std::string> mirroredFolders(const HubApi& hub, const HubApi::Repo& rep
 
 struct Match {
     std::set<std::string> folders; ///< exactly one if the variant is unambiguous
-    std::string pattern;           ///< the one that found them
+    std::string pattern;           ///< the pattern that found them
 };
 
+/// Finds the folders whose names end with `variant`. If there are several, looks again for those with
+/// "openai" in their names. `search` is `publishedFolders` or `mirroredFolders`.
 Match foldersOf(const std::string& variant, const HubApi& hub, const HubApi::Repo& repo,
                 const decltype(publishedFolders)& search) {
     const auto find = [&](std::string pattern) {
@@ -126,7 +130,7 @@ ModelSupportConfig Auralex::fetchModelSupportConfig(const ModelRepository& repos
             platform::Json::parse(platform::files::read(folder / paths.front())));
     } catch (const platform::CancellationError&) {
         throw;
-    } catch (const std::exception& error) { // an old table of machines is better than none
+    } catch (const std::exception& error) { // the built-in configuration is better than none
         Logging::error(fmt::format("Fetch model support config failed with error: {}", error.what()));
         return Constants::fallbackModelSupportConfig();
     }
@@ -136,7 +140,8 @@ platform::Path Auralex::download(const std::string& variant, const ModelReposito
                                  const ProgressCallback& progressCallback) {
     HubApi hub = hubFor(repository);
     const HubApi::Repo repo{repository.id};
-    // If the hub can't be reached, or nothing can be written, the local copy is used.
+    // The local copy is used if the hub can't be reached or nothing can be written. A copy that is being
+    // verified can't be trusted.
     const Match local = repository.verifiesFiles ? Match() : foldersOf(variant, hub, repo, mirroredFolders);
     const bool hasLocalCopy = local.folders.size() == 1;
     if (hasLocalCopy) hub = hubFor(repository, updateTimeoutSeconds);
@@ -157,6 +162,7 @@ platform::Path Auralex::download(const std::string& variant, const ModelReposito
     } catch (const std::exception& error) {
         Logging::debug(error.what());
         platform::checkCancellation();
+        // A WhisperError means that no single model has this name. The local copy mustn't hide that.
         const bool isHubError = dynamic_cast<const platform::Error*>(&error) &&
                                 !dynamic_cast<const platform::CancellationError*>(&error) &&
                                 !dynamic_cast<const WhisperError*>(&error);

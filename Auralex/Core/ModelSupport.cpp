@@ -27,8 +27,9 @@ std::vector<std::string> joined(std::vector<std::string> first, const std::vecto
     return tensyl::orderedSet(first);
 }
 
-/// Adds to each remote group the models supported by the first built-in group that shares an identifier with
-/// it. Built-in groups that share none with any remote group are appended.
+/// Combines the groups of machines from a repository with the built-in ones. Two groups match if they share a
+/// machine identifier. Each remote group also gets the models that the first matching built-in group
+/// supports. Built-in groups without a match are appended.
 std::vector<DeviceSupport> merged(std::vector<DeviceSupport> remote,
                                   const std::vector<DeviceSupport>& fallback) {
     const auto shareIdentifier = [](const DeviceSupport& a, const DeviceSupport& b) {
@@ -62,6 +63,7 @@ ModelSupportConfig::ModelSupportConfig(std::string repoName, std::string repoVer
     for (const DeviceSupport& group : deviceSupports_)
         knownModels_ = joined(std::move(knownModels_), group.models.supported);
     defaultSupport_.models = {"openai_whisper-base", knownModels_, {}};
+    // In each group, the known models that it doesn't support are disabled.
     for (DeviceSupport& group : deviceSupports_) {
         const std::unordered_set<std::string> supported(group.models.supported.begin(),
                                                         group.models.supported.end());
@@ -121,20 +123,22 @@ namespace Constants {
 std::string defaultRemoteEndpoint() { return tensyl::HubApi().endpoint(); }
 
 const ModelSupportConfig& fallbackModelSupportConfig() {
-    static const std::vector<std::string> phones = {"openai_whisper-tiny",
-                                                    "openai_whisper-tiny.en",
-                                                    "openai_whisper-base",
-                                                    "openai_whisper-base.en",
-                                                    "openai_whisper-small",
-                                                    "openai_whisper-small.en",
-                                                    "openai_whisper-large-v2_949MB",
-                                                    "openai_whisper-large-v2_turbo_955MB",
-                                                    "openai_whisper-large-v3_947MB",
-                                                    "openai_whisper-large-v3_turbo_954MB",
-                                                    "distil-whisper_distil-large-v3_594MB",
-                                                    "distil-whisper_distil-large-v3_turbo_600MB",
-                                                    "openai_whisper-large-v3-v20240930_626MB",
-                                                    "openai_whisper-large-v3-v20240930_turbo_632MB"};
+    static const std::vector<std::string> phoneModels = {"openai_whisper-tiny",
+                                                         "openai_whisper-tiny.en",
+                                                         "openai_whisper-base",
+                                                         "openai_whisper-base.en",
+                                                         "openai_whisper-small",
+                                                         "openai_whisper-small.en",
+                                                         "openai_whisper-large-v2_949MB",
+                                                         "openai_whisper-large-v2_turbo_955MB",
+                                                         "openai_whisper-large-v3_947MB",
+                                                         "openai_whisper-large-v3_turbo_954MB",
+                                                         "distil-whisper_distil-large-v3_594MB",
+                                                         "distil-whisper_distil-large-v3_turbo_600MB",
+                                                         "openai_whisper-large-v3-v20240930_626MB",
+                                                         "openai_whisper-large-v3-v20240930_turbo_632MB"};
+    // Each group lists its chips and machine identifiers, the default model and the supported models. The
+    // constructor fills the last list with the other known models.
     static const ModelSupportConfig config(
         std::string(fallbackName), "0.4",
         {
@@ -146,7 +150,7 @@ const ModelSupportConfig& fallbackModelSupportConfig() {
               {}}},
             {"A16, A17 Pro, A18",
              {"iPhone15", "iPhone16", "iPhone17", "iPad15,7", "iPad15,8", "iPad16,1", "iPad16,2"},
-             {"openai_whisper-base", phones, {}}},
+             {"openai_whisper-base", phoneModels, {}}},
             {"M1",
              {"MacBookPro17,1", "MacBookPro18,1", "MacBookPro18,2", "MacBookPro18,3", "MacBookPro18,4",
               "MacBookAir10,1", "Macmini9,1",     "iMac21,1",       "iMac21,2",       "Mac13",
@@ -192,7 +196,7 @@ const ModelSupportConfig& fallbackModelSupportConfig() {
               {"openai_whisper-tiny", "openai_whisper-tiny.en", "openai_whisper-base",
                "openai_whisper-base.en", "openai_whisper-small", "openai_whisper-small.en"},
               {}}},
-            {"A15", {"iPhone14", "iPad14,1", "iPad14,2"}, {"openai_whisper-base", phones, {}}},
+            {"A15", {"iPhone14", "iPad14,1", "iPad14,2"}, {"openai_whisper-base", phoneModels, {}}},
         },
         false);
     return config;
@@ -210,13 +214,15 @@ ModelSupport modelSupport(std::string_view machineIdentifier,
 }
 
 std::vector<std::string> formatModelFiles(const std::vector<std::string>& paths) {
+    // The names of large models may continue after the size, as in "large-v3_turbo".
     const auto isVariantFolder = [](const std::string& folder) {
         return std::any_of(allModelVariants.begin(), allModelVariants.end(), [&](ModelVariant variant) {
             const std::string_view size = description(variant);
             return folder.ends_with(size) || (size == "large" && folder.find(size) != folder.npos);
         });
     };
-    // The first size that the name contains, so that an English-only model is next to its multilingual twin.
+    // Returns the position of the first size that the name contains. For "tiny" and "tiny.en", that is
+    // "tiny", so they are sorted next to each other.
     const auto family = [](const std::string& folder) {
         return std::find_if(
                    allModelVariants.begin(), allModelVariants.end(),

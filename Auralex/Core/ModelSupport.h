@@ -9,27 +9,28 @@
 
 namespace auralex {
 
-/// The model variants for a group of machines, by folder name.
+/// The models that suit a group of machines. Each is named by its folder in the repository.
 struct ModelSupport {
     std::string defaultModel;           ///< the recommended one
-    std::vector<std::string> supported; ///< in the order of the configuration
+    std::vector<std::string> supported; ///< in the configuration's order
     std::vector<std::string> disabled;  ///< known, but not for these machines
 
     bool operator==(const ModelSupport&) const = default;
 };
 
+/// A group of machines, and the models for it.
 struct DeviceSupport {
     std::optional<std::string> chips;     ///< for display
-    std::vector<std::string> identifiers; ///< prefixes of machine identifiers
+    std::vector<std::string> identifiers; ///< beginnings of machine names, such as "Mac14"
     ModelSupport models;
 
     bool operator==(const DeviceSupport&) const = default;
 };
 
-/// Which model variants run on which machines. Immutable and thread-safe.
+/// Tells which models run on which machines. Immutable and thread-safe.
 class ModelSupportConfig {
 public:
-    /// `includeFallback` merges it with the built-in configuration, if that is for the same repository.
+    /// With `includeFallback`, adds the built-in configuration, provided that it is for the same repository.
     ModelSupportConfig(std::string repoName, std::string repoVersion,
                        std::vector<DeviceSupport> deviceSupports, bool includeFallback = true);
 
@@ -37,13 +38,14 @@ public:
     const std::string& repoVersion() const { return repoVersion_; }
     const std::vector<DeviceSupport>& deviceSupports() const { return deviceSupports_; }
     const std::vector<std::string>& knownModels() const { return knownModels_; }
-    /// For machines that belong to no group.
+    /// Returns the group for all machines that belong to no other group.
     const DeviceSupport& defaultSupport() const { return defaultSupport_; }
 
-    /// Returns the models for the group with the longest prefix of the machine's identifier.
+    /// Returns the models for a machine. If several groups match, the one with the longest identifier counts.
+    /// If none matches, returns the models of `defaultSupport`.
     const ModelSupport& modelSupport(std::string_view machineIdentifier) const;
 
-    /// Reads a model repository's configuration file; merges like the constructor. Throws
+    /// Reads the configuration file of a model repository, and adds the built-in configuration. Throws
     /// platform::JsonError.
     static ModelSupportConfig fromJson(const platform::Json& json);
     platform::Json toJson() const;
@@ -59,9 +61,9 @@ private:
 namespace Constants {
 
 inline constexpr const char* defaultRemoteConfigName = "config.json";
-/// Returns HF_ENDPOINT if set, otherwise the public model hub.
+/// Returns the hub's address: the environment variable HF_ENDPOINT or, if it isn't set, the public hub.
 std::string defaultRemoteEndpoint();
-/// The built-in configuration, for when no newer one is available.
+/// Returns the built-in configuration, which is used if no newer one is available.
 const ModelSupportConfig& fallbackModelSupportConfig();
 const std::vector<std::string>& knownModels();
 
@@ -69,10 +71,10 @@ const std::vector<std::string>& knownModels();
 
 namespace ModelUtilities {
 
-/// Without a configuration, uses the built-in one.
+/// Returns the models for a machine. If no configuration is given, uses the built-in one.
 ModelSupport modelSupport(std::string_view machineIdentifier,
                           const std::optional<ModelSupportConfig>& config = std::nullopt);
-/// Returns the distinct folders of model variants among the paths of a repository, from tiny to large.
+/// Returns the folders of models among the paths in a repository, each only once, from tiny to large.
 std::vector<std::string> formatModelFiles(const std::vector<std::string>& paths);
 
 } // namespace ModelUtilities

@@ -12,7 +12,7 @@ namespace auralex {
 
 namespace {
 
-/// Calls `write(start, end, text)` for every subtitle.
+/// Calls `write(start, end, text)` for each word or, in a segment without words, for the whole segment.
 template<class Write>
 void forEachSubtitle(const TranscriptionResult& result, Write write) {
     for (const TranscriptionSegment& segment : result.segments.get()) {
@@ -44,12 +44,13 @@ std::string ResultWriting::formatTime(float seconds, bool alwaysIncludeHours,
 }
 
 std::string ResultWriting::formatSegment(int index, float start, float end, std::string_view text) {
-    return fmt::format("{}\n{} --> {}\n{}\n\n", index, formatTime(start, true, ","),
-                       formatTime(end, true, ","), text);
+    return fmt::format("{}\n{} --> {}\n{}\n\n", index, formatTime(start, /*alwaysIncludeHours=*/true, ","),
+                       formatTime(end, /*alwaysIncludeHours=*/true, ","), text);
 }
 
 std::string ResultWriting::formatTiming(float start, float end, std::string_view text) {
-    return fmt::format("{} --> {}\n{}\n\n", formatTime(start, false, "."), formatTime(end, false, "."), text);
+    return fmt::format("{} --> {}\n{}\n\n", formatTime(start, /*alwaysIncludeHours=*/false, "."),
+                       formatTime(end, /*alwaysIncludeHours=*/false, "."), text);
 }
 
 std::string WriteJSON::content(const TranscriptionResult& result) const {

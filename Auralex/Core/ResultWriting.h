@@ -9,7 +9,7 @@
 
 namespace auralex {
 
-/// Saves results in a folder, which must exist.
+/// Saves transcription results as files in a folder, which must exist. Each subclass writes one format.
 class ResultWriting {
 public:
     explicit ResultWriting(platform::Path outputDir) : outputDir(std::move(outputDir)) {}
@@ -18,8 +18,8 @@ public:
     /// Writes or replaces the file `name` plus the format's extension. Returns the file's URL; never throws.
     Outcome<std::string> write(const TranscriptionResult& result, const std::string& name) const;
 
-    /// Returns "01:02:05,250", or "02:05,250" below one hour unless `alwaysIncludeHours`. Truncates
-    /// milliseconds.
+    /// Formats a time as "01:02:05,250". Times below one hour become "02:05,250", unless `alwaysIncludeHours`
+    /// is true. Never rounds up.
     static std::string formatTime(float seconds, bool alwaysIncludeHours, std::string_view decimalMarker);
     /// Returns a numbered subtitle in SRT format.
     static std::string formatSegment(int index, float start, float end, std::string_view text);
@@ -33,6 +33,7 @@ protected:
     virtual std::string content(const TranscriptionResult& result) const = 0;
 };
 
+/// Writes the whole result as JSON.
 class WriteJSON : public ResultWriting {
 public:
     using ResultWriting::ResultWriting;
@@ -42,7 +43,7 @@ protected:
     std::string content(const TranscriptionResult& result) const override;
 };
 
-/// SRT subtitles: one for each word if words have times, otherwise one for each segment.
+/// Writes SRT subtitles: one for each word if words have times, otherwise one for each segment.
 class WriteSRT : public ResultWriting {
 public:
     using ResultWriting::ResultWriting;
@@ -52,7 +53,7 @@ protected:
     std::string content(const TranscriptionResult& result) const override;
 };
 
-/// The same in WebVTT format.
+/// Writes WebVTT subtitles: one for each word if words have times, otherwise one for each segment.
 class WriteVTT : public ResultWriting {
 public:
     using ResultWriting::ResultWriting;

@@ -15,11 +15,12 @@ namespace auralex::ModelUtilities {
 
 namespace {
 
-/// Returns whether the model has a logit for each token that controls the decoder.
+/// Returns whether a tokenizer belongs to a model. `logitsDim` is the size of the model's vocabulary.
 bool fits(const WhisperTokenizer& tokenizer, std::optional<std::int64_t> logitsDim) {
     if (!logitsDim) return true;
     const auto lastTime = tokenizer.convertTokenToId("<|30.00|>");
-    // The public vocabularies end with this token, and their sizes differ by single tokens only.
+    // The public vocabularies end with the token for 30.00 s. Their sizes differ only by 1, so the size must
+    // match exactly. A model with another vocabulary must at least know all tokens that control the decoder.
     if (lastTime && *logitsDim >= englishLogitsDim && *logitsDim <= largev3LogitsDim)
         return *lastTime + 1 == *logitsDim;
     const SpecialTokens& special = tokenizer.specialTokens();
@@ -32,6 +33,7 @@ bool fits(const WhisperTokenizer& tokenizer, std::optional<std::int64_t> logitsD
 
 ModelVariant detectVariant(std::int64_t logitsDim, std::int64_t encoderDim) {
     if (logitsDim == englishLogitsDim) {
+        // Larger models have encoders with wider outputs.
         switch (encoderDim) {
         case 384:
             return ModelVariant::tinyEn;
@@ -44,6 +46,7 @@ ModelVariant detectVariant(std::int64_t logitsDim, std::int64_t encoderDim) {
         }
     }
     if (logitsDim == multilingualLogitsDim) {
+        // Larger models have encoders with wider outputs.
         switch (encoderDim) {
         case 384:
             return ModelVariant::tiny;
@@ -71,7 +74,7 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
               const std::vector<platform::Path>& additionalSearchPaths, bool useBackgroundSession,
               std::optional<std::int64_t> logitsDim) {
     const std::string name = tokenizerNameForVariant(variant);
-    // Verifies files, as the hub is asked only after the copy in its mirror has failed.
+    // The hub is asked only after its local copy has failed, so that copy's files are verified.
     const tensyl::HubApi hub({.downloadBase = tokenizerFolder,
                               .useBackgroundSession = useBackgroundSession,
                               .verifiesFiles = true});
@@ -80,7 +83,8 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
     std::vector<platform::Path> folders{hubFolder};
     if (tokenizerFolder) folders.push_back(*tokenizerFolder);
     folders.insert(folders.end(), additionalSearchPaths.begin(), additionalSearchPaths.end());
-    const bool isOnHub = logitsDim.value_or(englishLogitsDim) >= englishLogitsDim; // smaller ones aren't
+    // Models with a smaller vocabulary aren't public, so the hub has no tokenizer for them.
+    const bool isOnHub = logitsDim.value_or(englishLogitsDim) >= englishLogitsDim;
     std::optional<platform::Path> mismatchedFolder;
     for (const platform::Path& folder : folders) {
         const platform::Path file = folder / "tokenizer.json";
@@ -98,7 +102,7 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
         } catch (const std::exception& error) {
             platform::checkCancellation();
             Logging::debug(fmt::format("Error loading local tokenizer: {}", error.what()));
-            if (isOnHub) break; // a fresh copy may work
+            if (isOnHub) break; // the hub's copy may work
         }
     }
 

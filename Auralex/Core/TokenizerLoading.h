@@ -10,26 +10,28 @@
 #include <string>
 #include <vector>
 
-/// Model folders don't say which variant they hold. The dimensions of the loaded models determine the
-/// variant, and the variant its tokenizer.
+/// Finds the tokenizer that belongs to a model. Model folders don't say which variant they contain, so the
+/// variant is recognised by the sizes of the loaded models.
 namespace auralex::ModelUtilities {
 
-/// Sizes of the public vocabularies.
+/// The sizes of the public vocabularies. For each token, a model computes one logit, which is a score.
 inline constexpr std::int64_t englishLogitsDim = 51864, multilingualLogitsDim = 51865,
                               largev3LogitsDim = 51866;
 
-/// Detects the variant by the size of the vocabulary and the width of the encoder's output. Returns `base`
-/// for an unknown vocabulary.
+/// Detects the variant from the size of the vocabulary and the width of the encoder's output. Returns `base`
+/// if no public vocabulary has this size.
 ModelVariant detectVariant(std::int64_t logitsDim, std::int64_t encoderDim);
 
-/// Returns the hub repository with the tokenizer's files.
+/// Returns the repository with the tokenizer's files, such as "openai/whisper-tiny".
 std::string tokenizerNameForVariant(ModelVariant variant);
 
-/// Loads the tokenizer from the first folder that has a "tokenizer.json" (the hub's mirror below
-/// `tokenizerFolder`, that folder itself, then the others), otherwise from the hub. With the wrong tokenizer
-/// a model writes nonsense: any that doesn't fit `logitsDim`, the size of the model's vocabulary, is skipped.
-/// Throws WhisperError, tokenizerUnavailable, if none fits, and what the tokenizer factory and the hub client
-/// throw.
+/// Loads the tokenizer from the first folder with a suitable "tokenizer.json", otherwise from the hub. The
+/// folders are searched in this order: the hub's local copy in `tokenizerFolder`, that folder itself,
+/// `additionalSearchPaths`.
+///
+/// `logitsDim` is the size of the model's vocabulary. Tokenizers that don't fit it are skipped, as the model
+/// would write nonsense with them. Throws WhisperError (`tokenizerUnavailable`) if none fits, and what the
+/// tokenizer factory and the hub client throw.
 std::shared_ptr<const WhisperTokenizer>
 loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokenizerFolder = {},
               const std::vector<platform::Path>& additionalSearchPaths = {},

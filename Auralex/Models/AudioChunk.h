@@ -8,7 +8,7 @@
 
 namespace auralex {
 
-/// A piece of a longer recording, 16 kHz mono.
+/// A piece of a longer recording, as 16 kHz mono samples.
 struct AudioChunk {
     /// Refers to samples that the caller keeps alive.
     AudioChunk(std::int64_t seekOffsetIndex, std::span<const float> audioSamples)
@@ -19,8 +19,8 @@ struct AudioChunk {
           owned(std::make_shared<const std::vector<float>>(std::move(samples))),
           audioSamples(*owned) {}
 
-    std::int64_t seekOffsetIndex; ///< position of its first sample in the whole recording
-    std::shared_ptr<const std::vector<float>> owned;
+    std::int64_t seekOffsetIndex;                    ///< position of the first sample in the whole recording
+    std::shared_ptr<const std::vector<float>> owned; ///< the samples, if the chunk owns them
     std::span<const float> audioSamples;
 };
 

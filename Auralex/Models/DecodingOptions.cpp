@@ -16,6 +16,7 @@ DecodingTask taskFromJson(const Json& json) {
         const auto& [name, contents] = members->front();
         for (const DecodingTask task : {DecodingTask::transcribe, DecodingTask::translate})
             if (name == description(task)) {
+                // Throws if the contents aren't an object.
                 const JsonRecord mustBeAnObject(contents, "task." + name);
                 return task;
             }
@@ -42,6 +43,7 @@ std::optional<ChunkingStrategy> chunkingStrategy(std::string_view text) {
 std::vector<SeekClip> DecodingOptions::prepareSeekClips(std::int64_t contentFrames) const {
     std::vector<std::int64_t> points;
     for (const float seconds : clipTimestamps) {
+        // The limits of 1e15 keep the number within the range of an integer.
         const float samples = seconds * static_cast<float>(Constants::sampleRate);
         points.push_back(std::llround(std::clamp(samples, -1e15f, 1e15f)));
     }
@@ -131,7 +133,7 @@ std::optional<DecodingFallback> DecodingFallback::judge(const DecodingOptions& o
                                                         bool isFirstTokenLogProbTooLow, float noSpeechProb,
                                                         float compressionRatio, float avgLogProb) {
     if (isFirstTokenLogProbTooLow) return DecodingFallback{true, "firstTokenLogProbThreshold"};
-    // Silence is tested before the quality, as it is never worth another attempt.
+    // Silence is tested before the quality of the text, because it is never worth another attempt.
     if (options.noSpeechThreshold && noSpeechProb > *options.noSpeechThreshold)
         return DecodingFallback{false, "silence"};
     if (options.compressionRatioThreshold && compressionRatio > *options.compressionRatioThreshold)

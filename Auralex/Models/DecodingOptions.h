@@ -14,63 +14,70 @@ namespace auralex {
 enum class DecodingTask { transcribe, translate };
 std::string_view description(DecodingTask task);
 
+/// Whether long audio is cut into chunks. With `vad` (voice activity detection), it is cut at silences.
 enum class ChunkingStrategy { none, vad };
 std::string_view description(ChunkingStrategy strategy);
 std::optional<ChunkingStrategy> chunkingStrategy(std::string_view text);
 
-/// A range of samples to transcribe.
+/// A range of samples to transcribe, from `start` up to, but not including, `end`.
 struct SeekClip {
     std::int64_t start = 0;
     std::int64_t end = 0;
     bool operator==(const SeekClip&) const = default;
 };
 
+/// Settings for a transcription. The audio is decoded in windows, usually of 30 s. The text is predicted in
+/// tokens, which are words or parts of words.
 struct DecodingOptions {
     bool verbose = false; ///< log results, segments and timings
     DecodingTask task = DecodingTask::transcribe;
-    std::optional<std::string> language; ///< a code; if absent, "en" unless it is detected
-    float temperature = 0;
-    float temperatureIncrementOnFallback = 0.2f;
-    int temperatureFallbackCount = 5;              ///< retries per window
+    std::optional<std::string> language; ///< a code; by default "en" or the detected one
+    float temperature = 0;               ///< 0 chooses the likeliest tokens; higher values are more random
+    float temperatureIncrementOnFallback = 0.2f;   ///< added each time that a window is decoded again
+    int temperatureFallbackCount = 5;              ///< how often a window may be decoded again
     int sampleLength = Constants::maxTokenContext; ///< maximum number of tokens sampled per window
-    int topK = 5; ///< at temperatures above 0, draws one of this many likeliest tokens
-    bool usePrefillPrompt = true;
-    bool detectLanguage = !usePrefillPrompt;
-    bool skipSpecialTokens = false;
-    bool withoutTimestamps = false;
-    bool wordTimestamps = false;
-    std::optional<float> maxInitialTimestamp;  ///< seconds; has no effect
-    std::optional<std::int64_t> maxWindowSeek; ///< samples
-    /// The ranges to transcribe, as alternating start and end times in seconds. If the last end is missing,
-    /// the range extends to the end of the audio; empty means everything.
+    /// At temperatures above 0, each token is drawn from this many of the likeliest ones.
+    int topK = 5;
+    bool usePrefillPrompt = true; ///< whether each window begins with given tokens for language and task
+    bool detectLanguage = !usePrefillPrompt;   ///< only if `language` is absent
+    bool skipSpecialTokens = false;            ///< whether to omit tokens such as <|en|> from the text
+    bool withoutTimestamps = false;            ///< whether the text has no times
+    bool wordTimestamps = false;               ///< whether to determine the times of words
+    std::optional<float> maxInitialTimestamp;  ///< has no effect
+    std::optional<std::int64_t> maxWindowSeek; ///< most samples from one window to the next
+    /// The ranges to transcribe, as alternating start and end times in seconds: {5, 10, 20} means from 5 s to
+    /// 10 s and from 20 s to the end. Empty means everything.
     std::vector<float> clipTimestamps;
-    float windowClipTime = 1;                     ///< seconds at the end of a clip in which no window begins
+    float windowClipTime = 1;                     ///< seconds at a clip's end in which no window begins
     std::optional<std::vector<int>> promptTokens; ///< earlier text, as context
-    std::optional<std::vector<int>> prefixTokens; ///< forced beginning of each window's text
-    bool suppressBlank = false;
-    std::vector<int> suppressTokens;
-    std::optional<float> compressionRatioThreshold = 2.4f;
-    std::optional<float> logProbThreshold = -1.0f;
+    std::optional<std::vector<int>> prefixTokens; ///< the beginning of each window's text
+    bool suppressBlank = false;                   ///< whether windows must not be empty or begin with a space
+    std::vector<int> suppressTokens;              ///< tokens that must not be in the text
+    /// Limits for the quality of a window's text, used by DecodingFallback::judge. An absent limit isn't
+    /// applied. Log probabilities are negative; those near 0 are good.
+    std::optional<float> compressionRatioThreshold = 2.4f; ///< exceeded if the text repeats itself
+    std::optional<float> logProbThreshold = -1.0f;         ///< for the average of all tokens
     std::optional<float> firstTokenLogProbThreshold = -1.5f;
-    std::optional<float> noSpeechThreshold = 0.6f;
-    int concurrentWorkerCount = 16; ///< audio arrays transcribed at once
+    std::optional<float> noSpeechThreshold = 0.6f; ///< probability above which a window is silent
+    int concurrentWorkerCount = 16;                ///< how many audio arrays to transcribe at once
     std::optional<ChunkingStrategy> chunkingStrategy;
 
-    /// Returns the clips as sample positions, neither sorted nor checked against the length of the audio.
+    /// Converts `clipTimestamps` to ranges of samples, in the same order. `contentFrames` is the length of
+    /// the audio in samples, and is used if the last end is missing. The ranges may exceed the audio.
     std::vector<SeekClip> prepareSeekClips(std::int64_t contentFrames) const;
     bool operator==(const DecodingOptions&) const = default;
 
-    /// All keys except those of optional fields must be present: there are no defaults.
+    /// Reads options from JSON. Throws platform::JsonError if a key is missing, unless its field is optional.
     static DecodingOptions fromJson(const platform::Json& json);
     platform::Json toJson() const;
 };
 
-/// The verdict on a decoded window.
+/// Tells whether a decoded window is good enough or should be decoded again.
 struct DecodingFallback {
-    bool needsFallback = false; ///< decode it again, at the next temperature
-    std::string fallbackReason; ///< the test that decided: "silence" or the name of a threshold
+    bool needsFallback = false; ///< whether to decode the window again, at the next temperature
+    std::string fallbackReason; ///< the failed test: "silence" or the name of a threshold
 
-    /// Returns nothing if the window passes every test.
+    /// Tests a window's text against the limits in the options. Returns nothing if it passes all tests.
     static std::optional<DecodingFallback> judge(const DecodingOptions& options,
                                                  bool isFirstTokenLogProbTooLow, float noSpeechProb,
                                                  float compressionRatio, float avgLogProb);

@@ -12,21 +12,21 @@
 
 namespace auralex {
 
-/// The result of one attempt to decode a window. Empty by default.
+/// The text of one window, as decoded in one attempt.
 struct DecodingResult {
     std::string language;
-    std::map<std::string, float> languageProbs; ///< by code, when the language was detected
+    std::map<std::string, float> languageProbs; ///< log probabilities by language code; 0 if not detected
     std::vector<int> tokens;
     std::vector<TokenLogProbs> tokenLogProbs; ///< one per token
     std::string text;
     float avgLogProb = 0;
-    float noSpeechProb = 0;
+    float noSpeechProb = 0; ///< probability of silence; always 0 from TextDecoder
     float temperature = 0;
-    float compressionRatio = 0;
+    float compressionRatio = 0; ///< high if the text repeats itself
     std::optional<DecodingCache> cache;
     std::optional<TranscriptionTimings> timings;
-    std::optional<DecodingFallback> fallback;
-    bool isCutShort = false; ///< the window has more text than the decoder can hold
+    std::optional<DecodingFallback> fallback; ///< the failed test, if any
+    bool isCutShort = false;                  ///< whether the window has more text than the decoder can hold
 };
 
 } // namespace auralex

@@ -7,7 +7,7 @@ namespace auralex {
 struct LogOrigin {
     static constexpr std::string_view subsystem = "com.tensyl.auralex", category = "Auralex";
 };
-/// This engine's logger. It shares its level and callback with all loggers of the speech engine.
+/// The logger of this library. It shares its level and callback with TensylCore's logger.
 using Logging = tensyl::LoggingOf<LogOrigin>;
 
 } // namespace auralex

@@ -9,13 +9,13 @@
 
 namespace auralex {
 
-/// The values passed from stage to stage. This engine's stages pass arrays; custom stages may agree on
-/// another type.
+/// The values that the stages of a transcription pass to the next stage. The stages of this library pass
+/// arrays. Custom stages may agree on another type.
 using AudioProcessorOutputType = platform::MLFeatureValue;
 using FeatureExtractorOutputType = platform::MLFeatureValue;
 using AudioEncoderOutputType = platform::MLFeatureValue;
 
-// The inputs and outputs of the three networks. Their fields have the names that the networks use.
+// The inputs and outputs of the three neural networks. Each field has the name that the network uses.
 
 class MelSpectrogramInput : public platform::MLFeatureProvider {
 public:
@@ -55,7 +55,8 @@ public:
     platform::MLMultiArray decoder_key_padding_mask;
 };
 
-/// The outputs of a network. Reading a required array that is missing throws WhisperError, modelsUnavailable.
+/// The outputs of a network. Reading a required array that is missing throws WhisperError
+/// (`modelsUnavailable`).
 class ModelOutput : public platform::MLFeatureProvider {
 public:
     explicit ModelOutput(std::shared_ptr<const platform::MLFeatureProvider> features)
@@ -89,7 +90,7 @@ public:
     platform::MLMultiArray logits() const { return required("logits"); }
     platform::MLMultiArray key_cache_updates() const { return required("key_cache_updates"); }
     platform::MLMultiArray value_cache_updates() const { return required("value_cache_updates"); }
-    /// Only returned by models that can time words.
+    /// Returns nothing if the model can't determine the times of words.
     std::optional<platform::MLMultiArray> alignment_heads_weights() const {
         return provider->multiArray("alignment_heads_weights");
     }

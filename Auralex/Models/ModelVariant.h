@@ -5,7 +5,7 @@
 
 namespace auralex {
 
-/// The sizes of Whisper models.
+/// The sizes of Whisper models. Those with "En" only know English.
 enum class ModelVariant {
     tiny,
     tinyEn,
@@ -25,7 +25,7 @@ inline constexpr std::array allModelVariants = {
     ModelVariant::small, ModelVariant::smallEn, ModelVariant::medium, ModelVariant::mediumEn,
     ModelVariant::large, ModelVariant::largev2, ModelVariant::largev3};
 
-std::string_view description(ModelVariant variant); ///< "tiny.en"
+std::string_view description(ModelVariant variant); ///< such as "tiny.en"
 bool isMultilingual(ModelVariant variant);
 
 } // namespace auralex

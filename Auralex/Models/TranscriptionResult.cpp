@@ -15,7 +15,7 @@ using platform::JsonRecord;
 
 namespace {
 
-/// Both forms differ only in how they treat a missing "seekTime".
+/// Reads a result. "seekTime" may be missing here. TranscriptionResult requires it, and checks that itself.
 TranscriptionResultStruct readResult(const Json& json) {
     const JsonRecord record(json);
     TranscriptionResultStruct result{.text = record.required<std::string>("text"),
@@ -75,11 +75,12 @@ void TranscriptionResult::logSegments() const {
 
 void TranscriptionResult::logTimings() const {
     if (!Logging::isLoggingEnabled(Logging::LogLevel::info)) return;
-    const TranscriptionTimings t = timings.get();
+    const TranscriptionTimings measured = timings.get();
     std::size_t tokens = 0;
     for (const TranscriptionSegment& segment : segments.get()) tokens += segment.tokens.size();
 
-    const double whole = std::max(t.decodingLoop, t.fullPipeline) * 1000;
+    // The duration of the whole transcription in milliseconds. The report contains percentages of it.
+    const double whole = std::max(measured.decodingLoop, measured.fullPipeline) * 1000;
     std::string report = "---- Transcription Timings ----";
     const auto stage = [&](std::string_view label, double seconds, double runs) {
         report += fmt::format("\n{:<21}{}", label, Logging::formatTimeWithPercentage(seconds, runs, whole));
@@ -89,35 +90,36 @@ void TranscriptionResult::logTimings() const {
     };
     const auto seconds = [](double value) { return fmt::format("{:.2f} seconds", value); };
 
-    stage("Audio Load:", t.audioLoading, 1);
-    stage("Audio Processing:", t.audioProcessing, t.totalAudioProcessingRuns);
-    stage("Mels:", t.logmels, t.totalLogmelRuns);
-    stage("Encoding:", t.encoding, t.totalEncodingRuns);
-    stage("Matrices Init:", t.decodingInit, 1);
-    stage("Decoding:", t.decodingPredictions, t.totalDecodingLoops);
-    stage("Non-inference:", t.decodingNonPrediction, t.totalDecodingLoops);
-    stage("- Logit Filtering:", t.decodingFiltering, t.totalDecodingLoops);
-    stage("- Sampling:", t.decodingSampling, t.totalDecodingLoops);
-    stage("- Kv Caching:", t.decodingKvCaching, t.totalKVUpdateRuns);
-    stage("- Word Timestamps:", t.decodingWordTimestamps, t.totalTimestampAlignmentRuns);
-    stage("- Windowing:", t.decodingWindowing - t.decodingWordTimestamps, t.totalDecodingWindows);
-    stage("Fallbacks:", t.decodingFallback, t.totalDecodingFallbacks);
-    stage("Decoding Full Loop:", t.decodingLoop, t.totalDecodingLoops);
+    stage("Audio Load:", measured.audioLoading, 1);
+    stage("Audio Processing:", measured.audioProcessing, measured.totalAudioProcessingRuns);
+    stage("Mels:", measured.logmels, measured.totalLogmelRuns);
+    stage("Encoding:", measured.encoding, measured.totalEncodingRuns);
+    stage("Matrices Init:", measured.decodingInit, 1);
+    stage("Decoding:", measured.decodingPredictions, measured.totalDecodingLoops);
+    stage("Non-inference:", measured.decodingNonPrediction, measured.totalDecodingLoops);
+    stage("- Logit Filtering:", measured.decodingFiltering, measured.totalDecodingLoops);
+    stage("- Sampling:", measured.decodingSampling, measured.totalDecodingLoops);
+    stage("- Kv Caching:", measured.decodingKvCaching, measured.totalKVUpdateRuns);
+    stage("- Word Timestamps:", measured.decodingWordTimestamps, measured.totalTimestampAlignmentRuns);
+    stage("- Windowing:", measured.decodingWindowing - measured.decodingWordTimestamps,
+          measured.totalDecodingWindows);
+    stage("Fallbacks:", measured.decodingFallback, measured.totalDecodingFallbacks);
+    stage("Decoding Full Loop:", measured.decodingLoop, measured.totalDecodingLoops);
     report += "\n-------------------------------";
-    line("Model Load Time:", seconds(t.modelLoading));
-    line("- Prewarm:", seconds(t.prewarmLoadTime));
-    line("- Encoder:", seconds(t.encoderLoadTime));
-    line("- Decoder:", seconds(t.decoderLoadTime));
-    line("- Tokenizer:", seconds(t.tokenizerLoadTime));
-    line("Inference Duration (Global):", seconds(t.fullPipeline));
-    line("- Decoding Loop (Avg/window):", seconds(t.decodingLoop / t.totalAudioProcessingRuns));
-    line("- Audio Windows:", fmt::format("{:.2f}", t.totalAudioProcessingRuns));
-    line("Time to first token:", seconds(t.firstTokenTime - t.pipelineStart));
+    line("Model Load Time:", seconds(measured.modelLoading));
+    line("- Prewarm:", seconds(measured.prewarmLoadTime));
+    line("- Encoder:", seconds(measured.encoderLoadTime));
+    line("- Decoder:", seconds(measured.decoderLoadTime));
+    line("- Tokenizer:", seconds(measured.tokenizerLoadTime));
+    line("Inference Duration (Global):", seconds(measured.fullPipeline));
+    line("- Decoding Loop (Avg/window):", seconds(measured.decodingLoop / measured.totalAudioProcessingRuns));
+    line("- Audio Windows:", fmt::format("{:.2f}", measured.totalAudioProcessingRuns));
+    line("Time to first token:", seconds(measured.firstTokenTime - measured.pipelineStart));
     line("Total Tokens:", std::to_string(tokens));
-    line("Tokens per Second:", fmt::format("{:.2f} tok/s", t.tokensPerSecond()));
-    line("Real Time Factor:", fmt::format("{:.3f}", t.realTimeFactor()));
-    line("Speed Factor:", fmt::format("{:.3f}", 1 / t.realTimeFactor()));
-    line("Fallbacks:", platform::numbers::shortest(t.totalDecodingFallbacks, true));
+    line("Tokens per Second:", fmt::format("{:.2f} tok/s", measured.tokensPerSecond()));
+    line("Real Time Factor:", fmt::format("{:.3f}", measured.realTimeFactor()));
+    line("Speed Factor:", fmt::format("{:.3f}", 1 / measured.realTimeFactor()));
+    line("Fallbacks:", platform::numbers::shortest(measured.totalDecodingFallbacks, /*wholeWithPoint=*/true));
     Logging::info(report);
 }
 

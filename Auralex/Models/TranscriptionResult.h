@@ -19,15 +19,15 @@ struct TranscriptionResultStruct {
     std::vector<TranscriptionSegment> segments;
     std::string language;
     TranscriptionTimings timings;
-    std::optional<float> seekTime;
+    std::optional<float> seekTime; ///< where the audio begins in a longer recording, in seconds
 
     bool operator==(const TranscriptionResultStruct&) const = default;
     static TranscriptionResultStruct fromJson(const platform::Json& json);
     platform::Json toJson() const; ///< omits "seekTime" if there is none
 };
 
-/// The result of a transcription, shared between the threads that write and read it. Each property has its
-/// own lock: `result->text.get()`.
+/// The result of a transcription. Several threads may share it, because each property has its own lock:
+/// `text.get()` returns a copy.
 class TranscriptionResult {
 public:
     TranscriptionResult(std::string text, std::vector<TranscriptionSegment> segments, std::string language,
@@ -37,12 +37,12 @@ public:
     tensyl::PropertyLock<std::vector<TranscriptionSegment>> segments; ///< in order of time
     tensyl::PropertyLock<std::string> language;                       ///< a code
     tensyl::PropertyLock<TranscriptionTimings> timings;
-    /// Where this audio begins in a longer recording, in seconds; absent if it isn't part of one.
+    /// The position of the audio in a longer recording, in seconds. Absent if it isn't part of one.
     tensyl::PropertyLock<std::optional<float>> seekTime;
 
     std::vector<WordTiming> allWords() const;
-    void logSegments() const; ///< one line each, at debug level
-    void logTimings() const;  ///< a report, at info level
+    void logSegments() const; ///< logs one line for each segment, at debug level
+    void logTimings() const;  ///< logs a report, at info level
 
     static std::shared_ptr<TranscriptionResult> fromJson(const platform::Json& json);
     platform::Json toJson() const; ///< "seekTime" is null if there is none
@@ -52,15 +52,16 @@ using TranscriptionResults = std::vector<std::shared_ptr<TranscriptionResult>>;
 
 using platform::Outcome;
 
-/// Returns the values, with nothing for each failed outcome.
+/// Returns the value of each outcome, or nothing for one that failed.
 std::vector<std::optional<TranscriptionResults>>
 toOptionalArrays(const std::vector<Outcome<TranscriptionResults>>& outcomes);
 
-/// Called as the decoding of a window progresses. Runs on background threads, possibly on several at once and
-/// even after the transcription has returned, so it must own what it uses. Returning false ends the window
-/// early.
+/// Receives the progress of a window while it is decoded. Returning false ends the window early.
+///
+/// Calls come from background threads, possibly from several at once. They may come even after the
+/// transcription has returned, so the callback must own what it uses.
 using TranscriptionCallback = std::function<std::optional<bool>(const TranscriptionProgress&)>;
-/// Called once with the segments of each window, possibly on several threads at once.
+/// Receives the segments of each window when it is finished, possibly on several threads at once.
 using SegmentDiscoveryCallback = std::function<void(const std::vector<TranscriptionSegment>&)>;
 
 } // namespace auralex

@@ -35,8 +35,8 @@ void TokenLogProbs::set(int token, float logProb) {
 
 bool TokenLogProbs::operator==(const TokenLogProbs& other) const {
     if (size() != other.size()) return false;
-    const auto sameThere = [&](const Entry& entry) { return other.find(entry.token) == entry.logProb; };
-    return !first_ || (sameThere(*first_) && std::all_of(others_.begin(), others_.end(), sameThere));
+    const auto isInOther = [&](const Entry& entry) { return other.find(entry.token) == entry.logProb; };
+    return !first_ || (isInOther(*first_) && std::all_of(others_.begin(), others_.end(), isInOther));
 }
 
 TokenLogProbs TokenLogProbs::fromJson(const Json& json) {

@@ -8,47 +8,50 @@ namespace auralex {
 
 namespace {
 
-using T = TranscriptionTimings;
-constexpr std::pair<const char*, double T::*> fields[] = {
-    {"pipelineStart", &T::pipelineStart},
-    {"firstTokenTime", &T::firstTokenTime},
-    {"inputAudioSeconds", &T::inputAudioSeconds},
-    {"modelLoading", &T::modelLoading},
-    {"prewarmLoadTime", &T::prewarmLoadTime},
-    {"encoderLoadTime", &T::encoderLoadTime},
-    {"decoderLoadTime", &T::decoderLoadTime},
-    {"encoderSpecializationTime", &T::encoderSpecializationTime},
-    {"decoderSpecializationTime", &T::decoderSpecializationTime},
-    {"tokenizerLoadTime", &T::tokenizerLoadTime},
-    {"audioLoading", &T::audioLoading},
-    {"audioProcessing", &T::audioProcessing},
-    {"logmels", &T::logmels},
-    {"encoding", &T::encoding},
-    {"decodingInit", &T::decodingInit},
-    {"decodingLoop", &T::decodingLoop},
-    {"decodingPredictions", &T::decodingPredictions},
-    {"decodingFiltering", &T::decodingFiltering},
-    {"decodingSampling", &T::decodingSampling},
-    {"decodingFallback", &T::decodingFallback},
-    {"decodingWindowing", &T::decodingWindowing},
-    {"decodingKvCaching", &T::decodingKvCaching},
-    {"decodingWordTimestamps", &T::decodingWordTimestamps},
-    {"decodingNonPrediction", &T::decodingNonPrediction},
-    {"totalAudioProcessingRuns", &T::totalAudioProcessingRuns},
-    {"totalLogmelRuns", &T::totalLogmelRuns},
-    {"totalEncodingRuns", &T::totalEncodingRuns},
-    {"totalDecodingLoops", &T::totalDecodingLoops},
-    {"totalKVUpdateRuns", &T::totalKVUpdateRuns},
-    {"totalTimestampAlignmentRuns", &T::totalTimestampAlignmentRuns},
-    {"totalDecodingFallbacks", &T::totalDecodingFallbacks},
-    {"totalDecodingWindows", &T::totalDecodingWindows},
-    {"fullPipeline", &T::fullPipeline},
+using Timings = TranscriptionTimings;
+constexpr std::pair<const char*, double Timings::*> fields[] = {
+    {"pipelineStart", &Timings::pipelineStart},
+    {"firstTokenTime", &Timings::firstTokenTime},
+    {"inputAudioSeconds", &Timings::inputAudioSeconds},
+    {"modelLoading", &Timings::modelLoading},
+    {"prewarmLoadTime", &Timings::prewarmLoadTime},
+    {"encoderLoadTime", &Timings::encoderLoadTime},
+    {"decoderLoadTime", &Timings::decoderLoadTime},
+    {"encoderSpecializationTime", &Timings::encoderSpecializationTime},
+    {"decoderSpecializationTime", &Timings::decoderSpecializationTime},
+    {"tokenizerLoadTime", &Timings::tokenizerLoadTime},
+    {"audioLoading", &Timings::audioLoading},
+    {"audioProcessing", &Timings::audioProcessing},
+    {"logmels", &Timings::logmels},
+    {"encoding", &Timings::encoding},
+    {"decodingInit", &Timings::decodingInit},
+    {"decodingLoop", &Timings::decodingLoop},
+    {"decodingPredictions", &Timings::decodingPredictions},
+    {"decodingFiltering", &Timings::decodingFiltering},
+    {"decodingSampling", &Timings::decodingSampling},
+    {"decodingFallback", &Timings::decodingFallback},
+    {"decodingWindowing", &Timings::decodingWindowing},
+    {"decodingKvCaching", &Timings::decodingKvCaching},
+    {"decodingWordTimestamps", &Timings::decodingWordTimestamps},
+    {"decodingNonPrediction", &Timings::decodingNonPrediction},
+    {"totalAudioProcessingRuns", &Timings::totalAudioProcessingRuns},
+    {"totalLogmelRuns", &Timings::totalLogmelRuns},
+    {"totalEncodingRuns", &Timings::totalEncodingRuns},
+    {"totalDecodingLoops", &Timings::totalDecodingLoops},
+    {"totalKVUpdateRuns", &Timings::totalKVUpdateRuns},
+    {"totalTimestampAlignmentRuns", &Timings::totalTimestampAlignmentRuns},
+    {"totalDecodingFallbacks", &Timings::totalDecodingFallbacks},
+    {"totalDecodingWindows", &Timings::totalDecodingWindows},
+    {"fullPipeline", &Timings::fullPipeline},
 };
-static_assert(sizeof(T) == sizeof fields / sizeof *fields * sizeof(double));
+// Fails if a field is missing in the table above.
+static_assert(sizeof(Timings) == sizeof fields / sizeof *fields * sizeof(double));
 
 } // namespace
 
 double absoluteTime() {
+    // The clock may be changed while the program runs, so it is read only once. The first number is the time
+    // from 1970 to 2001 in seconds.
     constexpr double start2001 = 978'307'200;
     static const double bootTime =
         platform::Date::now().secondsSince1970 - start2001 - platform::clocks::uptimeSeconds();

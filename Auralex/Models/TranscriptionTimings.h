@@ -11,15 +11,17 @@
 
 namespace auralex {
 
-/// Returns the time in seconds since 2001-01-01 00:00:00 UTC. Never runs backwards during the program's life,
-/// so the difference of two is a valid duration.
+/// Returns the time in seconds since 2001-01-01 00:00:00 UTC. It never goes back while the program runs, so
+/// the difference between two times is a valid duration.
 double absoluteTime();
 
-/// The time spent on a transcription. Durations are in seconds, `total…` are counts.
+/// How long the steps of a transcription took, in seconds. Fields named `total…` are counts.
 struct TranscriptionTimings {
-    double pipelineStart = std::numeric_limits<double>::max(); ///< absoluteTime(); the maximum means not yet
+    /// Points in time, from absoluteTime(). They have the greatest possible value until they are known.
+    double pipelineStart = std::numeric_limits<double>::max();
     double firstTokenTime = std::numeric_limits<double>::max();
-    double inputAudioSeconds = 0.001;
+    double inputAudioSeconds = 0.001; ///< not 0, because `realTimeFactor` divides by it
+    // How long it took to prepare and load the models, in total and for each one.
     double modelLoading = 0;
     double prewarmLoadTime = 0;
     double encoderLoadTime = 0;
@@ -27,6 +29,7 @@ struct TranscriptionTimings {
     double encoderSpecializationTime = 0;
     double decoderSpecializationTime = 0;
     double tokenizerLoadTime = 0;
+    // How long each step took in total.
     double audioLoading = 0;
     double audioProcessing = 0;
     double logmels = 0;
@@ -41,6 +44,7 @@ struct TranscriptionTimings {
     double decodingKvCaching = 0;
     double decodingWordTimestamps = 0;
     double decodingNonPrediction = 0;
+    // How often each step ran.
     double totalAudioProcessingRuns = 0;
     double totalLogmelRuns = 0;
     double totalEncodingRuns = 0;
@@ -49,7 +53,7 @@ struct TranscriptionTimings {
     double totalTimestampAlignmentRuns = 0;
     double totalDecodingFallbacks = 0;
     double totalDecodingWindows = 0;
-    double fullPipeline = 0;
+    double fullPipeline = 0; ///< duration of the whole transcription
 
     double speedFactor() const { return inputAudioSeconds / fullPipeline; }
     double realTimeFactor() const { return fullPipeline / inputAudioSeconds; }
@@ -68,7 +72,7 @@ struct TranscriptionProgress {
     std::optional<float> temperature;
     std::optional<float> avgLogprob;
     std::optional<float> compressionRatio;
-    std::int64_t windowId = 0;
+    std::int64_t windowId = 0; ///< number of the window or of the audio array
 };
 
 enum class TranscriptionState { convertingAudio, transcribing, finished };

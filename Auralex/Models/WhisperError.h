@@ -6,12 +6,12 @@
 
 namespace auralex {
 
-/// A failure of the engine: `kind` is the stage, `what()` the reason.
+/// An error of the speech recogniser. `kind` tells which stage failed, and `what()` why.
 class WhisperError : public platform::Error {
 public:
     enum class Case {
         tokenizerUnavailable,
-        modelsUnavailable, ///< not loaded, files missing, or nothing matches a request
+        modelsUnavailable, ///< not loaded, incomplete or not found
         audioProcessingFailed,
         decodingLogitsFailed,
         segmentingFailed,
@@ -19,8 +19,8 @@ public:
         prepareDecoderInputsFailed,
         transcriptionFailed, ///< a stage returned nothing or was called incorrectly
         decodingFailed,
-        microphoneUnavailable, ///< for callers; the engine itself never throws it
-        initializationError,   ///< likewise
+        microphoneUnavailable, ///< only for callers: this library never throws it
+        initializationError,   ///< only for callers: this library never throws it
     };
     WhisperError(Case kind, const std::string& message) : Error(message), kind(kind) {}
 

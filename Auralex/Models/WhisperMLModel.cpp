@@ -5,6 +5,7 @@ namespace auralex {
 void WhisperMLModel::loadModel(const platform::Path& file, platform::MLComputeUnits computeUnits,
                                bool prewarmMode) {
     platform::MLModelConfiguration configuration{.computeUnits = computeUnits};
+    // `cpuOnly` asks for full precision.
     if (computeUnits != platform::MLComputeUnits::cpuOnly) configuration.minEightBitWidth = minEightBitWidth;
     std::optional<platform::MLModel> loaded(std::in_place, file, configuration);
     setModel(prewarmMode ? std::nullopt : std::move(loaded));

@@ -10,7 +10,8 @@
 
 namespace auralex {
 
-/// Where each network should run. Here, all run on the processor; `cpuOnly` forces single precision.
+/// The processors on which the neural networks should run. On this system, all networks run on the CPU.
+/// `cpuOnly` only turns off the faster, less precise arithmetic.
 struct ModelComputeOptions {
     platform::MLComputeUnits melCompute = platform::MLComputeUnits::cpuAndGPU;
     platform::MLComputeUnits audioEncoderCompute = platform::MLComputeUnits::cpuAndNeuralEngine;
@@ -19,21 +20,23 @@ struct ModelComputeOptions {
     bool operator==(const ModelComputeOptions&) const = default;
 };
 
-/// A stage based on one network. Its model can be read from any thread and stays alive while it is held.
+/// A stage of the transcription that runs one neural network. Any thread may read `model()`. The model stays
+/// in memory as long as somebody holds a copy.
 class WhisperMLModel : public tensyl::MLModelLoading {
 public:
     /// Returns nothing until a model is loaded.
     std::optional<platform::MLModel> model() const { return model_.get(); }
     void setModel(std::optional<platform::MLModel> model) { model_.set(std::move(model)); }
 
-    /// Blocks. If it throws MLModelError, the stage is unchanged. In prewarm mode, the model is only prepared
-    /// for this machine, and the stage ends up without one.
+    /// Loads the model and returns when it is ready. In prewarm mode, only prepares it for this machine, and
+    /// the stage has no model afterwards. If this throws MLModelError, the stage is unchanged.
     void loadModel(const platform::Path& file, platform::MLComputeUnits computeUnits,
                    bool prewarmMode = false) override;
     void unloadModel() override;
     tensyl::ModelState modelState() const;
 
-    /// `MLModelConfiguration::minEightBitWidth` for the next model loaded, unless its units are `cpuOnly`.
+    /// The smallest matrices, in rows and columns, that may be multiplied in 8 bits, which is faster. 0 turns
+    /// this off. Applies to the next model loaded, unless that uses `cpuOnly`.
     std::int64_t minEightBitWidth = 0;
 
 private:

@@ -15,6 +15,7 @@ namespace {
 
 constexpr std::string_view replacementCharacter = "\uFFFD";
 
+/// The texts of the special tokens, each with the field for its id.
 constexpr std::pair<const char*, int SpecialTokens::*> specialTexts[] = {
     {"<|endoftext|>", &SpecialTokens::endToken},
     {"<|en|>", &SpecialTokens::englishToken},
@@ -29,8 +30,9 @@ constexpr std::pair<const char*, int SpecialTokens::*> specialTexts[] = {
     {" ", &SpecialTokens::whitespaceToken},
 };
 
-/// Chinese, Japanese, Thai, Lao and Burmese don't put spaces between words.
+/// Returns whether a character belongs to a script without spaces between words, such as Chinese or Thai.
 bool isFromUnspacedScript(char32_t c) {
+    // The Unicode blocks of these scripts.
     constexpr std::pair<char32_t, char32_t> ranges[] = {{0x0E00, 0x0EFF}, {0x1000, 0x109F},  {0x3040, 0x30FF},
                                                         {0x31F0, 0x31FF}, {0x3400, 0x4DBF},  {0x4E00, 0x9FFF},
                                                         {0xA9E0, 0xA9FF}, {0xAA60, 0xAA7F},  {0xF900, 0xFAFF},
@@ -39,9 +41,10 @@ bool isFromUnspacedScript(char32_t c) {
                        [c](const auto& range) { return range.first <= c && c <= range.second; });
 }
 
-/// Returns whether most of the text is in such a script. One of its characters says as much as three letters
-/// of an alphabet.
+/// Returns whether most of the text is in a script without spaces between words. Each of its characters
+/// counts as three letters of an alphabet, because it says about as much.
 bool isMostlyUnspaced(std::string_view text) {
+    // Counts the letters of scripts without spaces, and all others.
     std::size_t without = 0, others = 0;
     for (std::size_t position = 0; position < text.size();) {
         const char32_t c = platform::utf8::next(text, position);
@@ -95,7 +98,8 @@ WhisperTokenizerWrapper::splitToWordTokens(const std::vector<int>& tokenIds) con
     return isMostlyUnspaced(decode(text)) ? splitOnUnicode(tokenIds) : splitOnSpaces(tokenIds);
 }
 
-/// Ends a piece with each token that completes a character. An incomplete character at the end is dropped.
+/// Splits tokens into the smallest groups that are valid text. A rare character may consist of several
+/// tokens, which stay together. If such a character is incomplete at the end, it is dropped.
 WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnUnicode(const std::vector<int>& tokens) const {
     const std::string whole = decode(tokens);
     const std::vector<std::string_view> wholeCharacters = platform::text::characters(whole);
@@ -108,10 +112,12 @@ WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnUnicode(const std::
         const std::vector<std::string_view> characters = platform::text::characters(text);
         const auto broken = std::find(characters.begin(), characters.end(), replacementCharacter);
         if (broken != characters.end()) {
-            // Unless the whole text has a replacement character there, too, the rest of this one is yet to
-            // come.
-            const std::size_t place = charactersBefore + (broken - characters.begin());
-            if (place >= wholeCharacters.size() || wholeCharacters[place] != replacementCharacter) continue;
+            // A replacement character means that the next tokens complete this character. But if the whole
+            // text has one in the same place, it is part of the text.
+            const std::size_t characterIndex = charactersBefore + (broken - characters.begin());
+            if (characterIndex >= wholeCharacters.size() ||
+                wholeCharacters[characterIndex] != replacementCharacter)
+                continue;
         }
         charactersBefore += characters.size();
         result.words.push_back(std::move(text));
@@ -120,6 +126,8 @@ WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnUnicode(const std::
     return result;
 }
 
+/// Joins the groups of `splitOnUnicode` to words. A new word begins at each space, special token and
+/// punctuation mark.
 WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnSpaces(const std::vector<int>& tokens) const {
     WordTokens pieces = splitOnUnicode(tokens);
     WordTokens result;

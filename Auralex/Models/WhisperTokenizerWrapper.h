@@ -6,10 +6,10 @@
 
 namespace auralex {
 
-/// Adapts any tokenizer to the engine's interface.
+/// Makes any tokenizer usable as a WhisperTokenizer.
 class WhisperTokenizerWrapper : public WhisperTokenizer {
 public:
-    /// `tokenizerFolder` is the folder that it was loaded from, if any.
+    /// `tokenizerFolder` is the folder that the tokenizer was loaded from, if any.
     explicit WhisperTokenizerWrapper(tensyl::TokenizerWrapper tokenizer,
                                      std::optional<platform::Path> tokenizerFolder = std::nullopt);
 
@@ -19,8 +19,8 @@ public:
     std::optional<std::string> convertIdToToken(int id) const override;
     const SpecialTokens& specialTokens() const override { return specialTokens_; }
     const std::set<int>& allLanguageTokens() const override { return allLanguageTokens_; }
-    /// Splits into written words, with punctuation marks as separate words; into characters for scripts
-    /// without spaces.
+    /// Groups tokens into words. Each punctuation mark is a word of its own. Text in a script without spaces,
+    /// such as Chinese, is split into characters.
     WordTokens splitToWordTokens(const std::vector<int>& tokenIds) const override;
 
     const std::optional<platform::Path>& tokenizerFolder() const { return tokenizerFolder_; }

@@ -7,7 +7,8 @@
 
 namespace auralex {
 
-/// Settings for a beam search. The search itself isn't implemented: sampling throws WhisperError.
+/// Settings for a beam search, which would follow the `beamSize` best texts at once. The search isn't
+/// implemented: sampling throws WhisperError.
 class BeamSearchTokenSampler : public TokenSampling {
 public:
     /// Throws WhisperError if `beamSize` times `patience` is less than one candidate.
@@ -21,7 +22,7 @@ public:
     int beamSize;
     int eotToken;
     float patience;
-    std::int64_t maxCandidates;
+    std::int64_t maxCandidates; ///< `beamSize` times `patience`, rounded down
     std::vector<float> finishedSequences;
 };
 

@@ -14,15 +14,15 @@ using platform::Float16;
 
 namespace {
 
-/// Returns the ids of the greatest scores, best first.
+/// Returns the ids of the `count` tokens with the greatest scores, the best first.
 std::vector<int> topTokens(std::span<const Float16> scores, int count) {
-    std::vector<float> x(scores.size());
-    platform::convert(scores.data(), x.data(), x.size());
-    const auto isBetter = [&](int a, int b) { return x[a] > x[b]; };
-    const auto most = static_cast<std::size_t>(std::max(count, 1));
+    std::vector<float> floatScores(scores.size());
+    platform::convert(scores.data(), floatScores.data(), floatScores.size());
+    const auto isBetter = [&](int a, int b) { return floatScores[a] > floatScores[b]; };
+    const auto maxCount = static_cast<std::size_t>(std::max(count, 1));
     std::vector<int> best;
-    for (int id = 0; id < std::ssize(x); ++id) {
-        if (best.size() == most) {
+    for (int id = 0; id < std::ssize(floatScores); ++id) {
+        if (best.size() == maxCount) {
             if (!isBetter(id, best.back())) continue;
             best.pop_back();
         }
@@ -35,6 +35,8 @@ std::vector<int> topTokens(std::span<const Float16> scores, int count) {
 
 SamplingResult GreedyTokenSampler::update(const std::vector<int>&, const platform::MLMultiArray& logits,
                                           const std::vector<float>&) {
+    // Scores become log probabilities when they are divided by the temperature and `logSumExp` is subtracted,
+    // which is the logarithm of the sum of their exponentials.
     const std::span<const Float16> scores = scoresOf(logits);
     const auto floatTemperature = static_cast<float>(temperature);
     const float factor = floatTemperature == 0 ? 1 : 1 / floatTemperature;

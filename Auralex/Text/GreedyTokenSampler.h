@@ -6,13 +6,14 @@
 
 namespace auralex {
 
-/// Chooses the likeliest token at temperature 0, otherwise draws one of the `topK` likeliest by probability.
+/// Chooses the likeliest token at temperature 0. At higher temperatures, draws one of the `topK` likeliest
+/// tokens, each with its own probability.
 class GreedyTokenSampler : public TokenSampling {
 public:
     GreedyTokenSampler(platform::Float16 temperature, int eotToken, const DecodingOptions& decodingOptions)
         : temperature(temperature), eotToken(eotToken), topK(decodingOptions.topK) {}
 
-    /// Throws WhisperError, decodingFailed, if no token has a probability.
+    /// Throws WhisperError (`decodingFailed`) if no token has a probability.
     SamplingResult update(const std::vector<int>& tokens, const platform::MLMultiArray& logits,
                           const std::vector<float>& logProbs) override;
     void finalize(std::vector<int>& tokens, std::vector<float>& logProbs) override;

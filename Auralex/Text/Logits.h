@@ -7,7 +7,8 @@
 
 namespace auralex {
 
-/// Returns the score of each token, by id. Throws unless they are contiguous float16.
+/// Returns the logits, which are the model's scores for the next token, by token id. Throws unless they are
+/// in half precision and contiguous in memory.
 inline std::span<platform::Float16> scoresOf(const platform::MLMultiArray& logits) {
     if (!logits.isContiguous())
         throw WhisperError(WhisperError::Case::decodingLogitsFailed, "The logits have gaps");

@@ -6,12 +6,13 @@
 
 namespace auralex {
 
-/// Rules out tokens before one is chosen.
+/// Rules out certain tokens before the next token of a text is chosen.
 class LogitsFiltering {
 public:
     virtual ~LogitsFiltering() = default;
-    /// Sets the scores of tokens that must not come next to minus infinity, in place. `logits` is [1, 1, V]
-    /// of float16; `tokens` is the window's sequence so far, including the forced prompt.
+    /// Sets the scores of tokens that must not come next to minus infinity. `logits` has the shape [1, 1,
+    /// number of tokens], and contains a float16 score for each token. `tokens` is the window's text so far,
+    /// including the forced prompt.
     virtual void filterLogits(const platform::MLMultiArray& logits, const std::vector<int>& tokens) const = 0;
 };
 

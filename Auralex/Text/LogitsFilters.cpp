@@ -17,7 +17,7 @@ namespace {
 
 const auto impossible = static_cast<Float16>(-INFINITY);
 
-/// Suppresses the tokens from `begin` up to `end` that are in the vocabulary.
+/// Rules out the tokens from `begin` up to, but not including, `end`. Ignores ids outside the vocabulary.
 void suppress(std::span<Float16> scores, int begin, int end) {
     const auto size = static_cast<int>(scores.size());
     begin = std::clamp(begin, 0, size);
@@ -52,8 +52,8 @@ void SuppressBlankFilter::filterLogits(const MLMultiArray& logits, const std::ve
 void TimestampRulesFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>& tokens) const {
     std::ptrdiff_t begin = sampleBegin_;
     if (isModelMultilingual_) {
-        // The task follows the start and the language, even beyond the prompt: the model may choose it
-        // itself.
+        // A transcript begins with three tokens: its start, the language and the task. If the prompt lacks
+        // the task, the model chooses it, and the text begins after that token.
         const auto end = tokens.begin() + std::min(std::ssize(tokens), std::max<std::ptrdiff_t>(begin, 3));
         const auto task = std::find_if(tokens.begin(), end, [&](int token) {
             return token == specialTokens_.transcribeToken || token == specialTokens_.translateToken;
@@ -73,22 +73,26 @@ void TimestampRulesFilter::filterLogits(const MLMultiArray& logits, const std::v
     const auto last = std::find_if(sampled.rbegin(), sampled.rend(), isTimestamp);
     if (last != sampled.rend()) {
         const bool endsWithTimestamp = last == sampled.rbegin();
+        // Between two segments, there are two timestamps: the end of the first and the start of the second.
+        // After "text, time", the second one is still missing, so text is ruled out. After "time, time",
+        // another timestamp is ruled out.
         const bool isOpen =
             endsWithTimestamp && sampled.size() > 1 && !isTimestamp(sampled[sampled.size() - 2]);
         if (isOpen)
             suppress(scores, 0, specialTokens_.endToken);
         else if (endsWithTimestamp)
             suppress(scores, timeBegin, vocabulary);
-        // Only a timestamp that closes a pair may repeat the previous time.
+        // Times must increase, but the second timestamp of a pair may be equal to the first.
         suppress(scores, timeBegin, isOpen ? *last : *last + 1);
     } else if (!sampled.empty()) {
-        // The first segment began at the prompt's own timestamp.
+        // The first segment began at the timestamp in the prompt, so its end must be later.
         const auto prompt = std::span(tokens).first(static_cast<std::size_t>(begin));
         const auto opening = std::find_if(prompt.rbegin(), prompt.rend(), isTimestamp);
         if (opening != prompt.rend()) suppress(scores, timeBegin, *opening + 1);
     }
 
-    // Compares the log probabilities as rounded to half precision.
+    // If all timestamps together are likelier than any other token, rules out the other tokens. The log
+    // probabilities are compared in half precision.
     const auto others = platform::summarizeScores(scores.first(timeBegin));
     const auto timestamps = platform::summarizeScores(scores.subspan(timeBegin));
     const float greater = std::max(others.logSumExp, timestamps.logSumExp);
@@ -101,6 +105,7 @@ void TimestampRulesFilter::filterLogits(const MLMultiArray& logits, const std::v
 void LanguageLogitsFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>& tokens) const {
     if (std::ssize(tokens) < sampleBegin_) return;
     const std::span<Float16> scores = scoresOf(logits);
+    // Rules out all tokens between the language tokens.
     int next = 0;
     for (const int language : allLanguageTokens_) {
         suppress(scores, next, language);

@@ -9,7 +9,7 @@
 
 namespace auralex {
 
-/// Rules out these tokens. Ids outside the vocabulary have no effect.
+/// Rules out the given tokens. Ids outside the vocabulary have no effect.
 class SuppressTokensFilter : public LogitsFiltering {
 public:
     explicit SuppressTokensFilter(std::vector<int> suppressTokens);
@@ -19,8 +19,8 @@ private:
     std::vector<int> suppressTokens_;
 };
 
-/// Keeps a window from beginning with a space or the end token. `sampleBegin` is the length of the forced
-/// prompt, here and below.
+/// Prevents windows that are empty or begin with a space. `sampleBegin` is the length of the forced prompt,
+/// after which the model's own text begins.
 class SuppressBlankFilter : public LogitsFiltering {
 public:
     SuppressBlankFilter(const SpecialTokens& specialTokens, int sampleBegin)
@@ -32,9 +32,11 @@ private:
     int sampleBegin_;
 };
 
-/// Makes timestamps come in pairs and never run backwards, and forces one if together they are likelier than
-/// any single other token. For a multilingual model, does nothing until the prompt or the model has chosen
-/// the task.
+/// Makes timestamps come in pairs and never go back. If all timestamps together are likelier than any other
+/// token, a timestamp must come next.
+///
+/// `sampleBegin` is the length of the forced prompt. With a multilingual model, this filter does nothing
+/// until the prompt or the model has chosen the task.
 class TimestampRulesFilter : public LogitsFiltering {
 public:
     TimestampRulesFilter(const SpecialTokens& specialTokens, int sampleBegin, bool isModelMultilingual)
@@ -49,7 +51,7 @@ private:
     bool isModelMultilingual_;
 };
 
-/// Allows only language tokens.
+/// Allows only language tokens, once the text has at least `sampleBegin` tokens.
 class LanguageLogitsFilter : public LogitsFiltering {
 public:
     LanguageLogitsFilter(std::set<int> allLanguageTokens, int sampleBegin)

@@ -42,7 +42,10 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
     const std::int64_t windowEnd = currentSeek + segmentSize;
     const bool isSilent = options.noSpeechThreshold && result.noSpeechProb > *options.noSpeechThreshold;
     const bool isConfident = options.logProbThreshold && result.avgLogProb > *options.logProbThreshold;
+    // A silent window is skipped, unless the decoder is confident of its text.
     if (isSilent && !isConfident) return {windowEnd, std::nullopt};
+    // If the window has more text than the decoder can hold, only the usable part becomes segments. The next
+    // window begins where that part ends.
     if (const auto whole = result.isCutShort ? usablePart(result, timeToken, tokenizer) : std::nullopt) {
         const auto size = static_cast<std::int64_t>(whole->endSeconds * static_cast<float>(sampleRate));
         auto found = SegmentSeeker::findSeekPointAndSegments(
@@ -53,6 +56,7 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
     const int textEnd = tokenizer.specialTokens().specialTokenBegin;
     const std::vector<int>& tokens = result.tokens;
     const std::size_t count = tokens.size();
+    // `timeToken` means 0.00 s. Each higher token is 0.02 s later.
     const auto isTimestamp = [&](std::size_t i) { return tokens[i] >= timeToken; };
     const auto secondsOf = [&](int token) {
         return static_cast<float>(token - timeToken) * Constants::secondsPerTimeToken;
@@ -78,20 +82,23 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
         });
     };
 
-    // Two successive timestamps separate two segments.
+    // Two successive timestamps are the end of a segment and the start of the next one.
     std::vector<std::size_t> sliceEnds;
     for (std::size_t i = 1; i < count; ++i)
         if (isTimestamp(i - 1) && isTimestamp(i)) sliceEnds.push_back(i);
 
     if (sliceEnds.empty()) {
+        // Everything is one segment. It ends at the last timestamp that follows text or, without one, at the
+        // end of the window.
         float duration = static_cast<float>(segmentSize) / static_cast<float>(sampleRate);
-        for (std::size_t i = 1; i < count; ++i) // the one after the text: the other is the window's start
+        for (std::size_t i = 1; i < count; ++i) // not the timestamp before the text
             if (tokens[i] > timeToken && tokens[i - 1] < textEnd) duration = secondsOf(tokens[i]);
         addSegment(0, count, 0, duration);
         return {windowEnd, std::move(segments)};
     }
 
-    // The last token is the end token.
+    // The last token is the end token. The ones before it tell whether the text ends with a single timestamp,
+    // which closes the last segment, or without one.
     const bool endsWithText = count >= 3 && !isTimestamp(count - 3) && !isTimestamp(count - 1);
     const bool endsWithSingleTimestamp = endsWithText && isTimestamp(count - 2);
     const bool endsWithoutTimestamp = endsWithText && !isTimestamp(count - 2);
@@ -107,6 +114,7 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
         begin = end;
     }
     if (endsWithoutTimestamp) return {windowEnd, std::move(segments)};
+    // The next window begins at the last timestamp.
     const int lastTime = tokens[sliceEnds.back() - (endsWithSingleTimestamp ? 1 : 0)];
     return {currentSeek + static_cast<std::int64_t>(secondsOf(lastTime) * static_cast<float>(sampleRate)),
             std::move(segments)};
@@ -115,12 +123,13 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
 std::optional<SegmentSeeker::UsablePart> SegmentSeeker::usablePart(const DecodingResult& result,
                                                                    int timeToken,
                                                                    const WhisperTokenizer& tokenizer) const {
-    constexpr float minSeconds = 1; // no speech fills the decoder in less time
+    constexpr float minSeconds = 1; // nobody speaks so fast that the decoder is full in less time
     const std::vector<int>& tokens = result.tokens;
     const SpecialTokens& special = tokenizer.specialTokens();
     const auto isTimestamp = [&](int token) { return token >= timeToken; };
     const auto isText = [&](int token) { return token < special.specialTokenBegin; };
-    const auto part = [&](std::size_t count, float seconds) {
+    // Returns the first `count` tokens as a complete result, which ends at `seconds`.
+    const auto partUntil = [&](std::size_t count, float seconds) {
         UsablePart whole{result, seconds};
         whole.result.isCutShort = false;
         whole.result.tokens.resize(count);
@@ -135,34 +144,40 @@ std::optional<SegmentSeeker::UsablePart> SegmentSeeker::usablePart(const Decodin
         return whole;
     };
 
+    // First choice: the last timestamp that follows text.
     for (std::size_t i = tokens.size(); i-- > 1;) {
         if (!isTimestamp(tokens[i]) || !isText(tokens[i - 1])) continue;
         const float seconds = static_cast<float>(tokens[i] - timeToken) * Constants::secondsPerTimeToken;
         if (seconds < minSeconds) break;
-        return part(i + 1, seconds);
+        return partUntil(i + 1, seconds);
     }
 
+    // Second choice: the end of a sentence or word. Its time follows from the alignment weights, which tell
+    // what part of the audio each token refers to.
     if (!result.cache || !result.cache->alignmentWeights) return std::nullopt;
     const auto words = findAlignment(tokens, firstRows(*result.cache->alignmentWeights, std::ssize(tokens)),
                                      std::vector<float>(tokens.size()), tokenizer);
+    // The last places to cut after a sentence and after a word, with the number of tokens before them.
     struct Cut {
         std::size_t tokens = 0;
         float seconds = 0;
     } sentence, word;
     std::size_t count = 0;
-    // The last word may be incomplete, so it is always left to the next window.
+    // The last word may be incomplete, so it is always left for the next window.
     for (std::size_t i = 0; i + 1 < words.size(); ++i) {
         count += words[i].tokens.size();
         const WordTiming& next = words[i + 1];
+        // A punctuation mark is in ASCII and has no space before it. It must stay with the previous word.
         const bool isMark = next.word.front() != ' ' && static_cast<unsigned char>(next.word.front()) < 0x80;
         if (isMark || !isText(next.tokens.front()) || !isText(words[i].tokens.back())) continue;
         word = {count, next.start};
         if (endsSentence(words[i])) sentence = word;
     }
-    // The pause after a sentence is a better place to cut than between two words.
+    // A cut after a sentence is better than one after a word, because there is a pause. But it mustn't leave
+    // out more than half of the time.
     const Cut& cut = 2 * sentence.seconds > word.seconds ? sentence : word;
     if (cut.seconds < minSeconds) return std::nullopt;
-    return part(cut.tokens, cut.seconds);
+    return partUntil(cut.tokens, cut.seconds);
 }
 
 std::vector<TranscriptionSegment>
@@ -195,7 +210,8 @@ SegmentSeeker::Path SegmentSeeker::dynamicTimeWarping(const MLMultiArray& matrix
     const auto columns = static_cast<std::size_t>(matrix.shape()[1]);
     const std::vector<float> cells = matrix.toFloats();
 
-    // The direction from which the cheapest path enters each cell. Row and column 0 are before the matrix.
+    // For each cell, `steps` remembers the direction from which the best path enters it. Row 0 and column 0
+    // are a border before the matrix. Costs are negative weights, so the cheapest path has the greatest sum.
     enum Step : std::uint8_t { diagonal, up, left };
     platform::Matrix<std::uint8_t> steps(rows + 1, columns + 1, left);
     constexpr double unreachable = std::numeric_limits<double>::infinity();
@@ -241,7 +257,8 @@ std::vector<WordTiming> SegmentSeeker::findAlignment(const std::vector<int>& wor
     const auto [words, wordTokens] = tokenizer.splitToWordTokens(wordTokenIds);
     if (words.size() < 2) return {};
 
-    // Token t lasts from times[t] to times[t + 1].
+    // The path assigns each audio frame to a token. A token begins at the frame where the path enters its
+    // row, so token t lasts from times[t] to times[t + 1].
     const Path path = dynamicTimeWarping(alignmentWeights);
     std::vector<float> times = {0};
     for (std::size_t k = 1; k < path.textIndices.size(); ++k)
@@ -269,6 +286,7 @@ SegmentSeeker::calculateWordDurationConstraints(const std::vector<WordTiming>& a
     if (durations.empty()) return {};
     const auto middle = durations.begin() + durations.size() / 2;
     std::nth_element(durations.begin(), middle, durations.end());
+    // A typical word isn't longer than 0.7 s.
     const float median = std::min(*middle, 0.7f);
     return {median, 2 * median};
 }
@@ -300,7 +318,8 @@ std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordT
     };
 
     std::vector<WordTiming> opened;
-    bool isOpening = false; // the last entry is marks after a space, which belong to the next word
+    // Whether the last entry is an opening mark after a space, such as " (", which belongs to the next word.
+    bool isOpening = false;
     for (const WordTiming& word : alignment) {
         if (isOpening) {
             append(opened.back(), word);
@@ -317,13 +336,14 @@ std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordT
 
     std::vector<WordTiming> closed;
     for (WordTiming& word : opened) {
-        // This includes an opening mark that touches the word before it: "I- I think".
+        // An opening mark directly after a word belongs to that word, like the hyphen in "I- I think".
         const bool isClosing =
             contains(appended, platform::text::trimmed(word.word, blanks)) || contains(prepended, word.word);
         if (isClosing && !closed.empty() && !closed.back().word.empty() && !closed.back().word.ends_with(' '))
             append(closed.back(), word);
         else
             closed.push_back(std::move(word));
+        // A mark that belongs to no word loses its text.
         if (contains(appended, closed.back().word) || contains(prepended, closed.back().word))
             closed.back().word.clear();
     }
@@ -337,14 +357,15 @@ SegmentSeeker::updateSegmentsWithWordTimings(std::vector<TranscriptionSegment> s
                                              float maxDuration, const WhisperTokenizer& tokenizer) const {
     const float offset = static_cast<float>(seek) / static_cast<float>(Constants::sampleRate);
     const int textEnd = tokenizer.specialTokens().specialTokenBegin;
-    std::optional<float> previousEnd; // of the previous word or segment
+    std::optional<float> previousEnd; // end of the previous word or segment
     auto next = mergedAlignment.begin();
     for (TranscriptionSegment& segment : segments) {
         auto& words = segment.words.emplace();
         const std::size_t textCount = TextUtilities::textTokens(segment.tokens, textEnd).size();
-        for (std::size_t saved = 0; next != mergedAlignment.end() && saved < textCount; ++next) {
+        for (std::size_t assignedTokens = 0; next != mergedAlignment.end() && assignedTokens < textCount;
+             ++next) {
             std::vector<int> tokens = TextUtilities::textTokens(next->tokens, textEnd);
-            saved += tokens.size();
+            assignedTokens += tokens.size();
             if (tokens.empty() || next->word.empty()) continue;
             WordTiming word{.word =
                                 tokens.size() == next->tokens.size() ? next->word : tokenizer.decode(tokens),
@@ -352,7 +373,8 @@ SegmentSeeker::updateSegmentsWithWordTimings(std::vector<TranscriptionSegment> s
                             .start = tensyl::rounded(offset + next->start, 2),
                             .end = tensyl::rounded(offset + next->end, 2),
                             .probability = tensyl::rounded(next->probability, 2)};
-            // A word too short to have been spoken must have begun in the gap before it.
+            // A word that is much shorter than usual can't have been spoken so fast. It must have begun in
+            // the gap before it.
             if (word.duration() < median / 4 && previousEnd && *previousEnd < word.start)
                 word.start = tensyl::rounded(word.start - std::min(median / 2, word.start - *previousEnd), 2);
             previousEnd = word.end;
@@ -362,14 +384,16 @@ SegmentSeeker::updateSegmentsWithWordTimings(std::vector<TranscriptionSegment> s
             WordTiming& first = words.front();
             WordTiming* const second = words.size() > 1 ? &words[1] : nullptr;
             WordTiming& last = words.back();
-            // After a pause, the first words tend to reach back into it.
+            // After a pause, the first word or two often seem to begin in the pause. They are shortened if
+            // they are much longer than usual.
             if (first.end - lastSpeechTimestamp > 4 * median &&
                 (first.duration() > maxDuration || (second && second->end - first.start > 2 * maxDuration))) {
                 if (second && second->duration() > maxDuration)
                     first.end = second->start = std::max(second->end / 2, second->end - maxDuration);
                 first.start = std::max(lastSpeechTimestamp, first.end - maxDuration);
             }
-            // If the words stray far from the model's own timestamps, the timestamps win.
+            // If a word reaches more than 0.5 s beyond the segment's own timestamps, it is cut there.
+            // Otherwise, the segment takes over the times of its words.
             if (segment.start < first.end && first.start < segment.start - 0.5f)
                 first.start = std::max(0.0f, std::min(segment.start, first.end - median));
             else

@@ -8,8 +8,9 @@
 
 namespace auralex {
 
-/// Cuts segments at the model's timestamps, and times words by the model's attention to the audio. Subclasses
-/// may replace single steps.
+/// Cuts the text of a window into segments, at the timestamps that the model has written. The times of words
+/// follow from the alignment weights, which tell what part of the audio each token refers to. Subclasses may
+/// replace single steps.
 class SegmentSeeker : public SegmentSeeking {
 public:
     SeekPointAndSegments findSeekPointAndSegments(const DecodingResult& decodingResult,
@@ -24,47 +25,51 @@ public:
                                                         std::string_view appendPunctuations,
                                                         float lastSpeechTimestamp) const override;
 
-    /// The usable part of a window that has more text than the decoder can hold.
+    /// The part of a window that can be used if the window has more text than the decoder can hold.
     struct UsablePart {
         DecodingResult result;
-        float endSeconds = 0; ///< within the window; the next one begins there
+        float endSeconds = 0; ///< where the part ends and the next window begins
     };
-    /// Returns the part up to the last phrase closed by a timestamp, otherwise up to the last whole sentence
-    /// or word. Nothing if that is less than a second.
+    /// Returns the part up to the last timestamp that ends a phrase. If there is none, returns the part up to
+    /// the last whole sentence or word. Returns nothing if that is shorter than a second.
     virtual std::optional<UsablePart> usablePart(const DecodingResult& result, int timeToken,
                                                  const WhisperTokenizer& tokenizer) const;
 
-    /// A path through a matrix from its first to its last cell. Step k is at row textIndices[k] and column
-    /// timeIndices[k]; the first few may be -1.
+    /// A path through a matrix, from the first cell to the last. The cell at step k is in row textIndices[k]
+    /// and column timeIndices[k].
     struct Path {
         std::vector<int> textIndices;
         std::vector<int> timeIndices;
         bool operator==(const Path&) const = default;
     };
-    /// Returns the path with the greatest sum of cells.
+    /// Returns the path whose cells have the greatest sum. Rows are tokens, and columns are audio frames.
     virtual Path dynamicTimeWarping(const platform::MLMultiArray& matrix) const;
 
-    /// Returns the words with their times within the window. Row i of the weights belongs to token i.
+    /// Returns the words with their times in the window, or nothing if there are fewer than two words. Row i
+    /// of the weights belongs to token i.
     virtual std::vector<WordTiming> findAlignment(const std::vector<int>& wordTokenIds,
                                                   const platform::MLMultiArray& alignmentWeights,
                                                   const std::vector<float>& tokenLogProbs,
                                                   const WhisperTokenizer& tokenizer) const;
 
-    /// Limits for the duration of a word, in seconds.
+    /// What is normal for the duration of a word, in seconds.
     struct DurationConstraints {
-        float median = 0;
-        float max = 0;
+        float median = 0; ///< typical duration, at most 0.7
+        float max = 0;    ///< twice the median
     };
     virtual DurationConstraints
     calculateWordDurationConstraints(const std::vector<WordTiming>& alignment) const;
+    /// Shortens marks that end a sentence, and the words after them, to at most `maxDuration`. The rest of
+    /// their time is the pause between the sentences.
     virtual std::vector<WordTiming> truncateLongWordsAtSentenceBoundaries(std::vector<WordTiming> alignment,
                                                                           float maxDuration) const;
-    /// Joins punctuation to the next word (`prepended`) or the previous one (`appended`); each text lists its
-    /// marks. Marks without such a word lose their text, but keep their place and tokens.
+    /// Joins punctuation marks to words. Marks in `prepended`, such as "(", belong to the next word, and
+    /// marks in `appended`, such as ".", to the previous one. A mark without such a word loses its text, but
+    /// keeps its place and tokens.
     virtual std::vector<WordTiming> mergePunctuations(const std::vector<WordTiming>& alignment,
                                                       std::string_view prepended,
                                                       std::string_view appended) const;
-    /// Distributes the words among the segments, and adjusts the segments' times to their words.
+    /// Assigns the words to their segments, and adjusts the times of the segments to those of their words.
     virtual std::vector<TranscriptionSegment>
     updateSegmentsWithWordTimings(std::vector<TranscriptionSegment> segments,
                                   const std::vector<WordTiming>& mergedAlignment, std::int64_t seek,

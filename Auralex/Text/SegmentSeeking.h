@@ -16,14 +16,15 @@ namespace auralex {
 class SegmentSeeking {
 public:
     struct SeekPointAndSegments {
-        std::int64_t seek = 0;
+        std::int64_t seek = 0;                                     ///< first sample of the next window
         std::optional<std::vector<TranscriptionSegment>> segments; ///< absent for a silent window
-        bool hasMoreText = false; ///< the window was cut short; its speech continues at `seek`
+        bool hasMoreText = false; ///< whether the window's text continues at `seek`
     };
 
     virtual ~SegmentSeeking() = default;
 
-    /// The window begins at sample `currentSeek`; `timeToken` is the token for 0.00 s.
+    /// Cuts one window, which begins at sample `currentSeek` and has `segmentSize` samples.
+    /// `allSegmentsCount` is the number of segments before it. `timeToken` is the token for 0.00 s.
     virtual SeekPointAndSegments findSeekPointAndSegments(const DecodingResult& decodingResult,
                                                           const DecodingOptions& options,
                                                           std::int64_t allSegmentsCount,
@@ -31,8 +32,9 @@ public:
                                                           int sampleRate, int timeToken,
                                                           const WhisperTokenizer& tokenizer) const = 0;
 
-    /// Adds the words, with their times, to the segments of one window. Row i of the weights belongs to the
-    /// i-th token of the segments.
+    /// Adds the words, with their times, to the segments of one window. Row i of `alignmentWeights` tells
+    /// what part of the audio the i-th token of the segments refers to. `seek` is the first sample of the
+    /// window, and `lastSpeechTimestamp` the end of the speech before it, in seconds.
     virtual std::vector<TranscriptionSegment>
     addWordTimestamps(std::vector<TranscriptionSegment> segments,
                       const platform::MLMultiArray& alignmentWeights, const WhisperTokenizer& tokenizer,

@@ -25,9 +25,8 @@ using namespace TextUtilities;
 
 namespace {
 
-/// Reports a window's progress to the caller, in order and on a separate thread, so that neither a slow
-/// callback nor preparing the text for it delays the decoder. If the callback returns false, a flag stops the
-/// decoder.
+/// Reports a window's progress to the caller, in order. A separate thread prepares the text and calls the
+/// callback, so neither delays the decoder. If the callback returns false, the decoder is told to stop.
 class ProgressReporter {
 public:
     ProgressReporter(const TranscriptionCallback& callback, const DecodingOptions& options,
@@ -43,7 +42,7 @@ public:
                     skipsSpecialTokens ? textTokens(tokens, tokenizer->specialTokens().specialTokenBegin)
                                        : tokens);
                 progress->compressionRatio = compressionRatio(tokens);
-                // There is nothing to stop while the prompt is being fed.
+                // The callback can't stop the decoder as long as it still reads the forced prompt.
                 if (callback(*progress).value_or(true) || tokens.size() <= forcedTokens) continue;
                 Logging::debug("Early stopping");
                 flags.set(true, id);
@@ -51,7 +50,8 @@ public:
             flags.remove(id);
         };
         try {
-            // Not cancelled with the transcription, so that the caller still gets its last reports.
+            // This task has a cancellation of its own. If the transcription is cancelled, the caller still
+            // gets the last reports.
             platform::Task<>(deliverReports, platform::Cancellation());
         } catch (const platform::Error& failure) {
             Logging::error("No progress is told:", failure.what()); // the transcription works without it
@@ -61,7 +61,7 @@ public:
     ProgressReporter(const ProgressReporter&) = delete;
     ~ProgressReporter() { reports_.finish(); }
 
-    /// `progress` still lacks its text and compression ratio.
+    /// Reports a progress. Its text and compression ratio are added later, on the other thread.
     void report(TranscriptionProgress progress) { reports_.push(std::move(progress)); }
     bool shouldStop() const { return isNeeded_ && flags_.get(id_); }
     bool isNeeded() const { return isNeeded_; }
@@ -82,10 +82,11 @@ TextDecoderInput decoderInput(const DecodingInputs& inputs, const AudioEncoderOu
             inputs.keyCache,
             inputs.valueCache,
             inputs.kvCacheUpdateMask,
-            embeddings->asImmutable(), // the array isn't reused before the window is decoded
+            embeddings->asImmutable(), // nothing changes it until the window is decoded
             inputs.decoderKeyPaddingMask};
 }
 
+/// Logs the first four columns of the decoder's caches and masks.
 void debugCaches(const DecodingInputs& inputs) {
     Logging::debug("--------------- DECODER INPUTS DEBUG ---------------");
     Logging::debug(
@@ -101,7 +102,8 @@ float mean(std::span<const float> values) {
     return std::accumulate(values.begin(), values.end(), 0.0f) / static_cast<float>(values.size());
 }
 
-/// Returns the result for a finished sequence, from the start of its transcript to the end token.
+/// Returns the result for a finished text. `tokens` begins with the token that starts a transcript.
+/// Everything after the end token is left out.
 DecodingResult resultOf(std::span<const int> tokens, std::span<const float> logProbs,
                         const DecodingOptions& options, const WhisperTokenizer& tokenizer) {
     const SpecialTokens& special = tokenizer.specialTokens();
@@ -131,8 +133,8 @@ DecodingResult resultOf(std::span<const int> tokens, std::span<const float> logP
     return result;
 }
 
-/// Returns the rows of the tokens from `first` on. This decoding has written those up to `written`, except
-/// `first`. The other rows are cleared, as they hold weights from earlier decodings.
+/// Returns the alignment weights, with one row per token, from the token `first` on, which starts the
+/// transcript. Clears that token's row, and the rows from `written` on, which hold weights of earlier texts.
 MLMultiArray alignmentOf(const MLMultiArray& weights, std::int64_t first, std::int64_t written,
                          std::int64_t tokens) {
     const auto rows = [&](std::int64_t begin, std::int64_t end) {
@@ -151,6 +153,8 @@ bool TextDecoder::supportsWordTimestamps() const {
     return tensyl::ModelUtilities::getModelOutputDimension(model(), "alignment_heads_weights", 0).has_value();
 }
 
+// The numbers below are positions in the shapes of the network's arrays. For example, "logits" has the shape
+// [1, 1, number of tokens], and "key_cache" has the shape [1, values per column, 1, columns].
 std::optional<std::int64_t> TextDecoder::logitsSize() const {
     return tensyl::ModelUtilities::getModelOutputDimension(model(), "logits", 2);
 }
@@ -211,7 +215,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
     const auto filters = createLogitsFilters(options, static_cast<int>(promptLength), *tokenizer);
     ProgressReporter reporter(callback, options, tokens.size(), tokenizer, earlyStopActor_);
 
-    // Leaves room for the end token.
+    // One less than the decoder can hold, to leave room for the end token.
     const std::int64_t maxTokens =
         std::min<std::int64_t>(Constants::maxTokenContext, inputs.kvCacheUpdateMask.count()) - 1;
     const std::int64_t loopCount = std::min(promptLength + options.sampleLength - 1, maxTokens);
@@ -219,10 +223,10 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
 
     TranscriptionTimings timings;
     const double loopStart = absoluteTime();
-    double lastMark = loopStart;
+    double lastMeasured = loopStart;
     const auto addTimeTo = [&](double& counter) {
         const double now = absoluteTime();
-        counter += now - std::exchange(lastMark, now);
+        counter += now - std::exchange(lastMeasured, now);
     };
     const auto measureLoop = [&] {
         timings.decodingLoop = absoluteTime() - loopStart;
@@ -235,14 +239,16 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
     };
 
     int nextToken = tokens.back();
-    std::int64_t alignedRows = 0; // the first row is never written
+    // End of the rows of alignment weights that have been written. The first row never is.
+    std::int64_t alignedRows = 0;
     bool isFirstTokenLogProbTooLow = false, isFull = false;
     for (std::int64_t position = 0; position < loopCount; ++position) {
         ++timings.totalDecodingLoops;
         const bool isLastPromptToken = position == promptLength - 1;
         if (position < promptLength) {
             int& forced = tokens[position];
-            // The prompt's 0.00 is replaced by the time at which the model heard the first word.
+            // The prompt may end with the timestamp 0.00. It is replaced by the model's own prediction of
+            // when the speech begins.
             if (isLastPromptToken && forced >= special.timeTokenBegin &&
                 nextToken >= special.timeTokenBegin) {
                 forced = nextToken;
@@ -256,7 +262,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
         inputs.cacheLength.set(0, static_cast<double>(position));
         if (isDebugging && position < 4) debugCaches(inputs);
 
-        lastMark = absoluteTime();
+        lastMeasured = absoluteTime();
         const auto output = predictLogits(input);
         addTimeTo(timings.decodingPredictions);
         const auto logits = output ? output->multiArray("logits") : std::nullopt;
@@ -279,7 +285,8 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
             logProbs.push_back(sampled.logProb);
         }
 
-        lastMark = absoluteTime();
+        lastMeasured = absoluteTime();
+        // Stores this step's results in the caches, and shows the next column to the model.
         updateKVCache(inputs.keyCache, output->key_cache_updates(), inputs.valueCache,
                       output->value_cache_updates(), position);
         inputs.decoderKeyPaddingMask.set(position + 1, 0);
@@ -292,7 +299,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
         ++timings.totalKVUpdateRuns;
         addTimeTo(timings.decodingKvCaching);
 
-        if (position == 0) timings.firstTokenTime = lastMark;
+        if (position == 0) timings.firstTokenTime = lastMeasured;
         if (reporter.isNeeded()) {
             measureLoop();
             reporter.report({.timings = timings, .tokens = tokens, .avgLogprob = mean(logProbs)});
@@ -315,7 +322,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
         result.cache->alignmentWeights = alignmentOf(
             inputs.alignmentWeights, static_cast<std::int64_t>(first), alignedRows, std::ssize(tokens));
     result.timings = timings;
-    // A text that repeats itself endlessly fills the decoder, too.
+    // A text that repeats itself endlessly also fills the decoder. It isn't cut short, but decoded again.
     result.isCutShort = isFull && !(result.fallback && result.fallback->needsFallback);
     return result;
 }

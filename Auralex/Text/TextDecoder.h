@@ -5,9 +5,10 @@
 
 namespace auralex {
 
-/// Decodes token by token with the network "TextDecoder".
+/// Turns encoded windows into text with the neural network "TextDecoder", which predicts one token at a time.
 class TextDecoder : public TextDecoding, public WhisperMLModel {
 public:
+    /// Runs large matrix products in 8 bits, which is faster and nearly as precise.
     TextDecoder() { minEightBitWidth = platform::MLModelConfiguration::recommendedEightBitWidth; }
 
     bool supportsWordTimestamps() const override;
@@ -25,8 +26,8 @@ public:
                                   TokenSampling& sampler, const DecodingOptions& options,
                                   platform::Float16 temperature) override;
 
-    /// Returns this decoder's own filters, then those that the options request. `initialPromptIndex` is the
-    /// length of the forced prompt.
+    /// Returns the decoder's own `logitsFilters`, followed by those that the options request.
+    /// `initialPromptIndex` is the length of the forced prompt.
     std::vector<std::shared_ptr<const LogitsFiltering>>
     createLogitsFilters(const DecodingOptions& options, int initialPromptIndex,
                         const WhisperTokenizer& tokenizer) const;

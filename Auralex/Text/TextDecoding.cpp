@@ -33,7 +33,8 @@ void requireThat(bool fits, const char* what) {
     if (!fits) throw WhisperError(WhisperError::Case::decodingFailed, what);
 }
 
-/// Inserts the output of a step, [1, E, 1, n], into a cache, [1, E, 1, S].
+/// Copies the n columns that a step of the model has produced into a cache, from column `at` on. `slice` has
+/// the shape [1, E, 1, n] and `cache` the shape [1, E, 1, S], where E is the height of a column.
 void insertColumns(const MLMultiArray& cache, const MLMultiArray& slice, std::int64_t at) {
     const auto& to = cache.shape();
     const auto& from = slice.shape();
@@ -54,6 +55,7 @@ DecodingInputs TextDecoding::prepareDecoderInputs(const std::vector<int>& initia
     const std::int64_t width = required(kvCacheEmbedDim(), "kvCacheEmbedDim");
     const std::int64_t columns = required(kvCacheMaxSequenceLength(), "kvCacheMaxSequenceLength");
     const std::int64_t frames = required(windowSize(), "encoderOutputDim");
+    // The element types: floats in half precision, and whole numbers.
     constexpr auto half = MLMultiArrayDataType::float16, whole = MLMultiArrayDataType::int32;
     DecodingInputs inputs{
         .initialPrompt = initialPrompt,
@@ -86,6 +88,7 @@ void TextDecoding::prefillDecoderInputs(DecodingInputs& inputs,
         }
         prompt.push_back(options->withoutTimestamps ? special.noTimestampsToken : special.timeTokenBegin);
 
+        // Earlier text, and a given beginning of the window's text, may each fill half of the decoder.
         constexpr std::ptrdiff_t half = Constants::maxTokenContext / 2;
         if (options->promptTokens) {
             std::vector<int> earlier = lastText(*options->promptTokens, half - 1, special.specialTokenBegin);
@@ -95,6 +98,7 @@ void TextDecoding::prefillDecoderInputs(DecodingInputs& inputs,
             }
         }
         if (options->prefixTokens) {
+            // Leaves room for one new token and the end token.
             const auto room =
                 std::clamp<std::ptrdiff_t>(Constants::maxTokenContext - 2 - std::ssize(prompt), 0, half);
             const std::vector<int> prefix = lastText(*options->prefixTokens, room, special.specialTokenBegin);

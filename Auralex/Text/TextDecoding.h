@@ -17,47 +17,51 @@
 
 namespace auralex {
 
-/// The stage that turns an encoded window into text. Several windows may be decoded at once, each with inputs
-/// of its own.
+/// The stage of a transcription that turns an encoded window into text. Several windows may be decoded at
+/// once, each with inputs of its own.
 class TextDecoding {
 public:
     virtual ~TextDecoding() = default;
 
-    // Set by the decoder's owner before it decodes.
+    // The owner of the decoder sets these before the first window is decoded.
     std::shared_ptr<const WhisperTokenizer> tokenizer;
     bool isModelMultilingual = false;
-    std::vector<std::shared_ptr<const LogitsFiltering>> logitsFilters; ///< applied before the options' own
+    /// These are applied before the filters that the options request.
+    std::vector<std::shared_ptr<const LogitsFiltering>> logitsFilters;
 
-    // Properties of the model; nothing if none is loaded.
+    // Properties of the model. The sizes are absent if no model is loaded.
     virtual bool supportsWordTimestamps() const = 0;
-    virtual std::optional<std::int64_t> logitsSize() const = 0; ///< size of the vocabulary
-    virtual std::optional<std::int64_t> kvCacheEmbedDim() const = 0;
-    virtual std::optional<std::int64_t> kvCacheMaxSequenceLength() const = 0;
-    virtual std::optional<std::int64_t> windowSize() const = 0; ///< audio frames per window
-    virtual std::optional<std::int64_t> embedSize() const = 0;
+    virtual std::optional<std::int64_t> logitsSize() const = 0;      ///< size of the vocabulary
+    virtual std::optional<std::int64_t> kvCacheEmbedDim() const = 0; ///< values per token in the cache
+    virtual std::optional<std::int64_t> kvCacheMaxSequenceLength() const = 0; ///< tokens in the cache
+    virtual std::optional<std::int64_t> windowSize() const = 0;               ///< audio frames per window
+    virtual std::optional<std::int64_t> embedSize() const = 0;                ///< values per audio frame
 
-    /// Runs one step of the model. Returns nothing if none is loaded.
+    /// Runs one step of the model. Returns nothing if no model is loaded.
     virtual std::optional<TextDecoderOutput> predictLogits(const TextDecoderInput& input) = 0;
+    /// Creates the inputs for the loaded model. Throws WhisperError if there is none.
     virtual DecodingInputs prepareDecoderInputs(const std::vector<int>& initialPrompt);
-    /// Sets the initial prompt that the options ask for. Without options, it is only the token that starts a
-    /// transcript.
+    /// Sets the initial prompt, which contains the language, the task and any earlier text. If there are no
+    /// options, the prompt is only the token that starts a transcript.
     virtual void prefillDecoderInputs(DecodingInputs& inputs, const std::optional<DecodingOptions>& options);
-    /// Decodes one window, starting with the initial prompt; the inputs must be new or reset. The result's
-    /// cache shares its arrays with the inputs, so use it before the next decoding. Row i of its alignment
-    /// weights belongs to token i of the result.
+    /// Decodes one window, starting with the initial prompt. The inputs must be new or reset.
+    ///
+    /// The result's cache shares its arrays with the inputs, so use it before the next decoding. Row i of its
+    /// alignment weights belongs to token i of the result.
     virtual DecodingResult decodeText(const AudioEncoderOutputType& encoderOutput, DecodingInputs& inputs,
                                       TokenSampling& sampler, const DecodingOptions& options,
                                       const TranscriptionCallback& callback) = 0;
-    /// Fills only `language`, `languageProbs` and `timings`.
+    /// Detects the language of a window. Sets only the result's `language`, `languageProbs` and `timings`.
     virtual DecodingResult detectLanguage(const AudioEncoderOutputType& encoderOutput, DecodingInputs& inputs,
                                           TokenSampling& sampler, const DecodingOptions& options,
                                           platform::Float16 temperature) = 0;
 
-    /// Writes the output of a step, [1, E, 1, n], into the caches' columns from `insertAtIndex` on.
+    /// Writes the keys and values of a step into the caches, from column `insertAtIndex` on.
     static void updateKVCache(const platform::MLMultiArray& keyTensor, const platform::MLMultiArray& keySlice,
                               const platform::MLMultiArray& valueTensor,
                               const platform::MLMultiArray& valueSlice, std::int64_t insertAtIndex);
-    /// Writes a step's weights into the row after `insertAtIndex`, which belongs to the token it produced.
+    /// Writes the alignment weights of a step into row `insertAtIndex` + 1, because they belong to the token
+    /// that the step has produced.
     static void updateAlignmentWeights(const platform::MLMultiArray& alignmentTensor,
                                        const platform::MLMultiArray& alignmentSlice,
                                        std::int64_t insertAtIndex);

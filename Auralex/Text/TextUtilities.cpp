@@ -21,8 +21,8 @@ float compressionRatio(const std::vector<int>& tokens) {
 
 float compressionRatio(std::string_view text) {
     if (text.empty()) return std::numeric_limits<float>::infinity();
-    // The fastest compression detects a decoder stuck in a loop as reliably as any other. Better ones also
-    // find phrases that people really repeat, and half a minute of good text would be decoded again.
+    // The fastest compression is enough to detect a decoder that is stuck in a loop. Better ones also find
+    // phrases that people really repeat, and good text would be decoded again.
     constexpr int quickest = 1;
     return static_cast<float>(text.size()) / static_cast<float>(platform::deflated(text, quickest).size());
 }

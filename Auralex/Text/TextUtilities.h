@@ -7,17 +7,16 @@
 
 namespace auralex::TextUtilities {
 
-/// Returns how many times smaller tokens or text become by compression: the more repetitive, the greater. 0
-/// for no tokens, infinite for an empty text.
+/// Returns by what factor compression makes the tokens or the text smaller. The more they repeat themselves,
+/// the greater the ratio. It is 0 for no tokens, and infinite for an empty text.
 float compressionRatio(const std::vector<int>& tokens);
 float compressionRatio(std::string_view text);
 
-/// Returns only the tokens that are text.
+/// Returns only the tokens that are text: those below `specialTokenBegin`.
 std::vector<int> textTokens(std::span<const int> tokens, int specialTokenBegin);
 /// Turns "<|en|>" into "en".
 std::string_view trimmingSpecialTokenCharacters(std::string_view text);
-/// Returns the text for comparing words: in lower case, with hyphens and repeated spaces as single spaces,
-/// without other punctuation.
+/// Returns the text in a form for comparing words: "Well-known, isn't it?" becomes "well known isnt it".
 std::string normalized(std::string_view text);
 
 } // namespace auralex::TextUtilities

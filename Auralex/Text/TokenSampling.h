@@ -8,18 +8,18 @@ namespace auralex {
 
 struct SamplingResult {
     int token = 0;
-    float logProb = 0;
-    bool completed = false; ///< the sequence ends with this token
+    float logProb = 0;      ///< logarithm of the token's probability
+    bool completed = false; ///< whether the text ends with this token
 };
 
-/// Chooses the next token. One decoding at a time.
+/// Chooses the next token of a text. Serves one decoding at a time.
 class TokenSampling {
 public:
     virtual ~TokenSampling() = default;
-    /// Returns the token that follows `tokens`. `logits` is a float16 score for each token of the vocabulary.
+    /// Chooses the token that follows `tokens`. `logits` has a float16 score for each possible token.
     virtual SamplingResult update(const std::vector<int>& tokens, const platform::MLMultiArray& logits,
                                   const std::vector<float>& logProbs) = 0;
-    /// Appends the end token if the sequence doesn't end with it.
+    /// Appends the end token if the text doesn't end with it yet.
     virtual void finalize(std::vector<int>& tokens, std::vector<float>& logProbs) = 0;
 };
 

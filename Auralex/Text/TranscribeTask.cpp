@@ -40,7 +40,8 @@ T required(std::optional<T> output, const char* failure) {
     return std::move(*output);
 }
 
-/// Returns the weights for the window's first `samples`.
+/// Returns the alignment weights of only the first `samples` of a window. Their last dimension is time, in
+/// steps of 0.02 s.
 platform::MLMultiArray weightsBefore(const platform::MLMultiArray& weights, std::int64_t samples) {
     auto shape = weights.shape();
     shape.back() =
@@ -61,8 +62,9 @@ void clampTimes(float endSeconds, std::vector<TranscriptionSegment>& segments) {
     }
 }
 
-/// Holds one of a few slots for running the networks. They spread one window's work over all cores, so a few
-/// windows at a time are as fast as many and need less memory. Waiting for a slot can be cancelled.
+/// Limits how many windows are processed by the neural networks at once. Each window already uses all cores,
+/// so more windows wouldn't be faster, but need more memory. The constructor waits for a free slot. The wait
+/// can be cancelled.
 class NetworkSlot {
 public:
     NetworkSlot() { freeSlots().next(); }
@@ -72,7 +74,8 @@ public:
 private:
     static platform::Stream<std::monostate>& freeSlots() {
         static auto& slots = *[] {
-            auto* const all = new platform::Stream<std::monostate>; // tasks may outlive main
+            // Never destroyed, because tasks may outlive `main`.
+            auto* const all = new platform::Stream<std::monostate>;
             for (int i = 0; i < std::max(platform::host::cores() / 2, 1); ++i) all->push({});
             return all;
         }();
@@ -80,20 +83,22 @@ private:
     }
 };
 
-/// Returns the temperature of each attempt, computed in half precision throughout.
+/// Returns the temperatures for successive attempts to decode a window, such as 0, 0.2 and 0.4. They are
+/// computed in half precision.
 std::vector<Float16> temperatures(const DecodingOptions& options) {
     const auto first = static_cast<Float16>(options.temperature);
     const auto increment = static_cast<Float16>(options.temperatureIncrementOnFallback);
-    std::vector<Float16> ladder;
+    std::vector<Float16> values;
     for (int i = 0; i <= options.temperatureFallbackCount; ++i) {
         const auto step = static_cast<Float16>(static_cast<float>(i) * static_cast<float>(increment));
-        ladder.push_back(static_cast<Float16>(static_cast<float>(step) + static_cast<float>(first)));
+        values.push_back(static_cast<Float16>(static_cast<float>(step) + static_cast<float>(first)));
     }
-    return ladder;
+    return values;
 }
 
 } // namespace
 
+/// The data that all windows of one transcription share.
 struct TranscribeTask::Run {
     DecodingOptions options;
     TranscriptionCallback callback;
@@ -101,7 +106,7 @@ struct TranscribeTask::Run {
     std::optional<std::string> detectedLanguage;
     std::vector<TranscriptionSegment> segments;
     std::vector<int> tokens;
-    bool hasMoreText = false; ///< the last window was cut short, and its text continues in the next one
+    bool hasMoreText = false; ///< whether the last window's text continues in the next one
 };
 
 TranscribeTask::TranscribeTask(
@@ -170,6 +175,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
     const std::int64_t windowStart = seek;
     const std::int64_t windowSamples =
         featureExtractor_->windowSamples().value_or(Constants::defaultWindowSamples);
+    // The last window may be shorter.
     const std::int64_t segmentSize = std::min(windowSamples, std::ssize(samples) - seek);
     const float startSeconds = static_cast<float>(seek) / sampleRate;
     const float endSeconds = static_cast<float>(seek + segmentSize) / sampleRate;
@@ -212,7 +218,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
     }
     const DecodingResult result = decodeWithFallback(run, embeddings, callback);
     slot.reset();
-    // Even after a silent window, or the next one would be decoded with this one's cache.
+    // Needed even after a silent window. Otherwise, the next one would be decoded with this one's cache.
     run.inputs.reset(Constants::maxTokenContext);
 
     start = absoluteTime();
@@ -222,7 +228,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
                                                  Constants::sampleRate, special.timeTokenBegin, *tokenizer_);
     seek = std::max(seek, nextSeek);
     run.hasMoreText = hasMoreText;
-    // Whatever the model hears in the padding of the last window, nobody said it.
+    // The last window is padded with silence. If the model finds speech there, it has invented it.
     const bool isPadded = segmentSize < windowSamples;
     if (segments && isPadded)
         std::erase_if(*segments, [&](const auto& segment) { return segment.start >= endSeconds; });
@@ -236,7 +242,8 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
             Constants::defaultAppendPunctuations, startSeconds);
         addTime(timings.decodingWordTimestamps, alignmentStart);
         ++timings.totalTimestampAlignmentRuns;
-        // Without timestamps the only segment is the whole text, so it is kept wherever its words seem to be.
+        // Removes segments without a duration. If timestamps are turned off, the only segment is the whole
+        // text, which is always kept.
         if (!options.withoutTimestamps)
             std::erase_if(*segments, [](const auto& segment) { return !(segment.start < segment.end); });
         if (!segments->empty() && !hasMoreText) seek = std::max(seek, samplesIn(segments->back().end));
@@ -249,7 +256,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
         }
     }
     if (options.maxWindowSeek) seek = windowStart + std::min(seek - windowStart, *options.maxWindowSeek);
-    // A window must end after it began, or it would be decoded for ever.
+    // The next window must begin later than this one, otherwise this one would be decoded again and again.
     if (seek <= windowStart) seek = windowStart + segmentSize;
     if (!segments) return seek;
     if (isPadded) clampTimes(endSeconds, *segments);
@@ -290,7 +297,7 @@ DecodingResult TranscribeTask::decodeWithFallback(Run& run, const AudioEncoderOu
             } catch (const platform::CancellationError&) {
                 throw;
             } catch (const std::exception& failure) {
-                // The window can still be decoded; its own tokens may tell the language.
+                // The window can still be decoded. Its text may contain a token for the language.
                 Logging::error("Language detection failed:", failure.what());
             }
             run.detectedLanguage = detected ? std::optional(detected->language) : std::nullopt;
@@ -320,7 +327,7 @@ DecodingResult TranscribeTask::decodeWithFallback(Run& run, const AudioEncoderOu
         Logging::info(fmt::format("Fallback #{} ({})", attempt, result->fallback->fallbackReason));
     }
     if (!result) throw WhisperError(WhisperError::Case::decodingFailed, "Decoding failed");
-    // The language of a silent window says nothing about the speech before it.
+    // A window without text doesn't change the language that was detected before.
     if (languageBefore &&
         TextUtilities::textTokens(result->tokens, tokenizer_->specialTokens().specialTokenBegin).empty())
         run.detectedLanguage = languageBefore;

@@ -16,11 +16,11 @@
 
 namespace auralex {
 
-/// Transcribes one array of samples, window by window; for a single run. Subclasses may inspect each window
-/// before it is encoded and change its segments afterwards.
+/// Transcribes one array of samples, window by window. Each task runs only once. Subclasses may examine each
+/// window before it is encoded, and change its segments afterwards.
 class TranscribeTask {
 public:
-    /// Creates its own progress and audio processor if none is given.
+    /// If `progress` or `audioProcessor` is missing, creates a new one.
     TranscribeTask(const TranscriptionTimings& currentTimings, std::optional<platform::Progress> progress,
                    std::shared_ptr<AudioProcessing> audioProcessor,
                    std::shared_ptr<AudioEncoding> audioEncoder,
@@ -35,8 +35,10 @@ public:
                                                      const std::optional<DecodingOptions>& decodeOptions,
                                                      const TranscriptionCallback& callback = {});
 
+    /// Called with the samples of each window before it is encoded. Does nothing by default.
     virtual void windowPreprocess(const AudioProcessorOutputType& window, std::int64_t seek,
                                   std::int64_t segmentSize);
+    /// Called with the segments of each window. Returns the segments to use, by default the same ones.
     virtual std::vector<TranscriptionSegment>
     windowPostProcess(std::int64_t seek, std::int64_t segmentSize,
                       std::vector<TranscriptionSegment> originalSegments);
@@ -53,8 +55,9 @@ public:
 
 private:
     struct Run;
-    /// Returns where the next window begins.
+    /// Transcribes the window that begins at sample `seek`. Returns where the next window begins.
     std::int64_t transcribeWindow(Run& run, std::span<const float> samples, std::int64_t seek);
+    /// Decodes a window. Tries again at higher temperatures as long as the text isn't good enough.
     DecodingResult decodeWithFallback(Run& run, const AudioEncoderOutputType& encoderSegment,
                                       const TranscriptionCallback& callback);
     std::string prompt(const DecodingInputs& inputs) const;

@@ -13,34 +13,37 @@ namespace auralex::TranscriptionUtilities {
 namespace {
 
 using Field = double TranscriptionTimings::*;
-using T = TranscriptionTimings;
+using Timings = TranscriptionTimings;
 
-constexpr Field maximumFields[] = {&T::modelLoading, &T::prewarmLoadTime, &T::encoderLoadTime,
-                                   &T::decoderLoadTime, &T::tokenizerLoadTime};
-constexpr Field summedFields[] = {&T::inputAudioSeconds,
-                                  &T::audioLoading,
-                                  &T::audioProcessing,
-                                  &T::logmels,
-                                  &T::encoding,
-                                  &T::decodingInit,
-                                  &T::decodingLoop,
-                                  &T::decodingPredictions,
-                                  &T::decodingFiltering,
-                                  &T::decodingSampling,
-                                  &T::decodingFallback,
-                                  &T::decodingWindowing,
-                                  &T::decodingKvCaching,
-                                  &T::decodingWordTimestamps,
-                                  &T::decodingNonPrediction,
-                                  &T::totalAudioProcessingRuns,
-                                  &T::totalLogmelRuns,
-                                  &T::totalEncodingRuns,
-                                  &T::totalDecodingLoops,
-                                  &T::totalKVUpdateRuns,
-                                  &T::totalTimestampAlignmentRuns,
-                                  &T::totalDecodingFallbacks,
-                                  &T::totalDecodingWindows,
-                                  &T::fullPipeline};
+/// When timings are merged, the greatest value of these fields counts: the models were loaded only once.
+constexpr Field maximumFields[] = {&Timings::modelLoading, &Timings::prewarmLoadTime,
+                                   &Timings::encoderLoadTime, &Timings::decoderLoadTime,
+                                   &Timings::tokenizerLoadTime};
+/// When timings are merged, the values of these fields are added up.
+constexpr Field summedFields[] = {&Timings::inputAudioSeconds,
+                                  &Timings::audioLoading,
+                                  &Timings::audioProcessing,
+                                  &Timings::logmels,
+                                  &Timings::encoding,
+                                  &Timings::decodingInit,
+                                  &Timings::decodingLoop,
+                                  &Timings::decodingPredictions,
+                                  &Timings::decodingFiltering,
+                                  &Timings::decodingSampling,
+                                  &Timings::decodingFallback,
+                                  &Timings::decodingWindowing,
+                                  &Timings::decodingKvCaching,
+                                  &Timings::decodingWordTimestamps,
+                                  &Timings::decodingNonPrediction,
+                                  &Timings::totalAudioProcessingRuns,
+                                  &Timings::totalLogmelRuns,
+                                  &Timings::totalEncodingRuns,
+                                  &Timings::totalDecodingLoops,
+                                  &Timings::totalKVUpdateRuns,
+                                  &Timings::totalTimestampAlignmentRuns,
+                                  &Timings::totalDecodingFallbacks,
+                                  &Timings::totalDecodingWindows,
+                                  &Timings::fullPipeline};
 
 TranscriptionTimings merged(const std::vector<TranscriptionTimings>& parts) {
     TranscriptionTimings all;
@@ -54,7 +57,7 @@ TranscriptionTimings merged(const std::vector<TranscriptionTimings>& parts) {
         for (const Field field : summedFields) all.*field += part.*field;
     }
     if (parts.empty()) all.pipelineStart = all.firstTokenTime = 0;
-    // Parts that ran in parallel took no longer than from the first start to the last end.
+    // If parts ran in parallel, the whole took only as long as from the first start to the last end.
     all.fullPipeline = std::min(all.fullPipeline, end - all.pipelineStart);
     return all;
 }
@@ -83,7 +86,7 @@ std::ptrdiff_t commonPrefixLength(const std::vector<WordTiming>& first,
 } // namespace
 
 TranscriptionSegment updateSegmentTimings(TranscriptionSegment segment, float seekTime) {
-    // In single precision, like every time of a segment.
+    // Computed in single precision, like all times of a segment.
     const float samples = seekTime * static_cast<float>(Constants::sampleRate);
     return moved(std::move(segment), platform::numbers::truncated(samples).value(), seekTime);
 }
@@ -110,7 +113,7 @@ mergeTranscriptionResults(const TranscriptionResults& results,
         if (!results[i]) continue;
         text += results[i]->text.get();
         if (timings.empty()) language = results[i]->language.get();
-        auto id = std::ssize(timings); // not unique: callers rely on it
+        auto id = std::ssize(timings); // these ids aren't unique, but callers rely on them
         for (TranscriptionSegment& segment : results[i]->segments.get()) {
             segment.id = id++;
             segments.push_back(std::move(segment));

@@ -11,7 +11,7 @@
 /// Helpers for finished results.
 namespace auralex::TranscriptionUtilities {
 
-/// Returns the segment shifted by that many seconds, or samples.
+/// Returns the segment moved to a later time, by `seekTime` seconds or by `seekOffsetIndex` samples.
 TranscriptionSegment updateSegmentTimings(TranscriptionSegment segment, float seekTime);
 TranscriptionSegment updateSegmentTimingsBySamples(TranscriptionSegment segment,
                                                    std::int64_t seekOffsetIndex);
@@ -19,7 +19,8 @@ TranscriptionSegment updateSegmentTimingsBySamples(TranscriptionSegment segment,
 /// Returns whether any of the segments has the same start as `segment`, regardless of its text.
 bool contains(const std::vector<TranscriptionSegment>& segments, const TranscriptionSegment& segment);
 
-/// Merges several results into one, skipping null ones. Its text is that of the words, if given.
+/// Merges several results into one. Null results are skipped. If `confirmedWords` is given, the text consists
+/// of these words.
 std::shared_ptr<TranscriptionResult>
 mergeTranscriptionResults(const TranscriptionResults& results,
                           const std::optional<std::vector<WordTiming>>& confirmedWords = std::nullopt);
@@ -27,11 +28,11 @@ mergeTranscriptionResults(const TranscriptionResults& results,
 /// Returns the first words of `second` that agree with those of `first`, ignoring case and punctuation.
 std::vector<WordTiming> findLongestCommonPrefix(const std::vector<WordTiming>& first,
                                                 const std::vector<WordTiming>& second);
-/// Returns the rest of `second`.
+/// Returns the words of `second` that remain without its longest common prefix with `first`.
 std::vector<WordTiming> findLongestDifferentSuffix(const std::vector<WordTiming>& first,
                                                    const std::vector<WordTiming>& second);
 
-/// Returns one line per segment: "[1.50 --> 2.25] text", or only the text.
+/// Returns one line per segment, such as "[1.50 --> 2.25] Hello", or only "Hello" without timestamps.
 std::vector<std::string> formatSegments(const std::vector<TranscriptionSegment>& segments,
                                         bool withTimestamps = true);
 

@@ -14,7 +14,7 @@ namespace lavena {
 
 Alert::Answer Alert::ask(QWidget* parent) const {
     using Style::step;
-    static QPointer<QDialog> open; // the tray's menu still works while a question is open
+    static QPointer<QDialog> open; // the tray's menu could open a second one
     if (open) {
         open->raise();
         open->activateWindow();

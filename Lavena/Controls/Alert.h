@@ -6,19 +6,21 @@ class QWidget;
 
 namespace lavena {
 
-/// A question that must be answered before anything else.
+/// A question in a dialog, which the user must answer before they can do anything else.
 struct Alert {
     std::string title, message;
     std::string accept;       ///< text of the button that accepts
-    bool isDangerous = false; ///< accepting loses something, so Return cancels
-    std::string suppression;  ///< text of a check box; none if empty
+    bool isDangerous = false; ///< whether accepting loses something; Return then cancels
+    std::string suppression;  ///< text of the "Don't show again" check box; none if empty
 
     struct Answer {
-        bool isAccepted = false, isSuppressed = false; ///< the latter only when accepted
+        bool isAccepted = false, isSuppressed = false; ///< `isSuppressed` is true only if accepted
         explicit operator bool() const { return isAccepted; }
     };
-    /// Waits for the answer while the event loop runs. Brings the question to the front. If another one is
-    /// already open, brings that to the front instead, and this one counts as refused.
+    /// Shows the question and returns the user's answer. The event loop runs meanwhile.
+    ///
+    /// Only one question is shown at a time. If another one is already open, brings that to the front and
+    /// returns at once, as if the user had refused.
     Answer ask(QWidget* parent = nullptr) const;
 };
 

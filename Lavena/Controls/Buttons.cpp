@@ -22,7 +22,8 @@ public:
     }
 };
 
-/// Some people double-click everything. By the second click, "Stop" may have taken the place of "Start".
+/// A button that ignores the second click of a double click. Some people double-click everything, and by the
+/// second click, "Stop" may have taken the place of "Start".
 class SingleClickButton : public QPushButton {
 public:
     using QPushButton::QPushButton;

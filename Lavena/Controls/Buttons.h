@@ -10,11 +10,12 @@
 
 namespace lavena {
 
-/// Makes a button with a text. `setDefault(true)` fills it, for the main button of a view; `setFlat(true)`
-/// removes its box and strong colour, for one that should stay in the background.
+/// Makes a button with a text. Call `setDefault(true)` for the main button of a view, which is filled with
+/// colour. Call `setFlat(true)` for a button that shouldn't stand out: it has no box.
 QPushButton* makeButton(std::string_view title, std::function<void()> onPress = {});
 
-/// Leaves the Return key to the main button, even on desktops where this control would use it.
+/// Makes the Return key press the main button even while this control has the focus. On some desktops, the
+/// control would use the key itself.
 void ignoreReturnKey(QWidget* control);
 
 /// A button with only a symbol. Its name is the tooltip, and what a screen reader says.

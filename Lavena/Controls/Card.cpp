@@ -24,7 +24,7 @@ void Card::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     Style::drawBox(painter, rect(), Style::colour(Style::Colour::raised),
                    Style::colour(Style::Colour::hairline), Style::cornerRadius() + 2);
-    painter.setRenderHint(QPainter::Antialiasing); // equally thick lines, even at a scale of 150 %
+    painter.setRenderHint(QPainter::Antialiasing); // makes all lines equally thick, even at a scale of 150 %
     bool isFirst = true;
     for (int i = 0; i < rows_->count(); ++i) {
         const QWidget* row = rows_->itemAt(i)->widget();

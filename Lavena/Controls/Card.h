@@ -8,7 +8,7 @@ class QVBoxLayout;
 
 namespace lavena {
 
-/// A box with round corners and hairlines between its rows. Hidden rows leave no gap.
+/// A box with round corners that holds rows, with thin lines between them. Hidden rows leave no gap.
 class Card : public QWidget {
 public:
     explicit Card(QWidget* parent = nullptr);
@@ -29,13 +29,13 @@ private:
     QVBoxLayout* rows_;
 };
 
-/// A row of a card: a title, perhaps a line of help below it, and a control at the other end. Screen readers
-/// read the title as the control's name, and then the control's own text.
+/// A row of a card. On one side is a title, perhaps with a line of help below it, and on the other side a
+/// control. Screen readers read the title as the control's name, and then the control's own text.
 class CardRow : public QWidget {
 public:
     explicit CardRow(std::string_view title, std::string_view help = {}, QWidget* control = nullptr);
 
-    void setHelp(std::string_view help); ///< hidden while empty
+    void setHelp(std::string_view help); ///< an empty text hides the line
 
 protected:
     void mouseReleaseEvent(QMouseEvent* event) override;

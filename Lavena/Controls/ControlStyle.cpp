@@ -20,7 +20,7 @@ using Style::step;
 
 bool isEnabled(const QStyleOption& option) { return option.state & QStyle::State_Enabled; }
 
-/// Only keyboard users need to see the focus.
+/// Returns whether to show that the control has the focus. Only people who use the keyboard need to see that.
 bool showsFocus(const QStyleOption& option) {
     return option.state & QStyle::State_HasFocus && option.state & QStyle::State_KeyboardFocusChange;
 }
@@ -49,6 +49,7 @@ void drawButton(const QStyleOption& option, QPainter& painter) {
                        colour(isMain ? Colour::onAccent : Colour::accent), Style::cornerRadius(), 2);
 }
 
+/// Draws a button's icon and text, centred together.
 void drawButtonLabel(const QStyleOptionButton& button, QPainter& painter) {
     const int gap = button.icon.isNull() || button.text.isEmpty() ? 0 : step(1.5);
     const QSize icon = button.icon.isNull() ? QSize() : button.iconSize;
@@ -63,15 +64,16 @@ void drawButtonLabel(const QStyleOptionButton& button, QPainter& painter) {
         box.setLeft(place.right() + 1 + gap);
     }
     const bool isMain = button.features & QStyleOptionButton::DefaultButton;
-    const bool isQuiet = button.features & QStyleOptionButton::Flat;
+    const bool isFlat = button.features & QStyleOptionButton::Flat;
     QColor pen = isMain && isEnabled(button) ? colour(Colour::onAccent)
-                 : isQuiet                   ? colour(Colour::secondaryText)
+                 : isFlat                    ? colour(Colour::secondaryText)
                                              : button.palette.color(QPalette::Active, QPalette::ButtonText);
     if (!isEnabled(button)) pen.setAlphaF(0.4f);
     painter.setPen(pen);
     painter.drawText(box, Qt::AlignCenter | Qt::TextShowMnemonic, button.text);
 }
 
+/// Draws the box of a field in which the user can type.
 void drawField(const QStyleOption& option, QPainter& painter) {
     const bool hasFocus = option.state & QStyle::State_HasFocus;
     Style::drawBox(painter, option.rect, colour(Colour::raised, isEnabled(option) ? 1 : 0.5),
@@ -79,14 +81,15 @@ void drawField(const QStyleOption& option, QPainter& painter) {
                    hasFocus ? 2 : 1);
 }
 
+/// Draws the box of a check box or, if `isRound`, the circle of a radio button.
 void drawIndicator(const QStyleOption& option, QPainter& painter, bool isRound) {
     const QRectF box = option.rect;
     const bool isOn = option.state & (QStyle::State_On | QStyle::State_NoChange);
-    const double radius = isRound ? box.width() / 2 : 4, strength = isEnabled(option) ? 1 : 0.4;
+    const double radius = isRound ? box.width() / 2 : 4, opacity = isEnabled(option) ? 1 : 0.4;
     if (isOn)
-        Style::drawBox(painter, box, colour(Colour::accent, strength), Qt::transparent, radius);
+        Style::drawBox(painter, box, colour(Colour::accent, opacity), Qt::transparent, radius);
     else
-        Style::drawBox(painter, box, colour(Colour::raised), colour(Colour::secondaryText, strength * 0.7),
+        Style::drawBox(painter, box, colour(Colour::raised), colour(Colour::secondaryText, opacity * 0.7),
                        radius);
     if (showsFocus(option))
         Style::drawBox(painter, box.adjusted(-2, -2, 2, 2), Qt::transparent, colour(Colour::accent, 0.5),
@@ -101,6 +104,8 @@ void drawIndicator(const QStyleOption& option, QPainter& painter, bool isRound) 
     }
 }
 
+/// Draws a line of a menu: a check mark or an icon, the text, and at the other end the shortcut or the arrow
+/// of a submenu. In right-to-left languages, the order is reversed.
 void drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter) {
     const QRect all = item.rect;
     const auto place = [&](const QRect& box) { return QStyle::visualRect(item.direction, all, box); };
@@ -112,11 +117,11 @@ void drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter) {
 
     QRect box = all.adjusted(step(2.5), 0, -step(2.5), 0);
     const int symbol = Style::symbolSize();
-    const double strength = isEnabled(item) ? 1 : 0.4;
+    const double opacity = isEnabled(item) ? 1 : 0.4;
     if (item.menuHasCheckableItems || item.maxIconWidth > 0) {
         const QRect first = place({box.x(), box.y(), symbol, box.height()});
         if (item.checked)
-            drawSymbol(painter, first, Symbol::checkmark, colour(Colour::text, strength));
+            drawSymbol(painter, first, Symbol::checkmark, colour(Colour::text, opacity));
         else if (!item.icon.isNull())
             item.icon.paint(&painter, first, Qt::AlignCenter,
                             isEnabled(item) ? QIcon::Normal : QIcon::Disabled);
@@ -124,18 +129,19 @@ void drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter) {
     }
     if (item.menuItemType == QStyleOptionMenuItem::SubMenu)
         drawSymbol(painter, place({box.right() - symbol + 1, box.y(), symbol, box.height()}),
-                   Symbol::chevronRight, colour(Colour::secondaryText, strength));
+                   Symbol::chevronRight, colour(Colour::secondaryText, opacity));
     const int flags = Qt::AlignVCenter | Qt::TextSingleLine | Qt::TextShowMnemonic;
     const bool isMirrored = item.direction == Qt::RightToLeft;
     painter.setFont(item.font);
-    painter.setPen(colour(Colour::text, strength));
+    painter.setPen(colour(Colour::text, opacity));
     painter.drawText(place(box), flags | (isMirrored ? Qt::AlignRight : Qt::AlignLeft),
                      item.text.section('\t', 0, 0));
-    painter.setPen(colour(Colour::secondaryText, strength));
+    painter.setPen(colour(Colour::secondaryText, opacity));
     painter.drawText(place(box), flags | (isMirrored ? Qt::AlignLeft : Qt::AlignRight),
                      item.text.section('\t', 1));
 }
 
+/// Draws only the handle, a little wider while it is used.
 void drawScrollBar(const QStyleOptionSlider& option, QPainter& painter, const QRect& slider) {
     if (option.minimum >= option.maximum) return;
     const bool isUsed =
@@ -146,7 +152,7 @@ void drawScrollBar(const QStyleOptionSlider& option, QPainter& painter, const QR
                    std::min(handle.width(), handle.height()) / 2);
 }
 
-/// Draws a thin line; the text beside it says the rest.
+/// Draws a progress bar as a thin line. It has no text, because a label beside it shows the percentage.
 void drawProgress(const QStyleOptionProgressBar& option, QPainter& painter) {
     constexpr double height = 6;
     QRectF bar(option.rect.x(), option.rect.center().y() - height / 2, option.rect.width(), height);
@@ -200,14 +206,15 @@ void ControlStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* o
             frame && frame->lineWidth > 0)
             drawField(*option, *painter);
         return;
-    case PE_FrameLineEdit:  // part of the panel
-    case PE_FrameFocusRect: // each control draws its own
+    case PE_FrameLineEdit:  // drawn with PE_PanelLineEdit
+    case PE_FrameFocusRect: // each control draws its own focus
     case PE_FrameButtonBevel:
         return;
-    case PE_Frame: // of lists, texts and a combo box's choices
+    case PE_Frame: // the frame of lists, texts and a combo box's choices
         return Style::drawBox(*painter, option->rect, Qt::transparent, colour(Colour::hairline), 0);
     case PE_PanelItemViewItem: {
         const auto* item = qstyleoption_cast<const QStyleOptionViewItem*>(option);
+        // In a table, the selected cells of a row look like one box, so they have no round corners.
         const bool isAlone = !item || item->viewItemPosition == QStyleOptionViewItem::OnlyOne;
         if (option->state & State_Selected)
             Style::drawBox(*painter, option->rect, colour(Colour::accent, 0.15), Qt::transparent,
@@ -236,7 +243,7 @@ void ControlStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* o
 void ControlStyle::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                                const QWidget* widget) const {
     switch (element) {
-    case CE_PushButtonBevel: // KDE's style would draw its own panel
+    case CE_PushButtonBevel: // drawn here, because KDE's style would add its own panel
         return drawButton(*option, *painter);
     case CE_PushButtonLabel:
         return drawButtonLabel(*qstyleoption_cast<const QStyleOptionButton*>(option), *painter);
@@ -244,6 +251,7 @@ void ControlStyle::drawControl(ControlElement element, const QStyleOption* optio
         return;
     case CE_ItemViewItem: {
         QStyleOptionViewItem item = *qstyleoption_cast<const QStyleOptionViewItem*>(option);
+        // The background of a selected row is pale, so its text keeps its colour.
         item.palette.setColor(QPalette::HighlightedText, item.palette.color(QPalette::Text));
         return QProxyStyle::drawControl(element, &item, painter, widget);
     }
@@ -260,7 +268,8 @@ void ControlStyle::drawControl(ControlElement element, const QStyleOption* optio
         if (option->state & State_Selected && isEnabled(*option))
             Style::drawBox(*painter, option->rect,
                            colour(Colour::text, option->state & State_Sunken ? 0.12 : 0.07));
-        // Alt alone moves the focus to the bar. Only then do the letters work without Alt, so underline them.
+        // The letter that opens a menu is underlined only while the bar has the focus, which the Alt key
+        // gives it. Only then does the letter work without Alt.
         const int underline = widget && widget->hasFocus() ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
         return drawItemText(painter, option->rect, Qt::AlignCenter | Qt::TextSingleLine | underline,
                             option->palette, isEnabled(*option), item->text, QPalette::WindowText);
@@ -288,11 +297,11 @@ void ControlStyle::drawComplexControl(ComplexControl control, const QStyleOption
                           Symbol::chevronDown, colour(Colour::secondaryText, isEnabled(*option) ? 1 : 0.4));
     }
     case CC_ToolButton: {
-        // No arrow for menus: the buttons' own symbols show that they open one.
+        // Don't draw an arrow beside a button that opens a menu: its symbol already shows that.
         QStyleOptionToolButton button = *qstyleoption_cast<const QStyleOptionToolButton*>(option);
         button.features &= ~(QStyleOptionToolButton::HasMenu | QStyleOptionToolButton::MenuButtonPopup);
         QProxyStyle::drawComplexControl(control, &button, painter, widget);
-        if (showsFocus(*option)) // its panel is drawn only under the pointer
+        if (showsFocus(*option)) // the button has no frame of its own
             Style::drawBox(*painter, option->rect, Qt::transparent, colour(Colour::accent),
                            Style::cornerRadius(), 2);
         return;
@@ -322,7 +331,7 @@ QSize ControlStyle::sizeFromContents(ContentsType type, const QStyleOption* opti
         return contents + QSize(step(3), step(2));
     case CT_ComboBox:
         return contents + QSize(Style::symbolSize() + step(6), step(2.5));
-    case CT_SpinBox: // its buttons don't shrink with the font
+    case CT_SpinBox: // at least 20 pixels for the two arrows, which don't shrink with the font
         return contents + QSize(step(1.5) + std::max(step(4), 20), step(1));
     case CT_ProgressBar:
         return {step(30), step(2)};
@@ -333,9 +342,9 @@ QSize ControlStyle::sizeFromContents(ContentsType type, const QStyleOption* opti
     case CT_MenuItem: {
         const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
         if (item->menuItemType == QStyleOptionMenuItem::Separator) return {step(2), step(2)};
-        const bool hasFirst = item->menuHasCheckableItems || item->maxIconWidth > 0;
+        const bool hasIconColumn = item->menuHasCheckableItems || item->maxIconWidth > 0;
         const bool hasShortcut = item->text.contains('\t');
-        return {contents.width() + step(5) + (hasFirst ? Style::symbolSize() + step(1.5) : 0) +
+        return {contents.width() + step(5) + (hasIconColumn ? Style::symbolSize() + step(1.5) : 0) +
                     (hasShortcut ? step(6) : 0),
                 item->fontMetrics.height() + step(2)};
     }
@@ -367,20 +376,22 @@ QRect ControlStyle::subControlRect(ComplexControl control, const QStyleOptionCom
     }
     if (const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
         control == CC_ScrollBar && bar) {
-        // No buttons at the ends.
+        // The scroll bar has no buttons at its ends.
         if (part == SC_ScrollBarAddLine || part == SC_ScrollBarSubLine) return {};
         if (part == SC_ScrollBarGroove) return all;
-        const bool isUpright = bar->orientation == Qt::Vertical;
-        const int length = isUpright ? all.height() : all.width();
+        const bool isVertical = bar->orientation == Qt::Vertical;
+        const int length = isVertical ? all.height() : all.width();
         const double range = double(bar->maximum) - bar->minimum;
+        // The handle is as long in relation to the bar as the visible part is to the whole, but at least as
+        // long as two lines of text are high.
         const int handle = range <= 0 ? length
                                       : std::clamp(int(length * (bar->pageStep / (range + bar->pageStep))),
                                                    std::min(length, step(8)), length);
         const int start = sliderPositionFromValue(bar->minimum, bar->maximum, bar->sliderPosition,
                                                   length - handle, bar->upsideDown);
         const auto stretch = [&](int from, int to) {
-            return isUpright ? QRect(all.x(), all.y() + from, all.width(), to - from)
-                             : QRect(all.x() + from, all.y(), to - from, all.height());
+            return isVertical ? QRect(all.x(), all.y() + from, all.width(), to - from)
+                              : QRect(all.x() + from, all.y(), to - from, all.height());
         };
         if (part == SC_ScrollBarSlider) return stretch(start, start + handle);
         if (part == SC_ScrollBarSubPage) return stretch(0, start);
@@ -427,7 +438,7 @@ int ControlStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, co
 int ControlStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                             QStyleHintReturn* returned) const {
     switch (hint) {
-    case SH_ComboBox_Popup: // a scrolling list, for a hundred languages
+    case SH_ComboBox_Popup: // 0 shows the choices as a scrolling list, which a hundred languages need
     case SH_ScrollView_FrameOnlyAroundContents:
     case SH_DialogButtonBox_ButtonsHaveIcons:
         return 0;

@@ -4,7 +4,8 @@
 
 namespace lavena {
 
-/// Draws the standard controls in the window's look, and leaves all else to the desktop's own style.
+/// Draws the standard controls, such as buttons and menus, in the colours and shapes of Lavena's window.
+/// Everything else is drawn by the desktop's own style.
 class ControlStyle : public QProxyStyle {
 public:
     explicit ControlStyle(const QString& desktopStyle) : QProxyStyle(desktopStyle) {}

@@ -19,6 +19,7 @@ constexpr const char* service = "org.freedesktop.portal.Desktop";
 constexpr const char* path = "/org/freedesktop/portal/desktop";
 constexpr const char* interface = "org.freedesktop.portal.Settings";
 
+/// Returns the request for the user's preference. It goes to the desktop's settings service over D-Bus.
 QDBusMessage question() {
     auto question = QDBusMessage::createMethodCall(service, path, interface, "Read");
     question << "org.freedesktop.appearance"
@@ -26,9 +27,10 @@ QDBusMessage question() {
     return question;
 }
 
+/// Returns whether the user wants dark windows, or nothing if the answer doesn't say.
 std::optional<bool> parseReply(const QDBusMessage& answer) {
     if (answer.type() != QDBusMessage::ReplyMessage || answer.arguments().isEmpty()) return std::nullopt;
-    // A variant within a variant.
+    // The answer is a variant within a variant.
     QVariant value = answer.arguments().constFirst();
     while (value.canConvert<QDBusVariant>()) value = value.value<QDBusVariant>().variant();
     constexpr uint preferDark = 1, preferLight = 2;
@@ -46,8 +48,9 @@ std::optional<bool> DarkMode::wanted() {
 }
 
 void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> onChange) {
-    // Only the first request may start the service. At logout, the window may become active after the service
-    // has ended. If started again then, the service would hang until long after the next login.
+    // Only the first request may start the service if it isn't running. A later one may come at logout, when
+    // the service has already ended. If that started it again, the service would hang until long after the
+    // next login.
     const auto ask = [onChange = std::move(onChange), known = std::make_shared<std::optional<bool>>(known),
                       mayStart = std::make_shared<bool>(!known)] {
         QDBusMessage next = question();
@@ -57,22 +60,25 @@ void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> onChan
             answer->deleteLater();
             if (answer->isError()) return;
             const auto wanted = parseReply(answer->reply());
-            // GNOME withdraws its preference when the user wants light windows again.
+            // GNOME doesn't say "light" when the user wants light windows again, but takes "dark" back. So no
+            // preference means light.
             if (std::exchange(*known, wanted) != wanted) onChange(wanted.value_or(false));
         });
     };
-    // If the service started after this program, nobody has reported the first preference.
+    // Also ask whenever the window becomes active. If the service has started later than this program, it
+    // hasn't reported the user's preference.
     QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, [ask](Qt::ApplicationState state) {
         if (state == Qt::ApplicationActive) ask();
     });
-    constexpr int patienceMilliseconds = 500; // a Qt theme that follows the desktop on its own goes first
-    auto* soon = new QTimer(qGuiApp);
-    soon->setSingleShot(true);
-    soon->setInterval(patienceMilliseconds);
-    QObject::connect(soon, &QTimer::timeout, ask);
-    QDBusConnection::sessionBus().connect(service, path, interface, "SettingChanged", soon, SLOT(start()));
-    // At login, the service may start after this program. This request waits for it.
-    if (!known) soon->start();
+    constexpr int delayMilliseconds = 500; // some Qt themes follow the desktop on their own and go first
+    auto* timer = new QTimer(qGuiApp);
+    timer->setSingleShot(true);
+    timer->setInterval(delayMilliseconds);
+    QObject::connect(timer, &QTimer::timeout, ask);
+    QDBusConnection::sessionBus().connect(service, path, interface, "SettingChanged", timer, SLOT(start()));
+    // If the preference isn't known yet, ask now. At login, the service may still be starting, and this
+    // request waits for it.
+    if (!known) timer->start();
 }
 
 } // namespace lavena

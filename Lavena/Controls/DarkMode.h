@@ -3,12 +3,13 @@
 #include <functional>
 #include <optional>
 
-/// Whether the user wants dark windows, as the desktop tells all programs. This version of Qt doesn't ask.
+/// Finds out from the desktop whether the user wants dark windows. This version of Qt doesn't do that.
 namespace lavena::DarkMode {
 
-/// Returns nothing if the desktop doesn't say. Waits at most a tenth of a second.
+/// Returns whether the user wants dark windows, or nothing if the desktop doesn't say. Waits at most a tenth
+/// of a second for its answer.
 std::optional<bool> wanted();
-/// Calls the function whenever the preference changes; `known` is the last one known.
+/// Calls `onChange` whenever the preference changes. `known` is what wanted() has returned.
 void watch(std::optional<bool> known, std::function<void(bool)> onChange);
 
 } // namespace lavena::DarkMode

@@ -10,14 +10,16 @@ namespace lavena {
 struct StyledText {
     std::string text;
     bool isEmphasized = false, isStrong = false, isStruck = false, isCode = false;
-    std::string link = {}; ///< the address
+    std::string link = {}; ///< the address; empty if the text is no link
 
     bool operator==(const StyledText&) const = default;
 };
 
-/// Parses the markup inside a line or paragraph as CommonMark does, with "~~" for struck-out text. Keeps
-/// white space. HTML stays text, and images are replaced by their descriptions. Never fails: unfinished
-/// markup is text.
+/// Splits a paragraph of Markdown into stretches of one style: `a *b*` becomes "a " and an emphasised "b".
+/// Follows CommonMark, the standard for Markdown, and also knows "~~" for struck-out text.
+///
+/// Keeps white space. HTML stays as it is written, and images are replaced by their descriptions. Never
+/// fails: markup that isn't finished is kept as text.
 std::vector<StyledText> parseInlineMarkdown(std::string_view markdown);
 
 } // namespace lavena

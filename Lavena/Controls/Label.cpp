@@ -23,29 +23,34 @@ void setPlainToolTip(QWidget& widget, std::string_view text) {
 }
 
 std::string isolated(std::string_view title) {
-    const bool isFromRight = directionOf(plain(title)) == Qt::RightToLeft;
-    return isFromRight ? "\u2067" + std::string(title) + "\u2069" : std::string(title);
+    const bool isRightToLeft = directionOf(plain(title)) == Qt::RightToLeft;
+    // Between these two invisible characters, text is read from right to left on its own.
+    return isRightToLeft ? "\u2067" + std::string(title) + "\u2069" : std::string(title);
 }
 
 Qt::LayoutDirection directionOf(const QString& text) {
-    const QString beginning = text.left(1000); // somebody may paste a book
-    int fromRight = 0, fromLeft = 0;
-    bool isCounted = false, isIsolated = false; // the current word
+    const QString beginning = text.left(1000); // enough to tell, even if somebody pastes a book
+    int rightToLeftWords = 0, leftToRightWords = 0;
+    // Whether the current word was already counted, and whether it is part of a title from isolated(). The
+    // words of such a title don't count.
+    bool isCounted = false, isIsolated = false;
     for (const char32_t letter : beginning.toStdU32String()) {
         const QChar::Direction direction = QChar::direction(letter);
-        const bool isFromRight = direction == QChar::DirR || direction == QChar::DirAL;
+        const bool isRightToLeft = direction == QChar::DirR || direction == QChar::DirAL;
         if (direction == QChar::DirRLI || direction == QChar::DirPDI) isIsolated = direction == QChar::DirRLI;
         if (isIsolated) continue;
         if (QChar::isSpace(letter)) {
             isCounted = false;
-        } else if (!isCounted && (isFromRight || direction == QChar::DirL)) {
-            ++(isFromRight ? fromRight : fromLeft);
+        } else if (!isCounted && (isRightToLeft || direction == QChar::DirL)) {
+            ++(isRightToLeft ? rightToLeftWords : leftToRightWords);
             isCounted = true;
         }
     }
-    // A text that begins in a right-to-left script usually stays in it, despite many foreign names and terms.
+    // A text that begins in a right-to-left script usually stays in it, even if many foreign names and terms
+    // follow. So its right-to-left words count three times.
     const int weight = beginning.isRightToLeft() ? 3 : 1;
-    return fromRight > 0 && fromRight * weight >= fromLeft ? Qt::RightToLeft : Qt::LeftToRight;
+    return rightToLeftWords > 0 && rightToLeftWords * weight >= leftToRightWords ? Qt::RightToLeft
+                                                                                 : Qt::LeftToRight;
 }
 
 int lineFlags(const QString& line) {
@@ -58,13 +63,13 @@ Label::Label(std::string_view text, Style::Colour colour, Style::TextSize size, 
     : colour_(colour), size_(size), weight_(weight) {
     setTextFormat(Qt::PlainText);
     setWordWrap(true);
-    setForegroundRole(QPalette::WindowText); // on any background
+    setForegroundRole(QPalette::WindowText); // the same colour on any background
     setText(text);
     applyStyle();
 }
 
 void Label::setText(std::string_view text) {
-    // In a control's label, "&" would mark a shortcut key.
+    // If the label belongs to a control, Qt takes "&" for the mark of a shortcut key.
     if (const QString changed = buddy() ? plainForButton(text) : plain(text); changed != this->text())
         QLabel::setText(changed);
 }
@@ -120,7 +125,7 @@ QSize LineLabel::minimumSizeHint() const {
 void LineLabel::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     const QRect box = contentsRect();
-    // Line breaks in a title must not hide what follows.
+    // Line breaks become blanks, because only the first line would be visible.
     const QString line = text().simplified();
     style()->drawItemText(&painter, box, lineFlags(line), palette(), isEnabled(),
                           fontMetrics().elidedText(line, Qt::ElideMiddle, box.width()), QPalette::WindowText);
@@ -143,7 +148,7 @@ void SymbolLabel::setSymbol(Symbol symbol, Style::Colour colour) {
     update();
 }
 
-/// As high as a line of text, so that it aligns with the first of several lines.
+/// At least as high as a line of text. So the symbol aligns with the first of several lines beside it.
 QSize SymbolLabel::sizeHint() const {
     return {Style::symbolSize(), std::max(Style::symbolSize(), QFontMetrics(Style::body()).height())};
 }

@@ -12,9 +12,9 @@
 namespace lavena {
 
 // Much of what is shown was written or said by strangers. Qt takes "<" for the start of HTML in some places,
-// and "&" for the mark of a shortcut key in others. These functions return text that it shows unchanged.
+// and "&" for the mark of a shortcut key in others. These functions return text that Qt shows unchanged.
 
-/// For labels of this file, fields, titles and accessible names.
+/// For the labels in this file, fields, titles and accessible names.
 QString plain(std::string_view text);
 /// For buttons, menus and tabs.
 QString plainForButton(std::string_view text);
@@ -23,14 +23,16 @@ QString plainForToolTip(std::string_view text);
 /// Sets a tooltip. Screen readers would read out its markup, so they get the plain text as a description.
 void setPlainToolTip(QWidget& widget, std::string_view text);
 
-/// Returns the reading direction of most of the words, because the first may be a foreign one.
+/// Returns the direction in which most of the words are read. The first word alone doesn't decide, because it
+/// may be a foreign one.
 Qt::LayoutDirection directionOf(const QString& text);
-/// Prepares a title for a sentence of the interface, so that each keeps its own reading direction.
+/// Prepares a title for insertion into a sentence. A Hebrew title in an English sentence, for example, is
+/// then still read from right to left, and doesn't change the order of the other words.
 std::string isolated(std::string_view title);
 /// Returns the flags for painting one line, left-aligned and in its own reading direction.
 int lineFlags(const QString& line);
 
-/// Plain text on as many lines as it needs. Follows the desktop's font and colours.
+/// A label with plain text, on as many lines as it needs. Follows the desktop's font and colours.
 class Label : public QLabel {
 public:
     explicit Label(std::string_view text = {}, Style::Colour colour = Style::Colour::text,
@@ -38,9 +40,9 @@ public:
 
     void setText(std::string_view text);
     void setColour(Style::Colour colour);
-    /// Lets the user select and copy the text, also with the keyboard.
+    /// Lets the user select and copy the text, also with the keyboard. Returns this label.
     Label* selectable();
-    /// Makes this the label of a control, which screen readers read out with it.
+    /// Makes this the label of a control: screen readers read it out with the control. Returns this label.
     Label* withBuddy(QWidget* control);
 
 protected:
@@ -54,7 +56,8 @@ private:
     const QFont::Weight weight_;
 };
 
-/// One line. If there is no room, it is shortened in the middle and its tooltip has the whole text.
+/// A label with one line. If the text is too long, it is shortened in the middle, and a tooltip shows all of
+/// it.
 class LineLabel : public Label {
 public:
     explicit LineLabel(std::string_view text = {}, Style::Colour colour = Style::Colour::text,
@@ -68,7 +71,7 @@ protected:
     bool event(QEvent* event) override;
 };
 
-/// A symbol beside a text that says the same, so screen readers skip it.
+/// A symbol. Screen readers skip it, because a text beside it says the same.
 class SymbolLabel : public QWidget {
 public:
     SymbolLabel(Symbol symbol, Style::Colour colour);

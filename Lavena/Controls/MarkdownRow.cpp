@@ -27,13 +27,13 @@ bool canBeFollowed(const std::string& link) {
     return link.starts_with("https://") || link.starts_with("http://") || link.starts_with("mailto:");
 }
 
-QFont fixedFont(const QFont& beside) {
+QFont fixedFont(const QFont& surroundingFont) {
     QFont font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
-    font.setPointSizeF(beside.pointSizeF() * 0.93); // fixed-width letters look larger
+    font.setPointSizeF(surroundingFont.pointSizeF() * 0.93); // fixed-width letters look larger
     return font;
 }
 
-/// Turns line feeds into breaks within the paragraph.
+/// Returns the text with line feeds turned into line breaks that don't begin a new paragraph.
 QString inParagraph(std::string_view text) { return plain(text).replace('\n', QChar::LineSeparator); }
 
 void insert(QTextCursor& cursor, std::string_view markdown, const QFont& font,
@@ -65,7 +65,8 @@ void insertListItem(QTextCursor& cursor, const MarkdownBlock& item, Qt::LayoutDi
     const double column =
         std::max(metrics.horizontalAdvance(plain(item.marker)), metrics.horizontalAdvance("0.")) + step(1.25);
     QTextBlockFormat hanging;
-    // Right-to-left text has its marker on the right. Qt mirrors only the type of the tab.
+    // In right-to-left text, the marker is on the right, so the margin must be there, too. Qt swaps left and
+    // right tabs in such a text, which this undoes.
     const bool isMirrored = direction == Qt::RightToLeft;
     isMirrored ? hanging.setRightMargin(column) : hanging.setLeftMargin(column);
     hanging.setTextIndent(-column);
@@ -81,25 +82,25 @@ void insertListItem(QTextCursor& cursor, const MarkdownBlock& item, Qt::LayoutDi
 void insertTable(QTextCursor& cursor, const std::vector<std::vector<std::string>>& rows) {
     std::size_t columns = 1;
     for (const auto& row : rows) columns = std::max(columns, row.size());
-    QTextTableFormat look;
-    look.setBorder(0);
-    look.setCellSpacing(0);
-    look.setCellPadding(0);
-    look.setBorderCollapse(true);
-    QTextTable* table = cursor.insertTable(int(rows.size()), int(columns), look);
+    QTextTableFormat tableFormat;
+    tableFormat.setBorder(0);
+    tableFormat.setCellSpacing(0);
+    tableFormat.setCellPadding(0);
+    tableFormat.setBorderCollapse(true);
+    QTextTable* table = cursor.insertTable(int(rows.size()), int(columns), tableFormat);
     for (int r = 0; r < table->rows(); ++r)
         for (int c = 0; c < table->columns(); ++c) {
             QTextTableCell cell = table->cellAt(r, c);
-            QTextTableCellFormat room;
-            room.setTopPadding(r == 0 ? 0 : step(0.5));
-            room.setBottomPadding(step(0.5));
-            room.setRightPadding(c + 1 < table->columns() ? step(2.5) : 0);
+            QTextTableCellFormat cellFormat;
+            cellFormat.setTopPadding(r == 0 ? 0 : step(0.5));
+            cellFormat.setBottomPadding(step(0.5));
+            cellFormat.setRightPadding(c + 1 < table->columns() ? step(2.5) : 0);
             if (r == 0) {
-                room.setBottomBorder(1);
-                room.setBottomBorderStyle(QTextFrameFormat::BorderStyle_Solid);
-                room.setBottomBorderBrush(Style::colour(Colour::secondaryText, 0.4));
+                cellFormat.setBottomBorder(1);
+                cellFormat.setBottomBorderStyle(QTextFrameFormat::BorderStyle_Solid);
+                cellFormat.setBottomBorderBrush(Style::colour(Colour::secondaryText, 0.4));
             }
-            cell.setFormat(room);
+            cell.setFormat(cellFormat);
             const auto& texts = rows[std::size_t(r)];
             QTextCursor inside = cell.firstCursorPosition();
             if (std::size_t(c) >= texts.size()) continue;
@@ -107,7 +108,7 @@ void insertTable(QTextCursor& cursor, const std::vector<std::vector<std::string>
             insert(inside, text, Style::font(Style::TextSize::body, r == 0 ? QFont::DemiBold : QFont::Normal),
                    directionOf(plain(text)));
         }
-    // After a table there is always a paragraph, which gets no height.
+    // Qt puts an empty paragraph after every table. It gets no height.
     cursor.movePosition(QTextCursor::End);
     QTextBlockFormat none;
     none.setLineHeight(0, QTextBlockFormat::FixedHeight);
@@ -139,14 +140,15 @@ std::unique_ptr<QTextDocument> makeTextDocument() {
     return document;
 }
 
-int guessedTextHeight(std::size_t letters, int width) {
+int estimatedTextHeight(std::size_t letters, int width) {
     const QFontMetricsF metrics(Style::body());
     const double lines = double(letters) * metrics.averageCharWidth() / std::max(width, 1);
     return int(std::ceil(std::max(lines, 1.0)) * metrics.lineSpacing());
 }
 
 std::vector<Qt::LayoutDirection> directionsOf(const std::vector<MarkdownBlock>& blocks) {
-    // Ignores code, which is the same in every language, even if its end hasn't arrived yet.
+    // Code says nothing about the language of a text, so it is left out. In an answer that is still arriving,
+    // its closing "`" may be missing.
     static const QRegularExpression code("`[^`]*(`|$)");
     std::vector<Qt::LayoutDirection> directions;
     const auto isItem = [&](std::size_t index) {
@@ -210,7 +212,7 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
     }
     case MarkdownBlock::Kind::table:
         insertTable(cursor, block.rows);
-        wrap(*row.text, QTextOption::WordWrap); // otherwise names break although another column has room
+        wrap(*row.text, QTextOption::WordWrap); // otherwise, names break although another column has room
         row.copied = withTabs(block.rows);
         drawBoxBehind(step(1.75), [&text = *row.text](QPainter& painter, QRectF box) {
             box.setWidth(std::min(box.width(), text.idealWidth() + 2 * step(1.75)));
@@ -219,6 +221,7 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
         });
         break;
     case MarkdownBlock::Kind::rule:
+        // An empty line in a tiny font, so that the row with the rule is low.
         row.text->setDefaultFont(QFont(Style::body().family(), 1));
         row.drawBackground = [](QPainter& painter, const QRectF& text) {
             painter.fillRect(QRectF(text.left(), std::round(text.center().y()), text.width(), 1),

@@ -5,14 +5,16 @@
 
 namespace lavena {
 
-/// Returns the reading direction of each block of an answer; all items of a list have the same one.
+/// Returns the reading direction of each block of an answer. All items of a list have the same one, so that
+/// their markers are on one side.
 std::vector<Qt::LayoutDirection> directionsOf(const std::vector<MarkdownBlock>& blocks);
-/// Formats one block of an answer. Only web and mail links can be followed; nothing is ever downloaded.
+/// Formats one block of an answer, such as a paragraph or a list item, as a row of a TextColumn. Only links
+/// to web and mail addresses can be clicked, and nothing is ever downloaded.
 TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection direction);
 
-/// A document in the window's font, without margins, for the rows of a TextColumn.
+/// Returns an empty document in the window's font, without margins, for a row of a TextColumn.
 std::unique_ptr<QTextDocument> makeTextDocument();
-/// Estimates the height of that many letters on lines of this width.
-int guessedTextHeight(std::size_t letters, int width);
+/// Estimates how many pixels high a text with this number of letters is, if its lines have this width.
+int estimatedTextHeight(std::size_t letters, int width);
 
 } // namespace lavena

@@ -30,6 +30,7 @@ protected:
         QPainter painter(this);
         const double radius = Style::cornerRadius() - 2;
         if (isChecked()) {
+            // The chosen button has a faint shadow below it.
             Style::drawBox(painter, QRectF(rect()).translated(0, 1), QColor(0, 0, 0, 24), Qt::transparent,
                            radius);
             Style::drawBox(painter, QRectF(rect()).adjusted(0, 0, 0, -1),
@@ -57,7 +58,7 @@ SegmentedPicker::SegmentedPicker(const std::vector<std::string>& titles,
     for (std::size_t i = 0; i < titles.size(); ++i) {
         auto* segment = segments_.emplace_back(new Segment(titles[i]));
         line->addWidget(segment, 1);
-        // The arrow keys check a button without a click.
+        // Not `clicked`, because the arrow keys choose a button without a click.
         connect(segment, &QAbstractButton::toggled, this, [this, i, onChoice](bool isOn) {
             if (isOn && !signalsBlocked()) onChoice(i);
         });

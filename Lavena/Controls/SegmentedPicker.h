@@ -10,8 +10,8 @@ class QAbstractButton;
 
 namespace lavena {
 
-/// Lets the user choose one of a few options side by side, also with the arrow keys. Only the user's choice
-/// calls the function; `choose` doesn't.
+/// A row of buttons, of which exactly one is chosen, by a click or with the arrow keys. Calls `onChoice` when
+/// the user chooses another one, but not when choose() does.
 class SegmentedPicker : public QWidget {
 public:
     SegmentedPicker(const std::vector<std::string>& titles, std::function<void(std::size_t)> onChoice);

@@ -14,6 +14,8 @@ QSize Spinner::sizeHint() const { return {Style::symbolSize(), Style::symbolSize
 
 void Spinner::draw(QPainter& painter, const QRectF& box) {
     constexpr int spokes = 8;
+    // It turns by one spoke every 100 ms. That is a little slower than it is repainted, so that no position
+    // is skipped.
     const auto now =
         std::chrono::steady_clock::now().time_since_epoch() / std::chrono::milliseconds(interval + 20);
     const double unit = std::min(box.width(), box.height()) / 16;

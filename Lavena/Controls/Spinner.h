@@ -7,13 +7,15 @@ class QPainter;
 
 namespace lavena {
 
-/// Shows that something will take an unknown time. As large as a symbol; turns only while it is visible.
+/// A turning symbol. It shows that something is under way, and that nobody knows how long it will take. It
+/// turns only while it is visible.
 class Spinner : public QWidget {
 public:
     explicit Spinner(QWidget* parent = nullptr);
 
     QSize sizeHint() const override;
-    /// Draws the current state, for lists that paint their own rows and repaint this every `interval` ms.
+    /// Draws the spinner as it looks at this moment. Lists that paint their own rows use this, and must
+    /// repaint it every `interval` milliseconds.
     static void draw(QPainter& painter, const QRectF& box);
     static constexpr int interval = 80;
 

@@ -19,13 +19,14 @@ namespace lavena::Style {
 
 namespace {
 
-struct Pair {
+/// A colour for light windows, and its counterpart for dark ones.
+struct ThemedColour {
     QRgb light, dark;
 
     QColor of(bool dark) const { return QColor::fromRgb(dark ? this->dark : light); }
 };
 
-constexpr Pair surface{0xfafafb, 0x1f2125}, sidebar{0xeeeff2, 0x292b30}, hairline{0xdcdee3, 0x3a3d44},
+constexpr ThemedColour surface{0xfafafb, 0x1f2125}, sidebar{0xeeeff2, 0x292b30}, hairline{0xdcdee3, 0x3a3d44},
     text{0x1d1f24, 0xeceef2}, secondaryText{0x5e636b, 0xa0a5ae}, accent{0x2f6fde, 0x7aa8ff},
     onAccent{0xffffff, 0x1d1f24}, recording{0xd5342b, 0xff6b61}, done{0x2b8a4b, 0x63c986},
     warning{0xb66a00, 0xf0a545};
@@ -35,7 +36,8 @@ QColor mixed(const QColor& a, const QColor& b, double shareOfB) {
     return QColor::fromRgbF(mix(a.redF(), b.redF()), mix(a.greenF(), b.greenF()), mix(a.blueF(), b.blueF()));
 }
 
-/// Returns the contrast as the eye sees it, from 1 to 21.
+/// Returns the contrast as the eye sees it, from 1 (none) to 21 (black on white). The formula and the limit
+/// below are those of the accessibility guidelines WCAG.
 double contrast(const QColor& a, const QColor& b) {
     const auto light = [](const QColor& colour) {
         const auto linear = [](double part) {
@@ -48,11 +50,13 @@ double contrast(const QColor& a, const QColor& b) {
     return std::max(ratio, 1 / ratio);
 }
 
-/// Moves a colour towards the text's until it can be read on this background.
-QColor readable(const QColor& colour, const QColor& ground, const QColor& text) {
+/// Returns a similar colour that can be read on this background. It is mixed with the text's colour, a tenth
+/// more each time, until the contrast is high enough.
+QColor readable(const QColor& colour, const QColor& backgroundColour, const QColor& text) {
     constexpr double enoughForSmallLetters = 4.5;
     QColor result = colour;
-    for (double share = 0.1; share < 1 && contrast(result, ground) < enoughForSmallLetters; share += 0.1)
+    for (double share = 0.1; share < 1 && contrast(result, backgroundColour) < enoughForSmallLetters;
+         share += 0.1)
         result = mixed(colour, text, share);
     return result;
 }
@@ -60,27 +64,29 @@ QColor readable(const QColor& colour, const QColor& ground, const QColor& text) 
 } // namespace
 
 void prepare(QApplication& application) {
-    // Qt takes these colours if the desktop sets none. KDE's own style would return the desktop's colours.
+    // The style "fusion" has the colours that Qt uses if the desktop sets none. The application's own style
+    // can't be asked for them, because KDE's would return the desktop's colours.
     const std::unique_ptr<QStyle> plain(QStyleFactory::create("fusion"));
     const bool hasColours = QApplication::palette() != plain->standardPalette();
     const bool dark = isDark();
     QApplication::setStyle(new ControlStyle(application.style()->name()));
-    const QPalette given = QApplication::palette();
+    const QPalette desktopPalette = QApplication::palette();
     const std::optional<bool> wanted = DarkMode::wanted();
     // GNOME's Qt theme may use light colours even if the user wants dark windows.
     if (!hasColours || wanted.value_or(dark) != dark) useOwnColours(wanted.value_or(dark));
-    // Qt asks a desktop for its colours only once.
-    DarkMode::watch(wanted, [hasColours, dark, given](bool isWanted) {
+    // Qt asks the desktop for its colours only once, so this follows later changes.
+    DarkMode::watch(wanted, [hasColours, dark, desktopPalette](bool isWanted) {
         if (isWanted == isDark()) return;
         if (hasColours && isWanted == dark)
-            QApplication::setPalette(given);
+            QApplication::setPalette(desktopPalette);
         else
             useOwnColours(isWanted);
     });
     QFont font = QApplication::font();
-    // Qt takes this font if the desktop sets none. It is too small to read for long.
+    // Qt uses this font if the desktop sets none. At 9 points, it is too small to read for long.
     if (font.family() == "Sans Serif" && font.pointSizeF() == 9) font.setPointSizeF(10.5);
-    // Set it even if unchanged: otherwise, Qt may take a monospaced font when GNOME's GTK theme changes.
+    // Set the font even if it is unchanged. Otherwise, Qt may take a monospaced one when GNOME's GTK theme
+    // changes.
     QGuiApplication::setFont(font);
     // On X11, Qt applies the user's text size itself.
     const double scale = QGuiApplication::platformName() == "wayland" ? platform::gnome::textScale() : 1;
@@ -90,6 +96,8 @@ void prepare(QApplication& application) {
 }
 
 void useOwnColours(bool dark) {
+    // The order is: window text, button, light, dark, mid, text, bright text, base, window. Colours left out
+    // here are set below.
     QPalette palette(text.of(dark), sidebar.of(dark), QColor(), QColor(), QColor(), text.of(dark),
                      onAccent.of(dark), surface.of(dark), sidebar.of(dark));
     const auto shade = [&](double share) {
@@ -155,7 +163,7 @@ QColor colour(Colour colour) {
         return palette.color(QPalette::Highlight);
     case Colour::onAccent:
         return palette.color(QPalette::HighlightedText);
-    case Colour::accentText: // KDE's accent is a light blue
+    case Colour::accentText: // KDE's accent is a pale blue, which is hard to read
         return readable(palette.color(QPalette::Highlight), palette.color(QPalette::Base),
                         palette.color(QPalette::Text));
     case Colour::hairline:

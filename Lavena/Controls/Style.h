@@ -7,19 +7,20 @@
 class QApplication;
 class QPainter;
 
-/// How everything in the window looks: the one place for distances, text sizes and colours. They follow the
-/// desktop's font and palette, so ask for them again when those change.
+/// The look of the window. All distances, text sizes and colours come from here. They follow the desktop's
+/// font and palette, so ask for them again when one of these changes.
 ///
 /// The standard controls (buttons, fields, menus, check boxes) take this look automatically.
 namespace lavena::Style {
 
-/// Gives the standard controls this look. If the desktop has no colours of its own, sets ours, light or dark.
-/// Call it once, before opening any window.
+/// Gives the standard controls this look. If the desktop has no colours of its own, uses Lavena's, light or
+/// dark. Call it once, before opening any window.
 void prepare(QApplication& application);
-/// Sets our colours, whatever the desktop's are.
+/// Uses Lavena's colours, whatever the desktop's are.
 void useOwnColours(bool dark);
 
-/// Returns a number of quarters of the body's line height, in pixels. Use it for every distance.
+/// Returns a distance in pixels. It is given in quarters of the height of a text line, so step(4) is one
+/// line. Use this for every distance, so that the layout grows with the text.
 int step(double quarters);
 int cornerRadius();
 int symbolSize();
@@ -32,25 +33,25 @@ QFont caption();
 
 enum class Colour {
     surface,
-    sidebar, ///< of the sidebar and the top line
+    sidebar, ///< background of the sidebar and of the top line
     raised,  ///< cards, buttons and fields on a surface
     hairline,
     text,
     secondaryText, ///< captions and hints
     accent,        ///< the user's own words and questions, the main button
     onAccent,      ///< text on that button
-    accentText,    ///< text of that colour, strong enough to be read on a surface
+    accentText,    ///< text in the accent colour, strong enough to be read on a surface
     recording,     ///< red
     done,          ///< green
     warning,       ///< orange: the user has to do something
     running,       ///< blue: something is under way
 };
 QColor colour(Colour colour);
-/// The same as a tint; the opacity is from 0 to 1.
+/// The same colour, partly transparent. The opacity is from 0 to 1.
 QColor colour(Colour colour, double opacity);
 bool isDark();
 
-/// A rectangle with round corners and perhaps a hairline around it, sharp at every scale.
+/// Draws a rectangle with round corners and perhaps a thin line around it. It is sharp at every scale.
 void drawBox(QPainter& painter, const QRectF& box, const QColor& fill, const QColor& border = Qt::transparent,
              double radius = cornerRadius(), double borderWidth = 1);
 

@@ -21,9 +21,9 @@ void Switch::paintEvent(QPaintEvent*) {
     using Style::Colour;
     QPainter painter(this);
     const QRectF track = QRectF(rect()).adjusted(focusMargin, focusMargin, -focusMargin, -focusMargin);
-    const double radius = track.height() / 2, strength = isEnabled() ? 1 : 0.4;
+    const double radius = track.height() / 2, opacity = isEnabled() ? 1 : 0.4;
     Style::drawBox(painter, track,
-                   isChecked() ? Style::colour(Colour::accent, strength)
+                   isChecked() ? Style::colour(Colour::accent, opacity)
                                : Style::colour(Colour::text, underMouse() && isEnabled() ? 0.2 : 0.14),
                    Qt::transparent, radius);
     const double side = track.height() - 4;

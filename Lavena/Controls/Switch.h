@@ -6,13 +6,13 @@
 
 namespace lavena {
 
-/// An on/off switch. Only a change by the user calls the function; `setChecked` doesn't.
+/// An on/off switch. Calls `onChange` when the user switches it, but not when `setChecked` does.
 class Switch : public QAbstractButton {
 public:
     explicit Switch(std::function<void(bool)> onChange = {});
 
     QSize sizeHint() const override;
-    static constexpr int focusMargin = 3; ///< margin for the mark of the keyboard focus
+    static constexpr int focusMargin = 3; ///< space for the frame that shows the keyboard focus
 
 protected:
     void paintEvent(QPaintEvent* event) override;

@@ -11,10 +11,11 @@ namespace lavena {
 
 namespace {
 
-/// SVG shapes on a canvas of 16 by 16, drawn as thin black lines unless they say otherwise.
+/// A symbol as SVG shapes on a canvas of 16 by 16 units. They are drawn as thin black lines unless they say
+/// otherwise, and get their colour later.
 struct Drawing {
     const char* lines;
-    const char* cut = ""; ///< cut out of the lines
+    const char* cut = ""; ///< shapes that are cut out of `lines`
 };
 
 #define RING "<circle cx='8' cy='8' r='6.2'/>"
@@ -90,6 +91,7 @@ Drawing drawing(Symbol symbol) {
     return {""};
 }
 
+/// Draws SVG shapes in black, scaled to the box.
 void render(QPainter& painter, const QRectF& box, const char* shapes) {
     QSvgRenderer(
         QByteArray("<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 16 16'><g fill='none' "
@@ -98,7 +100,8 @@ void render(QPainter& painter, const QRectF& box, const char* shapes) {
         .render(&painter, box);
 }
 
-/// `size` is in device pixels.
+/// Returns the symbol as a picture of this size, in device pixels. Pictures are kept, because drawing one
+/// takes a while.
 QPixmap pixmap(Symbol symbol, QSize size, const QColor& colour) {
     const QString key = QString("lavena-symbol-%1-%2x%3-%4")
                             .arg(int(symbol))
@@ -130,6 +133,7 @@ QPixmap pixmap(Symbol symbol, QSize size, const QColor& colour) {
     return pixmap;
 }
 
+/// Draws a symbol for a QIcon, in the colour that the window has at that moment.
 class SymbolEngine : public QIconEngine {
 public:
     SymbolEngine(Symbol symbol, Style::Colour colour) : symbol_(symbol), colour_(colour) {}

@@ -37,7 +37,8 @@ enum class Symbol {
     xmarkOctagonFilled,
 };
 
-/// Returns an icon that is sharp at every scale and takes its colour when drawn; greyed out if disabled.
+/// Returns the symbol as an icon for buttons and menus. The icon is sharp at every scale, follows changes of
+/// the colours, and is greyed out while its button is disabled.
 QIcon symbol(Symbol symbol, Style::Colour colour = Style::Colour::text);
 /// Draws the symbol in its usual size, centred in the box.
 void drawSymbol(QPainter& painter, const QRectF& box, Symbol symbol, const QColor& colour);

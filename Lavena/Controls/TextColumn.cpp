@@ -27,10 +27,11 @@ namespace lavena {
 
 namespace {
 
-constexpr std::size_t kept = 40; ///< rows beyond the edges that stay laid out
+constexpr std::size_t kept = 40; ///< number of rows above and below the visible ones that stay laid out
 
 int lastLetter(const QTextDocument& text) { return text.characterCount() - 1; }
 
+/// Returns a cursor that selects the text between two positions.
 QTextCursor between(QTextDocument& text, int from, int to) {
     QTextCursor cursor(&text);
     cursor.setPosition(std::clamp(from, 0, lastLetter(text)));
@@ -38,7 +39,7 @@ QTextCursor between(QTextDocument& text, int from, int to) {
     return cursor;
 }
 
-/// Shows that the text continues beyond an edge.
+/// A thin line at an edge, which shows that the text continues beyond it.
 class Hairline : public QWidget {
 public:
     using QWidget::QWidget;
@@ -61,7 +62,7 @@ TextColumn::TextColumn() : upperEdge_(new Hairline(this)), lowerEdge_(new Hairli
     installTextColumnAccessibility();
     setFrameShape(NoFrame);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    // Always shown, because texts must not be wrapped again when it appears.
+    // The scroll bar is always shown. If it appeared later, all texts would have to be wrapped again.
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
     setFocusPolicy(Qt::StrongFocus);
     viewport()->setMouseTracking(true);
@@ -73,12 +74,13 @@ TextColumn::~TextColumn() = default;
 
 // Rows and their heights
 
+/// Lays the row out if it isn't yet, which also measures its height.
 TextColumn::Row& TextColumn::laidOut(std::size_t index) {
     Slot& slot = slots_[index];
     if (slot.laidOut) return *slot.laidOut;
     slot.laidOut = std::make_unique<Row>(row(index));
-    laidFrom_ = laidTo_ ? std::min(laidFrom_, index) : index;
-    laidTo_ = std::max(laidTo_, index + 1);
+    laidOutFrom_ = laidOutTo_ ? std::min(laidOutFrom_, index) : index;
+    laidOutTo_ = std::max(laidOutTo_, index + 1);
     Row& row = *slot.laidOut;
     const int width = viewport()->width() - row.margins.left() - row.margins.right();
     double height;
@@ -96,7 +98,7 @@ TextColumn::Row& TextColumn::laidOut(std::size_t index) {
     return row;
 }
 
-int TextColumn::measured(std::size_t index) {
+int TextColumn::measuredHeight(std::size_t index) {
     if (!slots_[index].isMeasured) laidOut(index);
     return slots_[index].height;
 }
@@ -106,7 +108,7 @@ void TextColumn::reset() {
     slots_.clear();
     anchor_ = cursor_ = {};
     focusedLink_.reset();
-    laidFrom_ = laidTo_ = first_ = 0;
+    laidOutFrom_ = laidOutTo_ = first_ = 0;
     isAtEnd_ = true;
     isSelecting_ = false;
     replaced(0);
@@ -114,18 +116,20 @@ void TextColumn::reset() {
 
 void TextColumn::inserted(std::size_t index) {
     Slot slot;
-    slot.height = guessedHeight(index, viewport()->width());
+    slot.height = estimatedHeight(index, viewport()->width());
     slots_.insert(slots_.begin() + std::ptrdiff_t(index), std::move(slot));
+    // The rows from this index on now have the next number.
     const auto shift = [index](std::size_t& row) { row += row >= index; };
     shift(first_);
     shift(end_);
     const auto before = std::tuple(first_, end_, clippedTop_);
-    shift(laidFrom_);
-    laidTo_ += laidTo_ > index;
+    shift(laidOutFrom_);
+    laidOutTo_ += laidOutTo_ > index;
     shift(anchor_.row);
     shift(cursor_.row);
     if (focusedLink_) shift(focusedLink_->row);
     place();
+    // Repaint only if the new row is visible or has moved the others.
     const bool isSeen = index >= first_ && index < end_;
     if (isSeen || before != std::tuple(first_, end_, clippedTop_)) viewport()->update();
 }
@@ -134,22 +138,22 @@ void TextColumn::replaced(std::size_t first) {
     const std::size_t rows = count();
     for (std::size_t i = first; i < std::min(rows, slots_.size()); ++i) slots_[i] = {};
     slots_.resize(rows);
-    for (std::size_t i = first; i < rows; ++i) slots_[i].height = guessedHeight(i, viewport()->width());
+    for (std::size_t i = first; i < rows; ++i) slots_[i].height = estimatedHeight(i, viewport()->width());
     for (TextPosition* place : {&anchor_, &cursor_})
         if (place->row >= rows) *place = {};
     if (focusedLink_ && focusedLink_->row >= first) focusedLink_.reset();
-    laidTo_ = std::min(laidTo_, rows);
-    laidFrom_ = std::min(laidFrom_, laidTo_);
+    laidOutTo_ = std::min(laidOutTo_, rows);
+    laidOutFrom_ = std::min(laidOutFrom_, laidOutTo_);
     arrange();
 }
 
 void TextColumn::restyled() {
-    // The old heights are the best guesses.
+    // The old heights are kept as estimates.
     for (Slot& slot : slots_) {
         slot.isMeasured = false;
         slot.laidOut.reset();
     }
-    laidFrom_ = laidTo_ = 0;
+    laidOutFrom_ = laidOutTo_ = 0;
     arrange();
 }
 
@@ -176,28 +180,32 @@ void TextColumn::place() {
     if (onScroll) onScroll();
 }
 
+/// Keeps the first visible row where it is, and finds out how many rows fit below it.
 void TextColumn::placeFromTop() {
-    moveBy(0); // rows may have shrunk
+    moveBy(0); // the first row may have shrunk
     int y = -clippedTop_;
-    for (end_ = first_; end_ < slots_.size() && y < viewport()->height(); ++end_) y += measured(end_);
+    for (end_ = first_; end_ < slots_.size() && y < viewport()->height(); ++end_) y += measuredHeight(end_);
     isAtEnd_ = end_ == slots_.size() && y <= viewport()->height();
     if (y < viewport()->height()) placeFromEnd();
 }
 
+/// Shows the end of the last row at the lower edge, and finds out how many rows fit above it.
 void TextColumn::placeFromEnd() {
-    int room = viewport()->height();
-    for (first_ = end_ = slots_.size(); first_ > 0 && room > 0;) room -= measured(--first_);
-    clippedTop_ = std::max(0, -room);
+    int remainingHeight = viewport()->height();
+    for (first_ = end_ = slots_.size(); first_ > 0 && remainingHeight > 0;)
+        remainingHeight -= measuredHeight(--first_);
+    clippedTop_ = std::max(0, -remainingHeight);
     isAtEnd_ = true;
 }
 
+/// Shows the widgets of the visible rows, and hides those of the others.
 void TextColumn::placeWidgets() {
     std::vector<QPointer<QWidget>> shown;
     for (std::size_t i = first_; i < end_; ++i)
         if (const Row& row = laidOut(i); !row.text) {
             QWidget* rowWidget = shown.emplace_back(widget(i));
             QRect box = boxOf(i).marginsRemoved(row.margins);
-            // Widgets with wrapped text were measured at full width.
+            // A widget with wrapped text keeps the full width, at which its height was measured.
             if (!rowWidget->hasHeightForWidth())
                 box.setWidth(std::min(box.width(), rowWidget->sizeHint().width()));
             rowWidget->setGeometry(box);
@@ -208,17 +216,19 @@ void TextColumn::placeWidgets() {
     shown_ = std::move(shown);
 }
 
+/// Frees the layouts of rows far from the visible ones.
 void TextColumn::forgetFarRows() {
     const std::size_t from = first_ - std::min(first_, kept), to = std::min(end_ + kept, slots_.size());
-    for (std::size_t i = laidFrom_; i < laidTo_; ++i)
+    for (std::size_t i = laidOutFrom_; i < laidOutTo_; ++i)
         if (i < from || i >= to) slots_[i].laidOut.reset();
-    laidFrom_ = std::max(laidFrom_, from);
-    laidTo_ = std::min(laidTo_, to);
+    laidOutFrom_ = std::max(laidOutFrom_, from);
+    laidOutTo_ = std::min(laidOutTo_, to);
 }
 
+/// Updates the scroll bar. Its length is the height of all rows, most of which is estimated.
 void TextColumn::moveScrollBar() {
     QScrollBar& bar = *verticalScrollBar();
-    if (bar.isSliderDown()) return; // it must not slip from under the pointer
+    if (bar.isSliderDown()) return; // the user is dragging it
     const auto sum = [this](std::size_t from, std::size_t to) {
         return std::accumulate(slots_.begin() + std::ptrdiff_t(from), slots_.begin() + std::ptrdiff_t(to), 0,
                                [](int height, const Slot& slot) { return height + slot.height; });
@@ -243,20 +253,24 @@ void TextColumn::scrollContentsBy(int, int) {
     const int distance = bar.value() - position_;
     if (distance == 0) return;
     stopAnimation();
-    // Short distances use measured heights, so that the text moves exactly that far.
+    // A short distance is moved by measured heights, so that the text moves exactly as far as the user
+    // scrolls. Measuring takes too long for a long one.
     std::abs(distance) < 2 * viewport()->height() ? moveBy(distance) : moveTo(bar.value());
     isAtEnd_ = distance > 0 && bar.value() == bar.maximum();
     position_ = bar.value();
     arrange();
 }
 
+/// Moves the text up by this distance, or down if it is negative, by the measured heights of the rows.
 void TextColumn::moveBy(int pixels) {
     clippedTop_ += pixels;
-    while (clippedTop_ < 0 && first_ > 0) clippedTop_ += measured(--first_);
+    while (clippedTop_ < 0 && first_ > 0) clippedTop_ += measuredHeight(--first_);
     clippedTop_ = std::max(clippedTop_, 0);
-    while (first_ + 1 < slots_.size() && clippedTop_ >= measured(first_)) clippedTop_ -= measured(first_++);
+    while (first_ + 1 < slots_.size() && clippedTop_ >= measuredHeight(first_))
+        clippedTop_ -= measuredHeight(first_++);
 }
 
+/// Moves the text to a position of the scroll bar, by the estimated heights of the rows.
 void TextColumn::moveTo(int position) {
     for (first_ = 0; first_ + 1 < slots_.size() && position >= slots_[first_].height; ++first_)
         position -= slots_[first_].height;
@@ -269,12 +283,12 @@ void TextColumn::scrollToEnd(bool isAnimated) {
     isSelecting_ = false;
     arrange();
     if (!isAnimated || slots_.empty()) return;
-    // Only the last page scrolls past, however long the distance.
-    const int way = viewport()->height();
+    // The animation begins one page before the end, however far away the end is.
+    const int pageHeight = viewport()->height();
     auto* animation = new QVariantAnimation(this);
     animation->setDuration(250);
     animation->setEasingCurve(QEasingCurve::OutCubic);
-    animation->setStartValue(way);
+    animation->setStartValue(pageHeight);
     animation->setEndValue(0);
     connect(animation, &QVariantAnimation::valueChanged, this, [this](const QVariant& left) {
         placeFromEnd();
@@ -293,8 +307,8 @@ void TextColumn::stopAnimation() {
 void TextColumn::resizeEvent(QResizeEvent* event) {
     QAbstractScrollArea::resizeEvent(event);
     if (event->size().width() == event->oldSize().width()) return arrange();
-    for (std::size_t i = 0; i < slots_.size(); ++i) slots_[i] = {guessedHeight(i, viewport()->width())};
-    laidFrom_ = laidTo_ = 0;
+    for (std::size_t i = 0; i < slots_.size(); ++i) slots_[i] = {estimatedHeight(i, viewport()->width())};
+    laidOutFrom_ = laidOutTo_ = 0;
     arrange();
 }
 
@@ -324,11 +338,12 @@ void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
 
     QAbstractTextDocumentLayout::PaintContext context;
     context.palette.setColor(QPalette::Text, Style::colour(Style::Colour::text));
-    const auto mark = [&](int from, int to, const QColor& back, const QColor& front) {
+    const auto highlight = [&](int from, int to, const QColor& back, const QColor& front) {
         QAbstractTextDocumentLayout::Selection selection;
         selection.format.setBackground(back);
         selection.format.setForeground(front);
-        // One paragraph at a time: otherwise their ends would be marked like letters.
+        // Highlight each paragraph on its own. In a highlight across paragraphs, their ends would look like
+        // letters.
         for (QTextBlock block = row.text->begin(); block.isValid(); block = block.next()) {
             const int start = std::max(from, block.position()),
                       end = std::min(to, block.position() + block.length() - 1);
@@ -339,11 +354,11 @@ void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
     };
     const auto [from, to] = std::minmax(anchor_, cursor_);
     if (from != to && from.row <= index && index <= to.row)
-        mark(from.row == index ? from.letter : 0, to.row == index ? to.letter : lastLetter(*row.text),
-             Style::colour(Style::Colour::accent), Style::colour(Style::Colour::onAccent));
+        highlight(from.row == index ? from.letter : 0, to.row == index ? to.letter : lastLetter(*row.text),
+                  Style::colour(Style::Colour::accent), Style::colour(Style::Colour::onAccent));
     if (focusedLink_ && focusedLink_->row == index && hasFocus())
-        mark(focusedLink_->from, focusedLink_->to, Style::colour(Style::Colour::accent, 0.25),
-             Style::colour(Style::Colour::accent));
+        highlight(focusedLink_->from, focusedLink_->to, Style::colour(Style::Colour::accent, 0.25),
+                  Style::colour(Style::Colour::accent));
     painter.save();
     painter.translate(corner);
     row.text->documentLayout()->draw(&painter, context);
@@ -352,6 +367,7 @@ void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
 
 // Selecting and copying
 
+/// Returns the position in the text that is nearest to a point of the viewport.
 TextColumn::TextPosition TextColumn::positionAt(const QPoint& point) {
     if (slots_.empty()) return {};
     int top = -clippedTop_;
@@ -363,6 +379,7 @@ TextColumn::TextPosition TextColumn::positionAt(const QPoint& point) {
     return {index, row.text->documentLayout()->hitTest(inText, Qt::FuzzyHit)};
 }
 
+/// Returns the address of the link at a point of the viewport, or an empty text if there is none.
 QString TextColumn::linkAt(const QPoint& point) {
     int top = -clippedTop_;
     for (std::size_t i = first_; i < end_; top += slots_[i++].height) {
@@ -415,6 +432,7 @@ void TextColumn::copy() const {
     if (const QString text = selectedText(); !text.isEmpty()) QApplication::clipboard()->setText(text);
 }
 
+/// Selects the word or paragraph at this point. `unit` is a QTextCursor::SelectionType.
 void TextColumn::selectUnit(int unit, const QPoint& point) {
     const TextPosition place = positionAt(point);
     if (slots_.empty() || !slots_[place.row].laidOut->text) return;
@@ -449,12 +467,13 @@ void TextColumn::mouseMoveEvent(QMouseEvent* event) {
     if (viewport()->rect().contains(pointer_))
         edgeTimer_.stop();
     else if (!edgeTimer_.isActive())
-        edgeTimer_.start(16, this);
+        edgeTimer_.start(16, this); // milliseconds: about 60 times a second
 }
 
 void TextColumn::timerEvent(QTimerEvent* event) {
     if (event->timerId() != edgeTimer_.timerId()) return QAbstractScrollArea::timerEvent(event);
     const int beyond = pointer_.y() < 0 ? pointer_.y() : pointer_.y() - viewport()->height();
+    // The further the pointer is beyond the edge, the faster the text scrolls.
     verticalScrollBar()->setValue(verticalScrollBar()->value() + beyond / 4);
     select(anchor_, positionAt(pointer_));
 }
@@ -465,7 +484,7 @@ void TextColumn::mouseReleaseEvent(QMouseEvent* event) {
     isSelecting_ = false;
     if (anchor_ == cursor_) {
         if (!pressedLink_.isEmpty() && linkAt(event->pos()) == pressedLink_) follow(pressedLink_);
-        if (wasAtEnd_ && !isAtEnd_) scrollToEnd(); // the user only clicked, while new rows arrived
+        if (wasAtEnd_ && !isAtEnd_) scrollToEnd(); // after a mere click, new rows stay visible
     } else if (QClipboard* clipboard = QApplication::clipboard(); clipboard->supportsSelection()) {
         clipboard->setText(selectedText(), QClipboard::Selection);
     }
@@ -478,12 +497,12 @@ void TextColumn::mouseDoubleClickEvent(QMouseEvent* event) {
     sinceDoubleClick_.start();
 }
 
-/// Shows a link's address, because its text may name another one.
+/// Shows the address of a link as its tooltip, because the link's text may name another one.
 bool TextColumn::viewportEvent(QEvent* event) {
     if (event->type() != QEvent::ToolTip) return QAbstractScrollArea::viewportEvent(event);
     const auto* question = static_cast<QHelpEvent*>(event);
     const QString address = linkAt(question->pos());
-    // On one line, because the beginning of an address shows whose it is.
+    // The tooltip has one line. If the address is too long, its beginning is shown, which says whose it is.
     const QString line =
         QFontMetrics(QToolTip::font()).elidedText(address, Qt::ElideRight, viewport()->width());
     QToolTip::showText(question->globalPos(),
@@ -505,6 +524,8 @@ void TextColumn::contextMenuEvent(QContextMenuEvent* event) {
 // The keyboard
 
 bool TextColumn::event(QEvent* event) {
+    // Claims the keys of Copy and Select All for keyPressEvent(). Otherwise, the window's menu would get
+    // them.
     if (event->type() == QEvent::ShortcutOverride) {
         const auto* key = static_cast<QKeyEvent*>(event);
         if (key->matches(QKeySequence::Copy) || key->matches(QKeySequence::SelectAll)) event->accept();
@@ -551,7 +572,7 @@ std::vector<TextColumn::Link> TextColumn::visibleLinks() {
                 if (address.isEmpty()) continue;
                 const int from = fragment.position(), to = from + fragment.length();
                 if (!links.empty() && links.back() == Link{i, links.back().from, from, address})
-                    links.back().to = to; // one link in several styles
+                    links.back().to = to; // the same link goes on in another style
                 else
                     links.push_back({i, from, to, address});
             }
@@ -559,9 +580,10 @@ std::vector<TextColumn::Link> TextColumn::visibleLinks() {
     return links;
 }
 
-/// Tab moves from link to link, then to the next control.
+/// Makes the Tab key move from link to link, and after the last one to the next control.
 bool TextColumn::focusNextPrevChild(bool isNext) {
     const std::vector<Link> links = visibleLinks();
+    // -1 means that no link has the focus yet.
     const auto current = focusedLink_ ? std::ranges::find(links, *focusedLink_) - links.begin() : -1;
     const auto next = current + (isNext ? 1 : -1);
     viewport()->update();

@@ -19,58 +19,64 @@ class QPainter;
 
 namespace lavena {
 
-/// Sets where lines may break. In a TextColumn, a word that doesn't fit is broken in any case.
+/// Sets where lines may break. In a TextColumn, a word that is wider than the column is broken in any case.
 void wrap(QTextDocument& text, QTextOption::WrapMode mode);
 
-/// A column with any number of texts. Only visible rows are laid out; the height of the others is guessed.
-/// The user can select and copy across rows. While rows change, the text on screen stays where it is, unless
-/// the user is at the end: then the end stays visible.
+/// A scrolling column with any number of rows, usually texts. Only the rows near the visible part are laid
+/// out, and the height of the others is estimated. The user can select and copy text across rows.
 ///
-/// Derived classes supply the rows and report when they change.
+/// While rows change, the text on screen stays where it is. But if the end of the last row is visible, the
+/// column scrolls so that it stays visible.
+///
+/// A derived class supplies the rows, and calls a protected function when they change.
 class TextColumn : public QAbstractScrollArea {
 public:
     TextColumn();
     ~TextColumn() override;
 
-    /// Whether the last row's lower edge is in sight.
+    /// Returns whether the end of the last row is visible.
     bool isAtEnd() const { return isAtEnd_; }
     void scrollToEnd(bool isAnimated = false);
     void selectAll();
     void copy() const;
     QString selectedText() const;
 
-    std::function<void()> onScroll;             ///< what is in sight may have changed
-    std::function<void(const QString&)> onLink; ///< the user follows a link to this address
+    std::function<void()> onScroll;             ///< called when other rows may have become visible
+    std::function<void(const QString&)> onLink; ///< called with a link's address when the user clicks it
 
+    /// A row, as the derived class supplies it.
     struct Row {
         std::unique_ptr<QTextDocument> text; ///< null if the row is a widget
-        QMargins margins;                    ///< around the text
+        QMargins margins;                    ///< space around the text
         std::function<void(QPainter&, const QRectF& text)> drawBackground = {}; ///< behind the text
-        QString separator = "\n\n"; ///< between the previous row and this one, when both are copied
-        QString copied = {};        ///< if set, replaces the text when the whole row is copied
+        /// What separates this row from the previous one when both are copied.
+        QString separator = "\n\n";
+        /// If not empty, replaces the text when the whole row is copied.
+        QString copied = {};
     };
     virtual std::size_t count() const = 0;
-    /// The visible rows, for screen readers.
+    /// The index of the first visible row, and that of the first row after the visible ones.
     std::size_t firstVisible() const { return first_; }
     std::size_t visibleEnd() const { return end_; }
-    QRect boxOf(std::size_t index) const;       ///< in the viewport; for visible rows only
+    QRect boxOf(std::size_t index) const;       ///< where a visible row is in the viewport
     QWidget* widgetOf(std::size_t index) const; ///< null if the row is a text
-    /// What a screen reader reads out.
+    /// Returns what a screen reader reads out for the row.
     virtual QString spoken(std::size_t index) const;
 
 protected:
     virtual Row row(std::size_t index) const = 0;
-    virtual int guessedHeight(std::size_t index, int width) const = 0;
-    /// The widget of a row that has no text; the derived class owns it.
+    virtual int estimatedHeight(std::size_t index, int width) const = 0;
+    /// Returns the widget of a row that has no text. The derived class owns it.
     virtual QWidget* widget(std::size_t) const { return nullptr; }
 
-    /// All rows were replaced: scrolls to the end.
+    /// Call this when all rows were replaced. Scrolls to the end.
     void reset();
-    /// A row was inserted at this index.
+    /// Call this when a row was inserted at this index.
     void inserted(std::size_t index);
-    /// The rows from this index on were replaced. Each may begin like the old one, so the selection stays.
+    /// Call this when the rows from this index on were replaced. The user's selection stays where it was,
+    /// because a row usually only gets longer.
     void replaced(std::size_t first);
-    /// The same rows look different now.
+    /// Call this when the rows are the same but look different, for example in other colours.
     void restyled();
 
     bool event(QEvent* event) override;
@@ -89,10 +95,11 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    /// What is known about the layout of a row.
     struct Slot {
-        int height = 0; ///< guessed until it is measured
+        int height = 0; ///< estimated until it is measured
         bool isMeasured = false;
-        std::unique_ptr<Row> laidOut; ///< while visible or nearly so
+        std::unique_ptr<Row> laidOut; ///< null unless the row is visible or nearly so
     };
     /// A position in a row's text.
     struct TextPosition {
@@ -100,6 +107,7 @@ private:
         int letter = 0;
         auto operator<=>(const TextPosition&) const = default;
     };
+    /// A link, and its first and last position in the row's text.
     struct Link {
         std::size_t row = 0;
         int from = 0, to = 0;
@@ -108,7 +116,7 @@ private:
     };
 
     Row& laidOut(std::size_t index);
-    int measured(std::size_t index);
+    int measuredHeight(std::size_t index);
     void arrange(); ///< places and repaints the visible rows
     void place();
     void placeFromTop();
@@ -131,20 +139,20 @@ private:
     QWidget *upperEdge_, *lowerEdge_;
     std::vector<Slot> slots_;
     std::size_t first_ = 0, end_ = 0; ///< the visible rows; `end_` is the first one after them
-    int clippedTop_ = 0;              ///< pixels of the first row above the upper edge
-    int position_ = 0;                ///< of the scroll bar, as it was last set
+    int clippedTop_ = 0;              ///< how many pixels of the first visible row are above the upper edge
+    int position_ = 0;                ///< position of the scroll bar, as it was last set
     bool isAtEnd_ = true, isArranging_ = false;
-    std::size_t laidFrom_ = 0, laidTo_ = 0; ///< no row outside this range is laid out
+    std::size_t laidOutFrom_ = 0, laidOutTo_ = 0; ///< all rows that are laid out are in this range
 
     TextPosition anchor_, cursor_; ///< the ends of the selection
-    bool isSelecting_ = false;     ///< the mouse button is down
-    bool wasAtEnd_ = true;         ///< when the button was pressed
+    bool isSelecting_ = false;     ///< whether the user holds the mouse button down to select text
+    bool wasAtEnd_ = true;         ///< whether the end was visible when the button was pressed
     QPoint pointer_;
     QString pressedLink_;
-    QBasicTimer edgeTimer_; ///< scrolls while the user selects text beyond an edge
+    QBasicTimer edgeTimer_; ///< scrolls while the user drags the selection beyond an edge
     QElapsedTimer sinceDoubleClick_;
     std::optional<Link> focusedLink_;
-    std::vector<QPointer<QWidget>> shown_; ///< the visible widgets
+    std::vector<QPointer<QWidget>> shown_; ///< the widgets of the visible rows
     QPointer<QAbstractAnimation> animation_;
 };
 

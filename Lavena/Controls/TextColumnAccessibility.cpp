@@ -12,6 +12,7 @@ namespace lavena {
 
 namespace {
 
+/// A text row of a TextColumn, as an item of a list.
 class AccessibleRow : public QAccessibleInterface {
 public:
     AccessibleRow(TextColumn& column, std::size_t index) : column_(column), index_(index) {}
@@ -47,6 +48,7 @@ private:
     const std::size_t index_;
 };
 
+/// A TextColumn as a list.
 class AccessibleColumn : public QAccessibleWidget {
 public:
     explicit AccessibleColumn(TextColumn& column)
@@ -80,11 +82,12 @@ public:
 
 private:
     TextColumn& column_;
-    mutable std::map<int, QAccessible::Id> rows_; ///< created on first use
+    mutable std::map<int, QAccessible::Id> rows_; ///< Qt's ids of the text rows, by index, once they are used
 };
 
-/// Whether this is a group of buttons of which one is chosen; its name says what they choose.
-bool isChoice(const QWidget& widget) {
+/// Returns whether the widget is a group of buttons of which only one can be chosen. The name of such a
+/// widget says what they choose.
+bool hasExclusiveButtons(const QWidget& widget) {
     const auto* first = widget.findChild<QAbstractButton*>(QString(), Qt::FindDirectChildrenOnly);
     return first && first->autoExclusive();
 }
@@ -97,8 +100,9 @@ void installTextColumnAccessibility() {
             if (auto* column = dynamic_cast<TextColumn*>(object)) return new AccessibleColumn(*column);
             // Screen readers read out the name of a group, but not that of a plain widget.
             auto* widget = qobject_cast<QWidget*>(object);
-            return widget && isChoice(*widget) ? new QAccessibleWidget(widget, QAccessible::Grouping)
-                                               : nullptr;
+            return widget && hasExclusiveButtons(*widget)
+                       ? new QAccessibleWidget(widget, QAccessible::Grouping)
+                       : nullptr;
         });
         return true;
     }();

@@ -2,8 +2,8 @@
 
 namespace lavena {
 
-/// Presents every TextColumn to screen readers as a list with an item for each row, and buttons of which one
-/// is chosen as a group with its name.
+/// Presents every TextColumn to screen readers as a list with an item for each row, and every widget with
+/// mutually exclusive buttons as a named group.
 void installTextColumnAccessibility();
 
 } // namespace lavena

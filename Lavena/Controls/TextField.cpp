@@ -20,7 +20,7 @@ TextField::TextField(std::string_view placeholder, int minimumLines, int maximum
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     viewport()->setAutoFillBackground(false);
     document()->setDocumentMargin(0);
-    document()->clearUndoRedoStacks(); // otherwise, the user could undo the margin
+    document()->clearUndoRedoStacks(); // otherwise, Undo would first change the margin
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     adjustHeight();
     connect(this, &QPlainTextEdit::textChanged, this, [this] {
@@ -54,9 +54,10 @@ void TextField::adjustHeight() {
     using Style::step;
     setViewportMargins(step(2), step(1.5), step(2), step(1.5));
     const auto* layout = document()->documentLayout();
-    const int lines = int(layout->documentSize().height()); // this kind of document returns lines, not pixels
+    const int lines = int(layout->documentSize().height()); // a plain text's height is in lines, not pixels
     setVerticalScrollBarPolicy(lines < maximumLines_ ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
-    // Each line is rounded up on its own, and some scripts need higher lines.
+    // In pixels, each line is rounded up on its own. Some scripts need higher lines than the font says, so as
+    // long as all lines are visible, their real heights are added up.
     double text =
         std::clamp(lines, minimumLines_, maximumLines_) * std::ceil(QFontMetricsF(font()).lineSpacing());
     if (lines <= maximumLines_) {
@@ -65,7 +66,7 @@ void TextField::adjustHeight() {
             all += layout->blockBoundingRect(block).height();
         text = std::max(text, all);
     }
-    // With one pixel less, the text could be scrolled.
+    // Without the extra pixel, the text could be scrolled by one pixel.
     const int height = int(std::ceil(text)) + 1 + 2 * step(1.5);
     if (height != this->height() || minimumHeight() != height) setFixedHeight(height);
 }

@@ -8,7 +8,7 @@
 
 namespace lavena {
 
-/// Plain text on as many lines as it needs, up to a limit; then it scrolls.
+/// A field for plain text. It grows with the text up to `maximumLines`, then it scrolls.
 class TextField : public QPlainTextEdit {
 public:
     TextField(std::string_view placeholder, int minimumLines, int maximumLines);
@@ -17,7 +17,7 @@ public:
     void setText(std::string_view text); ///< without calling `onChange`
 
     std::function<void()> onChange;
-    std::function<void()> onReturn; ///< if set, only Shift and Return start a new line
+    std::function<void()> onReturn; ///< called for Return; if set, Shift+Return starts a new line
 
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override;

@@ -17,21 +17,24 @@ namespace lavena::MenuBarIcon {
 
 namespace {
 
-constexpr double side = 18;
+constexpr double canvasSide = 18; ///< width and height of the canvas for which the icons were drawn
 
 struct Colours {
-    QColor pen, tint, red;
+    QColor pen, tint, red; ///< of the icon, of a tinted icon during a recording, and of the dot
 };
 
-/// Draws on a canvas of 18 by 18 whose y axis points upwards. Erasing affects only its own drawing.
+/// Draws an icon on a canvas of 18 by 18 units, whose y axis points upwards. Its numbers are positions and
+/// sizes in these units.
 class Drawing {
 public:
     Drawing(QImage& canvas, const Colours& colours) : painter_(&canvas), colours_(colours) {
         painter_.setRenderHint(QPainter::Antialiasing);
-        painter_.scale(canvas.width() / side, -canvas.height() / side);
-        painter_.translate(0, -side);
+        painter_.scale(canvas.width() / canvasSide, -canvas.height() / canvasSide);
+        painter_.translate(0, -canvasSide);
     }
 
+    /// Draws an icon that always has the same shape. A recording changes its colour, or adds a mark in the
+    /// upper right corner.
     void glyphIcon(std::string_view style, Badge badge, Indicator indicator) {
         const bool isRecording = badge == Badge::recording;
         const bool isTinted = isRecording && indicator == Indicator::tint;
@@ -49,12 +52,14 @@ public:
         }
     }
 
+    /// Draws an icon that has another shape during a recording, and a third while one starts or ends.
     void shapeIcon(std::string_view style, Badge badge, Indicator indicator) {
         pen_ = badge == Badge::recording && indicator == Indicator::tint ? colours_.tint : colours_.pen;
         shape(style, badge);
     }
 
 private:
+    /// Draws a sound wave of five bars or, for "bubble", a speech bubble with four bars in it.
     void glyph(std::string_view style) {
         if (style == "bubble") {
             strokeBar({1.5, 4.5, 15, 11}, 3.5, 1.4);
@@ -69,6 +74,7 @@ private:
         }
     }
 
+    /// Draws the shape for this state. Lines and dots are level at rest, and upright during a recording.
     void shape(std::string_view style, Badge badge) {
         const int angle = badge == Badge::none ? 0 : badge == Badge::busy ? 45 : 90;
         if (style == "note" || style == "noteGrey")
@@ -89,7 +95,8 @@ private:
         }
     }
 
-    /// A card, with an antenna while a recording starts, runs or ends.
+    /// Draws a card with lines of text. It has a short antenna while a recording starts or ends, and a long
+    /// one with a shorter one on each side during the recording.
     void note(Badge antenna) {
         strokeBar({2.5, 1.5, 12, 11}, 2.2, 1.4);
         for (const QRectF& text : {QRectF(5, 8.95, 7, 1.3), QRectF(5, 6.25, 5, 1.3), QRectF(5, 3.55, 6, 1.3)})
@@ -111,12 +118,15 @@ private:
         });
     }
 
+    /// Draws a ring, with a smaller one in it while a recording starts or ends, and a disc during the
+    /// recording.
     void ring(Badge badge) {
         strokeOval({2.8, 2.8, 12.4, 12.4}, 1.6);
         if (badge == Badge::busy) strokeOval({6.4, 6.4, 5.2, 5.2}, 1);
         if (badge == Badge::recording) fillOval({5.8, 5.8, 6.4, 6.4});
     }
 
+    /// Draws a crescent, a half moon while a recording starts or ends, and a full moon during the recording.
     void moon(Badge badge) {
         const QRectF full(2.4, 2.4, 13.2, 13.2);
         if (badge != Badge::busy) fillOval(full);
@@ -129,6 +139,8 @@ private:
         strokeOval(full, 1.4);
     }
 
+    /// Draws an outline, with a dot in it while a recording starts or ends. It is filled during the
+    /// recording.
     void diamond(Badge badge) {
         const QPainterPath path = polygon({{9, 2}, {16, 9}, {9, 16}, {2, 9}});
         if (badge == Badge::recording) return fill(path);
@@ -139,9 +151,9 @@ private:
     template<class Draw>
     void rotated(int degrees, Draw draw) {
         painter_.save();
-        painter_.translate(side / 2, side / 2);
+        painter_.translate(canvasSide / 2, canvasSide / 2);
         painter_.rotate(degrees);
-        painter_.translate(-side / 2, -side / 2);
+        painter_.translate(-canvasSide / 2, -canvasSide / 2);
         draw();
         painter_.restore();
     }
@@ -193,20 +205,22 @@ QImage render(int pixels, std::string_view style, Badge badge, Indicator indicat
     return canvas;
 }
 
+/// Returns the opacity of the icon. Only the grey note is half transparent, while nothing is recorded.
 double opacity(std::string_view style, Badge badge) {
     return style == "noteGrey" && badge == Badge::none ? 0.5 : 1;
 }
 
+/// Returns the red of a tinted icon. It is lighter on a dark background.
 QColor tint(bool onDark) {
     return onDark ? QColor::fromRgbF(1, 0.56f, 0.5f) : QColor::fromRgbF(0.8f, 0.27f, 0.22f);
 }
 
-/// Most desktops have a dark panel, even with light windows. KDE's looks like the windows unless its theme is
-/// always dark or always light, as in Debian's own look.
+/// Guesses whether the panel is dark. On most desktops it is, even with light windows. KDE's panel looks like
+/// the windows, unless the user has chosen a theme that is always dark or always light.
 bool isPanelDark() {
     if (platform::environment::get("XDG_CURRENT_DESKTOP").value_or("").find("KDE") == std::string::npos)
         return true;
-    for (const char* choice : {"plasmarc", "kdedefaults/plasmarc"}) { // the user's, then the look's
+    for (const char* choice : {"plasmarc", "kdedefaults/plasmarc"}) { // the user's choice, then the default
         const auto file = platform::folders::configuration() / choice;
         const QSettings settings(QFile::decodeName(file.c_str()), QSettings::IniFormat);
         const QString theme = settings.value("Theme/name").toString();
@@ -217,7 +231,8 @@ bool isPanelDark() {
     return Style::isDark();
 }
 
-/// Adds a soft rim in the opposite colour, in case the panel's colour was guessed wrong.
+/// Returns the icon with a soft rim in the opposite colour, in case the colour of the panel was guessed
+/// wrong. The rim is the icon's own shape, drawn eight times around it.
 QPixmap rimmed(const QImage& icon, QColor colour, double opacity) {
     colour.setAlphaF(0.45f);
     QImage shade = icon;
@@ -229,7 +244,7 @@ QPixmap rimmed(const QImage& icon, QColor colour, double opacity) {
     QPixmap result(icon.size());
     result.fill(Qt::transparent);
     QPainter painter(&result);
-    const double distance = 0.75 * icon.width() / side;
+    const double distance = 0.75 * icon.width() / canvasSide;
     for (int direction = 0; direction < 8; ++direction)
         painter.drawImage(QPointF(std::cos(direction * M_PI_4), std::sin(direction * M_PI_4)) * distance,
                           shade);
@@ -247,6 +262,7 @@ QIcon image(std::string_view style, Badge badge, Indicator indicator) {
     const bool dark = isPanelDark();
     const Colours colours{dark ? Qt::white : Qt::black, tint(dark), QColor(0xe5, 0x48, 0x3d)};
     QIcon icon;
+    // Panels need the icon in different sizes.
     for (const int pixels : {16, 22, 24, 32, 44, 48, 64}) {
         const QImage drawn = render(pixels, style, badge, indicator, colours);
         icon.addPixmap(rimmed(drawn, dark ? Qt::black : Qt::white, opacity(style, badge)));

@@ -12,7 +12,8 @@ class QRectF;
 /// The drawings of the icon in the system tray.
 namespace lavena::MenuBarIcon {
 
-/// For the tray. Its panel's colour can't be queried, so the icon is visible on dark and on light ones.
+/// Returns the icon for the system tray. It has a rim, so that it can be seen on dark and on light panels: no
+/// program can ask for the panel's colour.
 QIcon image(std::string_view style, Badge badge, Indicator indicator);
 
 /// Draws the icon as large as the box, in the colours of the window.

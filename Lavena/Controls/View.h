@@ -8,8 +8,10 @@
 
 namespace lavena {
 
-/// A widget that observes the model for as long as it exists. The derived class calls `changed` at the end of
-/// its constructor.
+/// A widget that shows a part of the model. It observes the model for as long as it exists.
+///
+/// A derived class calls its own `changed` at the end of its constructor, so that it shows the current state
+/// at once.
 template<class Widget = QWidget>
 class View : public Widget, protected AppObserver {
 public:

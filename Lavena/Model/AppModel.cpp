@@ -14,7 +14,8 @@ namespace lavena {
 namespace {
 
 std::shared_ptr<DiarizationEngine> makeDiarization(const platform::Cancellation& cancellation) {
-    const platform::CancellationScope scope(cancellation); // cancelling it ends the engine's passes
+    // The engine stops its work when this flag is cancelled.
+    const platform::CancellationScope scope(cancellation);
     return std::make_shared<DiarizationEngine>();
 }
 
@@ -58,6 +59,7 @@ void AppModel::Impl::start() {
     model.refreshReadiness();
     if (!model.needsSetup() && !state.meetings.empty())
         model.setSelection(SidebarItem{state.meetings.front().id});
+    // If the disk can't be written to, the user already knows, so failures aren't shown.
     finishTranscripts(store->isReadOnly());
     emptyJournal();
     if (state.modelStatus.kind == ModelStatus::Case::downloaded) model.prepareModel();
@@ -67,7 +69,8 @@ void AppModel::Impl::start() {
     checkForUpdatesWhenDue();
 }
 
-/// Ends the meetings that a crash has left open, on a slow computer perhaps those of a whole day.
+/// Ends the meetings that a crash has left open, and tells the user. There may be several, because an earlier
+/// meeting stays open until all of it is transcribed.
 void AppModel::Impl::recover() {
     if (!services.isOnlyInstance || store->isReadOnly()) return;
     std::vector<std::string> titles;
@@ -79,7 +82,8 @@ void AppModel::Impl::recover() {
     if (!titles.empty()) notifier.post(L::interruptedTitle(), L::interruptedBody(titles));
 }
 
-/// Retries if the end can't be stored, say on a full disk: until then the meeting gets no file.
+/// Sets the meeting's end to the end of its last utterance. If that can't be stored, for example because the
+/// disk is full, tries again every minute. Until then, the meeting's transcript file isn't completed.
 void AppModel::Impl::endAtLastUtterance(const Meeting& meeting) {
     background.run(
         dataQueue,
@@ -101,7 +105,7 @@ void AppModel::Impl::endAtLastUtterance(const Meeting& meeting) {
 }
 
 AppModel::Impl::~Impl() {
-    // Nothing is shown any more, but everything that was said still gets stored.
+    // The windows are closed, but everything that was said is still transcribed and stored.
     if (state.recording.isRecording())
         runDetached(
             [live = *live, end = meetingEnder(), now = model.meetingTime()] {
@@ -120,12 +124,14 @@ bool AppModel::isFirstRun() const { return impl_->isFirstRun; }
 void AppModel::addObserver(AppObserver& observer) { impl_->observers.push_back(&observer); }
 void AppModel::removeObserver(AppObserver& observer) { std::erase(impl_->observers, &observer); }
 
-/// Observers may remove themselves or others during the call.
+/// Calls each observer. During its call, an observer may remove itself or others, so this works on a copy of
+/// the list.
 void AppModel::Impl::notifyObservers(const std::function<void(AppObserver&)>& call) {
     for (AppObserver* observer : std::vector(observers))
         if (std::ranges::find(observers, observer) != observers.end()) call(*observer);
 }
 
+/// Collects the changes. Observers hear of them together, in the next turn of the main loop.
 void AppModel::Impl::changed(Changes changes) {
     if (!pendingChanges)
         background.mailbox->post([this] {

@@ -15,98 +15,104 @@
 
 namespace lavena {
 
-/// The application without its windows: detects calls, records and transcribes them, manages the meetings
-/// with their files and speakers, and answers questions. One instance per process.
+/// The application without its windows. Detects calls, records and transcribes them, manages the meetings
+/// with their files and speakers, and answers questions about them. There is one instance per process.
 ///
-/// Use it on the main loop's thread only. Functions return at once: long work runs in tasks, and its results
-/// arrive as changes of the state. Only the constructor throws.
+/// Use it on the main loop's thread only. Functions return at once, because long work runs in the background.
+/// Its results appear in `state()`, and observers are told. Only the constructor throws.
 class AppModel {
 public:
-    /// Opens the database, closes the meetings that a crash left open, and starts its regular work. Throws
-    /// StoreError or platform::FileError when the database can't be used.
+    /// Opens the database, ends the meetings that a crash left open, and starts its regular work. Throws
+    /// StoreError or platform::FileError if the database can't be used.
     explicit AppModel(AppServices services);
-    /// Cancels running tasks, but still stores what was said. Nothing reaches the main loop afterwards.
+    /// Cancels running tasks. Everything said so far is still transcribed and stored, but observers are no
+    /// longer told.
     ~AppModel();
     AppModel(const AppModel&) = delete;
     AppModel& operator=(const AppModel&) = delete;
 
     const AppState& state() const;
-    /// Calls the observer until it is removed. It may remove itself or others during a call.
+    /// Reports changes to the observer until it is removed. The observer may remove itself or others when it
+    /// is called.
     void addObserver(AppObserver& observer);
     void removeObserver(AppObserver& observer);
 
-    /// Whether tasks still run whose results will change the state. Tests wait for their end.
+    /// Returns whether background work is still running that will change the state. Tests wait for its end.
     bool isBusy() const;
 
     const platform::Path& databasePath() const;
-    bool isFirstRun() const; ///< there was no settings file
+    bool isFirstRun() const; ///< whether there was no settings file at the start
 
     // What is on screen
-    void setSelection(std::optional<SidebarItem> item); ///< shows the meeting, too
+    /// Selects a row of the sidebar, or none. If the row is a meeting, also loads and shows it.
+    void setSelection(std::optional<SidebarItem> item);
     void setSetupPane(SetupPane pane);
     void dismissBanner();
     void showError(std::string message);
 
     // Readiness
-    void refreshReadiness();
+    void refreshReadiness(); ///< looks again for the speech model, the API key and call applications
     bool permissionsGranted() const;
-    bool needsSetup() const;
-    std::optional<StartBlocker> startBlocker() const;
+    bool needsSetup() const; ///< whether the user has to do something before a recording can start
+    std::optional<StartBlocker> startBlocker() const; ///< why no recording can start now; empty if one can
     void requestMicrophone();
-    void requestScreenRecording();
-    void grantNextPermission();
-    void relaunch();
+    void requestScreenRecording(); ///< asks for permission to record the sound of other programs
+    void grantNextPermission();    ///< asks for the first permission that is missing
+    void relaunch();               ///< quits and starts again, or shows an error if that isn't possible
     void setLaunchAtLogin(bool on);
-    /// Stores the key, or removes the stored one if `key` is blank. The keyring may ask the user first;
-    /// `done` then receives whether it worked.
+    /// Stores the key, or removes the stored one if `key` is blank. The keyring may ask the user to unlock it
+    /// first. `done` receives whether it worked.
     void setAPIKey(std::string key, std::function<void(bool)> done = {});
-    void prepareModel(); ///< downloads and loads the chosen speech model as far as needed
+    void prepareModel(); ///< makes sure that the speech model is downloaded and loaded
 
     // Settings
     void update(const std::function<void(LavenaSettings&)>& change);
     void finishOnboarding(bool autoRecord, std::string language, bool checkUpdates);
-    void hideOnboarding(); ///< until the next start
-    bool assistantReady() const;
+    void hideOnboarding();       ///< hides the questions of the first run until the next start
+    bool assistantReady() const; ///< whether the assistant has the API key or the program that it needs
 
     // Meetings
-    /// The meeting being recorded, otherwise the latest that is still being transcribed.
+    /// Returns the meeting being recorded, otherwise the latest that is still being transcribed, if any.
     std::optional<Meeting> recordingMeeting() const;
-    /// The current time by the recording's clock: its start plus the seconds since, like the times of its
-    /// utterances. Ignores changes of the computer's clock, and stops while the computer sleeps.
+    /// Returns the current time for the utterances of the running recording: the recording's start plus the
+    /// seconds since then. So it doesn't jump when somebody sets the computer's clock, and it stands still
+    /// while the computer sleeps. Without a recording, returns the time of the computer's clock.
     platform::Date meetingTime() const;
     void renameMeeting(std::int64_t id, std::string_view title);
     void deleteMeeting(std::int64_t id); ///< does nothing while it is being recorded or transcribed
-    /// Passes on the meeting's transcript file, or nothing if there is none or the user's folder doesn't
-    /// answer within a second. The file belongs to the user and outlives the meeting.
+    /// Calls `then` with the meeting's transcript file, or with nothing if there is none or its folder
+    /// doesn't answer within a second. The file belongs to the user and stays when the meeting is deleted.
     void findTranscriptFile(std::int64_t id, std::function<void(const std::optional<platform::Path>&)> then);
 
     // Recording
     enum class StopReason { manual, callEnded };
+    /// `autoApp` is the application whose call starts the recording. It is empty if the user starts it.
     void startMeeting(std::optional<std::string> autoApp = {});
     void stopMeeting(StopReason reason);
-    /// While the application is about to quit, no recording can start, neither by hand nor with a call.
+    /// Tells the model whether the application is quitting. While it is, no recording can start, neither by
+    /// hand nor with a call.
     void setQuitting(bool isAppQuitting);
-    /// Lets the call in progress start a recording, as at the application's start.
+    /// Lets the call in progress start a recording again. Normally, a call starts only one.
     void rearmAutomaticStart();
     void notifyOfConsent(); ///< shows a notification that reminds the user to tell the others
 
     // Call applications
     std::vector<CallAppChoice> callAppChoices() const; ///< changes are reported as Change::settings
     std::string callAppName(std::string_view key) const;
-    void hideDiscoveredApp(std::string_view key);
+    void hideDiscoveredApp(std::string_view key); ///< never offers this application again
 
     // Transcripts
     void exportMarkdown();
     void copyTranscript();
     void revealTranscriptFile(std::int64_t id);
     void showTranscriptFolder();
-    void showDataFolder(); ///< selected in its parent folder
+    void showDataFolder(); ///< shows the database's folder in the file manager
     void chooseTranscriptFolder();
 
     // Questions about the meeting shown
-    const ChatState* currentChat() const; ///< null before the first question
+    const ChatState* currentChat() const; ///< null if nothing has been asked yet
     bool canAsk(std::string_view text) const;
-    bool ask(std::string_view question); ///< returns whether it was sent to an engine
+    bool ask(std::string_view question); ///< returns whether the question was sent
     void cancelAsk();
 
     // The assistant
@@ -114,20 +120,21 @@ public:
     void setLocalProgramsAllowed(bool allowed);
     void refreshPrograms();
     void checkEngine();
-    /// Commands and settings that register the transcript server with AI programs, ready to be pasted.
+    /// Each of these four returns text that the user pastes into a terminal or a settings file, to give an AI
+    /// program access to the transcripts.
     std::string claudeCodeCommand() const;
     std::string codexCommand() const;
     std::string geminiCommand() const;
     std::string mcpJSONConfig() const;
 
     // Updates and support
-    void checkForUpdates(bool manual);
+    void checkForUpdates(bool manual); ///< `manual`: the user has asked for it, so failures are shown
     DiagnosticsInfo diagnostics() const;
     void openThirdPartyNotices();
-    void openLink(std::string address); ///< only https, http and mailto
+    void openLink(std::string address); ///< accepts only web and mail addresses
 
 private:
-    struct Impl; ///< one source file for each kind of work
+    struct Impl; ///< defined in AppModelImpl.h; has one source file for each kind of work
     std::unique_ptr<Impl> impl_;
 };
 

@@ -32,18 +32,18 @@ class TranscriptionPipeline;
 struct LiveMeeting {
     std::int64_t id = 0;
     platform::Date startedAt;
-    double startSeconds = 0; ///< the same by the loop's steady clock, on which all its times are based
+    double startSeconds = 0; ///< the same moment by the main loop's steady clock
     std::shared_ptr<TranscriptionPipeline> pipeline = {};
-    std::shared_ptr<MeetingDiarization> diarization = {}; ///< null when speakers aren't to be told apart
-    std::shared_ptr<void> wakeLock = {};                  ///< keeps the computer awake while it records
-    std::string microphoneError = {};                     ///< the last one shown
-    double microphoneErrorSeconds = 0;                    ///< from the meeting's start
+    std::shared_ptr<MeetingDiarization> diarization = {}; ///< null if speakers aren't to be told apart
+    std::shared_ptr<void> wakeLock = {};                  ///< keeps the computer awake during the recording
+    std::string microphoneError = {};                     ///< the last message shown about the microphone
+    double microphoneErrorSeconds = 0;                    ///< when it was shown, in seconds after `startedAt`
 };
 
-/// The members of AppModel and the steps of its operations, in groups, one for each source file.
+/// The private members of AppModel, in groups: one for each source file.
 ///
-/// Nothing here blocks the main loop: disk writes, requests to the desktop and long computations run in
-/// `background`, and their results are handled on the loop. By then the meeting may have been deleted,
+/// Nothing here may block the main loop. Disk writes, requests to the desktop and long computations run in
+/// `background`, and their results are handled on the loop. By then, the meeting may have been deleted,
 /// another one selected or a setting changed.
 struct AppModel::Impl {
     Impl(AppModel& model, AppServices services);
@@ -53,14 +53,14 @@ struct AppModel::Impl {
     const AppServices services;
     AppState state;
     Background background;
-    const std::shared_ptr<TranscriptStore> store; ///< for tasks
-    TranscriptStore reader;                       ///< for the loop: never waits for a writer
-    SerialQueue dataQueue;                        ///< work on the database and the settings
+    const std::shared_ptr<TranscriptStore> store; ///< the database, for tasks
+    TranscriptStore reader; ///< the database, for the main loop: reading never waits for a writer
+    SerialQueue dataQueue;  ///< runs work on the database and the settings file
 
     // AppModel.cpp
     std::vector<AppObserver*> observers;
     Changes pendingChanges;
-    std::optional<std::string> lastError;
+    std::optional<std::string> lastError; ///< the last error shown, for the report to support
     void start();
     void recover();
     void endAtLastUtterance(const Meeting& meeting);
@@ -70,7 +70,7 @@ struct AppModel::Impl {
 
     // Readiness.cpp
     const std::shared_ptr<WhisperTranscriber> transcriber;
-    int preparation = 0; ///< number of the latest; reports of earlier ones are ignored
+    int preparation = 0; ///< counts the preparations of the speech model; only the latest may report
     bool isPreparing = false;
     WhisperTranscriber::Settings transcriberSettings() const;
     void findModel();
@@ -78,7 +78,7 @@ struct AppModel::Impl {
 
     const Keychain keychain;
     SerialQueue keyringQueue;
-    bool isKeyringRead = false; ///< `state.hasAPIKey` is known
+    bool isKeyringRead = false; ///< whether `state.hasAPIKey` is known
     void readKeyring();
     void setHasAPIKey(bool hasKey);
     LoginItem loginItem;
@@ -93,7 +93,7 @@ struct AppModel::Impl {
     const bool isFirstRun;
 
     // Meetings.cpp
-    std::string readingError; ///< the last one shown
+    std::string readingError; ///< the last message shown about a failure to read the database
     void readingFailed(const StoreError& failure);
     void reloadMeetings();
     void countUtterances();
@@ -106,9 +106,9 @@ struct AppModel::Impl {
     void emptyJournal();
 
     // Recording.cpp
-    std::optional<LiveMeeting> live; ///< from the start of its sources to its end
+    std::optional<LiveMeeting> live; ///< the meeting being recorded
     bool isLive(std::int64_t id) const { return live && live->id == id; }
-    std::string storingError;       ///< the last one shown
+    std::string storingError;       ///< the last message shown about utterances that can't be stored
     std::set<std::int64_t> unsaved; ///< meetings with utterances that wait for space on the disk
     void storingFailed(std::int64_t id, const StoreError& failure);
     void clearUnsaved(std::int64_t id);
@@ -123,12 +123,16 @@ struct AppModel::Impl {
     void ended(const LiveMeeting& meeting);
 
     // Calls.cpp
-    CallDetector callDetector{3, 10};
+    CallDetector callDetector{3, 10}; ///< a call begins after 3 s of activity, and ends after 10 s without
     CallAppDiscovery callDiscovery;
-    bool isCallHandled = false;          ///< the call in progress needs no automatic start any more
-    double callActiveAt = 0;             ///< when the call last used the microphone, or the others last spoke
-    int callMonitor = 0;                 ///< number of the latest; earlier ones stop
-    std::set<std::string> installedApps; ///< ids of call applications, including those seen in use
+    /// True if the call in progress mustn't start a recording, because there has already been one during the
+    /// call.
+    bool isCallHandled = false;
+    /// When the call last used the microphone, or the others last spoke, in seconds of the steady clock.
+    double callActiveAt = 0;
+    /// Counts how often the polling for calls was started. Each start ends the polling before it.
+    int callMonitor = 0;
+    std::set<std::string> installedApps; ///< ids of call applications that are installed or were seen in use
     void updateCallMonitor();
     bool shouldMonitorCalls() const;
     void pollCalls(int monitor);
@@ -143,10 +147,11 @@ struct AppModel::Impl {
 
     // Transcripts.cpp
     const std::shared_ptr<TranscriptKeeper> keeper;
-    SerialQueue fileQueue;                          ///< all work of the keeper
-    std::map<std::int64_t, double> scheduledWrites; ///< when the meetings' files are due, by the steady clock
-    std::set<std::int64_t> writing;                 ///< meetings whose files are being written
-    std::string writingError;                       ///< the last one shown
+    SerialQueue fileQueue; ///< runs all of the keeper's work, one job at a time
+    /// When the file of each meeting is due to be written, in seconds of the steady clock. By meeting id.
+    std::map<std::int64_t, double> scheduledWrites;
+    std::set<std::int64_t> writing; ///< meetings whose files are being written
+    std::string writingError;       ///< the last message shown about a transcript file that can't be written
     using FileReceiver = std::function<void(const std::optional<platform::Path>&)>;
     using KeeperResult = std::shared_future<TranscriptKeeper::Result>;
     platform::Path exportFolder = platform::folders::documents(); ///< where the user last saved a copy
@@ -154,7 +159,7 @@ struct AppModel::Impl {
     void findDialogFolder(platform::Path folder, const std::function<void(const platform::Path&)>& then);
     std::function<void(std::int64_t id, platform::Date end)> meetingEnder() const;
     void writeTranscript(std::int64_t id, bool force, const FileReceiver& then = {});
-    /// A retry doesn't report a failure again.
+    /// If `isRetry` is true, a failure isn't shown again.
     void updateTranscript(std::int64_t id, bool isRetry = false);
     void markTranscriptOutdated(std::int64_t id);
     std::optional<platform::Path> written(std::int64_t id, const platform::Path& folder,
@@ -164,22 +169,22 @@ struct AppModel::Impl {
     void finishTranscripts(bool isRetry);
 
     // Chat.cpp
-    /// The result of a question.
+    /// The answer to a question, and the chat session that now includes both.
     struct Answer {
         ChatSession session;
         std::string text;
         std::optional<std::string> usage;
     };
-    std::map<std::int64_t, platform::Cancellation> pendingAnswers; ///< cancel the pending ones, by meeting
+    std::map<std::int64_t, platform::Cancellation> pendingAnswers; ///< by meeting; for cancelling them
     ClaudeClient::TextReceiver answerReceiver(std::int64_t meetingId, const std::string& answerId);
-    ChatItem* answerLine(std::int64_t meetingId, const std::string& answerId);
+    ChatItem* answerItem(std::int64_t meetingId, const std::string& answerId);
     void answered(std::int64_t meetingId, const std::string& answerId,
                   const std::shared_future<Answer>& result);
     void changed(ChatState& chat);
 
     // Programs.cpp
     platform::Cancellation engineCheck;
-    int engineCheckNumber = 0; ///< number of the latest; results of earlier ones are ignored
+    int engineCheckNumber = 0; ///< counts the checks of the AI program; only the latest may report
     std::function<platform::Path()> programFinder(ChatEngine engine) const;
     std::optional<std::string> programModel(ChatEngine engine) const;
     void setEngineCheck(EngineCheck check);

@@ -5,12 +5,12 @@
 
 namespace lavena {
 
-/// Parts of AppState that change together, as bits.
+/// Says which members of AppState have changed. Each value is one bit, so that Changes can combine several.
 enum class Change : std::uint32_t {
     selection = 1 << 0, ///< `selection`, `setupPane`
     meetings = 1 << 1,  ///< `meetings`
     counts = 1 << 2,    ///< `segmentCounts`
-    meeting = 1 << 3,   ///< `meeting`; for its utterances see below
+    meeting = 1 << 3,   ///< `meeting` without its utterances, which are reported separately
     speakers = 1 << 4,  ///< `speakers`
     identifying = 1 << 5,
     /// `recording`, `backlog`, `echoSuppressed`, `activeCallApp`, `autoRecordingApp`, `unsavedReason`
@@ -24,6 +24,7 @@ enum class Change : std::uint32_t {
     programs = 1 << 13, ///< `cliPaths`, `engineCheck`
 };
 
+/// A set of changes.
 class Changes {
 public:
     constexpr Changes() = default;
@@ -32,7 +33,7 @@ public:
 
     constexpr Changes operator|(Changes other) const { return Changes(bits_ | other.bits_); }
     constexpr Changes& operator|=(Changes other) { return *this = *this | other; }
-    /// Whether at least one of these is set.
+    /// Returns whether the set contains at least one of these changes.
     constexpr bool has(Changes any) const { return (bits_ & any.bits_) != 0; }
     constexpr explicit operator bool() const { return bits_ != 0; }
 
@@ -47,11 +48,11 @@ class AppObserver {
 public:
     virtual ~AppObserver() = default;
 
-    /// Called once after a turn of the loop in which anything changed, however often.
+    /// Called once for all changes made in the same turn of the main loop.
     virtual void changed(Changes) {}
 
-    /// Called immediately when the utterances shown change, so that a list can follow row by row: all of them
-    /// were replaced, or one was inserted at this index.
+    /// These are called at once when the utterances of the meeting shown change, so that a list can follow
+    /// row by row. Either all utterances were replaced, or one was inserted at the index.
     virtual void segmentsReplaced() {}
     virtual void segmentInserted(std::size_t) {}
 };

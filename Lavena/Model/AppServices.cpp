@@ -20,7 +20,7 @@ namespace lavena {
 
 namespace {
 
-/// This desktop has no microphone permission to query, so this tries to record.
+/// Finds out whether the microphone can be used. Linux has no permission to query, so this tries to record.
 PermissionState tryMicrophone() {
     MicrophoneCapture microphone;
     try {
@@ -28,7 +28,7 @@ PermissionState tryMicrophone() {
     } catch (const AudioCaptureError& error) {
         if (error.kind == AudioCaptureError::Case::microphoneDenied) return PermissionState::denied;
     } catch (const platform::Error&) {
-        // Starting a recording will report it.
+        // Any other problem is reported when a recording starts.
     }
     return PermissionState::granted;
 }

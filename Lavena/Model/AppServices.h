@@ -27,20 +27,22 @@ class AudioSource;
 class DiarizationEngine;
 class WhisperTranscriber;
 
-/// The entry by which the desktop starts this program at login.
+/// Returns the entry by which the desktop starts this program at login.
 std::shared_ptr<platform::Autostart> makeAutostart();
 
-/// What AppModel uses beyond its own files: the real services unless a test replaces them. The functions are
-/// called in tasks and may block, except those of the last group.
+/// Everything that AppModel needs from outside: the desktop, sound, AI programs and dialogs. The constructor
+/// fills in the real services, and tests replace them.
+///
+/// Tasks call these functions, so they may block. Only those of the last group are called on the main loop.
 struct AppServices {
     explicit AppServices(platform::MainLoop& loop);
 
     platform::MainLoop& loop;
-    platform::Path databasePath;     ///< settings and models are beside it
+    platform::Path databasePath;     ///< settings and models are in the same folder
     platform::Path resources;        ///< files shipped with the program: notices, perhaps models
-    platform::Path transcriptServer; ///< lavena-mcp
-    /// Whether no other instance is running. A meeting that another one records looks like one left open by a
-    /// crash.
+    platform::Path transcriptServer; ///< path of the program lavena-mcp
+    /// Whether no other instance is running. Only then may AppModel end meetings that seem left open by a
+    /// crash: another instance might be recording them.
     bool isOnlyInstance = true;
 
     // The desktop
@@ -49,17 +51,18 @@ struct AppServices {
     std::shared_ptr<platform::Notifications> notifications;
     std::shared_ptr<platform::Opener> opener;
     std::function<std::set<std::string>()> installedApplications; ///< identifiers of call applications
-    /// Keeps the computer from falling asleep on its own for as long as the result is held.
+    /// Keeps the computer from falling asleep on its own until the returned pointer is released.
     std::function<std::shared_ptr<void>()> stayAwake;
 
     // Sound
-    std::shared_ptr<WhisperTranscriber> transcriber;                 ///< null: one with the user's settings
-    std::shared_ptr<DiarizationEngine> diarization;                  ///< null: AppModel creates its own
-    std::function<std::vector<AudioClientActivity>()> audioActivity; ///< who uses sound now
-    /// New sources for one recording: the microphone, then the other programs.
+    std::shared_ptr<WhisperTranscriber> transcriber;                 ///< if null, AppModel creates one
+    std::shared_ptr<DiarizationEngine> diarization;                  ///< if null, AppModel creates one
+    std::function<std::vector<AudioClientActivity>()> audioActivity; ///< the programs that use sound now
+    /// Returns new sources for one recording: first the microphone, then the sound of the other programs.
     std::function<std::vector<std::shared_ptr<AudioSource>>()> audioSources;
-    /// The permissions at the start, and how to request them. This desktop never asks the user: the
-    /// microphone counts as denied once it refuses a recording, and as granted once a request succeeds.
+    /// The permissions when the application starts. Linux has no dialog in which the user grants them. So the
+    /// microphone counts as granted until the system refuses a recording. `requestMicrophone` then tries
+    /// again.
     PermissionState microphone = PermissionState::granted;
     PermissionState screenRecording = PermissionState::granted;
     std::function<PermissionState()> requestMicrophone;
@@ -68,10 +71,11 @@ struct AppServices {
     // The assistant
     ClaudeClient claude; ///< client of the Messages API, without the user's settings
     std::function<std::optional<platform::Path>(ChatEngine)> findProgram; ///< finds a local AI program
-    HTTPTransport updateTransport;                                        ///< empty: the program's own client
+    HTTPTransport updateTransport; ///< if empty, the program's own client is used
 
-    /// What only a window can do. Each returns at once; the receiver is called on the main loop, or never if
-    /// the user cancels. The folders in which the dialogs start exist and respond.
+    /// These functions need a window. They return at once. When the user has chosen a file or folder, the
+    /// receiver gets it on the main loop; if they cancel, it is never called. The folder in which a dialog
+    /// starts always exists and responds.
     using PathReceiver = std::function<void(platform::Path)>;
     std::function<void(platform::Path proposed, PathReceiver)> askForFile = [](auto&&...) {};
     std::function<void(platform::Path start, PathReceiver)> askForFolder = [](auto&&...) {};

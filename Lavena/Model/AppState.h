@@ -18,86 +18,90 @@
 /// Everything that the application's windows, menu and icon show. Plain values that only AppModel changes.
 namespace lavena {
 
-/// In the order in which the setup offers them; `count` stays last.
+/// The panes of the setup, in the order in which it shows them. `count` isn't a pane but the number of panes,
+/// so it stays last.
 enum class SetupPane { general, recording, assistant, files, count };
 
 /// The selected row of the sidebar: a meeting or the setup.
 struct SidebarItem {
-    std::optional<std::int64_t> meeting;
+    std::optional<std::int64_t> meeting; ///< id of the meeting; empty for the setup
 
     static SidebarItem setup() { return {}; }
     bool isSetup() const { return !meeting; }
     bool operator==(const SidebarItem&) const = default;
 };
 
-/// The chosen speech model.
+/// The state of the chosen speech model.
 struct ModelStatus {
     enum class Case { missing, downloading, downloaded, loading, ready, failed };
     Case kind = Case::missing;
-    double fraction = 0; ///< of the download, 0 to 1
-    std::string message; ///< why it failed
+    double fraction = 0; ///< how much has been downloaded, from 0 to 1
+    std::string message; ///< why downloading or loading failed
 
     bool operator==(const ModelStatus&) const = default;
 };
 
-/// Only one meeting is recorded at a time. If recognition is slower than speech, the transcription of earlier
-/// ones may still be running.
+/// Which meetings are being recorded and transcribed. Only one is recorded at a time, but if recognition is
+/// slower than speech, earlier ones may still be transcribed.
 struct RecordingState {
     enum class Case { idle, starting, recording };
     Case kind = Case::idle;
-    std::int64_t meeting = 0;         ///< while recording
-    std::set<std::int64_t> finishing; ///< meetings that are over and still being transcribed
-    bool isAppQuitting = false;       ///< the application is about to quit: no recording can start
+    std::int64_t meeting = 0;         ///< id of the meeting being recorded
+    std::set<std::int64_t> finishing; ///< ids of meetings that are over but still being transcribed
+    bool isAppQuitting = false;       ///< true while the application quits; no recording can start then
 
     bool isRecording() const { return kind == Case::recording; }
     bool mayStart() const { return kind == Case::idle && !isAppQuitting; }
-    /// No meeting is being recorded or transcribed.
+    /// Returns whether no meeting is being recorded or transcribed.
     bool isIdle() const { return kind == Case::idle && finishing.empty(); }
-    /// Whether this meeting is being recorded or transcribed.
+    /// Returns whether this meeting is being recorded or transcribed.
     bool isProcessing(std::int64_t id) const {
         return (isRecording() && meeting == id) || finishing.contains(id);
     }
     bool operator==(const RecordingState&) const = default;
 };
 
-/// The message strip of the main window.
+/// A message shown in the main window.
 struct Banner {
     enum class Kind { error, info };
-    std::string id; ///< new for every message, even a repeated one
+    std::string id; ///< different for every message, even if the text is repeated
     Kind kind = Kind::error;
     std::string message;
 
     bool operator==(const Banner&) const = default;
 };
 
+/// Whether Lavena may record the sound of a source. `notDetermined` means that nobody has asked yet.
 enum class PermissionState { granted, denied, notDetermined };
 
 /// Why a recording can't start now, in the order in which the reasons are checked.
 enum class StartBlocker {
     permissions,
     modelMissing,
-    modelNotPrepared, ///< it is downloaded, but nothing is loading it
+    modelNotPrepared, ///< the model is downloaded, but nothing is loading it
     modelPreparing,
     modelFailed,
 };
 
+/// The result of looking for a new version. `needsNewerMacOS` never occurs on Linux.
 struct UpdateState {
     enum class Case { idle, checking, upToDate, available, needsNewerMacOS, failed };
     Case kind = Case::idle;
-    UpdateInfo info; ///< of `available` and `needsNewerMacOS`
+    UpdateInfo info; ///< the new version, if there is one
 
     bool operator==(const UpdateState&) const = default;
 };
 
-/// The test of the chosen local AI program.
+/// The result of testing the chosen local AI program.
 struct EngineCheck {
     enum class Case { idle, running, ok, failed };
     Case kind = Case::idle;
-    std::string text; ///< the start of its answer, or what went wrong
+    std::string text; ///< the start of the program's answer, or what went wrong
 
     bool operator==(const EngineCheck&) const = default;
 };
 
+/// Whether Lavena starts at login. `needsApproval` never occurs, because Linux desktops need no approval.
 enum class LoginItemState { enabled, disabled, needsApproval };
 
 /// An application whose calls can be recorded automatically.
@@ -110,6 +114,7 @@ struct CallAppChoice {
     bool operator==(const CallAppChoice&) const = default;
 };
 
+/// A question, an answer, or the reason why there is no answer.
 struct ChatItem {
     enum class Role { user, assistant, notice };
     std::string id; ///< stays the same while the text grows
@@ -120,7 +125,7 @@ struct ChatItem {
     bool operator==(const ChatItem&) const = default;
 };
 
-/// The questions about one meeting and their answers. Kept until the program ends.
+/// The questions about one meeting and their answers. Kept in memory until the program ends.
 struct ChatState {
     explicit ChatState(std::int64_t meetingId) : session(meetingId) {}
 
@@ -136,36 +141,37 @@ struct AppState {
     SetupPane setupPane = SetupPane::general;
 
     std::vector<Meeting> meetings;                                ///< newest first, 500 at most
-    std::unordered_map<std::int64_t, std::int64_t> segmentCounts; ///< by meeting; absent until counted
+    std::unordered_map<std::int64_t, std::int64_t> segmentCounts; ///< by meeting id; absent until counted
 
-    std::optional<Meeting> meeting;             ///< the one shown
-    std::vector<Segment> segments;              ///< its utterances by start, then by id
-    MeetingSpeakers speakers;                   ///< of the meeting shown
-    std::set<std::int64_t> identifyingSpeakers; ///< meetings whose last speaker pass still runs
+    std::optional<Meeting> meeting;             ///< the meeting shown
+    std::vector<Segment> segments;              ///< its utterances, sorted by start, then by id
+    MeetingSpeakers speakers;                   ///< speakers of the meeting shown
+    std::set<std::int64_t> identifyingSpeakers; ///< ids of meetings whose speakers are still being identified
 
     RecordingState recording;
-    std::map<std::int64_t, std::int64_t> backlog; ///< utterances that wait for recognition, by meeting
-    std::int64_t echoSuppressed = 0;              ///< microphone utterances of the recording dropped as echo
-    std::optional<std::string> activeCallApp;     ///< key of the application now in a call
-    std::optional<std::string> autoRecordingApp;  ///< key of the one whose call started the recording
+    /// Number of utterances that aren't recognised yet, by meeting. Includes the one being recognised now.
+    std::map<std::int64_t, std::int64_t> backlog;
+    std::int64_t echoSuppressed = 0;             ///< utterances of the recording dropped as echoes
+    std::optional<std::string> activeCallApp;    ///< key of the application now in a call
+    std::optional<std::string> autoRecordingApp; ///< key of the application whose call started the recording
     std::string unsavedReason; ///< why utterances can't be saved yet; empty if none are waiting
 
     std::optional<Banner> banner;
     LavenaSettings settings;
     ModelStatus modelStatus;
     PermissionState microphone = PermissionState::notDetermined;
-    PermissionState screenRecording = PermissionState::notDetermined; ///< the other programs' sound
+    PermissionState screenRecording = PermissionState::notDetermined; ///< for the sound of other programs
     bool hasAPIKey = false;
     LoginItemState loginItem = LoginItemState::disabled;
     UpdateState updateState;
     bool showOnboarding = false;
 
     std::map<std::int64_t, ChatState> chats; ///< by meeting
-    /// Paths of the local AI programs found, by engine; nothing until the first search has ended.
+    /// Paths of the local AI programs found, by engine. Empty until the first search has ended.
     std::optional<std::map<std::string, std::string>> cliPaths;
     EngineCheck engineCheck;
 
-    /// Whether the application can quit without losing a word.
+    /// Returns whether everything that was said is stored, so that the application can quit at once.
     bool isAllSaved() const { return recording.isIdle() && unsavedReason.empty(); }
 };
 

@@ -2,7 +2,8 @@
 
 namespace lavena {
 
-/// Only the loop's thread closes the mailbox, so it can read `loop_` without the lock.
+/// Returns a function that does nothing once the mailbox is closed. It can read `loop_` without the lock,
+/// because it runs on the loop's thread, and only that thread closes the mailbox.
 std::function<void()> Mailbox::whileOpen(std::function<void()> function) {
     return [self = shared_from_this(), function = std::move(function)] {
         if (self->loop_) function();

@@ -13,22 +13,25 @@
 
 namespace lavena {
 
-/// Lets tasks post to a main loop that they may outlive. Thread-safe.
+/// Passes functions from tasks to the main loop. A task may go on after the loop has ended: what it passes
+/// then is dropped. Thread-safe.
 class Mailbox : public std::enable_shared_from_this<Mailbox> {
 public:
     explicit Mailbox(platform::MainLoop& loop) : loop_(&loop) {}
 
-    /// As in MainLoop, but functions that are due after `close()` are dropped.
+    /// Like the functions of the same names in MainLoop. Once close() was called, they do nothing, and
+    /// functions that are still waiting aren't called either.
     void post(std::function<void()> function);
     void after(double seconds, std::function<void()> function);
-    /// Returns a function for any thread, which has the loop call `handler` with copies of its arguments.
+    /// Returns a function that may be called on any thread. The loop then calls `handler` with copies of the
+    /// arguments.
     template<class Handler>
     auto receiver(Handler handler) {
-        return [self = shared_from_this(), handler = std::move(handler)](const auto&... news) {
-            self->post([handler, news...] { handler(news...); });
+        return [self = shared_from_this(), handler = std::move(handler)](const auto&... arguments) {
+            self->post([handler, arguments...] { handler(arguments...); });
         };
     }
-    /// Call it on the loop's thread. The loop is not used afterwards.
+    /// Stops using the loop, which may then be destroyed. Call it on the loop's thread.
     void close();
 
 private:
@@ -38,11 +41,12 @@ private:
     platform::MainLoop* loop_; ///< null once closed
 };
 
-/// Starts a task and detaches it. Never fails: if the system refuses a thread, the work runs on the caller's.
+/// Runs the work in a task and returns at once. If the system can't start another thread, runs it on the
+/// caller's thread instead.
 void runDetached(const std::function<void()>& work, const platform::Cancellation& cancellation);
 
 /// Runs functions on another thread, one at a time and in the order in which they were added. All of them
-/// run, even if the queue is destroyed or the caller cancelled meanwhile. Thread-safe.
+/// run, even if the queue is destroyed or the caller is cancelled meanwhile. Thread-safe.
 class SerialQueue {
 public:
     void add(std::function<void()> function);
@@ -58,7 +62,8 @@ private:
     std::shared_ptr<State> state_ = std::make_shared<State>();
 };
 
-/// Runs work that must not block the main loop. For the loop's thread only.
+/// Runs slow work outside the main loop, and handles the results on the loop. Use it on the loop's thread
+/// only.
 class Background {
 public:
     explicit Background(platform::MainLoop& loop) : mailbox(std::make_shared<Mailbox>(loop)) {}
@@ -66,20 +71,22 @@ public:
     ~Background();
     Background(const Background&) = delete;
 
-    /// Calls `work` in a task of its own, then `done` on the loop, with a std::shared_future that holds the
-    /// result or the failure. The returned flag cancels the task.
+    /// Calls `work` in a new task, then `done` on the main loop. `done` receives a std::shared_future, which
+    /// holds the result or the exception. The returned flag cancels the task.
     template<class Work, class Done>
     platform::Cancellation run(Work work, Done done) {
         const platform::Cancellation flag = cancellation.child();
         runDetached(job(std::move(work), std::move(done)), flag);
         return flag;
     }
+    /// Calls `work` in the queue, after everything added before, then `done` on the main loop.
     template<class Work, class Done>
     void run(SerialQueue& queue, Work work, Done done) {
         queue.add(job(std::move(work), std::move(done)));
     }
 
-    /// Wraps work for a queue so that it is cancelled when the application quits. For work that may get lost.
+    /// Wraps work for a queue, so that it is cancelled when the application quits. Use it only for work that
+    /// may be left undone.
     template<class Work>
     auto cancellable(Work work) const {
         return [work = std::move(work), end = cancellation] {
@@ -89,7 +96,7 @@ public:
         };
     }
 
-    /// Whether any result is still outstanding.
+    /// Returns whether any result is still to be handled.
     bool isBusy() const { return *running_ > 0; }
 
     const std::shared_ptr<Mailbox> mailbox;
@@ -100,7 +107,8 @@ private:
     std::function<void()> job(Work work, Done done) {
         using Task = std::packaged_task<std::invoke_result_t<Work&>()>;
         ++*running_;
-        // Frees what the work owns as soon as it ends; the task would keep it as long as its result.
+        // A packaged task would keep `work`, and everything that it holds, for as long as its result is used.
+        // So `work` is moved out, and is freed as soon as it ends.
         const auto task = std::make_shared<Task>([work = std::make_shared<Work>(std::move(work))]() mutable {
             return (*std::exchange(work, nullptr))();
         });

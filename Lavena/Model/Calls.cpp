@@ -16,12 +16,13 @@ void AppModel::Impl::updateCallMonitor() {
     changed(Change::recording);
 }
 
-/// A recording that began with a call ends with it, even if automatic recording is now switched off.
+/// Returns whether to watch for calls. Apart from starting recordings, that is needed to end a recording with
+/// the call that started it, even if the user has switched automatic recording off since.
 bool AppModel::Impl::shouldMonitorCalls() const {
     return state.settings.autoRecord || state.autoRecordingApp;
 }
 
-/// Looks every two seconds, or less often if the sound server answers slowly.
+/// Checks every two seconds who uses sound, or less often if the sound server answers slowly.
 void AppModel::Impl::pollCalls(int monitor) {
     constexpr double pauseSeconds = 2;
     if (monitor != callMonitor) return;
@@ -37,6 +38,8 @@ void AppModel::Impl::pollCalls(int monitor) {
 
 void AppModel::Impl::processActivities(std::vector<AudioClientActivity> activities, double atSeconds) {
     const LavenaSettings& settings = state.settings;
+    // Programs that use the microphone for the first time are added to the settings, where the user can
+    // choose them.
     std::set<std::string> known(settings.hiddenApps.begin(), settings.hiddenApps.end());
     for (const DiscoveredApp& app : settings.discoveredApps) known.insert(app.bundleID);
     if (const auto found = callDiscovery.update(activities, known); !found.empty())
@@ -47,16 +50,19 @@ void AppModel::Impl::processActivities(std::vector<AudioClientActivity> activiti
             }
         });
 
-    // An AppImage isn't installed, but the user can choose it once it has been seen in use.
+    // Some programs run without being installed. Once they were seen using the microphone, the user can
+    // choose them, too.
     for (const AudioClientActivity& activity : activities)
         if (const auto key = CallApp::key(activity);
             key && activity.input && CallApp::app(*key) && installedApps.insert(*key).second)
             changed(Change::settings);
 
     const std::set<std::string> enabled(settings.autoApps.begin(), settings.autoApps.end());
-    // After a call, Firefox plays silence until its page is closed, so output that has been silent for long
-    // doesn't count. Shorter silence does: a muted user may be listening, or everybody reading. Without a
-    // recording, nobody knows what is played.
+    // Usually, a call is over when its program neither uses the microphone nor plays sound. But after a call,
+    // Firefox plays silence until its page is closed. So five minutes after the last sign of life, playing
+    // sound no longer counts. Shorter pauses are normal, for example while everybody reads.
+    //
+    // A sign of life is that the call uses the microphone or, during a recording, that the others speak.
     constexpr double longestPause = 300;
     if (live)
         callActiveAt = std::max(callActiveAt, atSeconds - live->pipeline->silentSeconds(Speaker::others));
@@ -70,6 +76,7 @@ void AppModel::Impl::processActivities(std::vector<AudioClientActivity> activiti
         changed(Change::recording);
     }
     using Kind = CallDetector::Event::Kind;
+    // A call that begins during a recording doesn't start another one after it.
     if (event && event->kind == Kind::started)
         isCallHandled = state.recording.kind != RecordingState::Case::idle;
     if (event && event->kind == Kind::ended) {
@@ -81,7 +88,8 @@ void AppModel::Impl::processActivities(std::vector<AudioClientActivity> activiti
     model.startMeeting(callDetector.activeCall());
 }
 
-/// Checked at every look: a call that began before it could be recorded is recorded as soon as it can be.
+/// Returns whether the call in progress should start a recording now. Asked every two seconds, because the
+/// speech model may become ready only during the call.
 bool AppModel::Impl::isAutomaticStartDue() const {
     return callDetector.activeCall() && !isCallHandled && state.recording.mayStart() &&
            state.settings.autoRecordAllowed(services.loop.now()) && model.permissionsGranted() &&
@@ -108,7 +116,7 @@ std::vector<CallAppChoice> AppModel::callAppChoices() const {
         if (impl_->installedApps.contains(app.id))
             choices.push_back({app.id, callAppName(app.id), app.isBrowser, false});
     for (const DiscoveredApp& app : state().settings.discoveredApps)
-        if (!impl_->installedApps.contains(app.bundleID)) // now a known call application
+        if (!impl_->installedApps.contains(app.bundleID)) // otherwise listed above
             choices.push_back({app.bundleID, app.name, false, true});
     return choices;
 }

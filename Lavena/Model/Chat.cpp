@@ -20,11 +20,13 @@ std::string trimmed(std::string_view text) {
 /// An engine's answer.
 struct Reply {
     std::string text;
-    JSONValue::Array content; ///< as the session keeps it; empty if the engine refused
+    JSONValue::Array content; ///< the answer as the chat session stores it; empty if the engine refused
     std::optional<std::string> usage;
 };
+/// Answers a question. Passes the text to `onText` as it arrives, then returns all of it.
 using Engine = std::function<Reply(const JSONValue::Array& messages, const TextReceiver& onText)>;
 
+/// Returns an engine that asks Claude over the internet, with the user's API key.
 Engine messagesAPI(Keychain keychain, ClaudeClient client) {
     return [keychain, client](const JSONValue::Array& messages, const TextReceiver& onText) {
         const std::string key = keychain.apiKey().value_or("");
@@ -36,6 +38,7 @@ Engine messagesAPI(Keychain keychain, ClaudeClient client) {
     };
 }
 
+/// Returns an engine that asks an AI program on this computer. `find` returns the program's path.
 Engine localProgram(ChatEngine engine, std::function<platform::Path()> find,
                     std::optional<std::string> model) {
     return [=](const JSONValue::Array& messages, const TextReceiver& onText) {
@@ -44,12 +47,12 @@ Engine localProgram(ChatEngine engine, std::function<platform::Path()> find,
     };
 }
 
-/// Text that an engine has sent and that isn't in the chat yet.
+/// Text that an engine has sent, but that the chat doesn't show yet. A task adds it, the main loop takes it.
 struct PendingText {
     std::mutex mutex;
     std::string text;
 
-    /// Returns whether this is the first text since the last take().
+    /// Adds text, and returns whether it is the first since the last take().
     bool add(std::string_view piece) {
         const std::lock_guard lock(mutex);
         text += piece;
@@ -94,7 +97,7 @@ bool AppModel::ask(std::string_view typed) {
             return refuse(L::engineMissing(*program));
         engine = localProgram(chosen, impl.programFinder(chosen), impl.programModel(chosen));
     } else {
-        // The task itself reads the keyring, which may take a while.
+        // If the keyring hasn't been read yet, there may be a key. The task below then looks for it.
         if (impl.isKeyringRead && !state().hasAPIKey) return refuse(L::missingKey());
         ClaudeClient client = impl.services.claude;
         client.config.effort = settings.claudeEffort;
@@ -115,10 +118,12 @@ bool AppModel::ask(std::string_view typed) {
                 segments = store->segments(meeting.id, session.lastSentSegmentId());
                 current = store->meeting(meeting.id);
             } catch (const StoreError&) {
-                // Ask all the same: the question may be about utterances that were sent before.
+                // Ask all the same, because the question may be about utterances that were sent with an
+                // earlier one.
             }
             const Meeting& asked = current ? *current : meeting;
-            // The engines' prompt explains the Polish labels, whatever the language of the interface.
+            // Speakers are labelled in Polish, whatever the language of the interface, because the prompt for
+            // the engines explains the Polish labels.
             session.formatter = {Language::polish, store->speakers(meeting.id)};
             const auto messages =
                 session.beginTurn(question, segments, asked.endedAt.value_or(now) - asked.startedAt);
@@ -133,14 +138,15 @@ bool AppModel::ask(std::string_view typed) {
     return true;
 }
 
-/// Returns a receiver for the task, which updates the chat at most about twelve times a second.
+/// Returns a function to which the task passes the answer's text, piece by piece. It collects the pieces and
+/// updates the chat every 0.08 seconds, because each update formats the whole answer again.
 ClaudeClient::TextReceiver AppModel::Impl::answerReceiver(std::int64_t meetingId,
                                                           const std::string& answerId) {
     return [=, this, mailbox = background.mailbox,
             text = std::make_shared<PendingText>()](std::string_view piece) {
         if (!text->add(piece)) return;
         mailbox->after(0.08, [=, this] {
-            ChatItem* line = answerLine(meetingId, answerId);
+            ChatItem* line = answerItem(meetingId, answerId);
             if (!line || line->isFinal) return;
             line->text += text->take();
             changed(state.chats.at(meetingId));
@@ -148,8 +154,8 @@ ClaudeClient::TextReceiver AppModel::Impl::answerReceiver(std::int64_t meetingId
     };
 }
 
-/// Null if the meeting or the answer no longer exists.
-ChatItem* AppModel::Impl::answerLine(std::int64_t meetingId, const std::string& answerId) {
+/// Returns null if the meeting or the answer no longer exists.
+ChatItem* AppModel::Impl::answerItem(std::int64_t meetingId, const std::string& answerId) {
     const auto chat = state.chats.find(meetingId);
     if (chat == state.chats.end()) return nullptr;
     const auto line = std::ranges::find(chat->second.items, answerId, &ChatItem::id);
@@ -158,11 +164,12 @@ ChatItem* AppModel::Impl::answerLine(std::int64_t meetingId, const std::string& 
 
 void AppModel::Impl::answered(std::int64_t meetingId, const std::string& answerId,
                               const std::shared_future<Answer>& result) {
-    ChatItem* line = answerLine(meetingId, answerId);
+    ChatItem* line = answerItem(meetingId, answerId);
     if (!line) return;
     ChatState& chat = state.chats.at(meetingId);
     const auto explain = [line](std::string reason) {
-        *line = {platform::uuid(), ChatItem::Role::notice, std::move(reason)}; // late text won't find it now
+        // The notice gets a new id, so that text that arrives late isn't added to it.
+        *line = {platform::uuid(), ChatItem::Role::notice, std::move(reason)};
     };
     try {
         if (pendingAnswers.extract(meetingId).mapped().isCancelled()) throw platform::CancellationError();

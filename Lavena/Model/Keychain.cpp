@@ -26,7 +26,7 @@ bool Keychain::hasStoredAPIKey() const {
     try {
         return keyring_->has(name);
     } catch (const platform::DesktopError&) {
-        return false; // without a keyring there is no key in it
+        return false; // no keyring, so no stored key
     }
 }
 

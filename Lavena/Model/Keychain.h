@@ -11,21 +11,23 @@ class Keyring;
 
 namespace lavena {
 
-/// The user's key for the Anthropic API: from the variable ANTHROPIC_API_KEY, otherwise from the session's
-/// keyring. It is stored nowhere else. Calls may wait for the user to unlock the keyring, so make them in a
-/// task. Thread-safe; a cancelled task gets platform::CancellationError.
+/// The user's key for the Anthropic API. It is stored in the session's keyring and nowhere else. If the
+/// environment variable ANTHROPIC_API_KEY is set, that key is used instead.
+///
+/// Call these functions in a task, because they may wait for the user to unlock the keyring. They throw
+/// platform::CancellationError if the task is cancelled. Thread-safe.
 class Keychain {
 public:
     explicit Keychain(std::shared_ptr<platform::Keyring> keyring);
 
-    /// Takes precedence over the keyring. Returns at once.
+    /// Returns the key in ANTHROPIC_API_KEY, if any. Returns at once.
     static std::optional<std::string> environmentKey();
 
-    /// Never asks the user for anything.
+    /// Returns whether there is a key. Never asks the user to unlock the keyring.
     bool hasStoredAPIKey() const;
-    /// Throws platform::DesktopError if the keyring can't be read.
+    /// Returns the key, if there is one. Throws platform::DesktopError if the keyring can't be read.
     std::optional<std::string> apiKey() const;
-    /// Stores the key without surrounding white space, or removes the stored one if nothing is left. Returns
+    /// Stores the key without surrounding white space, or removes the stored one if `key` is blank. Returns
     /// false if that fails; the keyring then still holds the old key.
     bool setAPIKey(std::string_view key) const;
 

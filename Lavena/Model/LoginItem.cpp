@@ -13,12 +13,13 @@ LoginItemState LoginItem::state() const {
 }
 
 void LoginItem::configureOnFirstLaunch() {
-    // Kept with the desktop's settings, because the transcripts may move to another computer.
-    const auto mark = platform::folders::configuration() / "Lavena" / "login-item-configured";
-    if (platform::files::exists(mark) || !autostart_->isInstalled()) return;
+    // An empty file remembers that this was done. It is with the desktop's settings and not with the
+    // transcripts, because those may move to another computer.
+    const auto marker = platform::folders::configuration() / "Lavena" / "login-item-configured";
+    if (platform::files::exists(marker) || !autostart_->isInstalled()) return;
     try {
-        platform::files::createFolder(mark.parent_path());
-        platform::files::write(mark, "");
+        platform::files::createFolder(marker.parent_path());
+        platform::files::write(marker, "");
         autostart_->set(true);
     } catch (const platform::Error&) {
         // The setup shows the actual state, and the user can switch it on there.

@@ -11,7 +11,8 @@ class Autostart;
 
 namespace lavena {
 
-/// Whether Lavena starts when the user logs in. Reads and writes small files; thread-safe.
+/// Controls whether Lavena starts when the user logs in. The functions return quickly, because they only read
+/// and write small files. Thread-safe.
 class LoginItem {
 public:
     explicit LoginItem(std::shared_ptr<platform::Autostart> autostart);
@@ -20,10 +21,10 @@ public:
     static constexpr std::string_view argument = "--at-login";
 
     LoginItemState state() const;
-    /// Switches this on when an installed Lavena starts for the first time. Tries only once, even if that
-    /// fails, so the user's own choice stands from then on.
+    /// Switches the start at login on when an installed Lavena runs for the first time. Later calls do
+    /// nothing, even if the first one failed, so that they never change what the user has chosen.
     void configureOnFirstLaunch();
-    /// Throws platform::Error.
+    /// Switches the start at login on or off. Throws platform::Error.
     void set(bool on);
 
 private:

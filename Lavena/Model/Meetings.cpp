@@ -7,16 +7,17 @@
 
 namespace lavena {
 
-/// Lists are read often, so a repeated failure isn't shown again. What can still be read is shown anyway.
+/// Shows the failure, unless it is the same as the last one: the lists are read often, and each time it would
+/// appear again.
 void AppModel::Impl::readingFailed(const StoreError& failure) {
     if (const std::string message = L::describe(failure); message != readingError)
         model.showError(readingError = message);
 }
 
 void AppModel::Impl::reloadMeetings() {
-    constexpr int listed = 500;
+    constexpr int maxMeetings = 500;
     try {
-        state.meetings = reader.meetings(listed);
+        state.meetings = reader.meetings(maxMeetings);
     } catch (const StoreError& failure) {
         state.meetings.clear();
         readingFailed(failure);
@@ -25,8 +26,9 @@ void AppModel::Impl::reloadMeetings() {
     countUtterances();
 }
 
-/// Counts each listed meeting only once, because that can take long on a slow disk after some years. Later
-/// utterances are counted as they arrive.
+/// Counts the utterances of the listed meetings that haven't been counted yet. Each is counted only once,
+/// because with hundreds of meetings on a slow disk that takes long. Utterances that arrive later are added
+/// to the number.
 void AppModel::Impl::countUtterances() {
     std::vector<std::int64_t> uncounted;
     for (const Meeting& meeting : state.meetings)
@@ -34,12 +36,12 @@ void AppModel::Impl::countUtterances() {
     if (uncounted.empty()) return;
     struct Counts {
         std::vector<std::pair<std::int64_t, std::int64_t>> byMeeting;
-        std::optional<StoreError> failure; ///< the last one; the other meetings still get their numbers
+        std::optional<StoreError> failure; ///< the last one; it doesn't stop the counting
     };
     background.run(
         [path = services.databasePath, uncounted] {
             Counts counts;
-            TranscriptStore own(path, true); // a store of its own, so that nobody has to wait
+            TranscriptStore own(path, true); // a connection of its own, so that nobody else has to wait
             for (const std::int64_t id : uncounted) {
                 platform::checkCancellation();
                 try {
@@ -58,11 +60,11 @@ void AppModel::Impl::countUtterances() {
             } catch (const StoreError& failure) {
                 readingFailed(failure);
             }
-            changed(Change::meetings | Change::counts); // the list shows them
+            changed(Change::meetings | Change::counts); // the list shows the counts
         });
 }
 
-/// Does nothing if the meeting is already shown.
+/// Reads the meeting with its utterances and speakers, and shows it. Does nothing if it is already shown.
 void AppModel::Impl::show(std::int64_t id) {
     if (isShown(id)) return;
     reloadShownMeeting(id);
@@ -132,7 +134,8 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
             } catch (const std::exception& failure) {
                 return impl.model.showError(L::describe(failure));
             }
-            // In a queue of its own, because the folder may be slower than the database.
+            // The file is renamed in another queue, because its folder may be on a slower disk than the
+            // database.
             const auto folder = impl.state.settings.transcriptFolderURL();
             impl.background.run(
                 impl.fileQueue,
@@ -148,7 +151,7 @@ void AppModel::deleteMeeting(std::int64_t id) {
         impl.dataQueue,
         [store = impl.store, keeper = impl.keeper, fileQueue = impl.fileQueue, id]() mutable {
             store->deleteMeeting(id);
-            fileQueue.add([keeper, id] { keeper->forget(id); }); // after a write that may still be running
+            fileQueue.add([keeper, id] { keeper->forget(id); }); // the file may still be being written
         },
         [this, id](const std::shared_future<void>& result) {
             try {
@@ -161,8 +164,9 @@ void AppModel::deleteMeeting(std::int64_t id) {
         });
 }
 
-/// The journal still holds deleted words. It can't be emptied while the database is in use, so this retries
-/// every minute and at each start.
+/// Removes deleted text from the database's journal, the file in which SQLite keeps recent changes. That is
+/// only possible while nobody else uses the database, so this tries again every minute until it succeeds. It
+/// is also tried at each start.
 void AppModel::Impl::emptyJournal() {
     background.run([store = store] { return store->emptyJournal(); },
                    [this](const std::shared_future<bool>& isEmpty) {
@@ -179,12 +183,12 @@ void AppModel::Impl::deleted(std::int64_t id) {
     const auto position = std::ranges::find(state.meetings, id, &Meeting::id) - state.meetings.begin();
     const bool wasListed = position < std::ssize(state.meetings);
     if (const auto answer = pendingAnswers.extract(id)) answer.mapped().cancel();
-    clearUnsaved(id); // nothing of it waits for the disk any more
+    clearUnsaved(id); // its utterances no longer wait for space on the disk
     state.chats.erase(id);
     state.segmentCounts.erase(id);
     reloadMeetings();
     changed(Change::chat);
-    // If the user selected it at the last moment, it was already too late to show it.
+    // If the user has selected the meeting just after it was deleted, it is selected but not shown.
     if (!isShown(id) && state.selection != SidebarItem{id}) return;
 
     state.meeting.reset();

@@ -5,25 +5,26 @@
 #include <string_view>
 #include <vector>
 
-/// What the icon in the system tray can show. Its styles are those of LavenaSettings.
+/// What the icon in the system tray can show. The names of its styles, such as "bubble", are in
+/// LavenaSettings.
 namespace lavena::MenuBarIcon {
 
-enum class Badge { none, busy, recording }; ///< busy: a recording starts or ends
+enum class Badge { none, busy, recording }; ///< busy: a recording is starting or still being transcribed
 
 /// How the icon shows a recording.
 enum class Indicator {
-    tint, ///< the icon in red
-    triangle,
-    dot,
-    shape, ///< another shape; for styles that have one
+    tint,     ///< the icon in red
+    triangle, ///< a triangle in the icon's corner
+    dot,      ///< a red dot in the icon's corner
+    shape,    ///< another shape; for styles that have one
 };
 inline constexpr std::array allIndicators{Indicator::tint, Indicator::triangle, Indicator::dot,
                                           Indicator::shape};
 
-/// The indicator's name as written above, as the settings hold it.
+/// Returns the name under which the settings store the indicator: "tint", "triangle", "dot" or "shape".
 std::string_view rawValue(Indicator indicator);
 std::optional<Indicator> indicatorWithRawValue(std::string_view text);
-/// Returns the indicators offered for a style, in order.
+/// Returns the indicators that the user can choose for an icon of this style, in the order of the setup.
 std::vector<Indicator> choices(std::string_view style);
 
 } // namespace lavena::MenuBarIcon

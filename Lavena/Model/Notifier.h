@@ -9,12 +9,13 @@ class Notifications;
 
 namespace lavena {
 
-/// Lavena's notifications on the desktop, which need no permission here. Thread-safe.
+/// Shows Lavena's notifications on the desktop. On Linux, they need no permission. Thread-safe.
 class Notifier {
 public:
     explicit Notifier(std::shared_ptr<platform::Notifications> notifications);
 
-    /// Returns at once. Does nothing if the desktop shows no notifications. A click passes `target` back.
+    /// Shows a notification and returns at once. Does nothing if the desktop has no notification service.
+    /// When the user clicks it, the click handler receives `target`.
     void post(std::string title, std::string body, std::string target = "") const;
 
 private:

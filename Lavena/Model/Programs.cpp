@@ -49,7 +49,8 @@ void AppModel::refreshPrograms() {
         });
 }
 
-/// For a task: returns the program that the last search found, or searches itself. Throws CLIRunError.
+/// Returns a function with which a task gets the path of the engine's program. It searches only if the last
+/// search hasn't found the program, and throws CLIRunError if there is none.
 std::function<Path()> AppModel::Impl::programFinder(ChatEngine engine) const {
     std::optional<Path> known;
     if (state.cliPaths)
@@ -89,7 +90,9 @@ void AppModel::checkEngine() {
             try {
                 const auto text =
                     platform::text::trimmed(answer.get(), platform::text::Space::blanksAndBreaks);
+                // The first 80 characters are enough to show that the program answers.
                 check = {EngineCheck::Case::ok, std::string(platform::text::prefix(text, 80))};
+                // The program was installed after the last search.
                 if (!state().cliPaths || !state().cliPaths->contains(std::string(rawValue(engine))))
                     refreshPrograms();
             } catch (const std::exception& failure) {
@@ -105,7 +108,8 @@ void AppModel::checkEngine() {
 
 namespace {
 
-/// Quotes text for a shell: in single quotes if it has characters that are special in double quotes.
+/// Quotes text for a shell: in double quotes, or in single quotes if it has characters that are special in
+/// double quotes.
 std::string quoted(const std::string& text) {
     if (text.find_first_of("\"$`\\!") == text.npos) return '"' + text + '"';
     return "'" + platform::text::replacing(text, "'", "'\\''") + "'";
@@ -113,8 +117,8 @@ std::string quoted(const std::string& text) {
 
 } // namespace
 
-/// AI programs start the server without the user's environment, so the command must name the database if it
-/// isn't in the usual place.
+/// Returns the command that starts the transcript server. If the database isn't in the usual place, the
+/// command names it, because AI programs don't pass the user's environment on.
 std::string AppModel::Impl::serverCommand() const {
     const std::string program = quoted(services.transcriptServer.string());
     return hasCustomDataFolder() ? "env LAVENA_DB=" + quoted(services.databasePath.string()) + " " + program
@@ -129,7 +133,8 @@ std::string AppModel::claudeCodeCommand() const {
     return "claude mcp add --scope user lavena -- " + impl_->serverCommand();
 }
 std::string AppModel::codexCommand() const { return "codex mcp add lavena -- " + impl_->serverCommand(); }
-/// Without a scope, the server would be known in one folder only, and refused in the home folder.
+/// Without `--scope user`, Gemini CLI would register the server for the current folder only, and refuse to do
+/// so in the home folder.
 std::string AppModel::geminiCommand() const {
     return "gemini mcp add --scope user lavena " + impl_->serverCommand();
 }

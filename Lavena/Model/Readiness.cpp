@@ -157,8 +157,8 @@ WhisperTranscriber::Settings AppModel::Impl::transcriberSettings() const {
 }
 
 void AppModel::Impl::findModel() {
-    const bool isThere = WhisperTranscriber::isDownloaded(transcriberSettings());
-    state.modelStatus = {isThere ? ModelStatus::Case::downloaded : ModelStatus::Case::missing};
+    const bool hasModel = WhisperTranscriber::isDownloaded(transcriberSettings());
+    state.modelStatus = {hasModel ? ModelStatus::Case::downloaded : ModelStatus::Case::missing};
     changed(Change::readiness);
 }
 
@@ -194,12 +194,14 @@ void AppModel::prepareModel() {
         });
 }
 
-/// Ignores earlier preparations: the user may have chosen another model since.
+/// Sets the state of the speech model. Ignores reports from earlier preparations, because the user may have
+/// chosen another model since.
 void AppModel::Impl::setModelStatus(int preparationNumber, ModelStatus status) {
     if (preparationNumber != preparation || state.modelStatus == status) return;
     state.modelStatus = std::move(status);
     changed(Change::readiness);
-    // Not earlier: while the user clicks to get the model, nothing must move under the pointer.
+    // Now that the model is ready, errors about it no longer apply. They aren't dismissed earlier, because
+    // the window's content would move up while the user clicks the button that prepares the model.
     if (state.modelStatus.kind != ModelStatus::Case::ready) return;
     using enum StartBlocker;
     for (const StartBlocker reason : {modelMissing, modelNotPrepared, modelPreparing, modelFailed})

@@ -36,7 +36,8 @@ void AppModel::Impl::createMeeting(const std::optional<std::string>& autoApp) {
         model.setSetupPane(SetupPane::general);
         return model.setSelection(SidebarItem::setup());
     }
-    // Dismissed now and not once the sources run, because errors that they report must stay visible.
+    // Old messages are dismissed before the sources start, so that errors which those report stay visible. A
+    // message about unsaved utterances stays, too.
     if (unsaved.empty()) model.dismissBanner();
     const platform::Date now = services.loop.now();
     const double startSeconds = services.loop.steadySeconds();
@@ -57,7 +58,8 @@ void AppModel::Impl::startSources(const Meeting& meeting, double startSeconds,
     live = LiveMeeting{meeting.id, meeting.startedAt, startSeconds};
     if (state.settings.identifySpeakers && SpeakerDiarizer::isSupported())
         live->diarization = std::make_shared<MeetingDiarization>(diarization, store, meeting.id);
-    // The meeting's start by the clock as it is now; somebody may have set it since.
+    // Somebody may have set the computer's clock since the meeting began. So its start is computed again, by
+    // the clock as it is now.
     const platform::Date start = platform::Date::now() - (services.loop.steadySeconds() - startSeconds);
     const auto pipeline = std::make_shared<TranscriptionPipeline>(
         store, meeting.id, start, transcriber, HallucinationFilter(HallucinationFilter::defaultPhrases()),
@@ -106,19 +108,19 @@ void AppModel::Impl::startSources(const Meeting& meeting, double startSeconds,
                    });
 }
 
-/// Deletes the meeting and reports the failure.
+/// Deletes the meeting whose recording couldn't start, and reports why.
 void AppModel::Impl::startFailed(const std::exception& failure, const std::optional<std::string>& autoApp) {
     const auto* capture = dynamic_cast<const AudioCaptureError*>(&failure);
     if (capture && capture->kind == AudioCaptureError::Case::microphoneDenied) {
         state.microphone = PermissionState::denied;
         changed(Change::readiness);
     }
-    if (const auto unheard = std::exchange(live, std::nullopt)) {
-        state.backlog.erase(unheard->id);
+    if (const auto failedMeeting = std::exchange(live, std::nullopt)) {
+        state.backlog.erase(failedMeeting->id);
         background.run(
-            dataQueue, [store = store, id = unheard->id] { store->deleteMeeting(id); },
-            // If it can't be deleted, the next start ends it.
-            [this, id = unheard->id](const std::shared_future<void>&) { deleted(id); });
+            dataQueue, [store = store, id = failedMeeting->id] { store->deleteMeeting(id); },
+            // If the meeting can't be deleted, the application ends it at its next start.
+            [this, id = failedMeeting->id](const std::shared_future<void>&) { deleted(id); });
     }
     setRecording(RecordingState::Case::idle);
     model.showError(L::describe(failure));
@@ -130,9 +132,11 @@ void AppModel::Impl::started(const std::optional<std::string>& autoApp) {
     setRecording(RecordingState::Case::recording, live->id);
     state.autoRecordingApp = autoApp;
     scheduleLivePass(live->id);
-    // In a meeting around a table, nobody may touch the computer for an hour. During a call, its program
-    // keeps the computer awake. A lock of our own would block the user's own "Suspend" until the call's end
-    // is noticed.
+    // Keep the computer awake if the user has started the recording: in a meeting around a table, the
+    // computer may not be touched for an hour.
+    //
+    // During a call, the call's own program does that. If Lavena did it as well, the user couldn't suspend
+    // the computer until the end of the call is noticed, some seconds late.
     if (!autoApp)
         background.run(services.stayAwake,
                        [this, id = live->id](const std::shared_future<std::shared_ptr<void>>& wakeLock) {
@@ -160,10 +164,10 @@ void AppModel::Impl::clearUnsaved(std::int64_t id) {
 }
 
 void AppModel::Impl::stored(const Segment& segment) {
-    clearUnsaved(segment.meetingId); // if the next one can't be stored, that is reported right after
+    clearUnsaved(segment.meetingId); // the disk has space again, at least for this one
     scheduleTranscript(segment.meetingId);
     ++state.segmentCounts[segment.meetingId];
-    // The microphone works again: the user has plugged in another one, or the same one again.
+    // The user has spoken since the microphone failed, so it works again and the error no longer applies.
     if (isLive(segment.meetingId) && segment.speaker == Speaker::me &&
         segment.start > live->microphoneErrorSeconds)
         dismissError(live->microphoneError);
@@ -174,19 +178,20 @@ void AppModel::Impl::stored(const Segment& segment) {
     };
     auto& segments = state.segments;
     const auto place = std::ranges::lower_bound(segments, segment, order);
-    // The segment may already have been read with the meeting.
+    // The segment is already there if the meeting was read after it was stored.
     if (place != segments.end() && place->id == segment.id) return;
     const auto index = std::size_t(place - segments.begin());
     segments.insert(place, segment);
     notifyObservers([index](AppObserver& observer) { observer.segmentInserted(index); });
 }
 
-/// On a slow computer, transcription goes on for minutes. The next meeting doesn't wait for it.
+/// Ends the recording at once. What isn't transcribed yet is transcribed in the background, which may take
+/// minutes on a slow computer. The next recording doesn't have to wait for that.
 void AppModel::stopMeeting(StopReason reason) {
     Impl& impl = *impl_;
     if (!state().recording.isRecording()) return;
     const platform::Date end = meetingTime();
-    impl.live->wakeLock.reset(); // the remaining transcription survives a sleep
+    impl.live->wakeLock.reset(); // the computer may sleep now; transcription goes on afterwards
     const LiveMeeting meeting = *std::exchange(impl.live, std::nullopt);
     auto endedApp = std::exchange(impl.state.autoRecordingApp, std::nullopt);
     if (reason != StopReason::callEnded) endedApp.reset();
@@ -215,8 +220,11 @@ platform::Date AppModel::meetingTime() const {
     return live ? live->startedAt + (loop.steadySeconds() - live->startSeconds) : loop.now();
 }
 
-/// If the disk is full, retries this and the utterances that couldn't be stored. Only then is the meeting's
-/// file completed and the user notified. The pause is short because the user shouldn't quit before that.
+/// Stores the meeting's end, and the utterances that couldn't be stored before. Then completes the transcript
+/// file and, if a call has ended the recording, notifies the user.
+///
+/// If the disk is full, tries again every ten seconds, because the user shouldn't quit until everything is
+/// stored.
 void AppModel::Impl::storeEnd(const LiveMeeting& meeting, platform::Date end,
                               const std::optional<std::string>& endedApp, bool isRetry) {
     background.run(
@@ -235,11 +243,13 @@ void AppModel::Impl::storeEnd(const LiveMeeting& meeting, platform::Date end,
                 if (!isStored && !unsaved.contains(meeting.id))
                     storingFailed(meeting.id, StoreError(StoreError::Case::full));
             } catch (const StoreError&) {
-                // Not even the end could be stored.
+                // The disk is still full: not even the meeting's end could be stored.
             }
             constexpr double pauseSeconds = 10;
             if (!isStored) {
-                markTranscriptOutdated(meeting.id); // there may be space by the time the application quits
+                // The missing utterances may still be stored while the application quits. The next start then
+                // updates the file.
+                markTranscriptOutdated(meeting.id);
                 return background.mailbox->after(pauseSeconds,
                                                  [=, this] { storeEnd(meeting, end, endedApp, true); });
             }

@@ -26,7 +26,7 @@ void AppModel::update(const std::function<void(LavenaSettings&)>& change) {
     impl.transcriber->update(impl.transcriberSettings());
     if (now.autoRecord != before.autoRecord) impl.updateCallMonitor();
     if (now.speechModel != before.speechModel) {
-        ++impl.preparation; // the running one no longer counts
+        ++impl.preparation; // ignores the running preparation
         impl.isPreparing = false;
         impl.findModel();
     }
@@ -36,7 +36,8 @@ void AppModel::finishOnboarding(bool autoRecord, std::string language, bool chec
     const std::vector<CallAppChoice> apps = callAppChoices();
     update([&](LavenaSettings& settings) {
         settings.autoRecord = autoRecord;
-        // Browsers count only if chosen. If nothing else is installed, choose them, or no call is noticed.
+        // Calls in a browser are recorded only if the user has chosen browsers. If no other call application
+        // is installed, choose them for the user. Otherwise, no call would ever start a recording.
         if (std::ranges::all_of(apps, &CallAppChoice::isBrowser)) {
             std::erase(settings.autoApps, "browser");
             settings.autoApps.emplace_back("browser");

@@ -4,7 +4,8 @@
 
 namespace lavena {
 
-/// While the meeting is being recorded, asks every 15 seconds whether enough was said for a new pass.
+/// Tells the speakers apart while the meeting is being recorded. Each pass covers everything that they have
+/// said so far, so it runs only when there is enough new speech. That is checked every 15 seconds.
 void AppModel::Impl::scheduleLivePass(std::int64_t id) {
     background.mailbox->after(15, [this, id] {
         if (!state.recording.isRecording() || live->id != id || !live->diarization) return;
@@ -19,7 +20,8 @@ void AppModel::Impl::scheduleLivePass(std::int64_t id) {
     });
 }
 
-/// Runs the last pass, over the whole meeting, then frees the networks' memory: they may be idle for hours.
+/// Tells the speakers apart once more at the end, in the whole meeting. Then frees the memory of the neural
+/// networks, which may not be needed again for hours.
 void AppModel::Impl::identifySpeakers(const LiveMeeting& meeting) {
     const auto freeMemory = [this] {
         background.run(platform::MLModel::releaseIdle, [](const std::shared_future<void>&) {});
@@ -36,7 +38,7 @@ void AppModel::Impl::identifySpeakers(const LiveMeeting& meeting) {
                        try {
                            if (!hasNewTurns.get()) return;
                        } catch (const std::exception&) {
-                           return; // logged; the speakers stay as the last live pass found them
+                           return; // already logged; the speakers stay as they were found during the meeting
                        }
                        refreshSpeakers(id);
                        if (state.settings.saveTranscriptFiles) updateTranscript(id);

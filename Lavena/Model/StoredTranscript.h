@@ -13,11 +13,11 @@ namespace lavena {
 
 class TranscriptStore;
 
-/// Everything stored about a meeting, ready to be formatted in the user's language. Reading and formatting a
-/// long meeting take a while.
+/// Everything that is stored about a meeting, and functions that write it as text in the user's language. For
+/// a long meeting, they take a while.
 struct StoredTranscript {
     Meeting meeting;
-    std::vector<Segment> segments; ///< by start, then by id
+    std::vector<Segment> segments; ///< the utterances, sorted by start, then by id
     TranscriptFormatter formatter;
 
     /// Returns nothing if there is no such meeting. Throws StoreError.

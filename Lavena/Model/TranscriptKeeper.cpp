@@ -21,24 +21,27 @@ using platform::Path;
 
 namespace {
 
-/// The number of newest meetings whose files are watched.
+/// The largest number of files that are watched for names. The newest meetings come first.
 constexpr int watchedMeetings = 30;
 
-/// Leaves out the speaker section, where people may type names.
+/// Returns a digest of a file without its speaker section, where people may type names.
 std::string digest(std::string_view file) {
     constexpr std::string_view byteOrderMark = "\uFEFF"; // some editors add it
     if (file.starts_with(byteOrderMark)) file.remove_prefix(byteOrderMark.size());
     return platform::Digest::hex(platform::Digest::Kind::sha1, SpeakerSection::transcriptPart(file));
 }
 
-/// Remembers that Lavena wrote the text with this digest.
+/// Remembers that Lavena wrote a file with this digest, so that later it isn't taken for the user's own text.
 void rememberVersion(const std::string& version, TranscriptRecord& record) {
-    std::erase(record.versions, version); // the latest comes last
+    std::erase(record.versions, version); // if it is there already, it moves to the end
     record.versions.push_back(version);
 }
 
-/// Sets the UTC offset with which the meeting's file was created, unless it is this computer's own: then
-/// daylight saving time may still begin or end during the meeting.
+/// Returns the meeting with the time zone in which its file was created. So the times in the file stay the
+/// same when the computer moves to another time zone.
+///
+/// If the computer is still in that time zone, the offset stays empty. Then the times follow daylight saving
+/// time, which may begin or end during the meeting.
 Meeting withRecordedOffset(Meeting meeting, const TranscriptRecord& record) {
     if (record.offsetSeconds != platform::calendar::local(meeting.startedAt).offsetSeconds)
         meeting.offsetSeconds = record.offsetSeconds;
@@ -60,8 +63,9 @@ std::optional<Path> TranscriptKeeper::find(const Meeting& meeting, const Path& f
     return files::exists(named) ? std::optional(named) : std::nullopt;
 }
 
-/// Returns whether Lavena wrote this text: either it is in the record, or it equals the stored transcript, as
-/// in a folder copied from another computer. In the second case it is added to the record.
+/// Returns whether Lavena wrote this text and nobody has changed it. Usually, its digest is in the record. In
+/// a folder that was copied from another computer there is no record, so the text is compared with the stored
+/// transcript and, if they are equal, added to the record.
 bool TranscriptKeeper::wasWrittenByLavena(std::string_view file, const Meeting& meeting,
                                           TranscriptRecord& record) {
     const std::string version = digest(file);
@@ -81,12 +85,13 @@ TranscriptKeeper::Owner TranscriptKeeper::ownerOf(std::string_view file, const M
                                                   TranscriptRecord& record) {
     if (wasWrittenByLavena(file, meeting, record) && !SpeakerSection::hasNotes(file)) return Owner::lavena;
     if (record.isPartial && record.file.empty())
-        return Owner::stranger; // the meeting's own is yet to be made
+        return Owner::stranger; // the meeting's own file doesn't exist yet
     const bool isPartial = record.isPartial || TranscriptFormatter::isPartial(file);
     return isPartial && !meeting.isOngoing() ? Owner::userPartial : Owner::user;
 }
 
-/// Returns the file's text, and records where the meeting's file is in case its title or time zone changes.
+/// Returns the file's text. Also records that this is the meeting's file, because it can't be found by its
+/// name after the meeting's title or time zone has changed.
 std::string TranscriptKeeper::examine(const Path& file, const Meeting& meeting) {
     TranscriptRecord record = records_.find(meeting);
     std::string text = files::readIfPossible(file);
@@ -105,7 +110,7 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     }
     Meeting& meeting = transcript->meeting;
     TranscriptRecord record = records_.find(meeting);
-    record.isUnfinished = true; // until all is done
+    record.isUnfinished = true; // until everything below is done
     records_.set(record);
     meeting = withRecordedOffset(meeting, record);
 
@@ -118,25 +123,26 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     if (hadNewNames) transcript->formatter.speakers.names = store_->speakerNames(meetingId);
 
     if (owner == Owner::userPartial || owner == Owner::stranger) {
-        // The complete transcript gets another file, named after the next free second.
+        // The complete transcript gets another file. The name begins with the start time, which is moved by a
+        // second until no file has that name.
         while (files::exists(file = TranscriptFiles::file(meeting, folder))) {
             ++record.offsetSeconds;
             meeting = withRecordedOffset(meeting, record);
         }
-        record.file.clear(); // until it exists
+        record.file.clear(); // the new file doesn't exist yet
         found.reset();
     }
     if (owner != Owner::user) {
         const std::string text = transcript->markdown();
         rememberVersion(digest(text), record);
-        records_.set(record); // before the file: after a crash in between, both versions are known
+        records_.set(record); // stored first: after a crash, both the old and the new text are known
         const auto written = found == text ? file : TranscriptFiles::write(text, file, found);
-        if (!written) return {file, hadNewNames}; // somebody has just saved it: retry next time
+        if (!written) return {file, hadNewNames}; // somebody has just saved it: retry later
         file = *written;
         record.isPartial = meeting.isOngoing();
     }
     record.file = TranscriptFiles::rename(file, meeting);
-    // On a slow disk this takes a while, and the meeting may have been renamed meanwhile.
+    // On a slow disk, writing takes a while. If the meeting was renamed meanwhile, the file isn't finished.
     const auto now = store_->meeting(meetingId);
     record.isUnfinished = meeting.isOngoing() || (now && now->title != meeting.title);
     records_.set(record);
@@ -148,15 +154,17 @@ TranscriptKeeper::Result TranscriptKeeper::update(std::int64_t meetingId, const 
     if (!meeting || find(*meeting, folder)) return write(meetingId, folder);
     TranscriptRecord record = records_.find(*meeting);
     if (!record.wasIn(folder)) return record.isUnfinished ? write(meetingId, folder) : Result();
-    // The user has deleted it, unless the folder is missing as well or can't be read (which throws): then its
-    // disk may come back.
+    // The file isn't where it was. Usually the user has deleted it, so it isn't written again. But if its
+    // whole folder is missing, the disk may come back, and the file stays unfinished. If the file is there
+    // but can't be read, readIfPresent() throws.
     record.isUnfinished = !files::isFolder(folder) || files::readIfPresent(record.file);
     records_.set(record);
     return {};
 }
 
 TranscriptKeeper::Result TranscriptKeeper::rename(const Meeting& before, const Path& folder) {
-    if (const auto file = find(before, folder)) examine(*file, before); // found by its old name
+    // Records which file it is, while it can still be found by its old name.
+    if (const auto file = find(before, folder)) examine(*file, before);
     return update(before.id, folder);
 }
 
@@ -178,7 +186,8 @@ std::vector<std::int64_t> TranscriptKeeper::unfinishedMeetings() {
 
 std::vector<std::int64_t> TranscriptKeeper::changedMeetings(const std::vector<Meeting>& meetings,
                                                             const Path& folder) {
-    // Even without speakers, the files of the latest meetings may be open in an editor.
+    // A file is watched if its meeting has speakers, who can be named. The files of the five newest meetings
+    // are watched in any case, because an editor may still have an old version open.
     const auto isWatched = [&, ids = store_->diarizedMeetingIds()](const Meeting& meeting) {
         return ids.contains(meeting.id) || (!meeting.isOngoing() && &meeting - meetings.data() < 5);
     };
@@ -190,13 +199,13 @@ std::vector<std::int64_t> TranscriptKeeper::changedMeetings(const std::vector<Me
         if (!file || !hasChanged(*file)) continue;
         const std::string text = examine(*file, meeting);
         if (!changedNames(SpeakerSection::names(text), store_->speakerNames(meeting.id)).empty() ||
-            (!meeting.isOngoing() && TranscriptFormatter::isPartial(text))) // an editor saved an old text
+            (!meeting.isOngoing() && TranscriptFormatter::isPartial(text))) // an old version
             found.push_back(meeting.id);
     }
     return found;
 }
 
-/// Whether the file has changed since the last call.
+/// Returns whether the file has changed since this function last examined it.
 bool TranscriptKeeper::hasChanged(const Path& file) {
     const auto info = files::info(file);
     if (!info) return false;

@@ -17,10 +17,14 @@ namespace lavena {
 
 class TranscriptStore;
 
-/// Keeps the meetings' transcript files up to date and imports the speakers' names that people type into
-/// them. If somebody changes more than that, the file is theirs from then on: it is read and renamed, but
-/// never written. If it holds only the beginning of a call, the complete transcript gets another file. One
-/// thread at a time unless stated otherwise; everything may take as long as a slow disk does.
+/// Writes a text file for each meeting and keeps it up to date. People may type the speakers' names into the
+/// file: the keeper then stores them.
+///
+/// If somebody changes more than the names, the file is theirs from then on. It is still read, and renamed
+/// with the meeting, but never written again. If such a file has only the beginning of a call, the complete
+/// transcript gets a second file.
+///
+/// Use it from one thread at a time unless stated otherwise. Every function may have to wait for a slow disk.
 class TranscriptKeeper {
 public:
     explicit TranscriptKeeper(std::shared_ptr<TranscriptStore> store);
@@ -29,22 +33,22 @@ public:
     std::optional<platform::Path> find(const Meeting& meeting, const platform::Path& folder) const;
 
     struct Result {
-        std::optional<platform::Path> file; ///< nothing for a meeting without utterances
-        bool hadNewNames = false;           ///< which are now stored
+        std::optional<platform::Path> file; ///< empty if the meeting has no file
+        bool hadNewNames = false;           ///< whether new names were found in the file and stored
     };
-    /// Imports the names, updates the file and names it after the meeting's title. Throws platform::FileError
-    /// and StoreError; the file then counts as unfinished.
+    /// Imports new names, writes the file, and names it after the meeting's title. Creates no file for a
+    /// meeting without utterances. Throws platform::FileError and StoreError; the file then counts as
+    /// unfinished.
     Result write(std::int64_t meetingId, const platform::Path& folder);
-    /// The same, but only for a file that exists or is still expected: doesn't recreate one that the user has
-    /// deleted.
+    /// Like write(), but doesn't recreate a file that the user has deleted.
     Result update(std::int64_t meetingId, const platform::Path& folder);
-    /// The same for a meeting that has just been renamed; `before` has the old title.
+    /// Like update(), for a meeting that has just been renamed. `before` still has the old title.
     Result rename(const Meeting& before, const platform::Path& folder);
 
     /// Records that the meeting needs a file, so that it gets one even after a crash. Thread-safe. Throws
     /// StoreError, also if the disk is full.
     void requireFile(std::int64_t meetingId);
-    /// Records that the meeting's file, if it has one, is outdated, so that it is updated even after a crash.
+    /// Records that the meeting's file, if it has one, is outdated. It is then updated even after a crash.
     /// Thread-safe.
     void markUnfinished(std::int64_t meetingId, const platform::Path& folder) {
         records_.markUnfinished(meetingId, folder);
@@ -54,9 +58,12 @@ public:
     /// Forgets the file of a deleted meeting, but doesn't delete it.
     void forget(std::int64_t meetingId) { records_.remove(meetingId); }
 
-    /// Returns the meetings whose files somebody has saved and that must be written again: with new names, or
-    /// without the meeting's end because an editor had an earlier text open. Reads only files that have
-    /// changed since the last call, and skips those that can't be read. Throws StoreError.
+    /// Returns the meetings whose files must be written again, because somebody has saved the file. Either it
+    /// has new names, or an editor has replaced the complete transcript with an old version that it still had
+    /// open.
+    ///
+    /// Reads only files that have changed since the last call, and skips those that can't be read. Throws
+    /// StoreError.
     std::vector<std::int64_t> changedMeetings(const std::vector<Meeting>& meetings,
                                               const platform::Path& folder);
 
@@ -64,9 +71,9 @@ private:
     /// Who owns the file that was found for a meeting.
     enum class Owner {
         lavena,      ///< nobody has changed more than the speakers' names
-        user,        ///< somebody has
-        userPartial, ///< the same, and the file ends before the call did
-        stranger,    ///< it was there before the meeting's own, as in a shared folder
+        user,        ///< somebody has changed more than the names
+        userPartial, ///< as `user`, but the file has only the beginning of the call
+        stranger,    ///< another file, which already had the name of the meeting's file
     };
 
     bool wasWrittenByLavena(std::string_view file, const Meeting& meeting, TranscriptRecord& record);
@@ -76,9 +83,9 @@ private:
 
     const std::shared_ptr<TranscriptStore> store_;
     TranscriptRecords records_;
-    /// A file's modification time, size and inode. Every save changes it.
+    /// A file's modification time, size and inode number. At least one of them changes whenever it is saved.
     using Stamp = std::tuple<double, std::uint64_t, std::uint64_t>;
-    std::map<platform::Path, Stamp> examined_; ///< files already searched for names
+    std::map<platform::Path, Stamp> examined_; ///< files already searched for names, as they were then
 };
 
 } // namespace lavena

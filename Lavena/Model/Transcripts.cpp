@@ -14,8 +14,8 @@ using platform::Path;
 
 namespace {
 
-/// Leaves out the file's name, because it contains the meeting's title, and the last message shown goes into
-/// the report for support.
+/// Describes why a file couldn't be written. Names its folder but not the file, because the file's name
+/// contains the meeting's title: the last message shown goes into the report for support.
 std::string reason(const std::exception& failure, const Path& folder) {
     if (const auto* known = dynamic_cast<const platform::FileError*>(&failure))
         return L::describe(platform::FileError("write", folder, known->number));
@@ -26,19 +26,19 @@ std::string reason(const std::exception& failure, const Path& folder) {
 
 // The files that the application keeps
 
-/// Runs a query on the user's folders, which may be on a slow or hanging disk. `then` receives nothing if
-/// there is no answer after a second.
+/// Runs a query on the user's folders in the background, because they may be on a slow or hanging disk. Calls
+/// `then` with the answer, or with nothing if there is none after a second.
 void AppModel::Impl::queryFolder(std::function<std::optional<Path>()> question, FileReceiver then) {
     const auto receiver = std::make_shared<FileReceiver>(std::move(then));
     const auto answer = [receiver](const std::optional<Path>& path) {
-        if (const auto once = std::exchange(*receiver, nullptr)) once(path);
+        if (const auto receive = std::exchange(*receiver, nullptr)) receive(path);
     };
     background.run(std::move(question),
                    [answer](const std::shared_future<std::optional<Path>>& path) { answer(path.get()); });
     background.mailbox->after(1, [answer] { answer(std::nullopt); });
 }
 
-/// Passes on the folder in which a dialog starts: this one, its nearest existing parent, or the user's home.
+/// Calls `then` with the folder in which a dialog starts: this one, its nearest existing parent, or home.
 void AppModel::Impl::findDialogFolder(Path folder, const std::function<void(const Path&)>& then) {
     queryFolder(
         [folder = std::move(folder)]() mutable -> std::optional<Path> {
@@ -49,7 +49,8 @@ void AppModel::Impl::findDialogFolder(Path folder, const std::function<void(cons
         [then](const std::optional<Path>& start) { then(start.value_or(platform::folders::home())); });
 }
 
-/// For a task. Records that the file isn't written yet before it ends the meeting, in case of a crash.
+/// Returns a function with which a task ends a meeting. Before that, it records that the meeting needs a
+/// transcript file, so that the file is written even after a crash.
 std::function<void(std::int64_t id, platform::Date end)> AppModel::Impl::meetingEnder() const {
     return [store = store, keeper = keeper,
             isSaved = state.settings.saveTranscriptFiles](std::int64_t id, platform::Date end) {
@@ -58,7 +59,8 @@ std::function<void(std::int64_t id, platform::Date end)> AppModel::Impl::meeting
     };
 }
 
-/// `force` overrides the settings. `then` receives the file, if the meeting has one.
+/// Writes the meeting's transcript file. Without `force`, does so only if the settings say that files are
+/// saved. `then` receives the file, or nothing if the meeting has none.
 void AppModel::Impl::writeTranscript(std::int64_t id, bool force, const FileReceiver& then) {
     scheduledWrites.erase(id);
     if (!force && !state.settings.saveTranscriptFiles) return;
@@ -73,26 +75,28 @@ void AppModel::Impl::writeTranscript(std::int64_t id, bool force, const FileRece
         });
 }
 
-/// Does not recreate a file that the user has deleted.
+/// Updates the meeting's transcript file. Does not recreate it if the user has deleted it.
 void AppModel::Impl::updateTranscript(std::int64_t id, bool isRetry) {
     const Path folder = state.settings.transcriptFolderURL();
     const auto update = [keeper = keeper, id, folder] { return keeper->update(id, folder); };
     const auto done = [=, this](const KeeperResult& result) { written(id, folder, result, isRetry); };
     if (isRetry)
-        background.run(fileQueue, background.cancellable(update), done); // the next start retries it
+        // Quitting doesn't wait for a retry, because the next start tries again.
+        background.run(fileQueue, background.cancellable(update), done);
     else
         background.run(fileQueue, update, done);
 }
 
 /// Marks the file as outdated, so that it is updated at the next start at the latest.
 void AppModel::Impl::markTranscriptOutdated(std::int64_t id) {
-    // After the write at the meeting's end.
+    // Done in the queue, after the write at the meeting's end, which would remove the mark.
     fileQueue.add([keeper = keeper, id, folder = state.settings.transcriptFolderURL()] {
         keeper->markUnfinished(id, folder);
     });
 }
 
-/// Handles the result of all work of the keeper. Returns the meeting's file.
+/// Handles the result of writing, updating or renaming a transcript file. Shows a failure, unless this was
+/// only a retry. Returns the file, or nothing if there is none.
 std::optional<Path> AppModel::Impl::written(std::int64_t id, const Path& folder, const KeeperResult& result,
                                             bool isRetry) {
     try {
@@ -105,13 +109,14 @@ std::optional<Path> AppModel::Impl::written(std::int64_t id, const Path& folder,
     } catch (const std::exception& failure) {
         if (isRetry) return std::nullopt;
         writingError = L::transcriptFileFailed(folder.string(), reason(failure, folder));
-        // That utterances are waiting for the same disk is more important.
+        // A message that utterances are waiting for the same disk is more important.
         if (unsaved.empty()) model.showError(writingError);
     }
     return std::nullopt;
 }
 
-/// Writes the file ten seconds after the first of many requests, or later if the disk is slower than that.
+/// Writes the meeting's file in ten seconds. Until then, further requests do nothing, because that write
+/// includes their changes. If the file is still being written by then, waits another ten seconds.
 void AppModel::Impl::scheduleTranscript(std::int64_t id) {
     if (!state.settings.saveTranscriptFiles || scheduledWrites.contains(id)) return;
     const double due = scheduledWrites[id] = services.loop.steadySeconds() + 10;
@@ -123,10 +128,11 @@ void AppModel::Impl::scheduleTranscript(std::int64_t id) {
     });
 }
 
-/// Every minute, writes the files that failed before or that the end of the program interrupted.
+/// Every minute, completes the files that couldn't be written before, or whose writing was interrupted by the
+/// end of the program.
 void AppModel::Impl::finishTranscripts(bool isRetry) {
-    const auto again = [this] { background.mailbox->after(60, [this] { finishTranscripts(true); }); };
-    if (!state.settings.saveTranscriptFiles) return again();
+    const auto scheduleNext = [this] { background.mailbox->after(60, [this] { finishTranscripts(true); }); };
+    if (!state.settings.saveTranscriptFiles) return scheduleNext();
     background.run(fileQueue,
                    background.cancellable([keeper = keeper] { return keeper->unfinishedMeetings(); }),
                    [=, this](const std::shared_future<std::vector<std::int64_t>>& meetings) {
@@ -135,26 +141,26 @@ void AppModel::Impl::finishTranscripts(bool isRetry) {
                        } catch (const StoreError&) {
                            // Retried in a minute.
                        }
-                       again();
+                       scheduleNext();
                    });
 }
 
-/// Every three seconds, takes in what people have saved in the files.
+/// Every three seconds, looks for transcript files into which people have typed names, and imports these.
 void AppModel::Impl::importFileChanges() {
-    const auto again = [this] { background.mailbox->after(3, [this] { importFileChanges(); }); };
-    if (!state.settings.saveTranscriptFiles) return again();
+    const auto scheduleNext = [this] { background.mailbox->after(3, [this] { importFileChanges(); }); };
+    if (!state.settings.saveTranscriptFiles) return scheduleNext();
     background.run(fileQueue,
                    background.cancellable([keeper = keeper, meetings = state.meetings,
                                            folder = state.settings.transcriptFolderURL()] {
                        return keeper->changedMeetings(meetings, folder);
                    }),
-                   [this, again](const std::shared_future<std::vector<std::int64_t>>& meetings) {
+                   [this, scheduleNext](const std::shared_future<std::vector<std::int64_t>>& meetings) {
                        try {
                            for (const std::int64_t id : meetings.get()) writeTranscript(id, false);
                        } catch (const StoreError&) {
-                           // Retried at the next look.
+                           // Retried in three seconds.
                        }
-                       again();
+                       scheduleNext();
                    });
 }
 

@@ -9,7 +9,8 @@
 
 namespace lavena {
 
-/// Runs four times a day; the settings decide how often that leads to a check.
+/// Checks for updates once a week if the user wants that. Whether a check is due is looked up every six
+/// hours.
 void AppModel::Impl::checkForUpdatesWhenDue() {
     if (state.settings.onboardingDone && state.settings.updateCheckDue(services.loop.now()))
         model.checkForUpdates(false);
@@ -36,7 +37,7 @@ void AppModel::checkForUpdates(bool manual) {
             }
             update([&](LavenaSettings& settings) { settings.lastUpdateCheck = impl.services.loop.now(); });
             if (result.kind == Result::Case::upToDate) return impl.setUpdateState({Case::upToDate});
-            // Ignores the minimum system version, which refers to another system.
+            // The minimum system version is ignored, because it is one of macOS.
             impl.setUpdateState({Case::available, result.info});
             if (!manual)
                 impl.notifier.post(L::updateAvailableTitle(result.info.version), L::updateAvailableBody());

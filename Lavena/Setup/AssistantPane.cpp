@@ -20,7 +20,8 @@ using Style::step;
 
 namespace {
 
-/// The pane may disappear while the question is open: when a call begins, its transcript is shown.
+/// Asks a question that stays open even if the pane disappears. That happens when a call begins, because the
+/// window then shows its transcript.
 void ask(const Alert& question, QWidget* window, const std::function<void()>& onAccept) {
     QTimer::singleShot(0, qApp, [question, window = QPointer(window), onAccept] {
         if (question.ask(window)) onAccept();
@@ -40,15 +41,15 @@ bool AssistantPane::usesProgram() const { return settings().engine() != ChatEngi
 
 void AssistantPane::addProvider() {
     auto* section = addSection(L::assistant());
-    auto* only = new LineLabel(L::engineName(ChatEngine::api), Colour::secondaryText);
-    auto* fixed = section->add(new CardRow(L::provider(), {}, only));
+    auto* apiName = new LineLabel(L::engineName(ChatEngine::api), Colour::secondaryText);
+    auto* fixedRow = section->add(new CardRow(L::provider(), {}, apiName));
     std::vector<std::string> engines;
     for (const ChatEngine engine : allChatEngines) engines.emplace_back(rawValue(engine));
     auto* choice = new Choice(
         engines, [](const std::string& name) { return L::engineName(*chatEngineWithRawValue(name)); },
         [this](const std::string& name) { model_.setEngine(*chatEngineWithRawValue(name)); });
-    auto* chosen = section->add(new CardRow(L::provider(), {}, choice));
-    only->setMinimumHeight(choice->sizeHint().height()); // keeps the switch below in its place
+    auto* choiceRow = section->add(new CardRow(L::provider(), {}, choice));
+    apiName->setMinimumHeight(choice->sizeHint().height()); // so that the switch below never moves
 
     section->add(makeToggle(
         L::localProgramsToggle(), L::localProgramsHelp(), [this] { return settings().allowLocalPrograms; },
@@ -62,8 +63,8 @@ void AssistantPane::addProvider() {
 
     autoRefresh([=, this] {
         const bool isAllowed = settings().allowLocalPrograms;
-        fixed->setVisible(!isAllowed);
-        chosen->setVisible(isAllowed);
+        fixedRow->setVisible(!isAllowed);
+        choiceRow->setVisible(isAllowed);
         choice->choose(rawValue(settings().engine()));
         section->setFooter(usesProgram() ? L::engineHelp()
                            : isAllowed   ? L::apiHelpShort()
@@ -139,7 +140,7 @@ void AssistantPane::addAdvanced() {
 
 void AssistantPane::addProgram() {
     auto* section = addSection(L::programSection());
-    auto* place = section->add(new StatusLabel);
+    auto* programStatus = section->add(new StatusLabel);
 
     auto* name = new QLineEdit;
     name->setPlaceholderText(plain(L::engineModelPrompt()));
@@ -178,12 +179,13 @@ void AssistantPane::addProgram() {
         if (!usesProgram()) return;
         const ChatEngine engine = settings().engine();
         if (!state().cliPaths)
-            place->setWaiting(L::engineSearching());
+            programStatus->setWaiting(L::engineSearching());
         else if (isMissing())
-            place->set(Symbol::exclamationCircle, Colour::warning, L::engineMissing(*executable(engine)));
+            programStatus->set(Symbol::exclamationCircle, Colour::warning,
+                               L::engineMissing(*executable(engine)));
         else
-            place->set(Symbol::checkmarkCircleFilled, Colour::done,
-                       L::engineFound(state().cliPaths->at(std::string(rawValue(engine)))));
+            programStatus->set(Symbol::checkmarkCircleFilled, Colour::done,
+                               L::engineFound(state().cliPaths->at(std::string(rawValue(engine)))));
         showName();
 
         using Case = EngineCheck::Case;

@@ -8,7 +8,7 @@ class QVBoxLayout;
 
 namespace lavena {
 
-/// A title that shows and hides the content below it. Closed at first.
+/// A title with content below it. The content is hidden until the user clicks the title.
 class Disclosure : public QWidget {
 public:
     explicit Disclosure(std::string_view title);

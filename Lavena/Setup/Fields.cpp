@@ -23,7 +23,7 @@ Choice::Choice(const std::vector<std::string>& values,
 }
 
 void Choice::choose(std::string_view value) { setCurrentIndex(findData(plain(value))); }
-/// In a small window, the end of a long name may be cut off; the menu shows all of it.
+/// In a small window, the end of a long name may be cut off. The list that opens shows all of it.
 QSize Choice::minimumSizeHint() const {
     const QSize size = sizeHint();
     return {std::min(size.width(), step(50)), size.height()};
@@ -31,7 +31,7 @@ QSize Choice::minimumSizeHint() const {
 void Choice::wheelEvent(QWheelEvent* event) { event->ignore(); }
 
 TimeField::TimeField(std::string_view name, std::function<void(int)> onChange) {
-    setLocale(QLocale::c()); // Qt would show other digits, but can't read them
+    setLocale(QLocale::c()); // in some languages, Qt shows digits that it can't read back itself
     setDisplayFormat("HH:mm");
     setWrapping(true);
     setAccessibleName(plain(name));
@@ -40,9 +40,10 @@ TimeField::TimeField(std::string_view name, std::function<void(int)> onChange) {
 }
 
 void TimeField::setMinutes(std::int64_t minutes) {
+    // The settings file may contain any number.
     const int known = int(std::clamp<std::int64_t>(minutes, 0, 24 * 60 - 1));
     const QTime stored(known / 60, known % 60);
-    if (time() == stored) return; // the user may be typing a new one
+    if (time() == stored) return; // don't disturb a user who is typing
     const QSignalBlocker quietly(this);
     setTime(stored);
 }
@@ -56,8 +57,8 @@ LineCheckBox::LineCheckBox(std::string_view name, std::function<void(bool)> onCh
 }
 
 QSize LineCheckBox::sizeHint() const {
-    const int mark = style()->pixelMetric(QStyle::PM_IndicatorWidth) + step(2);
-    return {mark + fontMetrics().horizontalAdvance(name_), QCheckBox::sizeHint().height()};
+    const int indicatorWidth = style()->pixelMetric(QStyle::PM_IndicatorWidth) + step(2);
+    return {indicatorWidth + fontMetrics().horizontalAdvance(name_), QCheckBox::sizeHint().height()};
 }
 QSize LineCheckBox::minimumSizeHint() const {
     return {std::min(sizeHint().width(), step(20)), sizeHint().height()};
@@ -99,12 +100,12 @@ void PathField::shorten() {
 void PathField::focusInEvent(QFocusEvent* event) {
     QLineEdit::focusInEvent(event);
     shorten();
-    // The click would clear the selection again.
+    // Select the text only after the click, which would clear the selection.
     QTimer::singleShot(0, this, &QLineEdit::selectAll);
 }
 void PathField::focusOutEvent(QFocusEvent* event) {
     QLineEdit::focusOutEvent(event);
-    if (event->reason() != Qt::PopupFocusReason) shorten(); // its context menu copies the selection
+    if (event->reason() != Qt::PopupFocusReason) shorten(); // "Copy" in its menu needs the selection
 }
 void PathField::resizeEvent(QResizeEvent* event) {
     QLineEdit::resizeEvent(event);

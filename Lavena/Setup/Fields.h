@@ -11,35 +11,38 @@
 #include <string_view>
 #include <vector>
 
-/// Fields of the setup. Only changes by the user call their functions, and the mouse wheel scrolls the pane,
-/// never a value.
+/// The fields of the setup. They call the functions they were given only when the user changes something, not
+/// when the program does.
+///
+/// The mouse wheel scrolls the pane and never changes a value.
 namespace lavena {
 
-/// A menu with one of many values chosen.
+/// A drop-down list to choose one of many values from.
 class Choice : public QComboBox {
 public:
     Choice(const std::vector<std::string>& values, const std::function<std::string(const std::string&)>& name,
            std::function<void(const std::string&)> onChoice);
 
-    void choose(std::string_view value); ///< selects nothing if it is unknown
+    void choose(std::string_view value); ///< selects nothing if the value is unknown
     QSize minimumSizeHint() const override;
 
 protected:
     void wheelEvent(QWheelEvent* event) override;
 };
 
-/// A time of day.
+/// A field for a time of day, in minutes after midnight.
 class TimeField : public QTimeEdit {
 public:
     TimeField(std::string_view name, std::function<void(int minutes)> onChange);
 
-    void setMinutes(std::int64_t minutes); ///< after midnight
+    void setMinutes(std::int64_t minutes);
 
 protected:
     void wheelEvent(QWheelEvent* event) override;
 };
 
-/// A check box on one line, however long its name is.
+/// A check box whose name is always on one line. A name that is too long is shortened, and a tooltip shows
+/// all of it.
 class LineCheckBox : public QCheckBox {
 public:
     LineCheckBox(std::string_view name, std::function<void(bool)> onChange);
@@ -54,7 +57,8 @@ private:
     const QString name_;
 };
 
-/// A path on one line, shortened in the middle. A click shows all of it, selected for copying.
+/// Shows the path of a file or folder on one line, shortened in the middle if it is too long. When the user
+/// clicks it, it shows the whole path, selected for copying.
 class PathField : public QLineEdit {
 public:
     explicit PathField(std::string_view name);

@@ -67,7 +67,8 @@ public:
         symbol_->setSymbol(isGranted ? Symbol::checkmarkCircleFilled : Symbol::exclamationCircle,
                            isGranted ? Colour::done : Colour::warning);
         text_->setHelp(textOf(state));
-        // No desktop has a settings page for this: the only way to find out is to try again.
+        // No Linux desktop has a settings page for this permission. To find out whether it is granted now,
+        // Lavena has to try again.
         request_->setText(
             plainForButton(state == PermissionState::denied ? L::checkAgain() : L::requestAccess()));
         request_->setVisible(!isGranted);
@@ -91,7 +92,8 @@ GeneralPane::GeneralPane(AppModel& model) : Pane(model) {
 
 bool GeneralPane::isReady() const {
     const auto blocker = model_.startBlocker();
-    // The model is loaded at each start, and will soon be ready.
+    // A model that is being loaded counts as ready: that happens at each start, and the user has nothing to
+    // do.
     const bool isLoading =
         blocker == StartBlocker::modelPreparing && state().modelStatus.kind == ModelStatus::Case::loading;
     return (!blocker || isLoading) && model_.assistantReady();
@@ -169,7 +171,8 @@ void GeneralPane::addBackground() {
     section->add(new CardRow(L::recordingIndicator(), L::recordingIndicatorHelp(), makeIndicators()));
 }
 
-/// Each style of the icon has its own indicators.
+/// Returns buttons to choose how the tray icon shows a recording. They depend on the style of the icon, so
+/// they are created again when the user chooses another style.
 QWidget* GeneralPane::makeIndicators() {
     auto* all = new QWidget;
     auto* line = new QHBoxLayout(all);
@@ -201,7 +204,7 @@ void GeneralPane::addUpdates() {
     auto* check = makeButton(L::checkForUpdates(), [this] { model_.checkForUpdates(true); });
     auto* result = new StatusLabel;
     auto* download = makeButton(L::download(), [this] {
-        // The address comes from the internet.
+        // The address comes from the server, so only a secure web page is opened.
         const std::string& address = state().updateState.info.url;
         if (address.starts_with("https:")) model_.openLink(address);
     });

@@ -28,7 +28,7 @@ IconChoice::IconChoice(std::string style, Badge badge, Indicator indicator, std:
     setAutoExclusive(true);
     setFocusPolicy(Qt::StrongFocus);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
-    // The arrow keys check a tile without a click.
+    // Not `clicked`, because the arrow keys choose a button without a click.
     connect(this, &QAbstractButton::toggled, this, [onChoice = std::move(onChoice)](bool isOn) {
         if (isOn) onChoice();
     });

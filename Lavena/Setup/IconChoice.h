@@ -10,10 +10,12 @@
 
 namespace lavena {
 
-/// One of several tiles side by side, each with a possible look of the tray icon.
+/// A button that shows one possible look of the tray icon. Several of them are side by side, and the user
+/// chooses one.
 class IconChoice : public QAbstractButton {
 public:
-    /// The icon when idle, or during a recording.
+    /// The first constructor shows the icon as it looks while nothing is recorded, the second one during a
+    /// recording. `onChoice` is called when the user chooses this look.
     IconChoice(std::string style, std::string_view title, std::function<void()> onChoice);
     IconChoice(std::string style, MenuBarIcon::Indicator indicator, std::string_view title,
                std::function<void()> onChoice);

@@ -65,18 +65,18 @@ QWidget* sideBySide(std::initializer_list<QWidget*> widgets) {
         // Rows keep their height when a button appears or disappears.
         if (dynamic_cast<QPushButton*>(widget)) line->addStrut(widget->sizeHint().height());
     }
-    line->addStretch(); // while nothing else can grow
+    line->addStretch(); // fills the line if no widget grows
     return all;
 }
 
 Pane::Pane(AppModel& model) : View(model) {
     auto* line = new QHBoxLayout(this);
-    const int scrollBar = style()->pixelMetric(QStyle::PM_ScrollBarExtent); // part of the margin
+    const int scrollBar = style()->pixelMetric(QStyle::PM_ScrollBarExtent); // it takes up part of the margin
     line->setContentsMargins(step(4), step(4), step(4) - scrollBar, step(5));
     auto* column = new QWidget;
     column->setMaximumWidth(step(134));
     line->addStretch();
-    line->addWidget(column, 1000);
+    line->addWidget(column, 1000); // grows to its maximum width before the sides do
     line->addStretch();
     auto* rows = new QVBoxLayout(column);
     rows->setContentsMargins({});
@@ -133,7 +133,7 @@ Choice* Pane::makeChoice(const std::vector<std::string>& values,
 
 QPushButton* Pane::makeCopyButton(std::string_view title, std::function<std::string()> text) {
     using namespace std::chrono_literals;
-    // Wide enough for either text: it must not shrink under the pointer.
+    // The button is wide enough for both of its texts. Otherwise, it would shrink under the pointer.
     auto* button = makeButton(L::copied());
     const int width = button->sizeHint().width();
     button->setText(plainForButton(title));

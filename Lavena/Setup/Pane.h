@@ -15,7 +15,7 @@ class QVBoxLayout;
 
 namespace lavena {
 
-/// A group of rows: a title, a card, and a footer below it.
+/// A group of settings: a title, a card with a row for each setting, and a line of help below the card.
 class Section : public QWidget {
 public:
     explicit Section(std::string_view title = {}, std::string_view footer = {});
@@ -25,7 +25,7 @@ public:
         return card_->add(row);
     }
     void addBelow(QWidget* widget);
-    void setTitle(std::string_view title); ///< hidden while empty
+    void setTitle(std::string_view title); ///< an empty title is hidden
     void setFooter(std::string_view text);
 
 private:
@@ -35,28 +35,32 @@ private:
     Label* footer_;
 };
 
-/// Puts widgets side by side, for the end of a row or as a row. Expanding widgets grow; a null pointer is a
-/// gap that grows.
+/// Returns a widget with the given ones side by side. It can be a whole row of a card, or the control at its
+/// end. Widgets that can grow share the space that is left. A null pointer stands for a gap, which grows,
+/// too.
 QWidget* sideBySide(std::initializer_list<QWidget*> widgets);
 
-/// One pane of the setup. Its rows always show the model's state, whatever was clicked.
+/// One pane of the setup. Its rows always show the model's state. If the model refuses a change, for example,
+/// the switch goes back.
 class Pane : public View<> {
 public:
     explicit Pane(AppModel& model);
 
 protected:
     Section* addSection(std::string_view title = {}, std::string_view footer = {});
-    /// Runs it now, and whenever something that the setup shows has changed.
+    /// Calls the function now, and again whenever something changes that the setup shows.
     void autoRefresh(std::function<void()> refresh);
 
-    /// A row with a switch.
+    /// Returns a row with a switch. The first version reads and changes its state with functions. The second
+    /// is for a switch that stands for one setting.
     CardRow* makeToggle(std::string_view title, std::string_view help, std::function<bool()> isOn,
                         std::function<void(bool)> onToggle);
     CardRow* makeToggle(std::string_view title, std::string_view help, bool LavenaSettings::*setting);
+    /// Returns a drop-down list that changes one setting. `name` returns the text that stands for a value.
     Choice* makeChoice(const std::vector<std::string>& values,
                        const std::function<std::string(const std::string&)>& name,
                        std::string LavenaSettings::*setting);
-    /// A button that copies the text and says so for a moment.
+    /// Returns a button that copies a text to the clipboard. For a moment, it then says "Copied".
     QPushButton* makeCopyButton(std::string_view title, std::function<std::string()> text);
 
     const LavenaSettings& settings() const { return state().settings; }
@@ -70,7 +74,7 @@ private:
 
     QVBoxLayout* sections_;
     std::vector<std::function<void()>> refreshes_;
-    const QPushButton* copied_ = nullptr; ///< the button that says so now
+    const QPushButton* copied_ = nullptr; ///< the button that now says "Copied"
 };
 
 } // namespace lavena

@@ -13,7 +13,7 @@ namespace lavena {
 
 class TextField;
 
-/// What is still missing, permissions, autostart and tray icon, updates and support.
+/// Shows whether Lavena is ready, and has the settings for permissions, autostart, tray icon and updates.
 class GeneralPane : public Pane {
 public:
     explicit GeneralPane(AppModel& model);
@@ -28,7 +28,7 @@ private:
     void addSupport();
 };
 
-/// When a recording starts automatically, and how it is transcribed.
+/// Has the settings for starting recordings automatically and for transcribing them.
 class RecordingPane : public Pane {
 public:
     explicit RecordingPane(AppModel& model);
@@ -45,13 +45,13 @@ private:
     void addSpeech();
     QWidget* makeVocabulary();
     void addModel();
-    void saveVocabulary(); ///< if there are unsaved changes
+    void saveVocabulary(); ///< does nothing if it is saved already
 
     TextField* vocabulary_;
     QTimer* vocabularySave_;
 };
 
-/// The assistant, which answers questions about a meeting.
+/// Has the settings of the assistant, which answers questions about a meeting.
 class AssistantPane : public Pane {
 public:
     explicit AssistantPane(AppModel& model);
@@ -65,19 +65,19 @@ private:
     void addProgram();
 };
 
-/// Where the transcripts are, and how other programs read them.
+/// Shows where the transcripts are, and how other programs can read them.
 class FilesPane : public Pane {
 public:
     explicit FilesPane(AppModel& model);
 };
 
-/// How the setup offers a pane.
+/// What the setup needs to know about a pane before it creates it.
 struct PaneChoice {
-    std::string_view name; ///< names the file of its snapshot
+    std::string_view name; ///< names its picture in takeSetupSnapshots()
     Text title;
     Pane* (*make)(AppModel&);
 };
-/// One for each `SetupPane`, in that order. If one is missing, this doesn't compile.
+/// All panes, in the order of `SetupPane`. The compiler reports a pane that is missing.
 extern const std::array<PaneChoice, std::size_t(SetupPane::count)> paneChoices;
 
 } // namespace lavena

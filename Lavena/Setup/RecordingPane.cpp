@@ -68,7 +68,8 @@ void RecordingPane::addAutomaticStart() {
     });
 }
 
-/// Says why no recording would start automatically now, with a button that helps.
+/// Returns a row that says why no recording can start automatically now. It has a button that helps, if there
+/// is anything to do.
 QWidget* RecordingPane::makeBlocker() {
     auto* reason = new StatusLabel;
     auto* permissions = makeButton(L::setUp(), [this] { model_.setSetupPane(SetupPane::general); });
@@ -85,7 +86,7 @@ QWidget* RecordingPane::makeBlocker() {
     return sideBySide({reason, permissions, prepare});
 }
 
-/// The applications whose calls are recorded.
+/// Returns check boxes for the applications whose calls can start a recording.
 QWidget* RecordingPane::makeApps() {
     constexpr int columns = 2;
     auto* all = new QWidget;
@@ -102,10 +103,12 @@ QWidget* RecordingPane::makeApps() {
 
     struct Shown {
         std::vector<CallAppChoice> apps;
+        /// For each application, its place in the grid and the check box in it.
         std::vector<std::pair<QWidget*, LineCheckBox*>> cells = {};
     };
     autoRefresh([=, this, shown = Shown()]() mutable {
         const auto& enabled = settings().autoApps;
+        // The check boxes are created again only if there are other applications than before.
         if (auto apps = model_.callAppChoices(); apps != shown.apps) {
             for (const auto& [cell, box] : std::exchange(shown.cells, {})) delete cell;
             shown.apps = std::move(apps);
@@ -166,6 +169,7 @@ void RecordingPane::addSpeech() {
 
 QWidget* RecordingPane::makeVocabulary() {
     using namespace std::chrono_literals;
+    // The text is saved when the user stops typing for a moment.
     vocabularySave_->setSingleShot(true);
     vocabularySave_->setInterval(700ms);
     connect(vocabularySave_, &QTimer::timeout, this,

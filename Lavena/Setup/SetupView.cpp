@@ -60,7 +60,7 @@ struct SetupView::Parts {
     AppModel& model;
     SegmentedPicker* picker;
     QStackedWidget* panes = new QStackedWidget;
-    std::array<QScrollArea*, paneChoices.size()> made{}; ///< created since the view was shown
+    std::array<QScrollArea*, paneChoices.size()> createdPanes{}; ///< null until the user opens the pane
 };
 
 SetupView::SetupView(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
@@ -77,7 +77,7 @@ SetupView::SetupView(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
     column->addWidget(new Hairline);
     column->addWidget(parts.panes, 1);
 
-    // The user may have allowed or installed something elsewhere.
+    // When the user returns from another program, they may have allowed or installed something there.
     connect(qGuiApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
         if (state == Qt::ApplicationActive && isVisible()) refresh();
     });
@@ -101,10 +101,11 @@ void SetupView::showEvent(QShowEvent* event) {
 void SetupView::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
     if (event->spontaneous()) return; // the window is only minimised
-    // The window may be hidden and shown again to come to the front: what is being typed stays.
+    // To come to the front, the window may be hidden and shown again at once. Then the panes stay, with
+    // everything that the user is typing.
     QTimer::singleShot(0, this, [this] {
         if (isVisible()) return;
-        for (QScrollArea*& pane : parts_->made)
+        for (QScrollArea*& pane : parts_->createdPanes)
             if (pane) std::exchange(pane, nullptr)->deleteLater();
     });
 }
@@ -114,12 +115,12 @@ void SetupView::changed(Changes changes) {
     Parts& parts = *parts_;
     const SetupPane chosen = parts.model.state().setupPane;
     parts.picker->choose(std::size_t(chosen));
-    QScrollArea*& pane = parts.made.at(std::size_t(chosen));
+    QScrollArea*& pane = parts.createdPanes.at(std::size_t(chosen));
     if (!pane) {
         pane = new QScrollArea;
         pane->setFrameShape(QFrame::NoFrame);
         pane->setFocusPolicy(Qt::NoFocus);
-        pane->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // rows must not move when it is needed
+        pane->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // rows must not move when it appears
         pane->setWidgetResizable(true);
         pane->setWidget(paneChoices[std::size_t(chosen)].make(parts.model));
         pane->viewport()->setAutoFillBackground(false);

@@ -10,8 +10,9 @@ namespace lavena {
 
 class AppModel;
 
-/// All settings, on four panes, and what is still missing. When the view is hidden or destroyed, the
-/// vocabulary being typed is saved; apart from that, the view starts afresh each time it is shown.
+/// Shows all settings, on four panes, and what the user still has to do before the first recording. It
+/// creates its panes each time it is shown. When it is hidden or destroyed, it saves the vocabulary that the
+/// user is typing.
 class SetupView : public QWidget, AppObserver {
 public:
     explicit SetupView(AppModel& model);

@@ -54,7 +54,7 @@ ModelStatusView::ModelStatusView()
     column->addWidget(progress_);
     column->addWidget(message_);
     message_->setContentsMargins(Style::symbolSize() + step(2), 0, 0, 0);
-    progress_->setRange(0, 1000);
+    progress_->setRange(0, 1000); // small steps, so that the bar moves smoothly
     progress_->setTextVisible(false);
     progress_->setMaximumWidth(step(54));
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);

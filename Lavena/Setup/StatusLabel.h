@@ -11,13 +11,13 @@
 
 namespace lavena {
 
-/// A status in one sentence, after a coloured symbol.
+/// A coloured symbol, followed by a status in one sentence.
 class StatusLabel : public QWidget {
 public:
     StatusLabel();
 
     void set(Symbol symbol, Style::Colour colour, std::string_view text);
-    void setWaiting(std::string_view text); ///< after a spinner
+    void setWaiting(std::string_view text); ///< shows a spinner instead of the symbol
     StatusLabel* selectable();
 
 private:
@@ -26,13 +26,14 @@ private:
     Label* text_;
 };
 
-/// The state of the speech model, and why it isn't ready.
+/// Shows the state of the speech model, and if it couldn't be prepared, the reason.
 class ModelStatusView : public QWidget {
 public:
     ModelStatusView();
 
     void set(const ModelStatus& status);
-    /// Returns the title of a button for the next step towards a ready model; empty if there is none.
+    /// Returns the title for a button that brings the model closer to being ready, such as "Retry". Returns
+    /// an empty text if the user can only wait, or the model is ready.
     static std::string action(const ModelStatus& status);
 
 private:

@@ -47,7 +47,7 @@ StepRow::StepRow(std::string_view title, std::function<void()> onAction)
     state_->setWordWrap(false);
     line->addWidget(state_);
     line->addWidget(action_);
-    line->addStrut(action_->sizeHint().height()); // the row keeps its height when the button is hidden
+    line->addStrut(action_->sizeHint().height()); // keeps the row's height when the button is hidden
     setAccessibleName(plain(title));
 }
 

@@ -10,15 +10,15 @@ class QPushButton;
 
 namespace lavena {
 
-/// One of the steps to the first transcript. It ends with a button if the user can do something, otherwise
-/// with the step's state.
+/// A row for one of the steps that lead to the first transcript, such as downloading the speech model. If the
+/// user can do something now, the row ends with a button, otherwise with the state of the step.
 class StepRow : public QWidget {
 public:
     enum class State { done, todo, inProgress, optional, failed };
 
     StepRow(std::string_view title, std::function<void()> onAction);
 
-    void set(State state, std::string_view action); ///< without a button if `action` is empty
+    void set(State state, std::string_view action); ///< `action` is the button's text; no button if empty
 
 private:
     SymbolLabel* symbol_;

@@ -30,10 +30,10 @@ namespace {
 
 QString toQString(const platform::Path& path) { return QFile::decodeName(path.c_str()); }
 
-/// Without a folder from the start, the dialog looks into the last one used, perhaps on a disk that no longer
-/// responds.
+/// Returns a file dialog that opens in `folder`. By default, it would open in the folder used last, perhaps
+/// on a hanging disk.
 QFileDialog* makeDialog(QWidget* parent, std::string_view command, const QString& folder) {
-    // GNOME's dialog has no title unless it gets one.
+    // The title is the menu command without its "…". GNOME's dialog would otherwise have none.
     return new QFileDialog(parent, plain(command).remove(u'…'), folder);
 }
 
@@ -44,7 +44,8 @@ void ask(QFileDialog* dialog, const AppServices::PathReceiver& receive) {
     dialog->open();
 }
 
-/// Qt looks for a panel with icons only once, and after a login the panel may still be starting.
+/// Returns whether a panel shows tray icons now. Qt checks that only once, and after a login the panel may
+/// still be starting.
 bool hasTrayHost() {
     constexpr const char* watcher = "org.kde.StatusNotifierWatcher";
     constexpr int limitMilliseconds = 1000;
@@ -75,7 +76,8 @@ AppDelegate::AppDelegate(AppServices services)
     QCoreApplication::setQuitLockEnabled(false);
     qApp->installEventFilter(this);
     connect(qApp, &QGuiApplication::commitDataRequest, this, &AppDelegate::endSession, Qt::DirectConnection);
-    // The user decides in the setup whether Lavena starts at login. A restored one would open its window.
+    // Tells the session manager not to start Lavena with the next session. Only the setup decides whether it
+    // starts at login, and a restored instance would also open its window.
     connect(
         qApp, &QGuiApplication::saveStateRequest, this,
         [](QSessionManager& session) { session.setRestartHint(QSessionManager::RestartNever); },
@@ -111,10 +113,13 @@ void AppDelegate::launch(bool isAtLogin) {
     showTrayIcon(isAtLogin, isAtLogin ? loginSeconds : 0);
 }
 
+/// Shows the icon, and the window if necessary. At login the panel may still be starting, so this waits for
+/// it, up to `retries` seconds.
 void AppDelegate::showTrayIcon(bool isAtLogin, int retries) {
     if (retries > 0 && !hasTrayHost())
         return mailbox_->after(1, [this, isAtLogin, retries] { showTrayIcon(isAtLogin, retries - 1); });
-    const bool hasTray = QSystemTrayIcon::isSystemTrayAvailable(); // before the panel asks for the icon
+    // This call blocks. So it comes before the icon exists, about which the panel would ask meanwhile.
+    const bool hasTray = QSystemTrayIcon::isSystemTrayAvailable();
     label_ = std::make_unique<MenuBarLabel>(model_, *menu_, [this] { openPanel(); });
     if (!isAtLogin || model_.needsSetup() || !hasTray) openPanel();
 }
@@ -157,10 +162,11 @@ bool AppDelegate::eventFilter(QObject* object, QEvent* event) {
         if (event->type() != QEvent::Quit) return false;
     } else if (object != window_.get() || event->type() != QEvent::Close ||
                QSystemTrayIcon::isSystemTrayAvailable()) {
-        return false; // the window closes, Lavena stays in the tray
+        return false; // the window closes, but Lavena goes on in the tray
     }
     event->ignore();
-    // When the session manager ends programs, it doesn't wait for an answer from the user.
+    // A request to the whole application comes from the session manager, which doesn't wait for the user's
+    // answers.
     const auto by = object == qApp ? Quitting::By::system : Quitting::By::user;
     mailbox_->post([this, by] { quit(by); });
     return true;
@@ -177,18 +183,21 @@ void AppDelegate::quitWithoutDisplay(QtMainLoop& loop) {
     }
 }
 
-/// The logout continues when this returns.
+/// Called before a logout, which waits until this returns. Asks the user first if not everything is saved.
 void AppDelegate::endSession(QSessionManager& session) {
-    // Xfce also asks this when the user only saves the session for later. If the session does end, a request
-    // to quit follows.
+    // If everything is saved, don't quit yet: Xfce also calls this when the user only saves the session for
+    // later. If the session does end, a request to quit follows.
     if (model_.state().isAllSaved() || !session.allowsInteraction()) return;
     quitForLogout() ? session.release() : session.cancel();
 }
 
-/// Returns when the user wants to stay, or everything is saved. Until then, the session manager sees an open
-/// question, for which it waits longer than for a program that doesn't respond.
+/// Quits because of a logout. Returns true once everything is saved, or false if the user wants to stay.
+///
+/// Until this returns, the session manager believes that a question is open. It waits longer for the answer
+/// than for a program that doesn't respond.
 bool AppDelegate::quitForLogout() {
-    // The end of a call is noticed seconds later. Then the question is settled, and the user may have left.
+    // The user may log out right after a call, before Lavena has noticed its end. Once it has, everything
+    // gets saved and the question needs no answer, so it is accepted automatically.
     QTimer timer;
     connect(&timer, &QTimer::timeout, [this] {
         auto* question = qobject_cast<QDialog*>(QApplication::activeModalWidget());

@@ -20,27 +20,29 @@ class MenuBarLabel;
 class MenuContent;
 class QtMainLoop;
 
-/// The running application: the model, the tray icon and the window, and all requests to show the window or
-/// to quit. For the main loop's thread only.
+/// The running application. Holds the model, the tray icon and the window, and handles all requests to show
+/// the window or to quit. Use it on the main loop's thread only.
 class AppDelegate : public QObject {
 public:
-    /// Throws what AppModel throws.
+    /// Throws StoreError or platform::FileError if the database can't be used.
     explicit AppDelegate(AppServices services);
     ~AppDelegate() override;
 
-    /// Shows the window at once if started by hand; at login only if the setup needs attention or there is no
-    /// tray.
+    /// Shows the tray icon and the window. At login, shows the window only if the setup needs attention or
+    /// there is no tray.
     void launch(bool isAtLogin);
-    /// Brings the window to the front. The desktop issued the token for that; it may be empty.
+    /// Opens the window and brings it to the front. Desktops allow that only after a click, which the
+    /// activation token proves. The token may be empty.
     void openPanel(const std::string& activationToken = {});
-    /// The same when the user starts the program again. Returns false if this instance is about to end: then
-    /// the new one may take its place.
+    /// Calls openPanel() because the user has started the program again. Returns false if this instance is
+    /// about to end, so that the new one may take its place.
     bool reopen(const std::string& activationToken);
     void quit(Quitting::By by) { quitting_.request(by); }
     bool isQuitting() const { return quitting_.isUnderWay(); }
-    /// Quits as far as possible without Qt's event loop. Returns when nothing can be lost any more.
+    /// Quits after the display was lost, when Qt's event loop no longer runs. Returns when everything that
+    /// was said is saved, as far as the disk has space.
     void quitWithoutDisplay(QtMainLoop& loop);
-    /// Whether the program restarts once it has ended.
+    /// Returns whether the program is to start again once it has ended.
     bool isRelaunching() const { return quitting_.isRestart(); }
 
     AppModel& model() { return model_; }
@@ -50,9 +52,9 @@ protected:
     bool eventFilter(QObject* object, QEvent* event) override;
 
 private:
-    AppServices withDialogs(AppServices services);
+    AppServices withDialogs(AppServices services); ///< adds the functions that need a window
     void showTrayIcon(bool isAtLogin, int retries);
-    /// The window over which questions open; null if the user sees none.
+    /// Returns the main window, over which questions open. Returns null if it is closed or minimised.
     QWidget* visibleWindow() const;
     bool confirmQuitting();
     void endSession(QSessionManager& session);

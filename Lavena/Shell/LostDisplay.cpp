@@ -22,11 +22,11 @@ namespace lavena {
 
 namespace {
 
-std::mutex mutex;
-std::condition_variable changed;
-std::function<void()> onLoss;
-bool isCalled = false;
-QtMessageHandler write;
+std::mutex mutex;                ///< guards `onLoss` and `isCalled`
+std::condition_variable changed; ///< reports that one of the two has changed
+std::function<void()> onLoss;    ///< the function given to whenDisplayIsLost()
+bool isCalled = false;           ///< whether the main thread has begun to call it
+QtMessageHandler write;          ///< Qt's previous message handler, which writes the log
 
 void callOnMainThread() {
     std::unique_lock lock(mutex);
@@ -37,30 +37,32 @@ void callOnMainThread() {
     if (call) call();
 }
 
-/// Called on any thread.
+/// Makes the main thread call `onLoss`, and waits while that ends the program. May be called on any thread.
 void reportLoss() {
     if (!qApp) return;
     if (QThread::currentThread() == qApp->thread()) return callOnMainThread();
     QMetaObject::invokeMethod(qApp, callOnMainThread, Qt::QueuedConnection);
     std::unique_lock lock(mutex);
-    // The main thread may be busy on a slow computer, or also waiting for the display, and forever.
+    // On a slow computer, the main thread may be busy for some seconds. But it may also be waiting for the
+    // lost display forever, so this thread waits no longer than half a minute.
     constexpr std::chrono::seconds timeout(30);
     changed.wait_for(lock, timeout, [] { return isCalled || !onLoss; });
     changed.wait(lock, [] { return !isCalled; });
 }
 
-/// Qt reports the loss only in its log, on any thread, and then ends the program.
+/// Handles Qt's log messages. Only there does Qt report the loss, on any thread, before it ends the program.
 void handle(QtMsgType type, const QMessageLogContext& context, const QString& text) {
     write(type, context, text);
     if (text.contains("connection broke")) reportLoss();
 }
 
-/// So does GTK on Wayland, often before Qt notices. Qt takes the look of GNOME from it.
+/// Handles GTK's log messages. On GNOME, Qt loads GTK, which on Wayland reports the loss there, often before
+/// Qt notices.
 GLogWriterOutput handleGtkMessage(GLogLevelFlags level, const GLogField* fields, gsize count, void*) {
     const auto output = g_log_writer_default(level, fields, count, nullptr);
     std::string_view domain, text;
     for (const GLogField& field : std::span(fields, count)) {
-        if (field.length >= 0) continue; // may lack the terminating zero
+        if (field.length >= 0) continue; // only -1 means that the text ends with a zero
         if (!std::strcmp(field.key, "GLIB_DOMAIN")) domain = static_cast<const char*>(field.value);
         if (!std::strcmp(field.key, "MESSAGE")) text = static_cast<const char*>(field.value);
     }
@@ -70,15 +72,15 @@ GLogWriterOutput handleGtkMessage(GLogLevelFlags level, const GLogField* fields,
     return output;
 }
 
-/// GTK, from which Qt takes the look of GNOME, has a connection of its own to an X11 display. When that is
-/// lost, Xlib ends the program, on the main thread and perhaps before Qt notices.
+/// Called by Xlib when a connection to an X11 display is lost. GTK, from which Qt takes the look of GNOME,
+/// has a connection of its own. When that is lost, Xlib ends the program, perhaps before Qt notices.
 int handleX11Loss(Display*) {
     callOnMainThread();
     std::_Exit(EXIT_FAILURE);
 }
 
-/// On X11, Qt is connected to the session manager. That may end before the display, and would end the program
-/// with it.
+/// Called when the session manager has gone. On X11, Qt is connected to it, and would end the program. That
+/// may happen before the display is lost.
 void handleSessionManagerLoss(IceConn) { handleX11Loss(nullptr); }
 
 } // namespace

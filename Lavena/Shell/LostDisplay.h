@@ -4,10 +4,13 @@
 
 namespace lavena {
 
-/// Calls the function on the main thread when the program has lost its display, as on some desktops at the
-/// end of a session; on X11 also when the session manager has gone. Qt's event loop no longer runs then. The
-/// function has to end the program, because Qt would call exit(), which destroys what tasks still use. It may
-/// be called again while it runs, since each library notices the loss on its own.
+/// Calls the function on the main thread when the program loses its connection to the display server. On some
+/// desktops, that happens at the end of a session. On X11, also calls it when the session manager has gone,
+/// which is the program that starts and ends sessions. An empty function ends this.
+///
+/// The function must end the program. If it returned, Qt would call exit(), which destroys objects that tasks
+/// still use. It can't rely on Qt's event loop, which no longer runs. It may be called again while it runs,
+/// because each library notices the loss on its own.
 void whenDisplayIsLost(std::function<void()> function);
 
 } // namespace lavena

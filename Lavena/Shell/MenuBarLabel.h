@@ -18,7 +18,7 @@ public:
     MenuBarLabel(AppModel& model, QMenu& menu, std::function<void()> onClick);
     ~MenuBarLabel() override;
 
-    /// Draws the icon in colours that suit the panel now.
+    /// Draws the icon again, in colours that can be seen on the panel as it is now.
     void draw();
 
 private:

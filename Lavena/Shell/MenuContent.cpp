@@ -13,7 +13,7 @@ MenuContent::MenuContent(AppModel& model, Quitting& quitting, std::function<void
     : View(model), quitting_(quitting) {
     status_ = addAction("");
     status_->setEnabled(false);
-    belowStatus_ = addSeparator();
+    statusSeparator_ = addSeparator();
     addAction(plainForButton(L::openPanel()), openPanel);
     addAction(plainForButton(L::openTranscriptFolder()), QKeySequence("Ctrl+Shift+O"),
               [&model] { model.showTranscriptFolder(); });
@@ -51,11 +51,12 @@ void MenuContent::refresh() {
     const std::string status = statusLine();
     status_->setText(textOf(status));
     status_->setVisible(!status.empty());
-    belowStatus_->setVisible(!status.empty());
+    statusSeparator_->setVisible(!status.empty());
 
     const RecordingState& recording = state().recording;
     std::int64_t backlog = 0;
     for (const std::int64_t id : recording.finishing) backlog += state().backlog.at(id);
+    // The backlog includes the utterance being recognised, so others are waiting only from 2 on.
     finishing_->setText(textOf(L::stopping() + (backlog >= 2 ? " · " + L::backlog(backlog) : "")));
     finishing_->setVisible(!recording.finishing.empty());
 
@@ -81,7 +82,9 @@ std::string MenuContent::statusLine() const {
     return model_.needsSetup() ? L::setupNeedsAttention() : "";
 }
 
-/// If the panel draws the menu itself, "_" marks a shortcut key, and Qt turns the first "&" into such a mark.
+/// Returns the text in such a way that the menu shows it unchanged. Some panels draw the menu themselves, and
+/// take "_" for the mark of a shortcut key, so that is doubled. Qt turns the first "&" into such a mark, so
+/// one is put in front to save those in the text.
 QString MenuContent::textOf(std::string_view text) {
     if (!platformMenu() || text.empty()) return plainForButton(text);
     return "&" + plain(text).replace("_", "__");

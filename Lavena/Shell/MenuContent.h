@@ -14,7 +14,7 @@ class Quitting;
 /// The menu of the icon in the system tray.
 class MenuContent : public View<QMenu> {
 public:
-    /// `visibleWindow` returns null if there is none.
+    /// `openPanel` opens the main window. `visibleWindow` returns it, or null if the user doesn't see it.
     MenuContent(AppModel& model, Quitting& quitting, std::function<void()> openPanel,
                 std::function<QWidget*()> visibleWindow);
 
@@ -25,7 +25,7 @@ private:
     QString textOf(std::string_view text);
 
     const Quitting& quitting_;
-    QAction *status_, *belowStatus_, *finishing_, *record_, *autoRecord_;
+    QAction *status_, *statusSeparator_, *finishing_, *record_, *autoRecord_;
 };
 
 } // namespace lavena

@@ -32,15 +32,18 @@ void Quitting::request(By by) {
     stage_ = Stage::asking;
     const bool warnsOfLoss = !model_.state().unsavedReason.empty();
     const bool isConfirmed = confirm_(); // the event loop runs meanwhile
-    if (stage_ != Stage::asking) return; // the system didn't wait for the answer
+    if (stage_ != Stage::asking) return; // the system has ended the application meanwhile
     stage_ = Stage::running;
     if (isConfirmed) begin(warnsOfLoss ? Stage::savingWhatFits : Stage::saving);
 }
 
 bool Quitting::tryCancel() {
-    constexpr double patienceSeconds = 10; // so that a user who has just updated Lavena gets the new version
+    // Once everything is saved, the new instance takes over, because it may be a newer version. But if
+    // identifying the speakers takes longer than this, quitting is cancelled: the user would wait too long
+    // for a window.
+    constexpr double slowAfterSeconds = 10;
     if (!isUnderWay()) return true;
-    const bool isSlow = savedAt_ && loop_.steadySeconds() >= *savedAt_ + patienceSeconds;
+    const bool isSlow = savedAt_ && loop_.steadySeconds() >= *savedAt_ + slowAfterSeconds;
     if (stage_ >= Stage::leaving || (model_.state().isAllSaved() && !isSlow)) return false;
     cancel();
     model_.rearmAutomaticStart();
@@ -63,8 +66,9 @@ void Quitting::advance() {
     if (state.recording.isRecording()) model_.stopMeeting(AppModel::StopReason::manual);
     if (!state.recording.isIdle()) return;
     if (stage_ == Stage::saving && !state.unsavedReason.empty())
-        // The disk has become full since the user was told that everything would be saved. Asking from here
-        // would keep the other observers from hearing of it.
+        // The disk has become full, although the user was told that everything would be saved. So ask again.
+        // That has to wait for the next turn of the loop: a question opened from here would keep this change
+        // from the other observers.
         return mailbox_->post([this] {
             if (stage_ != Stage::saving) return;
             cancel();

@@ -17,6 +17,7 @@ namespace lavena {
 
 namespace {
 
+/// Something to do after a pause, in which the window draws what the previous step has changed.
 struct Step {
     double waitSeconds;
     std::function<void()> act;
@@ -29,6 +30,7 @@ QWidget* findOnboarding(const MainWindow* window) {
     return nullptr;
 }
 
+/// Runs the steps one after the other, beginning with `next`.
 void run(platform::MainLoop& loop, const std::shared_ptr<const std::vector<Step>>& steps, std::size_t next) {
     if (next == steps->size()) return;
     loop.after((*steps)[next].waitSeconds, [&loop, steps, next] {
@@ -55,6 +57,7 @@ void takeSetupSnapshots(AppDelegate& application, platform::MainLoop& loop, cons
              }
              model.setSelection(SidebarItem::setup());
          }},
+        // Make the window high enough to show most of a pane.
         {0.5, [&application] { application.window()->resize(1080, 1250); }},
     };
     for (std::size_t index = 0; index < paneChoices.size(); ++index) {

@@ -18,6 +18,7 @@ namespace lavena {
 
 namespace {
 
+/// Tells the session manager the program's name, and not to start it with the next session.
 void setClientProperties(SmcConn connection) {
     const auto setProperty = [&](const char* name, const char* type, void* value, std::size_t length) {
         SmPropValue content{int(length), value};
@@ -36,17 +37,17 @@ WaylandSession::WaylandSession(platform::MainLoop& loop, std::function<bool()> i
                                std::function<bool()> mayEnd)
     : isAllSaved_(std::move(isAllSaved)), mayEnd_(std::move(mayEnd)), background_(loop) {
     if (QGuiApplication::platformName() == "xcb") return;
-    // The default handlers end the program when the session manager has gone.
+    // By default, the program would end when the session manager has gone.
     IceSetIOErrorHandler([](auto...) {});
     IceSetErrorHandler([](auto...) {});
     SmcSetErrorHandler([](auto...) {});
-    // In a task, because a session manager that hangs would never answer.
+    // Connects in a task, because a session manager that hangs would never answer.
     background_.run([this] { return connect(this); }, [this](const auto& result) { listen(result.get()); });
 }
 
 WaylandSession::~WaylandSession() = default;
 
-/// Null if there is no session manager. Doesn't call anything yet.
+/// Connects to the session manager. Returns null if there is none. The callbacks run only after listen().
 WaylandSession::Connection WaylandSession::connect(WaylandSession* self) {
     SmcCallbacks calls{};
     calls.save_yourself = {[](SmcConn, SmPointer session, int, Bool isEnd, int style, Bool) {
@@ -84,6 +85,8 @@ void WaylandSession::listen(Connection connection) {
     });
 }
 
+/// The session manager calls this before it ends or saves the session. Either allows that at once, or asks to
+/// show the user a question first. `mayAsk` is false if questions aren't allowed.
 void WaylandSession::prepareEnd(bool mayAsk) {
     const auto ask = [](SmcConn, SmPointer session) {
         auto* self = static_cast<WaylandSession*>(session);
@@ -94,13 +97,15 @@ void WaylandSession::prepareEnd(bool mayAsk) {
     if (!isAnswerPending_) SmcSaveYourselfDone(connection_.get(), True);
 }
 
-/// The user has cancelled the logout, in the desktop or in another program.
+/// Called when the user has cancelled the logout elsewhere, in the desktop or in another program. Closes the
+/// question.
 void WaylandSession::handleCancelledLogout() {
     if (!std::exchange(isAnswerPending_, false)) return;
     SmcSaveYourselfDone(connection_.get(), False);
     if (QWidget* question = QApplication::activeModalWidget()) question->close();
 }
 
+/// Asks the user whether the session may end, and tells the session manager the answer.
 void WaylandSession::ask() {
     const bool mayEnd = mayEnd_();
     if (!std::exchange(isAnswerPending_, false)) return;

@@ -10,12 +10,14 @@ struct _SmcConn;
 
 namespace lavena {
 
-/// Makes a logout or shutdown wait for the user's answer, and for unfinished transcription. On X11 Qt does
-/// that on its own, on Wayland it doesn't. For the main loop's thread only.
+/// Makes a logout or shutdown wait for the user's answer and for unfinished transcription. For that it talks
+/// to the session manager, the desktop's program that starts and ends sessions.
+///
+/// Only needed on Wayland, because on X11 Qt does the same. Use it on the main loop's thread only.
 class WaylandSession {
 public:
-    /// `isAllSaved` returns whether the session may end at once. Otherwise `mayEnd` asks the user and returns
-    /// whether the logout continues.
+    /// `isAllSaved` returns whether the session may end without a question. If not, `mayEnd` asks the user,
+    /// and returns whether the logout continues.
     WaylandSession(platform::MainLoop& loop, std::function<bool()> isAllSaved, std::function<bool()> mayEnd);
     ~WaylandSession();
 
@@ -31,7 +33,7 @@ private:
     const std::function<bool()> isAllSaved_, mayEnd_;
     Connection connection_;
     std::unique_ptr<QSocketNotifier> notifier_;
-    bool isAnswerPending_ = false; ///< the session manager waits for the answer to a question
+    bool isAnswerPending_ = false; ///< whether the session manager waits for the user's answer
     Background background_;
 };
 

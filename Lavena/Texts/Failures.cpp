@@ -174,7 +174,8 @@ std::string sentence(const platform::FileError& error) {
                   reason ? reason : std::to_string(error.number));
 }
 
-/// For errors of no single source; those of a source are an AudioCaptureError.
+/// Only for errors of the sound server as a whole. An error of one source, such as the microphone, is an
+/// AudioCaptureError.
 std::string sentence(const platform::AudioError& error) {
     using Case = platform::AudioError::Case;
     if (error.kind == Case::serverUnavailable || error.kind == Case::serverLost)

@@ -6,7 +6,8 @@
 
 namespace lavena::L {
 
-/// Fills in the "{}" of a text. The arguments are in the same order in every language.
+/// Returns the text in the user's language, with each "{}" replaced by an argument. The arguments have the
+/// same order in every language.
 template<class... Arguments>
 std::string filled(const Text& text, const Arguments&... arguments) {
     return fmt::format(fmt::runtime(text.in(preferredLanguage())), arguments...);

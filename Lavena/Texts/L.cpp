@@ -152,7 +152,8 @@ std::string transcriptFileKept(std::string_view file) {
     return filled({"Plik transkrypcji pozostanie: {}", "Its transcript file is kept: {}"}, file);
 }
 std::string segmentsCount(std::int64_t count) {
-    // In Polish, the same form serves two to four and five or more.
+    // In Polish, many nouns have one form for two to four and another for five or more. This one has the same
+    // for both.
     return count == 1 ? Text{"1 wypowiedź", "1 utterance"}()
                       : filled({"{} wypowiedzi", "{} utterances"}, count);
 }
@@ -250,6 +251,7 @@ std::string nameIn(const Named (&table)[size], std::string_view id, std::string_
 std::string modelName(std::string_view id) {
     const SpeechModelOption* model = SpeechModelOption::option(id);
     if (!model) return std::string(id);
+    // The size is only approximate, so it is rounded to ten megabytes.
     return filled({"{} · ok. {} MB · {}", "{} · ~{} MB · {}"}, model->name,
                   (model->approxSizeMB + 5) / 10 * 10, model->note());
 }

@@ -13,9 +13,12 @@
 #include <string_view>
 #include <vector>
 
-/// Every sentence that the user reads, in their language. Thread-safe.
+/// All texts that the user reads, in Polish or English. Each is called like a function, which returns it in
+/// the user's language:
 ///
 ///     button.setText(L::stopMeeting());
+///
+/// Thread-safe.
 namespace lavena::L {
 
 // Sentences with variable parts
@@ -25,10 +28,10 @@ std::string describe(const std::exception& error);
 std::string describe(const std::exception_ptr& error);
 
 std::string transcriptFileFailed(std::string_view folder, std::string_view reason);
-/// For a meeting that is being recorded or has just ended.
+/// Asks the user not to quit yet, because the latest utterances aren't saved.
 std::string storingFailed(std::string_view reason);
 std::string quitWhileUnsaved(std::string_view reason);
-/// For a disk that can only be read.
+/// Says that the disk can only be read.
 std::string databaseReadOnly(const platform::Path& database, std::string_view transcriptFolder);
 std::string loginItemFailed(std::string_view reason);
 std::string exportFailed(std::string_view reason);
@@ -40,7 +43,7 @@ std::string meetingTitle(platform::Date startedAt);
 std::string autoStartedTitle(std::string_view application);
 std::string autoFailedTitle(std::string_view application);
 std::string autoEndedTitle(std::string_view application);
-std::string interruptedBody(const std::vector<std::string>& titles); ///< follows `interruptedTitle`
+std::string interruptedBody(const std::vector<std::string>& titles); ///< the text below `interruptedTitle`
 std::string updateAvailableTitle(std::string_view version);
 std::string updateAvailable(std::string_view version);
 std::string updateNeedsMacOS(std::string_view version, std::string_view system);
@@ -49,17 +52,17 @@ std::string menuBarLabel(bool recording);
 std::string callInProgress(std::string_view application);
 std::string recordingBanner(std::string_view title);
 std::string finishingBanner(std::string_view title);
-std::string modelDownloading(double fraction); ///< 0 to 1; the percentage is never rounded up
+std::string modelDownloading(double fraction); ///< `fraction` is from 0 to 1; never shows 100% too early
 std::string backlog(std::int64_t count);
 std::string echoSuppressed(std::int64_t count);
-std::string blocked(StartBlocker blocker); ///< why a recording can't start
-std::string autoBlocked(StartBlocker blocker);
+std::string blocked(StartBlocker blocker);     ///< why a recording can't start
+std::string autoBlocked(StartBlocker blocker); ///< why calls don't start one
 
 std::string deleteTitle(std::string_view title);
 std::string transcriptFileKept(std::string_view file); ///< follows `deleteBody` if there is a transcript file
 std::string segmentsCount(std::int64_t count);
-std::string shortDate(platform::Date date); ///< "14 mar 2025, 10:15"
-std::string duration(double seconds);       ///< "1 godz. 5 min"
+std::string shortDate(platform::Date date); ///< such as "14 mar 2025, 10:15"
+std::string duration(double seconds);       ///< such as "1 godz. 5 min" or "1 h 5 min"
 
 std::string usage(std::int64_t input, std::int64_t cached, std::int64_t output); ///< in tokens
 std::string chatPrivacyNote(ChatEngine engine);
@@ -67,7 +70,8 @@ std::string engineFound(std::string_view path);
 std::string engineOK(std::string_view answer);
 std::string updatesAutoHelp(); ///< names the server that is asked
 
-// Names of the settings' values. An unknown value returns itself or the name of the default.
+// These return how the interface calls the value of a setting. For an unknown value, they return the value
+// itself or the name of the default.
 std::string engineName(ChatEngine engine);
 std::string effortName(std::string_view effort);
 std::string modelName(std::string_view id);
@@ -75,7 +79,8 @@ std::string quickAction(std::string_view rawValue);
 std::string menuBarIconName(std::string_view style);
 std::string indicatorName(MenuBarIcon::Indicator indicator, std::string_view style);
 std::string languageName(std::string_view code);
-/// "auto", then the recogniser's languages by name.
+/// Returns the codes of the languages that can be recognised, sorted by name. The first is "auto", which
+/// stands for automatic detection.
 std::vector<std::string> sortedLanguages();
 
 // Errors, in the banner or an alert
@@ -150,8 +155,8 @@ inline constexpr Text deleteBody{
     "Transkrypcja tego spotkania zostanie trwale usunięta z tego komputera.",
     "The transcript of this meeting will be permanently deleted from this computer.",
 };
-/// Follows `deleteBody` if no transcript file was found: Lavena doesn't know those that were exported or
-/// moved.
+/// Follows `deleteBody` if no transcript file was found. There may still be some, because Lavena doesn't know
+/// files that the user has exported or moved.
 inline constexpr Text transcriptFilesKept{
     "Pliki transkrypcji, jeśli istnieją, pozostaną.",
     "Its transcript files, if any, are kept.",

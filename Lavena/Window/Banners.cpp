@@ -50,6 +50,7 @@ void RecordingBanner::changed(Changes changes) {
     const bool isRecording = state().recording.isRecording();
     const std::int64_t backlog = state().backlog.at(meeting->id);
     const std::string title = isolated(meeting->title);
+    // The backlog includes the utterance being recognised, so others are waiting only from 2 on.
     title_->setText(isRecording    ? L::recordingBanner(title)
                     : backlog >= 2 ? L::finishingBanner(title) + " · " + L::backlog(backlog)
                                    : L::finishingBanner(title));
@@ -67,10 +68,10 @@ MessageBanner::MessageBanner(AppModel& model)
     line->addWidget(message_, 1);
     auto* close = new SymbolButton(Symbol::xmark, L::dismiss(), [this] { model_.dismissBanner(); });
     line->addWidget(close, 0, Qt::AlignTop);
-    // Aligns all three with the first line of the message.
-    const int first = close->sizeHint().height(), room = (first - symbol_->sizeHint().height()) / 2;
+    // Aligns the symbol, the text and the button with the first line of the message.
+    const int first = close->sizeHint().height(), padding = (first - symbol_->sizeHint().height()) / 2;
     symbol_->setFixedHeight(first);
-    message_->setContentsMargins(0, room, 0, room);
+    message_->setContentsMargins(0, padding, 0, padding);
     changed(Changes::all());
 }
 

@@ -10,7 +10,8 @@ class Label;
 class LineLabel;
 class SymbolLabel;
 
-/// Shown while a meeting is being recorded or transcribed and another one, or the setup, is on screen.
+/// A line at the top of the window that says that a meeting is being recorded or transcribed. It is shown
+/// while the window shows something else, another meeting or the setup.
 class RecordingBanner : public View<> {
 public:
     explicit RecordingBanner(AppModel& model);
@@ -23,7 +24,8 @@ private:
     QPushButton* stop_;
 };
 
-/// Shows the model's last message until the user closes it.
+/// A line at the top of the window with the model's last message, usually an error. It stays until the user
+/// closes it or the error no longer applies.
 class MessageBanner : public View<> {
 public:
     explicit MessageBanner(AppModel& model);

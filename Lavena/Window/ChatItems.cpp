@@ -35,23 +35,25 @@ ChatItems::~ChatItems() = default;
 void ChatItems::showChat(std::optional<std::int64_t> meeting, const ChatState* chat) {
     static const std::vector<ChatItem> none;
     const std::vector<ChatItem>& items = chat ? chat->items : none;
-    const bool isOther = meeting != meeting_;
+    const bool isOtherMeeting = meeting != meeting_;
     meeting_ = meeting;
-    if (isOther) {
+    if (isOtherMeeting) {
         items_.clear();
-        starts_.clear();
+        firstRows_.clear();
         rows_.clear();
     }
 
-    // Most of a chat is usually unchanged.
-    const auto same = std::size_t(std::ranges::mismatch(items_, items).in1 - items_.begin());
-    std::size_t first = same < starts_.size() ? starts_[same] : items_.empty() ? 0 : rows_.size();
+    // Usually, only the last items have changed. The rows of the others are kept.
+    const auto unchanged = std::size_t(std::ranges::mismatch(items_, items).in1 - items_.begin());
+    std::size_t first = unchanged < firstRows_.size() ? firstRows_[unchanged]
+                        : items_.empty()              ? 0
+                                                      : rows_.size();
     const std::vector<Entry> before(rows_.begin() + std::ptrdiff_t(first), rows_.end());
     rows_.resize(first, Entry{Entry::Kind::hint, {}});
-    starts_.resize(same);
-    items_.resize(same);
-    for (std::size_t i = same; i < items.size(); ++i) {
-        starts_.push_back(rows_.size());
+    firstRows_.resize(unchanged);
+    items_.resize(unchanged);
+    for (std::size_t i = unchanged; i < items.size(); ++i) {
+        firstRows_.push_back(rows_.size());
         items_.push_back(items[i]);
         add(items[i], rows_);
         if (rows_.back().kind == Entry::Kind::copyButton && !copyButtons_.contains(items[i].id))
@@ -61,7 +63,8 @@ void ChatItems::showChat(std::optional<std::int64_t> meeting, const ChatState* c
     std::erase_if(copyButtons_, [&](const auto& button) {
         return std::ranges::find(items_, button.first, &ChatItem::id) == items_.end();
     });
-    if (isOther) return reset();
+    if (isOtherMeeting) return reset();
+    // Some of the new rows may equal the old ones. Only those from the first difference on are replaced.
     for (const Entry& old : before) {
         if (first == rows_.size() || rows_[first] != old) break;
         ++first;
@@ -134,11 +137,12 @@ ChatItems::Row ChatItems::row(std::size_t index) const {
     return row;
 }
 
-int ChatItems::guessedHeight(std::size_t index, int width) const {
+int ChatItems::estimatedHeight(std::size_t index, int width) const {
     const Entry& entry = rows_[index];
     std::size_t letters = entry.text.size() + entry.block.text.size();
+    // Each cell of a table counts as a full line of letters, which are about 10 pixels wide.
     for (const auto& row : entry.block.rows) letters += row.size() * std::size_t(std::max(width, 1)) / 10;
-    return guessedTextHeight(letters, width) + (entry.isFirst ? step(4) : step(1.25));
+    return estimatedTextHeight(letters, width) + (entry.isFirst ? step(4) : step(1.25));
 }
 
 QWidget* ChatItems::widget(std::size_t index) const {
@@ -167,6 +171,7 @@ QPushButton* ChatItems::makeCopyButton(const ChatItem& item) {
     show(Symbol::copy, L::copyAnswer());
     connect(button, &QPushButton::clicked, button, [button, show, text = plain(item.text)] {
         QApplication::clipboard()->setText(text);
+        // For one and a half seconds, the button says that the text was copied.
         show(Symbol::checkmark, L::copied());
         QTimer::singleShot(1500, button, [show] { show(Symbol::copy, L::copyAnswer()); });
     });

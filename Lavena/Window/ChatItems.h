@@ -10,8 +10,8 @@ class QPushButton;
 
 namespace lavena {
 
-/// The questions and answers of one chat as a column. An answer has a row for each of its blocks, so that
-/// arriving text changes only the last one.
+/// A column with the questions and answers of one chat. Each paragraph, list item or table of an answer is a
+/// row of its own. So while an answer arrives, only its last row changes.
 class ChatItems : public TextColumn {
 public:
     ChatItems();
@@ -24,26 +24,27 @@ public:
     QString spoken(std::size_t index) const override;
 
 private:
+    /// The content of a row.
     struct Entry {
         enum class Kind { hint, question, thinking, block, copyButton, notice };
         Kind kind;
-        std::string item; ///< id of the chat item
+        std::string item; ///< id of the ChatItem to which the row belongs
         std::string text = {};
         MarkdownBlock block = {};
-        bool isFirst = true; ///< the first row of its item
+        bool isFirst = true; ///< whether this is the first row of its ChatItem
         Qt::LayoutDirection direction = Qt::LeftToRight;
         bool operator==(const Entry&) const = default;
     };
 
     Row row(std::size_t index) const override;
-    int guessedHeight(std::size_t index, int width) const override;
+    int estimatedHeight(std::size_t index, int width) const override;
     QWidget* widget(std::size_t index) const override;
     static void add(const ChatItem& item, std::vector<Entry>& rows);
     QPushButton* makeCopyButton(const ChatItem& item);
 
     std::optional<std::int64_t> meeting_;
     std::vector<ChatItem> items_;
-    std::vector<std::size_t> starts_; ///< the first row of each item
+    std::vector<std::size_t> firstRows_; ///< the first row of each item
     std::vector<Entry> rows_;
     QWidget* thinking_;
     std::map<std::string, std::unique_ptr<QPushButton>> copyButtons_; ///< by item id

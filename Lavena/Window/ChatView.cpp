@@ -22,7 +22,7 @@ using Style::step;
 
 namespace {
 
-/// Buttons in as many columns as fit without cutting off a title.
+/// Buttons for common questions. They are in as many columns as fit without cutting off a title.
 class QuickActions : public QWidget {
 public:
     explicit QuickActions(const std::function<void(std::string_view)>& ask) : grid_(new QGridLayout(this)) {
@@ -55,7 +55,7 @@ private:
     int columnsIn(int width) const {
         const int gap = grid_->spacing(), count = int(buttons_.size());
         int columns = std::clamp((width + gap) / (columnWidth() + gap), 1, count);
-        while (count % columns != 0) --columns; // no row is left half empty
+        while (count % columns != 0) --columns; // so that no row is half empty
         return columns;
     }
     int columnWidth() const {
@@ -92,8 +92,9 @@ ChatView::ChatView(AppModel& model)
       usage_(new Label({}, Colour::secondaryText, Style::TextSize::caption)) {
     auto* title = new Label(L::chat(), Colour::text, Style::TextSize::title, QFont::DemiBold);
     title->setContentsMargins(step(2.5), 0, step(2.5), 0);
-    title->setMinimumHeight(Style::symbolSize() + step(2)); // as high as the transcript's title and buttons
-    items_->setMinimumHeight(step(8)); // on a small screen, it shrinks before the buttons and texts below it
+    title->setMinimumHeight(Style::symbolSize() + step(2)); // as high as the title of the transcript
+    // On a small screen, the answers shrink first, and only then the buttons and texts below them.
+    items_->setMinimumHeight(step(8));
     items_->onLink = [this](const QString& address) { model_.openLink(address.toStdString()); };
     question_->onReturn = [this] { send(); };
     question_->onChange = [this] { send_->setEnabled(model_.canAsk(question_->text())); };
@@ -106,7 +107,7 @@ ChatView::ChatView(AppModel& model)
     addShortcut(send_, QKeySequence("Ctrl+Return"));
     addShortcut(stop_, QKeySequence("Ctrl+."));
 
-    // Both have the same width, so that the field keeps its own when one replaces the other.
+    // Both buttons have the same width, so that the field doesn't change its own when one replaces the other.
     const int widest = std::max(send_->sizeHint().width(), stop_->sizeHint().width());
     for (auto* button : {send_, stop_}) button->setMinimumSize(widest, question_->height());
 
@@ -136,7 +137,8 @@ QSize ChatView::minimumSizeHint() const {
     return View::minimumSizeHint().expandedTo({quickActions_->sizeHint().width() + 2 * step(2.5), 0});
 }
 
-/// Hides the quick actions if very large letters leave no room: squashed, they couldn't be read.
+/// Hides the quick actions if very large letters leave no room for them. They couldn't be read if they were
+/// squeezed.
 bool ChatView::event(QEvent* event) {
     const bool isHandled = View::event(event);
     if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest) {
@@ -149,7 +151,9 @@ bool ChatView::event(QEvent* event) {
 }
 
 bool ChatView::ask(std::string_view question) {
-    question_->setFocus(); // the button is disabled for now, and the next question may follow
+    // The button that was clicked is disabled until the answer has arrived. Meanwhile, the user can type the
+    // next question.
+    question_->setFocus();
     return model_.ask(question);
 }
 
@@ -164,8 +168,9 @@ void ChatView::changed(Changes changes) {
     const bool isAnswering = chat && chat->isAsking;
     const auto id = hasMeeting ? std::optional(state().meeting->id) : std::nullopt;
     items_->showChat(id, chat);
-    if (id != meeting_) { // a new call is shown at once, whatever the user is doing
-        // Whatever they go on typing isn't a question about that call.
+    if (id != meeting_) {
+        // When a call begins, its meeting is shown at once, even if the user is typing. What they go on
+        // typing isn't a question about that call, so the field loses the focus.
         if (question_->hasFocus() && !question_->text().empty()) items_->setFocus();
         drafts_[meeting_] = question_->text();
         question_->setText(drafts_[meeting_ = id]);

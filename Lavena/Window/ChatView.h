@@ -16,8 +16,8 @@ class ChatItems;
 class Label;
 class TextField;
 
-/// Questions about the meeting shown, and their answers. The model holds them; this only holds what is being
-/// typed.
+/// Lets the user ask questions about the meeting shown, and shows the answers. The model keeps the questions
+/// and answers. This view keeps only what the user is typing.
 class ChatView : public View<> {
 public:
     explicit ChatView(AppModel& model);
@@ -36,8 +36,8 @@ private:
     TextField* question_;
     QPushButton *send_, *stop_;
     Label *privacy_, *usage_;
-    std::optional<std::int64_t> meeting_;                       ///< the one that `question_` is about
-    std::map<std::optional<std::int64_t>, std::string> drafts_; ///< unsent questions about the others
+    std::optional<std::int64_t> meeting_;                       ///< the meeting that `question_` is about
+    std::map<std::optional<std::int64_t>, std::string> drafts_; ///< unsent questions about other meetings
 };
 
 } // namespace lavena

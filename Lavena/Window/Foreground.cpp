@@ -9,8 +9,8 @@ namespace lavena {
 
 namespace {
 
-/// Qt's request says when this program was last used. Another window was used later, so KDE would only flash
-/// the button in the panel. A request from a panel, marked by the 2, is always granted.
+/// Asks the window manager to activate the window, as a panel would. Qt's own request says when the user last
+/// used this program. If they have used another one since, KDE would only flash the button in the panel.
 void activateOnX11(QWidget& window) {
     const auto* x11 = qApp->nativeInterface<QNativeInterface::QX11Application>();
     if (!x11 || !x11->display()) return;
@@ -20,7 +20,7 @@ void activateOnX11(QWidget& window) {
     event.xclient.window = window.winId();
     event.xclient.message_type = XInternAtom(display, "_NET_ACTIVE_WINDOW", False);
     event.xclient.format = 32;
-    event.xclient.data.l[0] = 2;
+    event.xclient.data.l[0] = 2; // means that a panel asks, which is always granted
     XSendEvent(display, DefaultRootWindow(display), False, SubstructureRedirectMask | SubstructureNotifyMask,
                &event);
     XFlush(display);
@@ -29,10 +29,12 @@ void activateOnX11(QWidget& window) {
 } // namespace
 
 void bringForward(QWidget& window, const QString& activationToken) {
-    // Qt passes the token to the desktop with the next activation, and sets it itself if the tray has one.
+    // Qt reads the token from the environment when it activates the window. After a click on the tray icon,
+    // Qt has put it there itself.
     constexpr auto token = "XDG_ACTIVATION_TOKEN";
     if (!activationToken.isEmpty()) qputenv(token, activationToken.toUtf8());
-    // Without a token (GNOME 43's notifications have none), only a new window comes to the front on Wayland.
+    // On Wayland, only a new window comes to the front if there is no token. Notifications of GNOME 43, for
+    // example, have none. So hide the window first: then it counts as new.
     if (QGuiApplication::platformName().startsWith("wayland") && !qEnvironmentVariableIsSet(token) &&
         !window.isActiveWindow() && !QApplication::activeModalWidget())
         window.hide();

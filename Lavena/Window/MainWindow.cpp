@@ -56,7 +56,7 @@ QSplitter* makeSplitter(std::initializer_list<QWidget*> parts) {
     return splitter;
 }
 
-/// Dims what is behind it, and shows the questions of the first run in the middle.
+/// Shows the questions of the first run in the middle of the window, and darkens everything behind them.
 class Overlay : public QWidget {
 public:
     Overlay(QWidget* window, QWidget* content)
@@ -98,7 +98,7 @@ struct MainWindow::Parts {
     QWidget* meeting = nullptr;
     SetupView* setup = nullptr;
     QWidget* below = nullptr;   ///< everything below the top line
-    Overlay* overlay = nullptr; ///< with the questions of the first run, while they are open
+    Overlay* overlay = nullptr; ///< holds the questions of the first run while they are open
     RecordButton* record = nullptr;
     Sidebar* meetings = nullptr;
 };
@@ -113,7 +113,7 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     line->addStretch();
     line->addWidget(parts.record = new RecordButton(model));
     auto* record = new QShortcut(QKeySequence("Ctrl+Shift+R"), this);
-    record->setAutoRepeat(false); // held down, it would stop the recording that it has started
+    record->setAutoRepeat(false); // held down, the keys would start a recording and stop it again
     connect(record, &QShortcut::activated, this, [&parts] {
         if (parts.record->isEnabled()) parts.record->press();
     });
@@ -138,9 +138,9 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     auto* meetings = new QVBoxLayout(left);
     meetings->setContentsMargins({});
     meetings->addWidget(parts.meetings = new Sidebar(model));
-    auto* halves = makeSplitter({left, right});
-    halves->setStretchFactor(1, 1);
-    parts.below = halves;
+    auto* sidebarSplitter = makeSplitter({left, right});
+    sidebarSplitter->setStretchFactor(1, 1);
+    parts.below = sidebarSplitter;
 
     auto* all = new QVBoxLayout(this);
     all->setContentsMargins({});
@@ -150,28 +150,35 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
 
     chooseSize();
     const int side = left->sizeHint().width(), rest = width() - side;
-    halves->setSizes({side, rest});
+    sidebarSplitter->setSizes({side, rest});
     meeting->setSizes({rest * 52 / 100, rest * 48 / 100});
 
-    parts.meetings->setFocus(); // not the button that starts a recording
+    parts.meetings->setFocus(); // otherwise the record button would have it
     model.addObserver(*this);
     changed(Changes::all());
 }
 
-/// At least as wide as its parts want to be. On a small screen, they shrink with the window.
+/// Sets the first size of the window and its minimum size, usually 1120 by 720 and 960 by 580 pixels. With
+/// large letters, both are larger. On a small screen, the parts of the window get less room than they want.
 void MainWindow::chooseSize() {
-    const QSize least = QSize(960, 580).expandedTo({layout()->minimumSize().width(), step(121)});
-    // The height of the title bar is unknown, and on Wayland also that of the panel.
-    const QSize room = screen()->availableSize() - QSize(0, step(16));
-    const QSize first = QSize(least.width() * 7 / 6, least.height() * 36 / 29).boundedTo(room);
+    const QSize wantedMinimum = QSize(960, 580).expandedTo({layout()->minimumSize().width(), step(121)});
+    // Leave room for the title bar, whose height is unknown, and on Wayland for the panel.
+    const QSize available = screen()->availableSize() - QSize(0, step(16));
+    // These factors turn 960 by 580 into 1120 by 720.
+    const QSize first =
+        QSize(wantedMinimum.width() * 7 / 6, wantedMinimum.height() * 36 / 29).boundedTo(available);
+    // Returns the wanted minimum. On a small screen, the window may start no larger than that: then returns a
+    // little less than its first size, so that the user can still make it smaller.
     const auto below = [](int size, int wanted) { return wanted < size ? wanted : size * 15 / 16; };
-    setMinimumSize(below(first.width(), least.width()), below(first.height(), least.height()));
+    setMinimumSize(below(first.width(), wantedMinimum.width()),
+                   below(first.height(), wantedMinimum.height()));
     resize(first);
 }
 
 MainWindow::~MainWindow() { parts_->model.removeObserver(*this); }
 
-/// If a control disappears or is disabled, Qt focuses the next one. That must not be the record button.
+/// Qt calls this for the Tab key, but also when the focused control disappears or is disabled. In the second
+/// case, the record button must not get the focus: the next key could start or stop a recording.
 bool MainWindow::focusNextPrevChild(bool isNext) {
     const QWidget* before = focusWidget();
     const bool isTabKey = before && before->isVisible() && before->isEnabled();
@@ -181,7 +188,8 @@ bool MainWindow::focusNextPrevChild(bool isNext) {
     return hasMoved;
 }
 
-/// If the focused control disappeared while the window was inactive, Qt would focus the first one now.
+/// When the window becomes active again, the control that had the focus may be gone. Qt would then focus the
+/// first control of the window, so the list of meetings gets the focus instead.
 void MainWindow::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
     if (event->type() != QEvent::ActivationChange || !isActiveWindow()) return;
@@ -199,7 +207,8 @@ void MainWindow::changed(Changes changes) {
     if (changes.has(Change::selection)) {
         const bool showsMeeting = state.selection && state.selection->meeting;
         QWidget* page = showsMeeting ? parts.meeting : parts.setup;
-        // Qt would focus the first button of the new page.
+        // If the focus is on the old page, move it to the list. Otherwise, Qt would move it to the first
+        // button of the new page.
         if (page != parts.detail->currentWidget() && parts.detail->isAncestorOf(focusWidget()))
             parts.meetings->setFocus();
         parts.detail->setCurrentWidget(page);

@@ -18,7 +18,7 @@ public:
     explicit MainWindow(AppModel& model);
     ~MainWindow() override;
 
-    std::function<void()> onQuit; ///< the user has chosen "Quit" in the menu
+    std::function<void()> onQuit; ///< called when the user chooses "Quit" in the menu
 
 protected:
     bool focusNextPrevChild(bool isNext) override;

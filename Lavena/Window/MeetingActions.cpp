@@ -62,7 +62,7 @@ void MeetingActions::rename(AppModel& model, const Meeting& meeting, QWidget* ow
 
 void MeetingActions::askToDelete(AppModel& model, const Meeting& meeting, QWidget* owner) {
     model.findTranscriptFile(meeting.id, [&model, meeting, owner = QPointer(owner)](const auto& file) {
-        // The user may have asked twice, while the folder was slow to respond.
+        // The folder may have responded slowly, and the user may have chosen "Delete" again meanwhile.
         if (!owner || QApplication::activeModalWidget()) return;
         if (model.state().recording.isProcessing(meeting.id)) return;
         const std::string message = L::deleteBody() + "\n\n" +

@@ -9,12 +9,15 @@ namespace lavena {
 
 class AppModel;
 
-/// The actions for one meeting, wherever it is shown. Their dialogs open over the window of `owner`.
+/// What the user can do with a meeting: show its file, rename it and delete it. Dialogs open over the window
+/// of `owner`.
 namespace MeetingActions {
 
+/// Adds all of these actions to a menu.
 void addTo(QMenu& menu, AppModel& model, const Meeting& meeting, QWidget* owner);
+/// Asks for a new title, and renames the meeting.
 void rename(AppModel& model, const Meeting& meeting, QWidget* owner);
-/// Does nothing for a meeting that is being recorded or transcribed.
+/// Deletes the meeting after asking the user. Does nothing while it is being recorded or transcribed.
 void askToDelete(AppModel& model, const Meeting& meeting, QWidget* owner);
 
 } // namespace MeetingActions

@@ -13,14 +13,16 @@ namespace lavena {
 
 namespace {
 
-/// Sends the keys to the focused widget, which knows what they mean to it.
+/// Sends the shortcut of a command to the widget that has the focus, as if the user had pressed the keys
+/// there.
 void sendKeys(QWidget* window, QKeySequence::StandardKey standard) {
     const QKeySequence keys(standard);
     const QPointer<QWidget> target = window->focusWidget();
     if (keys.isEmpty() || !target) return;
     for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
         QKeyEvent event(type, keys[0].key(), keys[0].keyboardModifiers());
-        // Sent through the application, the keys would trigger the menu's shortcut again.
+        // Call the widget directly. If the application passed the keys on, they would trigger the menu's
+        // command again.
         if (QObject* receiver = target) receiver->event(&event);
     }
 }
@@ -35,7 +37,7 @@ QMenuBar* makeMenus(AppModel& model, MainWindow* window) {
         menu->addAction(plainForButton(title), keys, window, std::move(call));
     };
 
-    // Alt and its first letter open each menu, in both languages.
+    // The user can open each menu with Alt and its first letter.
     const auto addMenu = [bar](std::string_view title) { return bar->addMenu('&' + plainForButton(title)); };
     QMenu* lavena = addMenu("Lavena");
     add(lavena, L::openSetup(), QKeySequence("Ctrl+,"),

@@ -7,7 +7,8 @@ namespace lavena {
 class AppModel;
 class MainWindow;
 
-/// The window's menus: Lavena, File and Edit. The commands in Edit go to the focused widget.
+/// Returns the window's menu bar, with the menus Lavena, File and Edit. The commands in Edit, such as Copy,
+/// apply to the control that has the focus.
 QMenuBar* makeMenus(AppModel& model, MainWindow* window);
 
 } // namespace lavena

@@ -78,7 +78,8 @@ void Onboarding::showEvent(QShowEvent* event) {
 
 void Onboarding::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
-    // The choices are kept if the window is only minimised, or hidden and shown again to come to the front.
+    // What the user has chosen is kept if the window is only minimised, or is hidden and shown again at once
+    // to come to the front.
     if (!event->spontaneous()) QTimer::singleShot(0, this, [this] { isOpen_ = isVisible(); });
 }
 

@@ -10,7 +10,8 @@ namespace lavena {
 
 class Switch;
 
-/// The questions of the first run, on top of everything in the window. They stay until they are answered.
+/// Asks the questions of the first run: when to transcribe calls, in which language, and whether to check for
+/// updates. They cover the rest of the window until the user answers them.
 class Onboarding : public View<> {
 public:
     explicit Onboarding(AppModel& model);
@@ -25,7 +26,7 @@ private:
     QComboBox* language_;
     Switch* updates_;
     QPushButton* continue_;
-    bool isOpen_ = false; ///< the user may have changed the choices
+    bool isOpen_ = false; ///< whether the user may already have changed something
 };
 
 } // namespace lavena

@@ -33,7 +33,7 @@ void RecordButton::press() {
 }
 
 void RecordButton::changed(Changes changes) {
-    // The recording's counts are part of the same change, but much more frequent.
+    // Change::recording also reports the number of waiting utterances, which changes much more often.
     if (changes.has(Change::recording) && state().recording != shown_) showState(state().recording);
 }
 
@@ -49,7 +49,8 @@ void RecordButton::showState(const RecordingState& recording) {
     const bool isBusy = !isRecording && (recording.isAppQuitting || !recording.isIdle());
     spinner_->setVisible(isBusy);
     progress_->setVisible(isBusy);
-    // Once everything is transcribed, quitting waits only for the speakers.
+    // If everything is transcribed and the progress is still shown, the application is quitting and waits for
+    // the speakers to be identified.
     progress_->setText(recording.isIdle()                                 ? L::identifyingSpeakers()
                        : recording.kind == RecordingState::Case::starting ? L::starting()
                                                                           : L::stopping());

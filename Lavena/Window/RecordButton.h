@@ -9,12 +9,13 @@ namespace lavena {
 class Label;
 class Spinner;
 
-/// Starts a transcription by hand, and stops a running one. Shows the progress while it starts or ends.
+/// A button that starts a recording by hand or stops the running one. While a recording starts or ends, a
+/// text about the progress replaces the button.
 class RecordButton : public View<> {
 public:
     explicit RecordButton(AppModel& model);
 
-    void press(); ///< does nothing while the progress is shown
+    void press(); ///< as if the user clicked it; does nothing while the progress is shown
 
 private:
     void changed(Changes changes) override;

@@ -36,15 +36,15 @@ std::string captionOf(platform::Date start, std::int64_t utterances) {
 
 } // namespace
 
-/// The setup, a heading, and a row for each meeting, or one that says that there are none.
+/// The rows of the list: the setup, a heading, and the meetings. If there are no meetings, a row says so.
 class Sidebar::Rows : public QAbstractListModel {
 public:
     enum Kind { setup, heading, nothing, meeting };
-    static constexpr int firstMeeting = 2;
+    static constexpr int firstMeeting = 2; ///< row of the newest meeting, after the setup and the heading
 
     explicit Rows(AppModel& model) : model_(model) { reload(); }
 
-    /// Returns whether the rows now show other meetings.
+    /// Reads the meetings from the model. Returns whether the rows now show other meetings than before.
     bool reload() {
         const auto& meetings = model_.state().meetings;
         const bool areSame = std::ranges::equal(meetings, meetings_, {}, &Meeting::id, &Meeting::id);
@@ -57,6 +57,7 @@ public:
         return row == 0 ? setup : row == 1 ? heading : meetings_.empty() ? nothing : meeting;
     }
     const Meeting& at(int row) const { return meetings_[std::size_t(row - firstMeeting)]; }
+    /// Returns -1 if the item isn't in the list.
     int rowOf(const SidebarItem& item) const {
         if (item.isSetup()) return 0;
         const auto found = std::ranges::find(meetings_, *item.meeting, &Meeting::id);
@@ -158,7 +159,7 @@ public:
     /// Shows a tooltip only for a title that is cut off.
     bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
                    const QModelIndex& index) override {
-        // There is no row below the last one.
+        // The pointer may be below the last row.
         if (event->type() != QEvent::ToolTip || !index.isValid() || rows_.kind(index.row()) != Rows::meeting)
             return false;
         const std::string title = rows_.title(index.row());
@@ -170,7 +171,8 @@ public:
         return true;
     }
 
-    /// Wide enough for the second line of a long meeting.
+    /// Returns the width at which the second line of a meeting is never cut off. It is measured with a late
+    /// date and a thousand utterances, in every month, because the names of the months differ in length.
     static int leastWidth() {
         double widest = 0;
         for (int month = 1; month <= 12; ++month) {
@@ -180,22 +182,22 @@ public:
         }
         return widthAround(widest);
     }
-    /// Wide enough for the title of a meeting that is being recorded.
+    /// Returns the width at which the usual title of a meeting fits while it is being recorded.
     static int liveWidth() {
         const QString title = plain(L::meetingTitle(platform::calendar::fromLocal({2028, 12, 28, 22, 58})));
         return widthAround(dot() + QFontMetricsF(titleFont(true)).horizontalAdvance(title));
     }
 
 private:
-    /// Includes a scroll bar.
+    /// Returns how wide the list must be for a text of this width. Includes a scroll bar.
     static int widthAround(double text) {
         const int scrollBar = QApplication::style()->pixelMetric(QStyle::PM_ScrollBarExtent);
         return int(std::ceil(text)) + margin() + 2 * inset() + std::max(scrollBar, margin());
     }
-    static int margin() { return step(1.75); } ///< around the box of a row
-    static int inset() { return step(2); }     ///< from the box to the texts
+    static int margin() { return step(1.75); } ///< from the edge of the list to the box of a row
+    static int inset() { return step(2); }     ///< from the edge of that box to the texts
     static QRectF frame(const QStyleOptionViewItem& option) {
-        // A scroll bar keeps enough distance on its own.
+        // Beside a scroll bar, no margin is needed.
         const bool hasScrollBar = option.widget->width() > option.rect.width();
         return QRectF(option.rect).adjusted(margin(), 1, hasScrollBar ? 0 : -margin(), -1);
     }
@@ -205,7 +207,8 @@ private:
     static QFont titleFont(bool isSelected) {
         return Style::font(Style::TextSize::body, isSelected ? QFont::DemiBold : QFont::Normal);
     }
-    /// The width that the dot of a meeting being recorded takes from its title.
+    /// Returns how much of the title's width the red dot takes up. Only a meeting being recorded or
+    /// transcribed has one.
     int dotWidth(int row) const { return rows_.isLive(row) ? dot() : 0; }
     static int dot() { return Style::symbolSize() + 1; }
 
@@ -236,6 +239,7 @@ private:
         QRectF title(box.left(), top, box.width(), first);
         if (rows_.isLive(row)) {
             const double side = Style::symbolSize();
+            // The red dot begins 3 pixels inside its symbol. This aligns it with the text below.
             drawSymbol(painter, {title.left() - 3, title.top(), side, first}, Symbol::recordCircleFilled,
                        Style::colour(Colour::recording));
         }
@@ -262,9 +266,9 @@ Sidebar::Sidebar(AppModel& model)
     setVerticalScrollMode(ScrollPerPixel);
     setViewportMargins(0, step(2), 0, 0);
     viewport()->setAutoFillBackground(false);
-    // Screen readers select a row without moving the focus there.
-    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, [this](const auto& marked) {
-        if (!isFollowing_ && !marked.isEmpty()) model_.setSelection(rows_->item(marked.first().top()));
+    // Screen readers select a row without making it the current one, so this follows the selection.
+    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, [this](const auto& selected) {
+        if (!isFollowing_ && !selected.isEmpty()) model_.setSelection(rows_->item(selected.first().top()));
     });
     changed(Changes::all());
 }
@@ -279,14 +283,15 @@ void Sidebar::changed(Changes changes) {
     }
     if (changes.has(Change::meetings | Change::selection)) showSelection();
     isFollowing_ = false;
-    // Ignores Change::counts: a count is shown only once its meeting is over, and then the list changes too.
+    // Change::counts needs no repainting. The number of utterances is shown only once the meeting is over,
+    // and then Change::meetings is reported, too.
     if (changes.has(Change::meetings | Change::readiness) || state().recording != shown_)
         viewport()->update();
     shown_ = state().recording;
     if (!isPreparing(state()))
-        spinning_.stop();
-    else if (!spinning_.isActive())
-        spinning_.start(Spinner::interval, this);
+        spinnerTimer_.stop();
+    else if (!spinnerTimer_.isActive())
+        spinnerTimer_.start(Spinner::interval, this);
 }
 
 void Sidebar::showSelection() {
@@ -318,7 +323,8 @@ void Sidebar::keyPressEvent(QKeyEvent* event) {
         MeetingActions::askToDelete(model_, Meeting(rows_->at(index.row())), this);
 }
 
-/// Ctrl and a click would deselect a row while the window still shows its meeting.
+/// A click with the Ctrl key would deselect the row, although the window still shows its meeting. This
+/// prevents that.
 QItemSelectionModel::SelectionFlags Sidebar::selectionCommand(const QModelIndex& index,
                                                               const QEvent* event) const {
     const auto command = QListView::selectionCommand(index, event);
@@ -326,7 +332,7 @@ QItemSelectionModel::SelectionFlags Sidebar::selectionCommand(const QModelIndex&
 }
 
 void Sidebar::timerEvent(QTimerEvent* event) {
-    if (event->timerId() != spinning_.timerId()) return QListView::timerEvent(event);
+    if (event->timerId() != spinnerTimer_.timerId()) return QListView::timerEvent(event);
     update(rows_->index(0));
 }
 

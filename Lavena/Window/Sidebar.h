@@ -7,7 +7,8 @@
 
 namespace lavena {
 
-/// The setup and the meetings, newest first. The window shows what is selected here.
+/// The list at the side of the window, with the setup and then the meetings, newest first. The window shows
+/// what the user selects in it.
 class Sidebar : public View<QListView> {
 public:
     explicit Sidebar(AppModel& model);
@@ -30,9 +31,9 @@ private:
 
     std::unique_ptr<Rows> rows_;
     std::unique_ptr<RowDelegate> delegate_;
-    bool isFollowing_ = false; ///< the selection follows the model, not the user
+    bool isFollowing_ = false; ///< true while the model changes the selection, not the user
     RecordingState shown_;
-    QBasicTimer spinning_;
+    QBasicTimer spinnerTimer_;
 };
 
 } // namespace lavena

@@ -8,16 +8,20 @@ namespace lavena {
 
 class AppModel;
 
-/// Starts a recording by hand, from the window or the tray's menu. If something is missing, says so and opens
-/// the setup; otherwise first reminds the user to tell the others. Questions open over `window`, which is
-/// null if none is visible.
+/// Starts a recording that the user has asked for in the window or in the tray's menu. Before that, reminds
+/// them to tell the other people in the call.
+///
+/// If something is missing, such as the speech model, shows that in the setup instead, and calls `openPanel`
+/// to open the window. Questions open over `window`, which is null if the user sees no window.
 namespace StartFlow {
 
 void run(AppModel& model, QWidget* window, const std::function<void()>& openPanel);
 
 } // namespace StartFlow
 
-/// Returns whether the recording may start. May ask the user, who can switch that off.
+/// Reminds the user to tell the other people that they are recorded. Usually asks a question, and returns
+/// whether the user has confirmed it. If the user has switched that off, only shows a notification and
+/// returns true.
 namespace ConsentPrompt {
 
 bool confirm(AppModel& model, QWidget* window);

@@ -56,6 +56,7 @@ void StatusLine::changed(Changes changes) {
                 : isIdentifying ? L::identifyingSpeakers()
                                 : finishedSummary(*meeting));
     const std::int64_t backlog = isLive ? state().backlog.at(meeting->id) : 0;
+    // The backlog includes the utterance being recognised, so others are waiting only from 2 on.
     show(backlog_, backlog >= 2 ? L::backlog(backlog) : "");
     show(echo_, isRecording && state().echoSuppressed >= 1 ? L::echoSuppressed(state().echoSuppressed) : "");
     time_->setVisible(isRecording);

@@ -10,7 +10,7 @@ class Label;
 class Spinner;
 class SymbolLabel;
 
-/// What is happening with the meeting shown or, once it is finished, when it took place.
+/// Says what is happening with the meeting shown or, once it is finished, when it took place.
 class StatusLine : public View<> {
 public:
     explicit StatusLine(AppModel& model);
@@ -23,7 +23,7 @@ private:
     SymbolLabel* symbol_;
     Spinner* spinner_;
     Label *text_, *time_, *backlog_, *echo_; ///< the last two shrink if there is no room
-    QBasicTimer clock_;                      ///< while the running time is shown
+    QBasicTimer clock_;                      ///< runs during a recording, to show how long it has lasted
 };
 
 } // namespace lavena

@@ -19,7 +19,7 @@ namespace lavena {
 using Style::Colour;
 using Style::step;
 
-/// One row for each utterance, with a paragraph for each speaker in it.
+/// The list of utterances. Each has one row, with a paragraph for each speaker who was heard in it.
 class Utterances : public TextColumn {
 public:
     explicit Utterances(const AppState& state) : state_(state) { setAccessibleName(plain(L::transcript())); }
@@ -27,7 +27,7 @@ public:
     using TextColumn::inserted;
     using TextColumn::reset;
 
-    /// The speakers or their names have changed.
+    /// Shows the speakers again, because they or their names have changed.
     void relabel() {
         formatter_.language = preferredLanguage();
         formatter_.speakers.names = state_.speakers.names;
@@ -45,29 +45,29 @@ protected:
         caption.setFont(Style::caption());
         caption.setForeground(
             Style::colour(segment.speaker == Speaker::me ? Colour::accentText : Colour::secondaryText));
-        QTextBlockFormat tight, apart;
-        tight.setTopMargin(step(0.25));
+        QTextBlockFormat textBlock, captionBlock;
+        textBlock.setTopMargin(step(0.25));
         for (const auto& piece : state_.speakers.pieces(segment)) {
             // The speaker's name is on the side where the text begins.
-            tight.setLayoutDirection(directionOf(plain(piece.text)));
-            apart.setLayoutDirection(tight.layoutDirection());
+            textBlock.setLayoutDirection(directionOf(plain(piece.text)));
+            captionBlock.setLayoutDirection(textBlock.layoutDirection());
             if (!row.copied.isEmpty()) {
-                apart.setTopMargin(step(3));
+                captionBlock.setTopMargin(step(3));
                 cursor.insertBlock();
                 row.copied += row.separator;
             }
-            cursor.setBlockFormat(apart);
-            const QString who = plain(TranscriptFormatter::timestamp(piece.start) + " · " +
-                                      formatter_.label(segment.speaker, piece.speaker));
-            cursor.insertText(who, caption);
-            cursor.insertBlock(tight, body);
+            cursor.setBlockFormat(captionBlock);
+            const QString heading = plain(TranscriptFormatter::timestamp(piece.start) + " · " +
+                                          formatter_.label(segment.speaker, piece.speaker));
+            cursor.insertText(heading, caption);
+            cursor.insertBlock(textBlock, body);
             cursor.insertText(plain(piece.text).replace('\n', QChar::LineSeparator), body);
-            row.copied += who + '\n' + plain(piece.text);
+            row.copied += heading + '\n' + plain(piece.text);
         }
         return row;
     }
-    int guessedHeight(std::size_t index, int width) const override {
-        return guessedTextHeight(state_.segments[index].text.size(), width - step(4.25)) + step(6.75);
+    int estimatedHeight(std::size_t index, int width) const override {
+        return estimatedTextHeight(state_.segments[index].text.size(), width - step(4.25)) + step(6.75);
     }
 
 private:
@@ -119,7 +119,7 @@ TranscriptView::TranscriptView(AppModel& model)
     list->addWidget(jump_, 0, 0, Qt::AlignRight | Qt::AlignBottom);
     column->addLayout(list, 1);
 
-    // At the end, the user has seen what is new.
+    // When the user has scrolled to the end, they have seen all new utterances.
     utterances_->onScroll = [this] {
         if (utterances_->isAtEnd()) jump_->hide();
     };
@@ -127,7 +127,7 @@ TranscriptView::TranscriptView(AppModel& model)
     segmentsReplaced();
 }
 
-/// Shorter lines are hard to read.
+/// Makes the column at least 40 letters wide, because shorter lines are hard to read.
 QSize TranscriptView::minimumSizeHint() const {
     constexpr int letters = 40;
     return View::minimumSizeHint().expandedTo({letters * QFontMetrics(Style::body()).averageCharWidth(), 0});
@@ -166,6 +166,7 @@ void TranscriptView::updatePlaceholder() {
 
 void TranscriptView::copyTranscript() {
     model_.copyTranscript();
+    // For one and a half seconds, the button says that the text was copied.
     copy_->setSymbol(Symbol::checkmark, L::copied());
     QTimer::singleShot(1500, copy_, [this] { copy_->setSymbol(Symbol::copy, L::copyTranscript()); });
 }

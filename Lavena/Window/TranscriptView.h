@@ -14,8 +14,8 @@ class LineLabel;
 class SymbolButton;
 class Utterances;
 
-/// The meeting shown: its title and actions, its status, and who said what. While it is being recorded, the
-/// list follows new utterances unless the user is reading further up.
+/// Shows a meeting: its title, buttons for its transcript, its status, and who said what. During a recording,
+/// the newest utterance stays visible, unless the user has scrolled up to read.
 class TranscriptView : public View<> {
 public:
     explicit TranscriptView(AppModel& model);
@@ -33,7 +33,7 @@ private:
     SymbolButton *copy_, *share_, *more_;
     Utterances* utterances_;
     Label* placeholder_;
-    QWidget* jump_; ///< shown while there are new utterances below
+    QWidget* jump_; ///< a button that scrolls to new utterances, shown while there are any
 };
 
 } // namespace lavena

@@ -15,6 +15,7 @@ namespace lavena {
 
 namespace {
 
+/// Returns the text of a message, whose content is either a text or a list of blocks.
 std::string contentText(const JSONValue* content) {
     if (!content) return "";
     if (const std::string* text = content->stringValue()) return *text;
@@ -25,8 +26,9 @@ std::string contentText(const JSONValue* content) {
     return platform::text::joined(texts, "\n\n");
 }
 
-/// Some programs report the JSON document that their service sent. Replaces it by the message in it, and
-/// keeps the text around it: there Claude Code says what to do, "Please run /login".
+/// Makes a program's error message readable. Some programs print the whole JSON document that their service
+/// sent. This function replaces the document with the message in it. The text around it is kept, because
+/// Claude Code says there what to do: "Please run /login".
 std::string readableMessage(const std::string& message) {
     std::string_view document;
     const CLIEvent event = CLIOutputParser::findLastResult(message, &document);
@@ -35,15 +37,18 @@ std::string readableMessage(const std::string& message) {
     return message.substr(0, start) + readableMessage(event.text) + message.substr(start + document.size());
 }
 
-/// Throws if Codex can't find its service, or with a subscription the region of the account, as it would go
-/// on trying for minutes: at once without a network, otherwise after the last try, as a name may be unknown
-/// for a moment. Not with a proxy, which may know the name. Other errors may pass without the internet: a
-/// local server is busy, a proxy allows no WebSockets.
+/// Throws platform::HttpError if the event says that Codex can't find its service. Codex itself would go on
+/// trying for minutes.
+///
+/// Without a network, throws at once. With one, throws only after the last of five tries, because a name may
+/// be unknown for a moment. With a proxy, doesn't throw even then, because the proxy may know the name. Codex
+/// may recover from all other errors.
 void throwIfUnreachable(const CLIEvent& event) {
     using Case = platform::HttpError::Case;
     const auto says = [&event](const char* words) { return event.text.find(words) != event.text.npos; };
-    const bool isSearching = says("failed to lookup address") || says("routing discovery failed");
-    if (event.kind != CLIEvent::Case::error || !isSearching) return;
+    // "Routing discovery" is the search for the region of a subscriber's account.
+    const bool isLookupError = says("failed to lookup address") || says("routing discovery failed");
+    if (event.kind != CLIEvent::Case::error || !isLookupError) return;
     if (!platform::isNetworkReachable()) throw platform::HttpError(Case::offline);
     const bool wasLastTry = says(" 5/5");
     if (wasLastTry && !platform::hasProxy("https://chatgpt.com"))

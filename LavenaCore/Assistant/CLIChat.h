@@ -13,19 +13,20 @@ namespace lavena {
 
 namespace CLIPrompt {
 
-/// Returns the whole conversation as one text with tags: the rules, if given, then the messages.
+/// Returns a conversation as one text for a program's input. The system prompt comes first, if given, and
+/// then the messages. Each is enclosed in tags.
 std::string render(std::optional<std::string_view> system, const JSONValue::Array& messages);
 
 } // namespace CLIPrompt
 
 namespace CLIChat {
 
-/// Asks a local AI program and returns its answer. Blocks, and calls `onDelta` on the caller's thread with
-/// each piece of text if the program streams its answer, as Claude Code does. `path` is the program's PATH,
-/// by default CLILocator::shellPath().
+/// Asks a local AI program to answer the last message, and returns its answer. Blocks until the program has
+/// ended; cancelling the task ends it. If the program streams its answer, as Claude Code does, `onDelta` gets
+/// each piece of text on the caller's thread. `path` is the program's PATH, as in CLIRunner::run.
 ///
-/// Throws CLIRunError; platform::HttpError, `offline` or `hostNotFound`, if the program can't find its
-/// service; and whatever else CLIRunner::run throws. Cancelling the task ends the program.
+/// Throws CLIRunError if there is no answer, platform::HttpError (`offline` or `hostNotFound`) if the program
+/// can't find its service, and what CLIRunner::run throws.
 std::string answer(ChatEngine engine, const platform::Path& executable,
                    const std::optional<std::string>& model, std::string_view system,
                    const JSONValue::Array& messages,

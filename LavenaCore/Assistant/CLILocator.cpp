@@ -18,22 +18,23 @@ const std::string& shellPath() {
 }
 
 std::string readShellPath() {
-    const std::string usual = "/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin";
-    const char* usualShell = platform::files::exists("/bin/zsh") ? "/bin/zsh" : "/bin/sh";
-    platform::ChildOptions shell{platform::environment::get("SHELL").value_or(usualShell),
+    const std::string defaultPath = "/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin";
+    const char* defaultShell = platform::files::exists("/bin/zsh") ? "/bin/zsh" : "/bin/sh";
+    platform::ChildOptions shell{platform::environment::get("SHELL").value_or(defaultShell),
                                  {"-lc", R"(printf %s "$PATH")"}};
     shell.input = shell.errors = platform::ChildOptions::Pipe::none;
     try {
-        const auto result = platform::run(shell, "", 5);
-        // A program that the profile started may keep the pipe open long after the shell itself has answered.
+        const auto result = platform::run(shell, "", 5); // for at most 5 s
+        // Reaching the time limit isn't a failure if the shell itself has ended. A program that its profile
+        // started may keep the pipe open long after the shell has answered.
         const bool hung = result.timedOut && result.exit.signal != 0;
-        if (hung || result.output.empty() || !platform::utf8::isValid(result.output)) return usual;
-        // A profile may print a greeting or clear the screen, usually before the answer, which begins with a
-        // folder.
+        if (hung || result.output.empty() || !platform::utf8::isValid(result.output)) return defaultPath;
+        // The profile may print a greeting or clear the screen before the shell prints the PATH. So the PATH
+        // begins at the last line that starts with "/", or else at the first "/".
         const auto answer = result.output.find('/', result.output.rfind("\n/") + 1);
-        return result.output.substr(answer != std::string::npos ? answer : 0) + ":" + usual;
+        return result.output.substr(answer != std::string::npos ? answer : 0) + ":" + defaultPath;
     } catch (const platform::LaunchError&) {
-        return usual;
+        return defaultPath;
     }
 }
 
@@ -45,7 +46,7 @@ std::vector<platform::Path> nodeFolders() {
     try {
         folders = platform::files::list(platform::folders::home() / ".nvm/versions/node");
     } catch (const platform::FileError&) {
-        // Most users have none.
+        // Most users don't have this folder.
     }
     std::ranges::sort(folders, [](const platform::Path& a, const platform::Path& b) {
         return strverscmp(a.c_str(), b.c_str()) > 0;
@@ -67,8 +68,9 @@ std::optional<platform::Path> find(std::string_view name, std::string_view path)
           ".local/share/pnpm", ".local/share/mise/shims", ".local/share/fnm/aliases/default/bin", "bin"})
         folders.push_back(platform::folders::home() / folder);
     folders.insert(folders.end(), {"/opt/homebrew/bin", "/home/linuxbrew/.linuxbrew/bin", "/usr/local/bin"});
-    // Node's version managers add their folder only in interactive shells: it is in our PATH if we were
-    // started from one, but not from the desktop.
+    // The version managers of Node, which runs JavaScript programs, add their folder only in interactive
+    // shells. This process's own PATH has that folder if Lavena was started from such a shell, but not if it
+    // was started from the desktop.
     add(platform::environment::get("PATH").value_or(""));
     for (const platform::Path& node : nodeFolders()) folders.push_back(node / "bin");
 

@@ -12,11 +12,12 @@ namespace lavena::CLILocator {
 /// Returns the PATH of the user's login shell, followed by the usual folders. The first call asks the shell,
 /// which may take 5 seconds; later ones return the same text. Throws only platform::CancellationError.
 const std::string& shellPath();
-/// The same, but asks the shell every time.
+/// Does the same, but asks the shell at every call.
 std::string readShellPath();
 
-/// Returns the first executable file of that name: in `path`, then in the folders where such programs install
-/// themselves, then in this process's own PATH, then in nvm's folders.
+/// Returns the first executable file with that name, or nothing. Searches the folders of `path` first, then
+/// those where such programs install themselves, then this process's own PATH. The folders of nvm, a version
+/// manager for Node, come last.
 std::optional<platform::Path> find(std::string_view name, std::string_view path);
 
 } // namespace lavena::CLILocator

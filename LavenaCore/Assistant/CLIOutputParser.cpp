@@ -11,7 +11,7 @@ namespace lavena {
 
 namespace {
 
-/// Returns the text under a key of the object, if its "type" is the given one.
+/// Returns the text under `key`, if the object's "type" is the given one. Otherwise returns a null pointer.
 const std::string* textOfType(const JSONValue* object, std::string_view type, std::string_view key) {
     const std::string* found = object ? object->findText("type") : nullptr;
     return found && *found == type ? object->findText(key) : nullptr;
@@ -36,8 +36,8 @@ CLIEvent CLIOutputParser::error(std::string message) {
 
 CLIEvent CLIOutputParser::consume(std::string_view line) {
     if (engine_ == ChatEngine::gemini) {
-        if (raw_.size() + line.size() > LineSplitter::maxLineBytes) throw LineTooLong();
-        raw_.append(line).append("\n");
+        if (geminiOutput_.size() + line.size() > LineSplitter::maxLineBytes) throw LineTooLong();
+        geminiOutput_.append(line).append("\n");
         return {};
     }
     const JSONValue event = JSONValue::parseOrNull(line);
@@ -53,10 +53,12 @@ CLIEvent CLIOutputParser::consumeClaudeCode(const JSONValue& event, std::string_
         const JSONValue* inner = event.find("event");
         const std::string* innerType = inner ? inner->findText("type") : nullptr;
         if (innerType && *innerType == "message_start") {
+            // If a message is still open, the connection was lost. This is the same message again, so the
+            // first part is removed.
             if (openMessageStart_) text_.resize(*openMessageStart_);
             openMessageStart_ = text_.size();
         } else if (innerType && *innerType == "message_delta") {
-            openMessageStart_.reset(); // this event says why the message ends
+            openMessageStart_.reset(); // this event is sent at the end of a message
         }
         if (!innerType || *innerType != "content_block_delta") return {};
         const std::string* piece = textOfType(inner->find("delta"), "text_delta", "text");
@@ -73,6 +75,7 @@ CLIEvent CLIOutputParser::consumeClaudeCode(const JSONValue& event, std::string_
         if (!message) message = event.findText("subtype");
         return error(message ? *message : "error");
     }
+    // If a message was broken off, the result has its whole text. Otherwise it only repeats the pieces.
     if (openMessageStart_) return answer(text_.substr(0, *openMessageStart_) + *result);
     return result && !sawDelta_ ? answer(*result) : CLIEvent();
 }
@@ -81,12 +84,13 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
     if (type == "item.completed") {
         const std::string* message = textOfType(event.find("item"), "agent_message", "text");
         if (!message) return {};
-        // Messages before the final answer only say what Codex is about to do.
+        // The final answer replaces earlier messages, which only say what Codex is about to do. Messages that
+        // aren't marked as final are joined.
         const std::string* phase = event.find("item")->findText("phase");
-        const bool isWhole = text_.empty() || (phase && *phase == "final_answer");
-        return answer(isWhole ? *message : text_ + "\n\n" + *message);
+        const bool replacesText = text_.empty() || (phase && *phase == "final_answer");
+        return answer(replacesText ? *message : text_ + "\n\n" + *message);
     }
-    // In that case, an error reported before was temporary, such as a lost connection.
+    // If a turn is completed with an answer, any earlier error was temporary, such as a lost connection.
     if (type == "turn.completed" && !text_.empty()) errorMessage_.reset();
     if (type != "error" && type != "turn.failed") return {};
     const JSONValue* details = event.find("error");
@@ -95,8 +99,8 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
     return error(message ? *message : std::string(type));
 }
 
-CLIEvent CLIOutputParser::findLastResult(std::string_view output, std::string_view* place) {
-    constexpr const char* wordless = "[object Object]"; // from JavaScript, for an error that isn't text
+CLIEvent CLIOutputParser::findLastResult(std::string_view output, std::string_view* documentText) {
+    constexpr const char* uselessMessage = "[object Object]"; // what JavaScript prints for an object
     CLIEvent last;
     for (std::size_t start; (start = output.find('{')) != output.npos;) {
         output.remove_prefix(start);
@@ -106,13 +110,13 @@ CLIEvent CLIOutputParser::findLastResult(std::string_view output, std::string_vi
             const platform::Json* details = document.find("error");
             const platform::Json* message = details ? details->find("message") : nullptr;
             const platform::Json* response = document.find("response");
-            if (message && message->string() && *message->string() != wordless)
+            if (message && message->string() && *message->string() != uselessMessage)
                 last = {CLIEvent::Case::error, *message->string()};
             else if (response && response->string())
                 last = {CLIEvent::Case::answer, *response->string()};
             else
                 continue;
-            if (place) *place = rest.substr(0, rest.size() - output.size());
+            if (documentText) *documentText = rest.substr(0, rest.size() - output.size());
         } catch (const platform::JsonError&) {
             output.remove_prefix(1);
         }
@@ -122,10 +126,10 @@ CLIEvent CLIOutputParser::findLastResult(std::string_view output, std::string_vi
 
 CLIEvent CLIOutputParser::finish() {
     if (engine_ != ChatEngine::gemini) return {};
-    const CLIEvent event = findLastResult(raw_);
+    const CLIEvent event = findLastResult(geminiOutput_);
     if (event.kind == CLIEvent::Case::error) return error(event.text);
     if (event.kind == CLIEvent::Case::answer) return answer(event.text);
-    const auto output = platform::text::trimmed(raw_, platform::text::Space::blanksAndBreaks);
+    const auto output = platform::text::trimmed(geminiOutput_, platform::text::Space::blanksAndBreaks);
     return output.empty() ? CLIEvent() : answer(std::string(output));
 }
 

@@ -17,7 +17,7 @@ struct CLIEvent {
         ignored,
         delta,  ///< the next piece of the answer
         answer, ///< the whole answer so far
-        error,  ///< the program's own message
+        error,  ///< the program's own error message
     };
     Case kind = Case::ignored;
     std::string text;
@@ -25,26 +25,27 @@ struct CLIEvent {
     bool operator==(const CLIEvent&) const = default;
 };
 
-/// Reads the output of one run of a local AI program. One thread at a time.
+/// Extracts the answer from the output of one run of a local AI program. Not thread-safe.
 class CLIOutputParser {
 public:
     explicit CLIOutputParser(ChatEngine engine) : engine_(engine) {}
 
-    /// Takes one line without its line feed, and ignores unknown ones. Gemini's lines form one document:
-    /// throws LineTooLong if that gets too long.
+    /// Interprets one line of output, without its line feed. Unknown lines are ignored. Gemini's lines are
+    /// only collected, because they form a single document. Throws LineTooLong if it gets too long.
     CLIEvent consume(std::string_view line);
-    /// To be called once, after the last line.
+    /// Must be called after the last line. Returns Gemini's answer or error; `ignored` for other programs.
     CLIEvent finish();
 
-    /// Returns the answer or the error in the last JSON document that has one: an error before an answer was
-    /// temporary, one after it means that the answer is incomplete. There may be other text around the
-    /// documents. `place` is set to the document itself.
-    static CLIEvent findLastResult(std::string_view output, std::string_view* place = nullptr);
+    /// Finds JSON documents in the output and skips the text around them. Returns the answer or the error
+    /// from the last document that has one, or an `ignored` event if there is none. The last one counts,
+    /// because an error before an answer was temporary, and an error after it means that the answer is
+    /// incomplete. If `documentText` is given, it is set to the text of that document.
+    static CLIEvent findLastResult(std::string_view output, std::string_view* documentText = nullptr);
 
     ChatEngine engine() const { return engine_; }
     const std::string& text() const { return text_; } ///< the answer so far
-    /// The last error that the program reported, unless it recovered and completed its answer. It counts even
-    /// if there is text.
+    /// The last error that the program reported, unless it recovered and completed its answer. If there is
+    /// one, `text()` isn't a complete answer.
     const std::optional<std::string>& errorMessage() const { return errorMessage_; }
 
 private:
@@ -57,10 +58,11 @@ private:
     std::string text_;
     std::optional<std::string> errorMessage_;
     bool sawDelta_ = false;
-    /// Where the message that Claude Code is still streaming begins in `text_`. If the connection is lost,
-    /// the whole message is sent again, in pieces or with the result.
+    /// Where the message that Claude Code is sending begins in `text_`. Empty between messages. After a lost
+    /// connection, the whole message is sent again, in pieces or with the result, and replaces the part that
+    /// had arrived.
     std::optional<std::size_t> openMessageStart_;
-    std::string raw_; ///< Gemini's output, which is one document
+    std::string geminiOutput_; ///< all of Gemini's lines so far; together they form one JSON document
 };
 
 } // namespace lavena

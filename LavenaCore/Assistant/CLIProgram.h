@@ -11,20 +11,22 @@
 
 namespace lavena {
 
-/// How to run a local AI program so that it only answers, and neither keeps what was said nor passes it on.
+/// How to run a local AI program. The program should only answer. It should neither store what was said nor
+/// pass it on to anybody but its own service.
 struct CLIProgram {
     std::vector<std::string> arguments;
-    std::map<std::string, std::string> environment; ///< overrides this process's own
-    std::map<std::string, std::string> files;       ///< contents by path, relative to its working folder
-    std::string escapedAt = "@"; ///< replaces each "@" in its input; the answer may contain it, too
+    std::map<std::string, std::string> environment; ///< variables that override this process's own
+    std::map<std::string, std::string> files; ///< files to create in the working folder: contents by path
+    std::string escapedAt = "@";              ///< replaces "@" in the input, and possibly in the answer
 };
 
-/// Returns how to run the engine's program. If the model is blank or missing, the program uses its own
-/// default. Reads the user's settings of the program.
+/// Returns how to run the engine's program. If the model is blank or missing, the program uses its default.
+/// Some of the user's own settings for the program are passed on. Throws platform::FileError if those for
+/// Codex can't be read.
 CLIProgram cliProgram(ChatEngine engine, const std::optional<std::string>& model, std::string_view system);
 
-/// Removes what a program has stored in the user's home about its work in that folder, which must be gone
-/// already, and about questions during which Lavena crashed. Never throws.
+/// Deletes the conversations that a program has stored in the user's home while working in `workFolder`, and
+/// any left behind when Lavena crashed. Must be called after the folder is deleted. Never throws.
 void removeConversations(const platform::Path& workFolder);
 
 } // namespace lavena

@@ -13,7 +13,7 @@ namespace lavena {
 
 namespace {
 
-/// "error: …", "Error loading …", "TypeError: …"
+/// Recognises lines such as "error: …", "Error loading …" and "TypeError: …".
 bool isErrorLine(std::string_view line) {
     const auto isLetter = [](char byte) { return byte >= 'a' && byte <= 'z'; };
     const std::string text = platform::text::lowercased(line);
@@ -21,18 +21,19 @@ bool isErrorLine(std::string_view line) {
     return firstWord.ends_with("error");
 }
 
+/// Returns the lines of a program's error output that CLIRunError::reason() describes.
 std::string reasonIn(std::string_view message) {
-    constexpr std::ptrdiff_t longest = 3;
+    constexpr std::ptrdiff_t maxLines = 3;
     auto lines = platform::text::split(message, "\n");
     const auto isHelp = [](std::string_view line) { return line.starts_with("Usage:"); };
     if (const auto help = std::ranges::find_if(lines, isHelp); help != lines.begin())
         lines.erase(help, lines.end());
     if (const auto error = std::ranges::find_if(lines, isErrorLine); error != lines.end()) {
         const auto end = std::find(error, lines.end(), "");
-        lines = {error, error + std::min(longest, end - error)};
+        lines = {error, error + std::min(maxLines, end - error)};
     }
     std::erase(lines, "");
-    lines.erase(lines.begin(), lines.end() - std::min(longest, std::ssize(lines)));
+    lines.erase(lines.begin(), lines.end() - std::min(maxLines, std::ssize(lines)));
     return platform::text::joined(lines, "\n");
 }
 

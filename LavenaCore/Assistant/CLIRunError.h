@@ -6,14 +6,14 @@
 
 namespace lavena {
 
-/// A local AI program didn't answer. `what()` is in Polish.
+/// Thrown if a local AI program gives no answer. `what()` is in Polish.
 class CLIRunError : public platform::Error {
 public:
     enum class Case {
-        notFound,    ///< `message` is the program's file name
-        failed,      ///< `message` is the end of what it wrote to standard error
-        answer,      ///< `message` is the error that it reported itself
-        emptyAnswer, ///< success without any text
+        notFound,    ///< the program wasn't found; `message` is its file name
+        failed,      ///< the program failed; `message` is the end of its standard error
+        answer,      ///< the program reported the error in `message`
+        emptyAnswer, ///< the program succeeded, but gave no text
     };
     static CLIRunError notFound(std::string program);
     static CLIRunError failed(int status, std::string message);
@@ -21,11 +21,12 @@ public:
     static CLIRunError emptyAnswer();
 
     Case kind;
-    int status = 0; ///< of `failed`: the exit code, or the signal that ended the program
+    int status = 0; ///< for `failed`: the exit code, or the number of the signal that ended the program
     std::string message;
 
-    /// Returns at most three lines of `message`: those that name the error, otherwise the last ones before
-    /// the usage text.
+    /// Returns the lines of `message` that explain the failure, at most three. They start at the first line
+    /// that names an error, such as "TypeError: …". If there is no such line, they are the last ones before
+    /// the program's usage text.
     std::string reason() const;
 
     bool operator==(const CLIRunError& other) const;

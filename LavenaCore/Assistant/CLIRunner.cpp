@@ -17,28 +17,31 @@ namespace lavena::CLIRunner {
 
 namespace {
 
-constexpr std::size_t keptErrorBytes = 8192;
-/// How long to wait for the end of the output once the program has ended: a process that it started may keep
-/// it open for ever.
+constexpr std::size_t keptErrorBytes = 8192; // from the end of standard error
+/// How long to wait for the end of the output after the program has ended. A process that the program has
+/// started may keep the output open for ever.
 constexpr double drainSeconds = 5;
 
-/// An empty working folder: programs that look for a project find nothing in it, nor in the folders above. In
-/// /tmp, another user's ".env" could make them send the question to any server. What they store about the
-/// meeting is removed with it.
+/// A new working folder, which is deleted with everything that the program stores in it. Programs that look
+/// for a project find none there.
+///
+/// The folder isn't in /tmp, because programs also search the folders above their own. In /tmp, another
+/// user's ".env" could make them send the question to any server.
 struct WorkFolder {
     const platform::Path path = platform::folders::runtime() / ("lavena-chat-" + platform::uuid());
 
     WorkFolder() { platform::files::createFolder(path); }
     WorkFolder(const WorkFolder&) = delete;
     ~WorkFolder() {
-        std::error_code ignored; // what can't be removed now is cleared by the system later
+        std::error_code ignored; // the system deletes whatever remains when the user logs out
         std::filesystem::remove_all(path, ignored);
         removeConversations(path);
     }
 };
 
-/// Returns the login shell's PATH. If the program was found elsewhere, see CLILocator::find(), its own folder
-/// comes first: it may need the Node that is installed there, if the system's is too old.
+/// Returns the login shell's PATH. If none of its folders contains the program, the program's own folder is
+/// put first. The program may need the version of Node that is installed there, because the system's may be
+/// too old.
 std::string pathFor(const platform::Path& executable) {
     const std::string folder = executable.parent_path(), path = CLILocator::shellPath();
     const bool isOnPath = (":" + path + ":").find(":" + folder + ":") != path.npos;
@@ -54,12 +57,13 @@ void run(const platform::Path& executable, const CLIProgram& program, std::strin
     environment["PATH"] = path ? *path : pathFor(executable) + ":" + environment["PATH"];
     environment["NO_COLOR"] = "1";
     environment.merge(platform::proxyVariables());
-    // Node programs trust only the certificate authorities that they bring along, not a company's own that
-    // the system knows.
+    // Programs that run on Node trust only the certificate authorities that Node brings along. This adds
+    // those that the system knows, such as a company's own.
     environment.emplace("NODE_EXTRA_CA_CERTS", "/etc/ssl/certs/ca-certificates.crt");
     platform::checkCancellation();
     const WorkFolder folder;
-    environment["TMPDIR"] = folder.path; // failure reports contain the whole question
+    // Failure reports contain the whole question. In this folder, they are deleted with everything else.
+    environment["TMPDIR"] = folder.path;
     for (const auto& [name, text] : program.files) {
         platform::files::createFolder((folder.path / name).parent_path());
         platform::files::write(folder.path / name, text);

@@ -10,13 +10,11 @@
 
 namespace lavena::CLIRunner {
 
-/// Runs a program to its end in an empty folder of its own. Writes `input` to it and calls `onLine` on the
-/// caller's thread with each line of its output as it arrives, without the line feed. `path` is the program's
-/// PATH, by default CLILocator::shellPath(), preceded by the program's folder if that isn't in it.
+/// Runs a program in a temporary folder of its own, and returns when it has ended. `input` is the program's
+/// standard input. `onLine` is called on the caller's thread with each line of output, without its line feed.
 ///
-/// Throws CLIRunError, `failed`, for any exit status but 0; platform::LaunchError or platform::FileError if
-/// it can't start. Cancelling the task asks the program to end, waits until it has, and throws
-/// platform::CancellationError.
+/// `path` is the program's PATH. If empty, the program gets CLILocator::shellPath(), followed by this
+/// process's own PATH. If the program's folder isn't in the shell's PATH, that folder comes first.
 void run(const platform::Path& executable, const CLIProgram& program, std::string_view input,
          const std::optional<std::string>& path, const std::function<void(std::string_view)>& onLine);
 

@@ -8,7 +8,7 @@ struct Names {
     std::string_view rawValue;
     std::optional<std::string_view> executable;
 };
-/// In the order of the engines.
+/// The names of each engine, in the order of ChatEngine.
 constexpr std::array<Names, allChatEngines.size()> names{
     {{"api", {}}, {"claude-code", "claude"}, {"codex", "codex"}, {"gemini", "gemini"}}};
 

@@ -69,7 +69,8 @@ bool ChatSession::commit(JSONValue::Array assistantContent) {
         rollback();
         return false;
     }
-    // The service may reject an empty text block, and with it every later question.
+    // The service may reject an empty text block. It would then reject every later question, too, because
+    // each one repeats the conversation.
     std::erase_if(assistantContent,
                   [](const JSONValue& block) { return block.findText("text") && !hasText(block); });
     messages_.push_back(message("assistant", std::move(assistantContent)));

@@ -11,9 +11,9 @@
 
 namespace lavena {
 
-/// The conversation about one meeting, in the form that the Messages API expects: user and assistant take
-/// turns. Each question includes the segments that no answered question has included, so that each is sent
-/// only once. A value type; one thread at a time.
+/// The conversation with the assistant about one meeting. Its messages have the form that the Messages API
+/// expects: user and assistant take turns. Each question brings along the segments that are new since the
+/// last answered one, so each segment is sent only once. Not thread-safe.
 class ChatSession {
 public:
     explicit ChatSession(std::int64_t meetingId, TranscriptFormatter formatter = {Language::polish});
@@ -22,16 +22,17 @@ public:
 
     std::int64_t meetingId() const { return meetingId_; }
     const JSONValue::Array& messages() const { return messages_; }
-    /// The caller passes the meeting's segments after this one to `beginTurn`.
+    /// Returns the id of the last segment sent, or 0. The next question needs the segments after it.
     std::int64_t lastSentSegmentId() const { return lastSentSegmentId_; }
     bool hasPendingTurn() const { return pending_.has_value(); }
 
-    /// Begins a turn and returns all messages to send. `commit` or `rollback` ends it; a turn that is still
-    /// open is rolled back. Segments of other meetings, or sent before, are left out.
+    /// Adds a question and returns all messages to send. This begins a turn, which `commit` or `rollback`
+    /// ends. If an earlier turn is still open, it is rolled back first. Segments of other meetings are left
+    /// out of the question, and so are those that were sent before.
     JSONValue::Array beginTurn(std::string_view question, const std::vector<Segment>& newSegments,
                                double meetingElapsedSeconds);
-    /// Adds the answer's content blocks and ends the turn. Returns false if no turn is open, or if the answer
-    /// has no text: then the turn is rolled back.
+    /// Adds the answer's content blocks and ends the turn. If the answer has no text, rolls the turn back and
+    /// returns false. Also returns false if no turn is open.
     bool commit(JSONValue::Array assistantContent);
     /// Discards the open turn, if any. Its segments are sent with the next question.
     void rollback();

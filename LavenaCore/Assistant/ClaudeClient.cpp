@@ -15,28 +15,30 @@ namespace {
 
 using platform::text::Space;
 
-/// Removes the key from a message: services repeat it there, and messages appear in windows and reports.
+/// Removes the API key from an error message. Some services repeat the key there, and the message appears in
+/// windows and reports.
 std::string withoutKey(std::string_view text, std::string_view apiKey) {
     constexpr std::size_t shortestKey = 8; // removing anything shorter would only mangle words
     const auto key = platform::text::trimmed(apiKey, Space::ascii);
     return key.size() < shortestKey ? std::string(text) : platform::text::replacing(text, key, "…");
 }
 
-constexpr std::size_t keptErrorBytes = 1 << 20;
+constexpr std::size_t keptErrorBytes = 1 << 20; // an error's text is cut off after 1 MB
 /// How long to wait for the response to end after a complete answer, so that the connection can be reused.
 constexpr double drainSeconds = 1;
 
-/// Returns the first line of an error that comes from a gateway, not from the service. Empty for a web page,
-/// which would say nothing here.
+/// Returns the first line of an error that comes from a gateway, such as a company's proxy, and not from the
+/// service. Returns an empty text for a web page, whose first line says nothing useful.
 std::string firstLine(std::string_view body) {
     constexpr std::size_t maxCharacters = 200;
     const auto line = platform::text::lines(platform::text::trimmed(body, Space::blanksAndBreaks)).front();
+    // U+FEFF is a byte order mark, which some pages begin with.
     if (line.starts_with('<') || line.starts_with("\uFEFF<")) return "";
     const auto start = platform::text::prefix(line, maxCharacters);
     return std::string(start) + (start.size() < line.size() ? "…" : "");
 }
 
-/// Returns the event in a line of the stream, or null if there is none.
+/// Returns the event in a line of the stream, or null if the line has none.
 JSONValue eventIn(std::string_view line) {
     constexpr std::string_view field = "data:";
     return line.starts_with(field) ? JSONValue::parseOrNull(line.substr(field.size())) : nullptr;
@@ -47,9 +49,10 @@ ClaudeError failure(int status, std::string_view body, std::string_view apiKey) 
     const JSONValue* error = json.find("error");
     const std::string* type = error ? error->findText("type") : nullptr;
     const std::string* message = error ? error->findText("message") : nullptr;
-    const std::string other = json.isNull() ? platform::utf8::repaired(body) : json.serializedString();
+    const std::string bodyText = json.isNull() ? platform::utf8::repaired(body) : json.serializedString();
     return ClaudeError::http(status, type ? std::optional(*type) : std::nullopt,
-                             message ? withoutKey(*message, apiKey) : firstLine(withoutKey(other, apiKey)));
+                             message ? withoutKey(*message, apiKey)
+                                     : firstLine(withoutKey(bodyText, apiKey)));
 }
 
 StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKey,
@@ -61,7 +64,8 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
         try {
             piece = answer.apply(eventIn(line));
         } catch (const ClaudeError& error) {
-            // A retry would repeat text that the user has already seen.
+            // An interrupted answer isn't requested again, because that would repeat text that the user has
+            // already seen.
             if (!answer.content().empty())
                 throw ClaudeError::stream("interrupted", withoutKey(error.what(), apiKey));
             throw ClaudeError::stream(*error.type, withoutKey(error.message, apiKey));
@@ -74,7 +78,8 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
     platform::HttpClient::Receiver receiver;
     receiver.onResponse = [&](const platform::HttpResponse& response) {
         status = response.status;
-        // The service never redirects: this is a filter, or a network that requires a sign-in.
+        // The service itself never redirects. If the response does, it comes from a filter, or from a network
+        // that requires a sign-in.
         if (platform::isBlockedByNetwork(response) || (status >= 300 && status <= 399))
             throw platform::HttpError(platform::HttpError::Case::proxy);
         return true;

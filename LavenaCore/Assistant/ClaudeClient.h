@@ -9,18 +9,19 @@
 
 namespace lavena {
 
-/// A client for the Messages API. Stateless and thread-safe.
+/// A client for the Messages API. Several threads may call `send` at once.
 struct ClaudeClient {
     using TextReceiver = std::function<void(std::string_view)>;
 
     ClaudeConfig config;
-    int maxRetries = 2;               ///< after temporary failures
-    double retryBaseDelaySeconds = 1; ///< before the first retry; tripled before each further one
+    int maxRetries = 2;               ///< further attempts after temporary failures
+    double retryBaseDelaySeconds = 1; ///< pause before the first retry; tripled before each further one
 
-    /// Blocks until the answer is complete, and calls `onText` on the caller's thread with each piece as it
-    /// arrives. A refusal is returned as an answer, see StreamAccumulator::isRefusal; any other answer has
-    /// text. Throws ClaudeError, platform::HttpError and platform::CancellationError. No error contains the
-    /// key, which is sent to the endpoint only: redirects are not followed.
+    /// Sends the conversation and returns the complete answer. Meanwhile, `onText` is called on the caller's
+    /// thread with each piece of text as it arrives. The answer has text unless the model refused, see
+    /// StreamAccumulator::isRefusal(). The key is sent only to the endpoint: redirects are not followed.
+    ///
+    /// Throws ClaudeError, platform::HttpError and platform::CancellationError. No error contains the key.
     StreamAccumulator send(std::string_view system, const JSONValue::Array& messages,
                            const std::string& apiKey, const TextReceiver& onText = {}) const;
 };

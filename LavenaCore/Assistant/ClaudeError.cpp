@@ -52,7 +52,7 @@ ClaudeError ClaudeError::invalidResponse(std::string message) {
 ClaudeError ClaudeError::missingAPIKey() { return {Case::missingAPIKey, 0, std::nullopt, ""}; }
 
 bool ClaudeError::isRetryable() const {
-    constexpr std::array temporary{408, 429, 500, 502, 503, 504, 529};
+    constexpr std::array temporary{408, 429, 500, 502, 503, 504, 529}; // 529: the service is overloaded
     if (kind == Case::http) return std::find(temporary.begin(), temporary.end(), status) != temporary.end();
     return kind == Case::stream && (type == "overloaded_error" || type == "api_error");
 }

@@ -7,14 +7,14 @@
 
 namespace lavena {
 
-/// The Messages API didn't answer. `what()` is in Polish.
+/// Thrown if the Messages API gives no complete answer. `what()` is in Polish.
 class ClaudeError : public platform::Error {
 public:
     enum class Case {
-        http,            ///< a status other than 200
-        stream,          ///< an error during the answer; `type` is "interrupted" if text had begun
+        http,            ///< the response's status isn't 200
+        stream,          ///< an error during the answer; `type` is "interrupted" if part of it had arrived
         refusal,         ///< the model refused to answer; `type` is the category, if known
-        invalidResponse, ///< not what the API promises
+        invalidResponse, ///< the response doesn't have the promised form
         missingAPIKey,
     };
     static ClaudeError http(int status, std::optional<std::string> type, std::string message);
@@ -24,9 +24,9 @@ public:
     static ClaudeError missingAPIKey();
 
     Case kind;
-    int status = 0; ///< of `http`
-    std::optional<std::string> type;
-    std::string message; ///< as the service worded it
+    int status = 0;                  ///< HTTP status for `http`, otherwise 0
+    std::optional<std::string> type; ///< the kind of error in a word, such as "api_error"; may be empty
+    std::string message;             ///< details, usually in the service's own words
 
     /// Returns whether the same request may succeed a little later.
     bool isRetryable() const;

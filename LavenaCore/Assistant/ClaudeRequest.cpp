@@ -3,6 +3,7 @@
 namespace lavena::ClaudeRequest {
 
 JSONValue body(const ClaudeConfig& config, std::string_view system, JSONValue::Array messages, bool stream) {
+    // Tells the service what to keep for the next question, which then costs less.
     const auto cached = JSONValue::object({{"type", "ephemeral"}});
     JSONValue::Object members{
         {"model", config.model},

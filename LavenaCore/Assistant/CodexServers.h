@@ -5,8 +5,9 @@
 
 namespace lavena {
 
-/// Returns the value of "mcp_servers" that turns off each MCP server in the text of Codex's config.toml;
-/// empty if there is none. It must not name any other server: Codex would refuse to start.
+/// Returns a value for Codex's setting "mcp_servers" that turns off all of the user's MCP servers, such as
+/// "{mail={enabled=false}}". Returns an empty text if there are none. `settings` is the text of the user's
+/// config.toml. Codex refuses to start if the value names a server that isn't in there.
 std::string disabledServers(std::string_view settings);
 
 } // namespace lavena

@@ -4,7 +4,7 @@
 
 namespace lavena::LavenaPrompt {
 
-/// The assistant's rules, for every engine and every language of the user interface.
+/// The system prompt, with the assistant's rules. Used for every engine and every interface language.
 inline constexpr std::string_view systemPL =
     "Jesteś asystentem użytkownika podczas spotkania, które trwa na żywo. Użytkownik w transkrypcji to „Ja”. "
     "Pozostali uczestnicy to „Rozmówca 1”, „Rozmówca 2” itd. (numery z automatycznego rozpoznawania głosu, "

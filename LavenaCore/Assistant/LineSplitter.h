@@ -10,23 +10,25 @@
 
 namespace lavena {
 
+/// Thrown for a line, or a document of several lines, that exceeds LineSplitter::maxLineBytes.
 class LineTooLong : public platform::Error {
 public:
     LineTooLong() : Error("A line without end.") {}
 };
 
-/// Cuts bytes that arrive in pieces into lines of valid UTF-8. One thread at a time.
+/// Splits a stream of bytes into lines, and repairs invalid UTF-8 in them. Not thread-safe.
 class LineSplitter {
 public:
-    static constexpr std::size_t maxLineBytes = 32 << 20;
+    static constexpr std::size_t maxLineBytes = 32 << 20; ///< 32 MB
 
-    /// Each of the characters `breaks` ends a line.
+    /// Each character in `breaks` ends a line. `onLine` gets the lines without these characters.
     LineSplitter(std::string_view breaks, std::function<void(std::string_view)> onLine)
         : breaks_(breaks), onLine_(std::move(onLine)) {}
 
-    /// Throws LineTooLong after more than `maxLineBytes` bytes without a break, and discards them.
+    /// Adds bytes and passes on the lines that they complete. Throws LineTooLong if the unfinished line
+    /// exceeds `maxLineBytes`, and discards it.
     void append(std::string_view bytes);
-    /// Passes on what follows the last break, if anything.
+    /// Passes on the text after the last break, if any.
     void flush();
 
 private:

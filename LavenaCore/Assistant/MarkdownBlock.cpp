@@ -26,12 +26,14 @@ std::optional<MarkdownBlock> heading(std::string_view line) {
 
 std::optional<MarkdownBlock> listItem(std::string_view line) {
     const std::size_t spaces = std::min(line.find_first_not_of(' '), line.size());
+    // Each level of indentation has two spaces.
     const int indent = static_cast<int>(spaces / 2);
     line.remove_prefix(spaces);
     for (const std::string_view bullet : {"- ", "* ", "• ", "+ "})
         if (line.starts_with(bullet))
             return MarkdownBlock{Kind::listItem, std::string(line.substr(bullet.size())), indent, "•"};
 
+    // A numbered item begins with up to three digits, and then ". " or ") ".
     std::size_t end = 0;
     for (int digits = 0; digits < 3 && end < line.size(); ++digits) {
         std::size_t next = end;
@@ -44,7 +46,7 @@ std::optional<MarkdownBlock> listItem(std::string_view line) {
                          std::string(line.substr(0, end)) + "."};
 }
 
-/// Recognises the line between a table's header and its body.
+/// Recognises the line between a table's header and its body, such as "|---|---|".
 bool isSeparator(std::string_view line) {
     return line.find_first_not_of("| ") != line.npos && line.find_first_not_of("-:| ") == line.npos;
 }
@@ -94,7 +96,7 @@ private:
         }
     }
 
-    /// Blocks that are one line long.
+    /// Returns the block if it is of a kind that takes up exactly one line.
     static std::optional<MarkdownBlock> singleLine(std::string_view withoutTabs, std::string_view content) {
         if (auto block = heading(content)) return block;
         if (content == "---" || content == "***" || content == "___") return MarkdownBlock{Kind::rule};

@@ -14,7 +14,7 @@ enum class QuickAction { summarizeRecent, openQuestions, decisionsAndTasks, sugg
 inline constexpr std::array allQuickActions{QuickAction::summarizeRecent, QuickAction::openQuestions,
                                             QuickAction::decisionsAndTasks, QuickAction::suggestReply};
 
-/// The action's name as written above.
+/// Returns the action's name, such as "openQuestions".
 std::string_view rawValue(QuickAction action);
 std::optional<QuickAction> quickActionWithRawValue(std::string_view text);
 

@@ -70,6 +70,7 @@ std::optional<std::string> StreamAccumulator::applyDelta(const JSONValue& event)
         if (!citations.arrayValue()) citations = JSONValue::Array();
         citations.arrayValue()->push_back(*citation);
     }
+    // A delta of the type "text_delta" continues the block's member "text", and so on.
     for (const std::string member : {"text", "thinking", "signature"}) {
         if (!isOfType(*delta, member + "_delta")) continue;
         std::string piece = textAt(delta, member).value_or("");
@@ -103,11 +104,12 @@ std::string StreamAccumulator::text() const {
     for (const JSONValue& block : content())
         if (isOfType(block, "text")) text += textAt(&block, "text").value_or("");
     if (!isCutOff()) return text;
-    const auto said = platform::text::trimmedEnd(text, platform::text::Space::blanksAndBreaks);
-    return said.empty() ? "" : std::string(said) + "…";
+    const auto trimmedText = platform::text::trimmedEnd(text, platform::text::Space::blanksAndBreaks);
+    return trimmedText.empty() ? "" : std::string(trimmedText) + "…";
 }
 
 JSONValue::Array StreamAccumulator::sanitizeForEcho(JSONValue::Array blocks) {
+    // A "fallback" block marks where another model took over. Before the last one, keep only these and text.
     const auto isFallback = [](const JSONValue& block) { return isOfType(block, "fallback"); };
     const auto last = std::find_if(blocks.rbegin(), blocks.rend(), isFallback).base();
     const auto kept = std::remove_if(blocks.begin(), last, [&](const JSONValue& block) {

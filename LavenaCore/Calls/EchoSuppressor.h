@@ -20,27 +20,28 @@ struct TranscribedUtterance {
     bool operator==(const TranscribedUtterance&) const = default;
 };
 
-/// Without headphones, the microphone also hears the others. This drops the sentences on the microphone side
-/// that the others said at the same time. As their words may be recognised later, the user's are held for a
-/// while. `now` is in seconds from the start of the meeting, too, and must lag behind while earlier speech
-/// isn't recognised yet. A value type without threads or a clock of its own.
+/// Removes echoes from the text recognised on the user's side of a meeting. Without headphones, the
+/// microphone also hears the others, and their sentences would appear twice. Not thread-safe.
+///
+/// The others' words may be recognised later than their echo, so the user's utterances are held for a few
+/// seconds. `now` is the time in seconds from the start of the meeting. While earlier speech isn't recognised
+/// yet, it must stand still, or utterances would be released too early.
 class EchoSuppressor {
 public:
-    double holdSeconds = 4; ///< counted from the end of the user's utterance
-    double window = 3;      ///< without word times, up to this many seconds apart counts as the same time
+    double holdSeconds = 4; ///< how long the user's utterances are held after their end
+    double window = 3;      ///< without word times, utterances up to this many seconds apart are compared
     double threshold = 0.6; ///< a sentence is an echo if the others said at least this share of its words
 
-    /// Takes one utterance and returns those to be stored now, in order.
+    /// Takes an utterance of either side. Returns all utterances that are ready to be stored.
     std::vector<TranscribedUtterance> submit(TranscribedUtterance utterance, double now);
-    /// Returns the utterances that have been held long enough.
+    /// Returns the utterances that have been held long enough, without echoes.
     std::vector<TranscribedUtterance> release(double now);
-    /// Returns everything that is held, and resets all but the count.
+    /// Returns all held utterances, without echoes, and resets everything but `suppressedCount()`.
     std::vector<TranscribedUtterance> flush();
 
     std::int64_t suppressedCount() const { return suppressedCount_; }
 
-    /// Returns the share of the words of `text` that are also in `other`. With one or two words, all must
-    /// match.
+    /// Returns the share of the words of `text` that are also in `other`. One match in two words counts as 0.
     static double containment(std::string_view text, std::string_view other);
 
 private:
@@ -49,7 +50,7 @@ private:
     std::vector<TimedWord> othersWordsDuring(const TranscribedUtterance& mine) const;
 
     std::int64_t suppressedCount_ = 0;
-    std::vector<TranscribedUtterance> heldMine_, recentOthers_; ///< as submitted
+    std::vector<TranscribedUtterance> heldMine_, recentOthers_; ///< as submitted, with any echoes
 };
 
 } // namespace lavena

@@ -6,20 +6,21 @@
 
 namespace lavena {
 
-/// Rejects what the recogniser invents when nobody speaks: thanks for watching, subtitle credits.
+/// Rejects text that the recogniser invents when nobody speaks, such as "Thanks for watching".
 class HallucinationFilter {
 public:
     explicit HallucinationFilter(const std::vector<std::string>& phrases);
+    /// Returns phrases that the recogniser is known to invent.
     static const std::vector<std::string>& defaultPhrases();
 
-    /// Returns false for a text without letters, or one that consists of a single phrase from the list.
+    /// Returns false if the text has no letters, or is one of the phrases and nothing else.
     bool accepts(std::string_view text) const;
 
     /// Returns the form in which texts are compared: lower-case letters, digits, full stops and single
-    /// spaces.
+    /// spaces. "Thank you!" becomes "thank you".
     static std::string normalize(std::string_view text);
 
-    std::vector<std::string> phrases; ///< normalised
+    std::vector<std::string> phrases; ///< the rejected phrases, normalised
 };
 
 } // namespace lavena

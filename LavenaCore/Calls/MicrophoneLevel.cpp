@@ -12,16 +12,19 @@ namespace lavena {
 namespace {
 
 constexpr SpeechSegmenter::Config defaults;
-/// A voice of at least this level loses hardly a word to the usual threshold.
+/// All levels are root mean squares of the samples, from 0 to 1. A voice of at least this level loses hardly
+/// a word with the segmenter's usual threshold.
 constexpr float usualVoice = 0.01f;
 
-/// The pitch periods of human voices, in samples at 4 kHz.
+/// The pitch of human voices is between 400 and 70 Hz. These are the lengths of one vibration, in samples at
+/// 4 kHz.
 constexpr std::size_t shortestPeriod = 10, longestPeriod = 57;
 
-/// Returns whether the frame at that position has a pitch: the sound resembles itself one period earlier, but
-/// not at every shorter distance. Keyboards, breath, fans and most creaks have none.
+/// Returns whether the frame at that position has a pitch. It has one if the sound resembles itself one
+/// vibration earlier, but not at every shorter distance. Keyboards, breath, fans and most creaks have no
+/// pitch.
 bool isVoiced(std::span<const float> wave, std::size_t at, std::size_t frame) {
-    bool wasUnlike = false; // a rumble resembles itself at every short distance
+    bool wasUnlike = false; // stays false for a rumble, which resembles itself at every short distance
     for (std::size_t period = 1; period <= longestPeriod; ++period) {
         float product = 0, energy = 0, energyBefore = 0;
         for (std::size_t i = at; i < at + frame; ++i) {
@@ -29,6 +32,8 @@ bool isVoiced(std::span<const float> wave, std::size_t at, std::size_t frame) {
             energy += wave[i] * wave[i];
             energyBefore += wave[i - period] * wave[i - period];
         }
+        // `product` reaches this value if both stretches have the same shape. Above 0.7 of it, they count as
+        // alike, and below 0.5 as unlike.
         const float identical = std::sqrt(energy * energyBefore);
         if (product < 0.5f * identical) wasUnlike = true;
         if (wasUnlike && period >= shortestPeriod && product > 0.7f * identical) return true;
@@ -36,11 +41,13 @@ bool isVoiced(std::span<const float> wave, std::size_t at, std::size_t frame) {
     return false;
 }
 
-/// Returns the level of the voice, or nothing if there is less voice than an utterance needs. Only frames
-/// count in which low frequencies make up at least `minLowFrequencyShare` of the level.
+/// Returns the level of the voice in the samples, or nothing if there is less voice than an utterance needs.
+/// A frame counts as voice if it has a pitch and is louder than `quietest`. In addition, low frequencies must
+/// make up at least `minLowFrequencyShare` of its level.
 std::optional<float> voiceLevel(std::span<const float> samples, float quietest,
                                 float minLowFrequencyShare = 0) {
     constexpr std::size_t step = 4, frame = 120; // 30 ms at 4 kHz
+    // Adding up every four samples reduces the sound from 16 kHz to 4 kHz, which is enough to find the pitch.
     std::vector<float> wave(samples.size() / step);
     for (std::size_t i = 0; i < wave.size() * step; ++i) wave[i / step] += samples[i];
 
@@ -59,7 +66,8 @@ std::optional<float> voiceLevel(std::span<const float> samples, float quietest,
     }
     if (voiced * defaults.frameDuration < defaults.minSpeech) return std::nullopt;
     const float mean = sum / float(voiced), variance = squares / float(voiced) - mean * mean;
-    // A hum has a pitch, too. But even a trained voice rises and falls by more than an eighth.
+    // A hum has a pitch, too, but an even level. The level of a voice, even a trained one, varies by more
+    // than an eighth of its mean. In the variance, which is squared, that is 1/64.
     if (variance < mean * mean / 64) return std::nullopt;
     return mean;
 }
@@ -73,16 +81,18 @@ std::optional<Utterance> MicrophoneLevel::feed(std::span<const float> samples, s
         sensitiveSegmenter_.advanceSilence(at - sensitiveSegmenter_.position());
     std::ranges::move(sensitiveSegmenter_.feed(samples), std::back_inserter(completed));
     for (Utterance& utterance : completed)
-        if (lowersThreshold(utterance)) missed = std::move(utterance);
-    if (sensitiveSegmenter_.returnedUntil() == sensitiveSegmenter_.position()) heard_ = heardWithOthers_ = 0;
-    heard_ += samples.size();
-    if (othersSpeak) heardWithOthers_ += samples.size();
+        if (updateThreshold(utterance)) missed = std::move(utterance);
+    // If no utterance is open, count the samples from here.
+    if (sensitiveSegmenter_.returnedUntil() == sensitiveSegmenter_.position())
+        openSamples_ = openSamplesWithOthers_ = 0;
+    openSamples_ += samples.size();
+    if (othersSpeak) openSamplesWithOthers_ += samples.size();
     return missed;
 }
 
 std::optional<Utterance> MicrophoneLevel::flush() {
     auto last = sensitiveSegmenter_.flush();
-    return last && lowersThreshold(*last) ? std::move(last) : std::nullopt;
+    return last && updateThreshold(*last) ? std::move(last) : std::nullopt;
 }
 
 bool MicrophoneLevel::hasVoice(std::span<const float> samples) {
@@ -91,46 +101,56 @@ bool MicrophoneLevel::hasVoice(std::span<const float> samples) {
 
 float MicrophoneLevel::gain(std::span<const float> recording) {
     constexpr std::size_t second = 16'000, frame = 480;
-    constexpr float faintest = 0.0001f; // three steps of 16-bit sound
-    // Noise that drowns parts of a voice of this level counts as speech itself, so nothing is cut out.
+    constexpr float faintest = 0.0001f; // about three steps of 16-bit sound
+    // From the level `clearVoice` on, the segmenter takes no part of a voice for silence: noise that is loud
+    // enough to hide a part of it counts as speech itself. `loudestVoice` is the level that loud voices
+    // shouldn't exceed.
     constexpr float clearVoice = 0.025f, loudestVoice = 0.15f;
-    std::vector<float> voices;
+    std::vector<float> voiceLevels;
     while (!recording.empty()) {
         const auto next = recording.first(std::min(second, recording.size()));
         recording = recording.subspan(next.size());
         float noise = SpeechSegmenter::rms(next);
         for (std::size_t at = 0; at + frame <= next.size(); at += frame)
             noise = std::min(noise, SpeechSegmenter::rms(next.subspan(at, frame)));
-        // Even in a hall, speech drops to half its level somewhere within a second. A hum doesn't, and isn't
-        // counted between words either. Birds and dishes are higher than any voice, but seem to have a pitch
-        // when reduced to 4 kHz, so the low frequencies must be strong. Live voices aren't held to that: a
-        // tinny microphone has them only at times.
+        // Only frames that are twice as loud as the background count. Even in a hall, speech drops to half
+        // its level somewhere within a second, but a hum doesn't.
+        // Low frequencies must make up half of the level. Birdsong and clattering dishes are higher than any
+        // voice, but seem to have a pitch when reduced to 4 kHz. Live sound needn't have low frequencies,
+        // because tinny microphones often lose them.
         if (const auto voice = voiceLevel(next, std::max(faintest, 2 * noise), 0.5f))
-            voices.push_back(*voice);
+            voiceLevels.push_back(*voice);
     }
-    if (voices.empty()) return 1;
-    std::ranges::sort(voices);
-    // One speaker may sit far away from the microphone, another close to it.
-    const float quiet = voices[voices.size() / 5], loud = voices[voices.size() * 4 / 5];
+    if (voiceLevels.empty()) return 1;
+    std::ranges::sort(voiceLevels);
+    // One speaker may sit far away from the microphone and another close to it. In a fifth of all seconds,
+    // the voice is quieter than `quiet`, and in another fifth, it is louder than `loud`.
+    const float quiet = voiceLevels[voiceLevels.size() / 5], loud = voiceLevels[voiceLevels.size() * 4 / 5];
+    // Make the quiet voices clear, unless that makes the loud ones too loud. But always raise the quiet
+    // voices to the usual level.
     return std::max(1.0f, std::clamp(loudestVoice / loud, usualVoice / quiet, clearVoice / quiet));
 }
 
-/// Judges the utterance, and returns whether it lowers the threshold.
-bool MicrophoneLevel::lowersThreshold(const Utterance& utterance) {
+/// Takes the utterance into account, and returns whether it lowers the threshold.
+bool MicrophoneLevel::updateThreshold(const Utterance& utterance) {
     const float before = minThreshold();
-    judge(utterance, heardWithOthers_ * 2 > heard_);
-    heard_ = heardWithOthers_ = 0;
+    // The utterance counts as the others' if they spoke during more than half of it.
+    updateEvidence(utterance, openSamplesWithOthers_ * 2 > openSamples_);
+    openSamples_ = openSamplesWithOthers_ = 0;
     return minThreshold() < before;
 }
 
 float MicrophoneLevel::minThreshold() const { return evidence_ >= 4 ? quietest : defaults.minThreshold; }
 
-void MicrophoneLevel::judge(const Utterance& utterance, bool isOfOthers) {
+/// Updates the evidence for a quiet microphone. A quiet sentence of the user adds 2, and one of usual
+/// loudness sets it back to 0. The others' voices take away 1. So does noise, but never below 2, so that it
+/// doesn't delay the detection.
+void MicrophoneLevel::updateEvidence(const Utterance& utterance, bool isOfOthers) {
     const auto level = voiceLevel(utterance.samples, quietest);
     if (!level)
-        evidence_ -= evidence_ > 2; // noise alone doesn't delay the detection
+        evidence_ -= evidence_ > 2;
     else if (isOfOthers)
-        evidence_ = std::max(evidence_ - 1, 0); // half as much: loudspeakers say nothing about the user
+        evidence_ = std::max(evidence_ - 1, 0);
     else if (*level < usualVoice)
         evidence_ = std::min(evidence_ + 2, 20);
     else

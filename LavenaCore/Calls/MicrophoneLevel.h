@@ -9,38 +9,39 @@
 
 namespace lavena {
 
-/// Detects a microphone that is turned down too far: it picks up a voice that speaks while the others are
-/// silent, but more quietly than a segmenter expects. A voice that speaks at the same time as the others
-/// comes from the user's headphones or from somebody else in the room. A value type without threads or a
-/// clock of its own.
+/// Detects that the user's microphone is turned down too far, so that a SpeechSegmenter misses their speech.
+/// The evidence is a quiet voice while the others are silent. A voice that is heard while the others speak
+/// doesn't count, because it may come from the user's headphones or from somebody else in the room. Not
+/// thread-safe.
 class MicrophoneLevel {
 public:
-    /// Takes 16 kHz sound from the microphone, with the position of its first sample on the user's timeline,
-    /// and whether the others were speaking. Gaps count as silence. Returns the utterance that ends there if
-    /// it lowers the threshold, as little of it could be heard until then.
+    /// Takes 16 kHz sound from the microphone. `at` is the position of its first sample; gaps count as
+    /// silence. If an utterance ends in this sound and lowers `minThreshold()`, returns the utterance,
+    /// because most of it was missed until now.
     std::optional<Utterance> feed(std::span<const float> samples, std::int64_t at, bool othersSpeak);
-    /// Ends the stream. Returns the open utterance if it lowers the threshold.
+    /// Ends the stream. Returns the open utterance if it lowers `minThreshold()`.
     std::optional<Utterance> flush();
 
-    /// Returns the quietest level that can be the user's speech: `SpeechSegmenter::Config::minThreshold` for
-    /// the microphone side.
+    /// Returns the quietest level that can be the user's speech. It is meant for
+    /// `SpeechSegmenter::Config::minThreshold`.
     float minThreshold() const;
-    /// A segmenter that hears everything that may be speech, and doesn't mistake a quiet voice for noise.
+    /// Returns a segmenter that has heard the same sound, but also finds very quiet speech.
     const SpeechSegmenter& sensitiveSegmenter() const { return sensitiveSegmenter_; }
 
-    /// Returns whether the samples have as much voice as an utterance needs.
+    /// Returns whether the samples contain enough speech for an utterance.
     static bool hasVoice(std::span<const float> samples);
-    /// Returns how many times louder a whole recording must be for a segmenter to hear everybody in it.
+    /// Returns the factor by which a recording must be amplified, so that a segmenter hears everybody in it.
+    /// It is at least 1.
     static float gain(std::span<const float> recording);
 
 private:
-    bool lowersThreshold(const Utterance& utterance);
-    void judge(const Utterance& utterance, bool isOfOthers);
+    bool updateThreshold(const Utterance& utterance);
+    void updateEvidence(const Utterance& utterance, bool isOfOthers);
 
-    static constexpr float quietest = 0.002f;
+    static constexpr float quietest = 0.002f; ///< level of the quietest speech that can be detected
     SpeechSegmenter sensitiveSegmenter_{{.minThreshold = quietest}}; ///< also hears much that isn't speech
-    std::size_t heard_ = 0, heardWithOthers_ = 0;                    ///< samples of its open utterance
-    int evidence_ = 2; ///< for a quiet microphone; at first a single sentence is enough
+    std::size_t openSamples_ = 0, openSamplesWithOthers_ = 0;        ///< samples of the open utterance
+    int evidence_ = 2; ///< for a quiet microphone; from 4 on, the threshold is lowered
 };
 
 } // namespace lavena

@@ -18,19 +18,22 @@ std::vector<Utterance> SideSegmenter::feed(std::span<const float> samples, std::
     std::vector<Utterance> completed = segmenter_.advanceSilence(at - position());
     std::ranges::move(segmenter_.feed(samples), std::back_inserter(completed));
     for (const Utterance& utterance : completed)
-        spoken_.emplace_back(utterance.startSample, endOf(utterance));
+        utteranceBounds_.emplace_back(utterance.startSample, endOf(utterance));
     if (speaker_ == Speaker::others) return completed;
 
     if (isFirstFromDevice) addMissed(std::exchange(microphone_, {}).flush(), completed);
     if (const auto sentence = microphone_.feed(samples, at, othersSpeak)) {
-        // The old segmenter took the user's voice for noise. But it may still hold words from the previous
-        // microphone.
+        // The segmenter has taken the user's voice for noise, so the sensitive one replaces it. It isn't
+        // replaced if it holds an utterance that began before the sentence: that may have words from the
+        // previous microphone.
         if (returnedUntil() >= sentence->startSample) segmenter_ = microphone_.sensitiveSegmenter();
         addMissed(sentence, completed);
-        // If the sentence goes on, the new segmenter may hold words that the old one has already returned.
+        // The new segmenter may hold an utterance whose beginning the old one has already returned. Then it
+        // is ended here, and only the missing parts are added.
         if (returnedUntil() < spokenUntil()) addMissed(segmenter_.flush(), completed);
     }
-    // The threshold isn't raised during a sentence, even if the microphone changes, so that its end is heard.
+    // The threshold isn't raised during an utterance, even if the microphone changes, so that its end is
+    // heard.
     const bool isUtteranceOpen = returnedUntil() < position() && completed.empty();
     const float threshold = microphone_.minThreshold();
     segmenter_.setMinThreshold(isUtteranceOpen ? std::min(threshold, segmenter_.config().minThreshold)
@@ -41,15 +44,15 @@ std::vector<Utterance> SideSegmenter::feed(std::span<const float> samples, std::
 std::vector<Utterance> SideSegmenter::flush() {
     std::vector<Utterance> last;
     if (auto utterance = segmenter_.flush()) {
-        spoken_.emplace_back(utterance->startSample, endOf(*utterance));
+        utteranceBounds_.emplace_back(utterance->startSample, endOf(*utterance));
         last.push_back(std::move(*utterance));
     }
     addMissed(microphone_.flush(), last);
     return last;
 }
 
-/// Adds the parts of a sentence that the segmenter has neither returned nor still holds, if they contain
-/// speech.
+/// Adds those parts of a sentence that the segmenter has missed, if they contain speech. It hasn't missed
+/// what it has returned or still holds.
 void SideSegmenter::addMissed(const std::optional<Utterance>& sentence,
                               std::vector<Utterance>& utterances) const {
     if (!sentence) return;
@@ -61,7 +64,7 @@ void SideSegmenter::addMissed(const std::optional<Utterance>& sentence,
         Utterance part{begin, {first, first + (until - begin)}};
         if (MicrophoneLevel::hasVoice(part.samples)) utterances.push_back(std::move(part));
     };
-    for (const auto& [from, until] : spoken_) {
+    for (const auto& [from, until] : utteranceBounds_) {
         addUntil(std::min(from, end));
         begin = std::max(begin, until);
     }

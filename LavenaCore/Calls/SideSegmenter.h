@@ -12,23 +12,25 @@
 
 namespace lavena {
 
-/// Cuts one side of a meeting into utterances, even if the user's microphone is turned down too far. A value
-/// type without threads or a clock of its own.
+/// Cuts the sound of one side of a meeting into utterances. Unlike a SpeechSegmenter alone, it also finds the
+/// user's speech if their microphone is turned down too far. Not thread-safe.
 class SideSegmenter {
 public:
     explicit SideSegmenter(Speaker speaker) : speaker_(speaker) {}
 
-    /// As in `SpeechSegmenter`.
+    /// These two return the same as those of SpeechSegmenter.
     std::int64_t position() const { return segmenter_.position(); }
     std::int64_t returnedUntil() const { return segmenter_.returnedUntil(); }
-    /// Returns where the last utterance ended, not counting those that were missed at first.
-    std::int64_t spokenUntil() const { return spoken_.empty() ? 0 : spoken_.back().second; }
+    /// Returns the position at which the last utterance ended, or 0 if there was none. Utterances that were
+    /// missed at first don't count.
+    std::int64_t spokenUntil() const { return utteranceBounds_.empty() ? 0 : utteranceBounds_.back().second; }
 
-    /// Takes 16 kHz sound, with the position of its first sample; gaps count as silence. Returns the
-    /// utterances that end there, and the missed parts of the one that reveals a quiet microphone.
+    /// Takes 16 kHz sound and returns the utterances that end in it. `at` is the position of its first
+    /// sample; gaps count as silence. `isFirstFromDevice` tells that the microphone has just been opened. If
+    /// the microphone turns out to be too quiet, the result includes speech that was missed before.
     std::vector<Utterance> feed(std::span<const float> samples, std::int64_t at, bool othersSpeak,
                                 bool isFirstFromDevice);
-    /// Ends the stream and returns what is still open.
+    /// Ends the stream and returns the speech that hasn't been returned yet.
     std::vector<Utterance> flush();
 
 private:
@@ -38,7 +40,7 @@ private:
     SpeechSegmenter segmenter_;
     MicrophoneLevel microphone_;
     /// Where the segmenter's utterances began and ended, in samples.
-    std::vector<std::pair<std::int64_t, std::int64_t>> spoken_;
+    std::vector<std::pair<std::int64_t, std::int64_t>> utteranceBounds_;
 };
 
 } // namespace lavena

@@ -26,7 +26,7 @@ std::vector<Utterance> SpeechSegmenter::advanceSilence(std::int64_t count) {
     std::vector<Utterance> completed;
     if (count < 1) return completed;
     if (inSpeech_) {
-        // Enough to end the utterance, which includes this silence like any other.
+        // This much silence ends the utterance, and becomes part of it like any other silence.
         const auto toClose =
             std::int64_t(config_.silenceToClose * config_.sampleRate) + 2 * std::int64_t(frameSize_);
         const std::vector<float> silence(std::size_t(std::min(count, toClose)));
@@ -34,16 +34,17 @@ std::vector<Utterance> SpeechSegmenter::advanceSilence(std::int64_t count) {
         count -= std::int64_t(silence.size());
         if (count == 0) return completed;
     }
+    // Skip whole frames. Only the rest, which doesn't fill a frame, is stored.
     const auto frameSize = std::int64_t(frameSize_);
     const std::int64_t total = std::int64_t(pending_.size()) + count;
     consumed_ += total / frameSize * frameSize;
     pending_.assign(std::size_t(total % frameSize), 0);
-    recent_.clear();
+    recentSilence_.clear();
     return completed;
 }
 
 std::optional<Utterance> SpeechSegmenter::flush() {
-    if (inSpeech_) current_.insert(current_.end(), pending_.begin(), pending_.end());
+    if (inSpeech_) openUtterance_.insert(openUtterance_.end(), pending_.begin(), pending_.end());
     pending_.clear();
     return close();
 }
@@ -66,7 +67,7 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
     const bool isSpeech = level > std::max(config_.minThreshold, noiseFloor_ * config_.noiseRatio);
 
     if (inSpeech_) {
-        current_.insert(current_.end(), frame.begin(), frame.end());
+        openUtterance_.insert(openUtterance_.end(), frame.begin(), frame.end());
         if (isSpeech) {
             ++speechFrames_;
             silenceFrames_ = 0;
@@ -74,7 +75,7 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
             ++silenceFrames_;
         }
         const bool isOver = silenceFrames_ >= 1 / config_.frameDuration * config_.silenceToClose;
-        const bool isFull = double(current_.size()) >= config_.maxUtterance * config_.sampleRate;
+        const bool isFull = double(openUtterance_.size()) >= config_.maxUtterance * config_.sampleRate;
         if (isOver) return close();
         if (isFull) return split();
         return std::nullopt;
@@ -82,35 +83,38 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
     if (isSpeech) {
         inSpeech_ = true;
         speechFrames_ = 1;
-        currentStart_ = consumed_ - std::int64_t(recent_.size());
-        current_ = std::exchange(recent_, {});
-        current_.insert(current_.end(), frame.begin(), frame.end());
+        openUtteranceStart_ = consumed_ - std::int64_t(recentSilence_.size());
+        openUtterance_ = std::exchange(recentSilence_, {});
+        openUtterance_.insert(openUtterance_.end(), frame.begin(), frame.end());
         return std::nullopt;
     }
-    if (adaptNoise) noiseFloor_ = 0.05f * level + 0.95f * noiseFloor_;
-    recent_.insert(recent_.end(), frame.begin(), frame.end());
+    if (adaptNoise) noiseFloor_ = 0.05f * level + 0.95f * noiseFloor_; // a moving average over 0.6 s
+    // Keep the latest silence, with which the next utterance will begin.
+    recentSilence_.insert(recentSilence_.end(), frame.begin(), frame.end());
     const auto preRoll = std::size_t(config_.preRoll * config_.sampleRate);
-    if (recent_.size() > preRoll) recent_.erase(recent_.begin(), recent_.end() - std::ptrdiff_t(preRoll));
+    if (recentSilence_.size() > preRoll)
+        recentSilence_.erase(recentSilence_.begin(), recentSilence_.end() - std::ptrdiff_t(preRoll));
     return std::nullopt;
 }
 
-/// Ends a full utterance at the quietest moment of its last third, so that no word is cut in two. The rest
-/// becomes the next one, which is still open.
+/// Ends an utterance that has reached its maximum length. It is cut at the quietest moment of its last third,
+/// so that no word is cut in two. The rest becomes the next utterance, which is still open.
 Utterance SpeechSegmenter::split() {
-    const std::size_t pause = 5 * frameSize_;
+    const std::size_t pause = 5 * frameSize_; // the quietest 0.15 s are sought
     std::size_t restSize = 0;
     float quietest = std::numeric_limits<float>::max();
-    for (std::size_t after = 0; after < current_.size() / 3; after += frameSize_) {
-        const float level = rms(std::span(current_).last(after + pause).first(pause));
+    for (std::size_t after = 0; after < openUtterance_.size() / 3; after += frameSize_) {
+        const float level = rms(std::span(openUtterance_).last(after + pause).first(pause));
         if (level >= quietest) continue;
         quietest = level;
-        restSize = after + 2 * frameSize_;
+        restSize = after + 2 * frameSize_; // cuts in the middle of the pause
     }
-    const auto next = current_.end() - std::ptrdiff_t(restSize);
-    Utterance utterance{std::max<std::int64_t>(0, currentStart_), {current_.begin(), next}};
-    currentStart_ += next - current_.begin();
-    current_.erase(current_.begin(), next);
-    // One frame of speech makes the rest an utterance, as the last word before silence may be short.
+    const auto next = openUtterance_.end() - std::ptrdiff_t(restSize);
+    Utterance utterance{std::max<std::int64_t>(0, openUtteranceStart_), {openUtterance_.begin(), next}};
+    openUtteranceStart_ += next - openUtterance_.begin();
+    openUtterance_.erase(openUtterance_.begin(), next);
+    // The last word before a silence may be short. So a single frame of speech is enough to make the rest an
+    // utterance.
     speechFrames_ = int(std::ceil(config_.minSpeech / config_.frameDuration)) - 1 +
                     std::max(0, int(restSize / frameSize_) - silenceFrames_);
     return utterance;
@@ -118,11 +122,11 @@ Utterance SpeechSegmenter::split() {
 
 std::optional<Utterance> SpeechSegmenter::close() {
     const bool isUtterance = inSpeech_ && config_.minSpeech <= config_.frameDuration * speechFrames_;
-    std::vector<float> samples = std::exchange(current_, {});
+    std::vector<float> samples = std::exchange(openUtterance_, {});
     inSpeech_ = false;
     speechFrames_ = silenceFrames_ = 0;
     if (!isUtterance) return std::nullopt;
-    return Utterance{std::max<std::int64_t>(0, currentStart_), std::move(samples)};
+    return Utterance{std::max<std::int64_t>(0, openUtteranceStart_), std::move(samples)};
 }
 
 } // namespace lavena

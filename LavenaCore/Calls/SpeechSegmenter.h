@@ -10,25 +10,24 @@ namespace lavena {
 
 /// A stretch of speech, with a little sound before it and the silence that ended it.
 struct Utterance {
-    std::int64_t startSample = 0; ///< on the source's timeline; never negative
+    std::int64_t startSample = 0; ///< position of the first sample; never negative
     std::vector<float> samples;
 
     bool operator==(const Utterance&) const = default;
 };
 
-/// Cuts a stream of mono sound into utterances, by comparing its level with a threshold that follows the
-/// background noise. Positions count samples from the first one fed. A value type without threads or a clock
-/// of its own.
+/// Cuts a stream of mono sound into utterances. Sound counts as speech if it is clearly louder than the
+/// background noise. Positions count samples from the start of the stream. Not thread-safe.
 class SpeechSegmenter {
 public:
     struct Config {
         int sampleRate = 16'000;
         double frameDuration = 0.03; ///< seconds over which the level is measured
-        float minThreshold = 0.006f; ///< the quietest level that can be speech
+        float minThreshold = 0.006f; ///< the quietest level that can be speech, see rms()
         float noiseRatio = 3;        ///< how many times louder than the noise speech must be
         double silenceToClose = 0.7; ///< seconds of silence that end an utterance
         double minSpeech = 0.25;     ///< seconds of speech that an utterance needs
-        double maxUtterance = 25;    ///< seconds after which it is split if speech goes on
+        double maxUtterance = 25;    ///< seconds after which an utterance is split if speech goes on
         double preRoll = 0.2;        ///< seconds of sound kept from before the first speech
     };
 
@@ -41,18 +40,17 @@ public:
     float currentNoiseFloor() const { return noiseFloor_; }
     /// Returns the position of the next sample to be fed.
     std::int64_t position() const { return consumed_ + std::int64_t(pending_.size()); }
-    /// Returns the position before which all speech has been returned: the start of the open utterance, if
-    /// any.
-    std::int64_t returnedUntil() const { return inSpeech_ ? currentStart_ : position(); }
+    /// Returns the position before which all speech has been returned. An open utterance begins there.
+    std::int64_t returnedUntil() const { return inSpeech_ ? openUtteranceStart_ : position(); }
 
     /// Returns the utterances that end with these samples.
     std::vector<Utterance> feed(std::span<const float> samples);
-    /// Same as feeding `count` zeros, but cheap and without an effect on the noise level.
+    /// Does the same as feeding `count` zeros, but is faster and doesn't change the estimated noise level.
     std::vector<Utterance> advanceSilence(std::int64_t count);
     /// Ends the stream and returns the open utterance, if it has enough speech. More sound may follow.
     std::optional<Utterance> flush();
 
-    /// Returns the root mean square; 0 for no samples.
+    /// Returns the level of the samples, from 0 to 1. It is their root mean square, or 0 if there are none.
     static float rms(std::span<const float> samples);
 
 private:
@@ -63,15 +61,15 @@ private:
 
     Config config_;
     std::size_t frameSize_;
-    std::vector<float> pending_; ///< fed, but not yet a whole frame
-    std::int64_t consumed_ = 0;  ///< samples in whole frames so far
-    float noiseFloor_ = 0.002f;
-    std::vector<float> recent_;  ///< the latest silence outside an utterance, for the pre-roll
-    std::vector<float> current_; ///< the open utterance
-    std::int64_t currentStart_ = 0;
+    std::vector<float> pending_;       ///< samples that don't fill a frame yet
+    std::int64_t consumed_ = 0;        ///< number of samples in whole frames so far
+    float noiseFloor_ = 0.002f;        ///< estimated level of the background noise
+    std::vector<float> recentSilence_; ///< the latest silence outside an utterance, for the pre-roll
+    std::vector<float> openUtterance_;
+    std::int64_t openUtteranceStart_ = 0;
     bool inSpeech_ = false;
     int speechFrames_ = 0;
-    int silenceFrames_ = 0; ///< at the end of the open utterance
+    int silenceFrames_ = 0; ///< silent frames at the end of the open utterance
 };
 
 } // namespace lavena

@@ -19,7 +19,7 @@ class Json;
 
 namespace lavena {
 
-/// A JSON tree, for messages to and from AI services, local AI programs and MCP clients. All numbers are
+/// A JSON value, for messages to and from AI services, local AI programs and MCP clients. All numbers are
 /// doubles.
 class JSONValue {
 public:
@@ -28,7 +28,7 @@ public:
 
     JSONValue() = default; ///< null
     JSONValue(std::nullptr_t) {}
-    template<std::same_as<bool> Boolean> ///< so that pointers don't convert to true
+    template<std::same_as<bool> Boolean> ///< takes only bool, or pointers would convert to true
     JSONValue(Boolean value) : value_(value) {}
     template<class Number>
     requires((std::integral<Number> || std::floating_point<Number>)&&!std::same_as<Number, bool> &&
@@ -44,7 +44,8 @@ public:
     static JSONValue array(std::initializer_list<JSONValue> values) { return Array(values); }
 
     bool isNull() const { return std::holds_alternative<std::monostate>(value_); }
-    /// These return nothing for a value of another type; they never convert.
+    /// The following functions return the value if it has their type. Otherwise they return nothing or a null
+    /// pointer. They never convert.
     std::optional<bool> boolValue() const;
     std::optional<double> doubleValue() const;
     std::optional<std::int64_t> intValue() const; ///< truncated towards zero; nothing if it doesn't fit
@@ -62,11 +63,11 @@ public:
 
     bool operator==(const JSONValue&) const = default;
 
-    /// Throws platform::JsonError.
+    /// Throws platform::JsonError if the text isn't valid JSON.
     static JSONValue parse(std::string_view text);
     /// Returns null if the text isn't valid JSON.
     static JSONValue parseOrNull(std::string_view text);
-    /// Returns one line with sorted keys, or "null" if any number in it isn't finite.
+    /// Returns the JSON text on one line, with sorted keys. Returns "null" if any number in it isn't finite.
     std::string serializedString() const;
 
 private:

@@ -7,8 +7,8 @@ namespace platform {
 class Json;
 }
 
-/// Converts the records to and from JSON objects. Reading throws platform::JsonError; unknown keys are
-/// ignored.
+/// Converts meetings, segments and words to and from JSON. Reading ignores unknown keys, and throws
+/// platform::JsonError.
 namespace lavena {
 
 /// Dates in JSON files are seconds since 2001-01-01 00:00:00 UTC.

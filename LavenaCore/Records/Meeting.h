@@ -14,11 +14,11 @@ struct Meeting {
     std::string title;
     platform::Date startedAt;
     std::optional<platform::Date> endedAt; ///< empty while it is ongoing
-    /// UTC offset of the times in its transcript, positive to the east; empty for this computer's. Not
-    /// stored.
+    /// The UTC offset of the times in the meeting's transcript, in seconds. It is positive to the east. If
+    /// empty, this computer's time zone applies. The database doesn't store it.
     std::optional<int> offsetSeconds;
 
-    /// Returns the date with that offset: "2025-03-14T09:05:07".
+    /// Returns a date and time in the meeting's UTC offset, such as "2025-03-14T09:05:07".
     std::string clockTime(platform::Date date) const {
         if (!offsetSeconds) return platform::calendar::format(date, "yyyy-MM-ddTHH:mm:ss");
         std::string time = platform::calendar::iso8601Utc(date + *offsetSeconds);

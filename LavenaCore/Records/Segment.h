@@ -11,7 +11,7 @@ namespace lavena {
 
 /// The stored text of one utterance. Times are always in seconds from the start of the meeting.
 struct Segment {
-    std::int64_t id = 0; ///< ascending in the order of storage
+    std::int64_t id = 0; ///< segments stored later have greater ids
     std::int64_t meetingId = 0;
     double start = 0, end = 0;
     Speaker speaker = Speaker::me;

@@ -4,7 +4,7 @@
 
 namespace lavena {
 
-/// A recognised word, including the space in front of it, if any. Times are as in Segment.
+/// A recognised word, with any space in front of it. Times are in seconds from the start of the meeting.
 struct TimedWord {
     std::string text;
     double start = 0, end = 0;

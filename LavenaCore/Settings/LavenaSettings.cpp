@@ -22,7 +22,7 @@ bool contains(const std::vector<std::string>& values, std::string_view value) {
     return std::find(values.begin(), values.end(), value) != values.end();
 }
 
-/// Reads the members that are present, each as the type of its field.
+/// Reads each field from the member with its key. Fields without a member keep their default.
 class Reader {
 public:
     explicit Reader(const platform::Json& json) : record_(json) {}
@@ -55,6 +55,7 @@ private:
     platform::JsonRecord record_;
 };
 
+/// Writes each field as a member of a JSON object. Fields without a value are left out.
 class Writer {
 public:
     platform::Json json = platform::Json::object({});
@@ -180,15 +181,17 @@ bool LavenaSettings::autoRecordAllowed(platform::Date at) const {
 
 bool LavenaSettings::updateCheckDue(platform::Date now) const {
     if (!checkUpdatesAutomatically) return false;
+    // If the last check is in the future, the clock was wrong at that time.
     return !lastUpdateCheck || now - *lastUpdateCheck >= weekSeconds || *lastUpdateCheck > now;
 }
 
 std::string LavenaSettings::suggestedLanguage(const std::vector<std::string>& preferredLanguages) {
     for (const std::string& identifier : preferredLanguages) {
+        // Take the language from an identifier such as "pt-BR".
         const std::size_t begin = std::min(identifier.find_first_not_of("-_"), identifier.size());
         std::string code = platform::text::lowercased(
             identifier.substr(begin, identifier.find_first_of("-_", begin) - begin));
-        if (code == "nb") code = "no"; // the recogniser's name for Norwegian
+        if (code == "nb") code = "no"; // both mean Norwegian, but the recogniser only knows "no"
         if (contains(whisperLanguages(), code)) return code;
     }
     return "auto";

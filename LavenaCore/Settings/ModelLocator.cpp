@@ -22,6 +22,7 @@ bool hasTokenizer(const platform::Path& base) {
     bool isFound = false;
     try {
         files::walk(base / "models", [&](const platform::Path& path, const files::Info&) {
+            // The models' own folder has no tokenizers.
             if (path == modelRoot(base)) return files::Walk::skip;
             isFound = path.filename() == "tokenizer.json";
             return isFound ? files::Walk::stop : files::Walk::into;
@@ -39,6 +40,7 @@ std::optional<platform::Path> localFolder(std::string_view variant, const platfo
     } catch (const platform::FileError&) {
         return std::nullopt; // nothing has been downloaded yet
     }
+    // If the folders of several makers match, prefer OpenAI's.
     std::stable_partition(folders.begin(), folders.end(), [](const platform::Path& folder) {
         return folder.filename().string().starts_with("openai");
     });
@@ -53,7 +55,7 @@ std::optional<platform::Path> localFolder(std::string_view variant, const platfo
 }
 
 std::uint64_t downloadedBytes(std::string_view variant, const platform::Path& base) {
-    const std::string inFolder = std::string(variant) + "/"; // also where the hub client keeps partial files
+    const std::string inFolder = std::string(variant) + "/"; // also contains partial files
     std::uint64_t bytes = 0;
     try {
         files::walk(modelRoot(base), [&](const platform::Path& path, const files::Info& info) {

@@ -39,7 +39,7 @@ LavenaSettings SettingsStore::load() {
             return LavenaSettings::fromJson(
                 platform::Json::parse(*text, platform::Json::RepeatedKeys::allowed));
     } catch (const platform::Error&) {
-        isUnreadable_ = true; // the next `save` keeps the file
+        isUnreadable_ = true; // the next `save` keeps it under another name
     }
     return {};
 }

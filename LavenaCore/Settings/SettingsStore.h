@@ -7,7 +7,7 @@
 
 namespace lavena {
 
-/// The settings file beside the database. Thread-safe.
+/// Reads and writes the settings file, which lies beside the database. Thread-safe.
 class SettingsStore {
 public:
     explicit SettingsStore(platform::Path url);

@@ -12,13 +12,14 @@ namespace lavena {
 
 namespace {
 
-constexpr std::size_t largestExact = 8;
+/// The most rows or columns for which all pairings are tried. More would take too long.
+constexpr std::size_t maxExactSize = 8;
 
-/// Tries all ways to pair rows with columns; in a tie, the first one wins.
+/// Tries all ways to pair rows with columns, and finds the best one. In a tie, the first one wins.
 class ExhaustiveSearch {
 public:
     explicit ExhaustiveSearch(const std::vector<std::vector<std::int64_t>>& matrix)
-        : matrix_(matrix), taken_(matrix.front().size()) {}
+        : matrix_(matrix), usedColumns_(matrix.front().size()) {}
 
     DiarizationScore::Assignment best() {
         continueFrom(0);
@@ -32,24 +33,25 @@ private:
             return;
         }
         continueFrom(row + 1);
-        for (std::size_t column = 0; column < taken_.size(); ++column) {
+        for (std::size_t column = 0; column < usedColumns_.size(); ++column) {
             const std::int64_t cell = matrix_[row][column];
-            if (taken_[column] || cell <= 0) continue;
-            taken_[column] = true;
+            if (usedColumns_[column] || cell <= 0) continue;
+            usedColumns_[column] = true;
             current_.total += cell;
             current_.pairs.emplace_back(row, column);
             continueFrom(row + 1);
             current_.pairs.pop_back();
             current_.total -= cell;
-            taken_[column] = false;
+            usedColumns_[column] = false;
         }
     }
 
     const std::vector<std::vector<std::int64_t>>& matrix_;
-    std::vector<bool> taken_;
+    std::vector<bool> usedColumns_;
     DiarizationScore::Assignment current_, best_;
 };
 
+/// Pairs the largest cells first. This is fast, but doesn't always find the best pairs.
 DiarizationScore::Assignment greedyAssignment(const std::vector<std::vector<std::int64_t>>& matrix) {
     std::vector<std::pair<std::size_t, std::size_t>> cells;
     for (std::size_t row = 0; row < matrix.size(); ++row)
@@ -69,7 +71,7 @@ DiarizationScore::Assignment greedyAssignment(const std::vector<std::vector<std:
     return result;
 }
 
-/// A stretch of frames in which the speaker of one row or column talks.
+/// A stretch of frames in which one speaker talks. `index` is the speaker's row or column in the matrix.
 struct Stretch {
     std::int64_t first, end;
     std::size_t index;
@@ -88,7 +90,7 @@ std::set<std::size_t> talkingAt(std::int64_t frame, const std::vector<Stretch>& 
 DiarizationScore::Assignment
 DiarizationScore::bestAssignment(const std::vector<std::vector<std::int64_t>>& matrix) {
     if (matrix.empty() || matrix.front().empty()) return {};
-    if (matrix.size() <= largestExact && matrix.front().size() <= largestExact)
+    if (matrix.size() <= maxExactSize && matrix.front().size() <= maxExactSize)
         return ExhaustiveSearch(matrix).best();
     return greedyAssignment(matrix);
 }
@@ -110,24 +112,26 @@ DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& r
         };
         return static_cast<std::int64_t>(std::ranges::partition_point(all, isBefore) - all.begin());
     };
-    std::vector<Stretch> wanted, found;
+    std::vector<Stretch> expected, found;
     for (const LabelledSegment& segment : reference)
-        wanted.push_back(
+        expected.push_back(
             {frameAt(segment.start), frameAt(segment.end), Spans::indexOf(segment.label, labels)});
     for (const SpeakerTurn& turn : hypothesis)
         found.push_back({frameAt(turn.start), frameAt(turn.end), Spans::indexOf(turn.speaker, numbers)});
 
-    // The speakers change only where a stretch begins or ends, so the frames in between are counted at once.
+    // The speakers change only where a stretch begins or ends. So all frames between two such changes are
+    // counted at once.
     std::set<std::int64_t> changes;
-    for (const auto* stretches : {&wanted, &found})
+    for (const auto* stretches : {&expected, &found})
         for (const Stretch& stretch : *stretches) changes.insert({stretch.first, stretch.end});
+    // For each speaker of the reference (row) and each one found (column): in how many frames both talk.
     std::vector<std::vector<std::int64_t>> sharedFrames(labels.size(),
                                                         std::vector<std::int64_t>(numbers.size()));
     std::int64_t scored = 0, missed = 0;
     for (auto change = changes.begin(); change != changes.end(); ++change) {
         const auto next = std::next(change);
         if (next == changes.end()) break;
-        const auto talking = talkingAt(*change, wanted);
+        const auto talking = talkingAt(*change, expected);
         if (talking.size() != 1) continue;
         const std::int64_t count = *next - *change;
         scored += count;

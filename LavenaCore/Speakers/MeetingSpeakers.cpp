@@ -13,16 +13,16 @@ namespace {
 
 using platform::text::Space;
 
-/// Limits the turns that a lookup examines, which keeps it fast in long meetings.
-constexpr std::size_t examinedTurns = 16;
-constexpr double shortestWordSeconds = 0.01;
-constexpr double aroundWordSeconds = 0.5;
+/// The most turns that are examined to find a word's speaker. This keeps it fast in long meetings.
+constexpr std::size_t maxExaminedTurns = 16;
+constexpr double shortestWordSeconds = 0.01; // assumed for words without a duration
+constexpr double aroundWordSeconds = 0.5;    // how far around a word to look if nobody talks during it
 
 std::string normalized(std::string_view text) {
     return platform::text::joined(platform::text::splitAtSpace(text, Space::property), " ");
 }
 
-/// Words include their own spaces.
+/// Joins words without adding spaces, as they include their own.
 std::string joined(std::span<const TimedWord> words) {
     std::string text;
     for (const TimedWord& word : words) text += word.text;
@@ -45,13 +45,14 @@ std::optional<int> MeetingSpeakers::speaker(double from, double to) const {
     if (!(from < to)) return std::nullopt;
     const auto firstLater = std::partition_point(turns.begin(), turns.end(),
                                                  [to](const SpeakerTurn& turn) { return turn.start < to; });
-    const auto count = std::min(examinedTurns, static_cast<std::size_t>(firstLater - turns.begin()));
+    // Add up how long each speaker talks, beginning with the latest turn.
+    const auto count = std::min(maxExaminedTurns, static_cast<std::size_t>(firstLater - turns.begin()));
     std::map<int, double> seconds;
     for (auto turn = firstLater; turn != firstLater - static_cast<std::ptrdiff_t>(count);) {
         --turn;
         if (turn->end > from) seconds[turn->speaker] += std::min(to, turn->end) - std::max(from, turn->start);
     }
-    return SpeakerTurns::longest(seconds);
+    return SpeakerTurns::speakerWithMostSeconds(seconds);
 }
 
 std::vector<std::optional<int>> MeetingSpeakers::speakersOf(std::span<const TimedWord> spoken) const {
@@ -65,8 +66,8 @@ std::vector<std::optional<int>> MeetingSpeakers::speakersOf(std::span<const Time
         }
         speakers.push_back(found);
     }
-    // A covered word in a gap between turns gets the speaker of the word before it, otherwise of the one
-    // after it.
+    // A word in a gap between turns gets the speaker of the word before it, or else of the word after it.
+    // Words after `coveredUntil` stay without a speaker.
     const auto fill = [&](std::size_t word, std::optional<int>& neighbour) {
         if (speakers[word])
             neighbour = speakers[word];
@@ -80,6 +81,7 @@ std::vector<std::optional<int>> MeetingSpeakers::speakersOf(std::span<const Time
 }
 
 std::vector<MeetingSpeakers::Piece> MeetingSpeakers::pieces(const Segment& segment) const {
+    // Returns the segment as a single piece.
     const auto whole = [&](std::optional<int> number) {
         return std::vector<Piece>{{segment.start, segment.end, number, segment.text}};
     };
@@ -88,6 +90,7 @@ std::vector<MeetingSpeakers::Piece> MeetingSpeakers::pieces(const Segment& segme
     const auto found = words.find(segment.id);
     const std::span<const TimedWord> spoken =
         found != words.end() ? found->second : std::span<const TimedWord>();
+    // Without words that make up its text, the segment can't be split.
     if (spoken.empty() || !platform::text::equal(normalized(joined(spoken)), normalized(segment.text)))
         return whole(speaker(segment.start, std::min(coveredUntil, segment.end)));
 

@@ -14,12 +14,12 @@
 
 namespace lavena {
 
-/// Everything known about who speaks on the others' side of a meeting. Empty by default.
+/// Who speaks when on the others' side of a meeting, as far as that is known.
 struct MeetingSpeakers {
     std::vector<SpeakerTurn> turns; ///< sorted by start
-    double coveredUntil = 0;        ///< the turns cover the meeting up to here, in seconds
-    std::unordered_map<std::int64_t, std::vector<TimedWord>> words; ///< by segment id
-    std::map<int, std::string> names;                               ///< typed by the user, by speaker number
+    double coveredUntil = 0;        ///< seconds of the meeting whose speakers are known
+    std::unordered_map<std::int64_t, std::vector<TimedWord>> words; ///< words of each segment, by its id
+    std::map<int, std::string> names; ///< names typed by the user, by speaker number
 
     MeetingSpeakers() = default;
     /// Sorts the turns.
@@ -30,7 +30,7 @@ struct MeetingSpeakers {
 
     bool isIdentified() const { return !turns.empty(); }
 
-    /// What one speaker says within a segment.
+    /// A part of a segment that one speaker says.
     struct Piece {
         double start = 0, end = 0;
         std::optional<int> speaker; ///< empty for the user, and for an unknown speaker
@@ -40,6 +40,7 @@ struct MeetingSpeakers {
     /// Splits a segment between its speakers, in order of time. Never returns an empty list.
     std::vector<Piece> pieces(const Segment& segment) const;
 
+    /// A piece with its segment, as listed in a transcript.
     struct Row {
         struct ID {
             std::int64_t segment = 0;
@@ -53,6 +54,7 @@ struct MeetingSpeakers {
     };
     std::vector<Row> rows(const std::vector<Segment>& segments) const;
 
+    /// How much one speaker says.
     struct Summary {
         int speaker = 0;
         int pieces = 0;
@@ -68,7 +70,7 @@ private:
     std::vector<std::optional<int>> speakersOf(std::span<const TimedWord> spoken) const;
 };
 
-/// Returns those of the typed (or removed) names that differ from the stored ones.
+/// Returns the entries of `typed` that differ from the stored names. An empty value removes a name.
 std::map<int, std::optional<std::string>> changedNames(std::map<int, std::optional<std::string>> typed,
                                                        const std::map<int, std::string>& stored);
 

@@ -8,7 +8,7 @@
 /// Helpers for lists of speaker turns and of labelled segments.
 namespace lavena::Spans {
 
-/// Spans with equal starts keep their order.
+/// Sorts the spans by start. Those with equal starts keep their order.
 template<class List>
 void sortByStart(List& spans) {
     std::stable_sort(spans.begin(), spans.end(),

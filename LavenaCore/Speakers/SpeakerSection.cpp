@@ -29,10 +29,11 @@ constexpr Text about{"ok.", "about"};
 constexpr Text first{"pierwsza", "first"};
 constexpr Text openQuote{"„", "\""}, closeQuote{"”", "\""};
 
-constexpr std::size_t longestFirstText = 80;
-constexpr std::size_t longestName = 60;
+constexpr std::size_t maxFirstTextCharacters = 80;
+constexpr std::size_t maxNameCharacters = 60;
 
-/// Accepts every language, as the file may have been written in another one.
+/// Returns whether the line is the section's heading. Accepts it in any language, because the user may have
+/// changed theirs since the file was written.
 bool isHeading(std::string_view trimmedLine) {
     if (!trimmedLine.starts_with("## ")) return false;
     const std::string title =
@@ -41,8 +42,8 @@ bool isHeading(std::string_view trimmedLine) {
         allLanguages, [&](Language language) { return title == TextFolding::fold(heading.in(language)); });
 }
 
-/// Matches a speaker's entry in any language, with or without accents. Japanese and Chinese keyboards produce
-/// a full-width "＝".
+/// Matches a speaker's entry, such as "- Speaker 2 = Anna", in any language, with or without accents.
+/// Japanese and Chinese keyboards produce a full-width "＝".
 platform::Regex entryPattern() {
     std::vector<std::string> words;
     for (const Language language : allLanguages) {
@@ -59,13 +60,14 @@ std::string duration(double seconds) {
     return fmt::format("{:.0f} min", std::round(seconds / 60));
 }
 
-/// Zero-width joiners inside a word are part of its spelling, in Persian and Indic names as well as in
-/// emojis.
+/// Returns whether this is a zero-width joiner or non-joiner. Inside a word, these belong to its spelling, in
+/// Persian and Indic names as well as in emojis.
 bool isJoiner(char32_t codePoint) { return codePoint == U'\u200C' || codePoint == U'\u200D'; }
 
-/// Removes direction marks and the like, which editors insert and copied text brings along.
+/// Removes invisible characters, such as direction marks. Editors insert them, and copied text may contain
+/// them.
 std::string withoutInvisible(std::string_view line) {
-    constexpr char32_t tags = 0xE0000; // from here on, the letters of some flag emojis
+    constexpr char32_t tags = 0xE0000; // characters from here on are kept: they spell some flag emojis
     std::u32string all = platform::utf8::codePoints(line);
     std::erase_if(all, [](char32_t codePoint) {
         return platform::codepoints::category(codePoint) == platform::codepoints::Category::format &&
@@ -99,10 +101,10 @@ std::optional<Entry> entryIn(const std::string& line) {
         const auto match = pattern.first(line);
         if (!match) return std::nullopt;
         const auto number = platform::numbers::parseInteger(match->groups[0]->in(line));
-        if (!number) return std::nullopt; // digits of another script
+        if (!number) return std::nullopt; // the digits belong to another script
         return Entry{static_cast<int>(*number), withoutDecoration(match->groups[1]->in(line))};
     } catch (const platform::RegexError&) {
-        return std::nullopt; // a line of several megabytes isn't an entry, and mustn't stop the others
+        return std::nullopt; // the line has several megabytes, so it isn't an entry
     }
 }
 
@@ -115,8 +117,8 @@ std::string markdown(const std::vector<MeetingSpeakers::Summary>& summaries,
         text += fmt::format("\n- {} {} =", speaker.in(language), summary.speaker);
         if (const auto name = names.find(summary.speaker); name != names.end()) text += " " + name->second;
         std::string words = platform::text::joined(platform::text::lines(summary.first), " ");
-        if (platform::text::characterCount(words) > longestFirstText)
-            words = std::string(platform::text::prefix(words, longestFirstText - 1)) + "…";
+        if (platform::text::characterCount(words) > maxFirstTextCharacters)
+            words = std::string(platform::text::prefix(words, maxFirstTextCharacters - 1)) + "…";
         text += fmt::format("\n  {}: {} · {} {} · {}: {}{}{}\n", utterances.in(language), summary.pieces,
                             about.in(language), duration(summary.seconds), first.in(language),
                             openQuote.in(language), words, closeQuote.in(language));
@@ -138,7 +140,7 @@ std::map<int, std::optional<std::string>> names(std::string_view file) {
         if (!entry) continue;
         std::optional<std::string>& known = names[entry->speaker];
         known.reset();
-        if (!entry->name.empty()) known = platform::text::prefix(entry->name, longestName);
+        if (!entry->name.empty()) known = platform::text::prefix(entry->name, maxNameCharacters);
     }
     return names;
 }
@@ -165,9 +167,9 @@ bool hasNotes(std::string_view file) {
         if (!isInside || trimmed.empty()) continue;
         const std::string line = withoutInvisible(trimmed);
         if (const auto entry = entryIn(line)) {
-            // The next write would cut off whatever follows a name.
-            if (platform::text::characterCount(entry->name) > longestName) return true;
-            if (entry->speaker <= last) return true; // two people under one number
+            // Text after the name makes it too long, and would be cut off when the file is written again.
+            if (platform::text::characterCount(entry->name) > maxNameCharacters) return true;
+            if (entry->speaker <= last) return true; // entries for two people under one number
             last = entry->speaker;
         } else if (isDetails(line)) {
             lastWithDetails = last;
@@ -175,7 +177,8 @@ bool hasNotes(std::string_view file) {
             return true;
         }
     }
-    // If only the last entry lacks details, the user has added it. If all do, they have only tidied up.
+    // Lavena writes a line of details below each entry. If only the last entry has none, the user has added
+    // that entry. If no entry has any, the user has only tidied up.
     return lastWithDetails > 0 && last > lastWithDetails;
 }
 

@@ -9,7 +9,8 @@
 #include <string_view>
 #include <vector>
 
-/// The end of a transcript file, where users type the speakers' names for the application to read.
+/// The last section of a transcript file, which lists the speakers. Users can type a name after each number,
+/// as in "- Speaker 2 = Anna", and Lavena then reads the names.
 namespace lavena::SpeakerSection {
 
 /// The word before a speaker's number, here and in the transcript.
@@ -18,8 +19,8 @@ inline constexpr Text speaker{"Rozmówca", "Speaker"};
 std::string markdown(const std::vector<MeetingSpeakers::Summary>& summaries,
                      const std::map<int, std::string>& names, Language language);
 
-/// Reads the names from an edited file, by speaker number. The value is empty if the user left out or removed
-/// the name; numbers without an entry are absent.
+/// Returns the names in an edited file, by speaker number. The value is empty if an entry has no name.
+/// Speakers without an entry are absent.
 std::map<int, std::optional<std::string>> names(std::string_view file);
 
 /// Returns whether somebody has written anything but names into the section or below it.

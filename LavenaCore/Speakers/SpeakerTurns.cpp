@@ -34,10 +34,10 @@ std::optional<int> speaker(double start, double end, const std::vector<SpeakerTu
     for (const SpeakerTurn& turn : turns)
         if (turn.start < end && start < turn.end)
             seconds[turn.speaker] += std::min(end, turn.end) - std::max(start, turn.start);
-    return longest(seconds);
+    return speakerWithMostSeconds(seconds);
 }
 
-std::optional<int> longest(const std::map<int, double>& seconds) {
+std::optional<int> speakerWithMostSeconds(const std::map<int, double>& seconds) {
     const auto found = std::max_element(seconds.begin(), seconds.end(),
                                         [](const auto& a, const auto& b) { return a.second < b.second; });
     if (found == seconds.end()) return std::nullopt;
@@ -50,21 +50,25 @@ std::vector<SpeakerTurn> relabel(const std::vector<SpeakerTurn>& turns,
     const auto previous = Spans::distinct(toMatch, &SpeakerTurn::speaker),
                found = Spans::distinct(turns, &SpeakerTurn::speaker);
 
-    std::vector<std::vector<std::int64_t>> hundredths(previous.size(),
-                                                      std::vector<std::int64_t>(found.size()));
+    // For each previous speaker (row) and each new one (column): how long their turns overlap, in hundredths
+    // of a second.
+    std::vector<std::vector<std::int64_t>> overlapHundredths(previous.size(),
+                                                             std::vector<std::int64_t>(found.size()));
     for (const SpeakerTurn& before : toMatch)
         for (const SpeakerTurn& turn : turns)
             if (turn.start < before.end && before.start < turn.end) {
                 const double overlap = std::min(before.end, turn.end) - std::max(before.start, turn.start);
-                hundredths[Spans::indexOf(before.speaker, previous)][Spans::indexOf(turn.speaker, found)] +=
+                overlapHundredths[Spans::indexOf(before.speaker, previous)]
+                                 [Spans::indexOf(turn.speaker, found)] +=
                     platform::numbers::truncated(std::round(overlap * 100)).value_or(0);
             }
 
     std::map<int, int> numbers;
-    for (const auto& [row, column] : DiarizationScore::bestAssignment(hundredths).pairs)
+    for (const auto& [row, column] : DiarizationScore::bestAssignment(overlapHundredths).pairs)
         numbers[found[column]] = previous[row];
     std::vector<SpeakerTurn> sorted = turns;
     Spans::sortByStart(sorted);
+    // New speakers who match no previous one get the next free numbers.
     int next = previous.back() + 1;
     for (const SpeakerTurn& turn : sorted)
         if (numbers.try_emplace(turn.speaker, next).second) ++next;

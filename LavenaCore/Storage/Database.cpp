@@ -15,9 +15,9 @@ namespace lavena {
 
 namespace {
 
-constexpr int busyMilliseconds = 2000;
+constexpr int busyMilliseconds = 2000; // how long to wait for other programs that use the file
 
-/// The SQL function lavena_fold(text).
+/// Implements the SQL function lavena_fold(text), which removes case and accents, see TextFolding.
 void fold(sqlite3_context* context, int count, sqlite3_value** values) {
     const auto* text = count == 1 ? reinterpret_cast<const char*>(sqlite3_value_text(values[0])) : nullptr;
     if (!text) return sqlite3_result_null(context);
@@ -25,7 +25,8 @@ void fold(sqlite3_context* context, int count, sqlite3_value** values) {
         const std::string folded = TextFolding::fold(text);
         sqlite3_result_text64(context, folded.data(), folded.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
     } catch (...) {
-        sqlite3_result_error_nomem(context); // the only possible cause; no exception may pass through SQLite
+        // Exceptions mustn't pass through SQLite. Too little memory is the only possible cause.
+        sqlite3_result_error_nomem(context);
     }
 }
 
@@ -41,8 +42,8 @@ Database::Database(const platform::Path& path, bool readOnly) : path_(path) {
     if (readOnly || isReadOnly()) {
         openForReading();
     } else if (isNew) {
-        // Meetings are private, but SQLite creates files that others can read. Failure is ignored, as some
-        // disks have no permissions.
+        // Meetings are private, but SQLite creates files that others can read. A failure is ignored, because
+        // some disks have no permissions.
         std::error_code ignored;
         std::filesystem::permissions(
             path, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write, ignored);
@@ -60,8 +61,9 @@ void Database::open(const std::string& name, int flags) {
                                nullptr, nullptr, nullptr);
 }
 
-/// Even for reading, SQLite writes files beside the database. If it can't, the database is opened as
-/// immutable, unless it has a journal: part of the transcripts is in that and would be missing.
+/// Opens the database for reading. Even then, SQLite creates files beside it. If that isn't possible, the
+/// database is opened as immutable, which needs no such files. That isn't done if there is a journal
+/// ("-wal"), because the latest transcripts are in the journal and would be missing.
 void Database::openForReading() {
     open(path_, SQLITE_OPEN_READONLY);
     const char* anything = "SELECT 1 FROM sqlite_master LIMIT 1";
@@ -89,7 +91,8 @@ void Database::executeWithRetry(const char* sql) {
             return execute(sql);
         } catch (const StoreError&) {
             const bool isBusy = sqlite3_errcode(handle_.get()) == SQLITE_BUSY;
-            sqlite3_exec(handle_.get(), "ROLLBACK", nullptr, nullptr, nullptr); // if the script began one
+            // End the transaction that the script may have begun.
+            sqlite3_exec(handle_.get(), "ROLLBACK", nullptr, nullptr, nullptr);
             if (!isBusy || platform::clocks::steadySeconds() >= deadline) throw;
         }
         platform::sleepSeconds(0.01);
@@ -102,7 +105,8 @@ void Database::run(const char* begin, const std::function<void()>& body) {
         body();
         execute("COMMIT");
     } catch (...) {
-        // Fails if SQLite has already rolled back on its own. The caller gets the original exception.
+        // This fails if SQLite has already rolled back on its own, which doesn't matter. The caller gets the
+        // original exception.
         sqlite3_exec(handle_.get(), "ROLLBACK", nullptr, nullptr, nullptr);
         throw;
     }
@@ -112,8 +116,8 @@ std::int64_t Database::lastInsertedId() const { return sqlite3_last_insert_rowid
 
 void Database::fail() const {
     const int error = sqlite3_errcode(handle_.get());
-    // SQLite reports a full disk as such only if a write fails with ENOSPC. Other operations, and an exceeded
-    // quota, count as I/O errors.
+    // SQLite reports a full disk as such only if a write fails with ENOSPC. Failures of other operations, and
+    // an exceeded quota, are reported as I/O errors.
     const int reason = error == SQLITE_IOERR ? sqlite3_system_errno(handle_.get()) : 0;
     const bool isFull = error == SQLITE_FULL || reason == ENOSPC || reason == EDQUOT;
     throw StoreError(isFull ? StoreError::Case::full : StoreError::Case::sqlite,
@@ -123,6 +127,7 @@ void Database::fail() const {
 Statement::Statement(Database& database, const std::string& sql, const std::vector<Argument>& arguments)
     : database_(database) {
     sqlite3_stmt* statement = nullptr;
+    // The length of -1 means that the text ends with a null character.
     if (sqlite3_prepare_v2(database.handle_.get(), sql.c_str(), -1, &statement, nullptr) != SQLITE_OK)
         database.fail();
     statement_.reset(statement);
@@ -134,6 +139,7 @@ Statement::Statement(Database& database, const std::string& sql, const std::vect
         else if (auto* real = std::get_if<double>(&argument))
             sqlite3_bind_double(statement, parameter, *real);
         else if (auto* text = std::get_if<std::string_view>(&argument))
+            // A null pointer would be stored as NULL, not as an empty text.
             sqlite3_bind_text64(statement, parameter, text->data() ? text->data() : "", text->size(),
                                 SQLITE_TRANSIENT, SQLITE_UTF8);
     }

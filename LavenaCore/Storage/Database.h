@@ -14,11 +14,11 @@
 struct sqlite3;
 struct sqlite3_stmt;
 
-/// The SQLite layer beneath TranscriptStore; no other library includes this header. Everything in it throws
-/// StoreError with SQLite's message.
+/// The SQLite layer beneath TranscriptStore, for this library only. Everything here throws StoreError with
+/// SQLite's message. Opening a database also throws platform::FileError.
 namespace lavena {
 
-/// An open connection. The caller holds `mutex` while using it.
+/// A connection to an SQLite database. The caller must hold `mutex` while using it.
 class Database {
 public:
     Database(const platform::Path& path, bool readOnly);
@@ -26,18 +26,20 @@ public:
     std::mutex mutex;
 
     bool isReadOnly() const; ///< true also if the file isn't writable
-    /// To be called before each use. Reopens the file if SQLite can't notice other programs' changes to it.
+    /// Must be called before each use. SQLite doesn't notice other programs' changes to a file that is open
+    /// as immutable, so this reopens such a file.
     void refresh();
 
     void execute(const char* sql);
-    /// Runs a script that may safely run twice, and retries while the database is busy: SQLite fails at once,
-    /// instead of waiting, while another program sets the journal mode of a new file.
+    /// Executes a script. While the database is busy, repeats it for up to two seconds, so it must be safe to
+    /// run the script twice. SQLite itself doesn't wait while another program sets the journal mode of a new
+    /// file.
     void executeWithRetry(const char* sql);
     std::int64_t lastInsertedId() const;
 
-    /// Commits everything that `body` writes, or nothing.
+    /// Runs `body` in a transaction. If it throws, nothing that it wrote is kept.
     void transaction(const std::function<void()>& body) { run("BEGIN IMMEDIATE", body); }
-    /// Gives `body` a consistent view of the database, whatever other programs write meanwhile.
+    /// Runs `body` with a consistent view of the database, whatever other programs write meanwhile.
     void snapshot(const std::function<void()>& body) { run("BEGIN", body); }
 
 private:
@@ -55,9 +57,10 @@ private:
     bool isImmutable_ = false;
 };
 
+/// A value for a "?" in an SQL statement.
 using Argument = std::variant<std::int64_t, double, std::string_view>;
 
-/// One statement with its arguments; finalised by its destructor.
+/// An SQL statement. The arguments replace its "?" in order. Columns are numbered from 0.
 class Statement {
 public:
     Statement(Database& database, const std::string& sql, const std::vector<Argument>& arguments = {});

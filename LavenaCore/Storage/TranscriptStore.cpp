@@ -12,8 +12,9 @@ namespace lavena {
 
 namespace {
 
-/// Upgrades any file to version 2; existing tables stay as they are. One transaction creates all tables, so
-/// whoever opens the file finds all or none. The first two lines would have no effect inside it.
+/// Creates all missing tables, which also upgrades older files to version 2. It does so in a single
+/// transaction, so that other programs find either all tables or none. The first two settings come before the
+/// transaction, because they have no effect inside one.
 constexpr const char* schema = R"(
 PRAGMA journal_mode=WAL;
 PRAGMA foreign_keys=ON;
@@ -117,7 +118,7 @@ std::map<int, std::string> readNames(Database& database, std::int64_t meetingId)
     return names;
 }
 
-/// Returns an empty text if there is nothing to store.
+/// Returns the words as JSON, or an empty text if there is nothing to store.
 std::string encoded(const std::vector<TimedWord>& words) {
     if (words.empty()) return {};
     platform::Json::Array array;
@@ -125,11 +126,11 @@ std::string encoded(const std::vector<TimedWord>& words) {
     try {
         return platform::Json(std::move(array)).write();
     } catch (const platform::JsonError&) {
-        return {}; // a time isn't finite: the segment is stored without its words
+        return {}; // a time isn't finite, so the segment is stored without its words
     }
 }
 
-/// Returns nothing if the row can't be read, so that the other segments keep their words.
+/// Returns the words from their JSON, or nothing if it can't be read. The other segments then keep theirs.
 std::optional<std::vector<TimedWord>> decoded(const std::string& text) {
     try {
         const auto json = platform::Json::parse(text);
@@ -142,7 +143,7 @@ std::optional<std::vector<TimedWord>> decoded(const std::string& text) {
     }
 }
 
-/// Escapes the characters that are special in LIKE.
+/// Escapes the characters that SQL's LIKE treats as wildcards: "100%" becomes "100\%".
 std::string escapedForLike(std::string_view text) {
     std::string escaped;
     for (const char byte : text) {
@@ -169,8 +170,9 @@ TranscriptStore::TranscriptStore(const platform::Path& path, bool readOnly)
 TranscriptStore::~TranscriptStore() = default;
 
 bool TranscriptStore::exists(const platform::Path& path) {
-    // A file with a rollback journal is still being created, or the program that was creating it was killed.
-    // Only a writer can wait for that transaction or roll it back.
+    // A file with a rollback journal ("-journal") has an unfinished transaction. Either another program is
+    // just creating the tables, or it was killed while doing so. Only a writer can wait for it, or undo its
+    // changes.
     if (!platform::files::exists(path) || platform::files::exists(path.string() + "-journal")) return false;
     Database database(path, true);
     return Statement(database, "SELECT 1 FROM sqlite_master WHERE name = 'meetings'").step();
@@ -178,9 +180,9 @@ bool TranscriptStore::exists(const platform::Path& path) {
 
 /// Locks the database for one operation, until the returned lock is destroyed.
 std::unique_lock<std::mutex> TranscriptStore::lock() {
-    std::unique_lock held(database_->mutex);
+    std::unique_lock guard(database_->mutex);
     database_->refresh();
-    return held;
+    return guard;
 }
 
 std::unique_lock<std::mutex> TranscriptStore::lockForWriting() {
@@ -189,7 +191,7 @@ std::unique_lock<std::mutex> TranscriptStore::lockForWriting() {
 }
 
 Meeting TranscriptStore::createMeeting(std::string_view title, platform::Date startedAt) {
-    const auto held = lockForWriting();
+    const auto guard = lockForWriting();
     Statement(*database_, "INSERT INTO meetings(title, started_at) VALUES (?, ?)",
               {title, startedAt.secondsSince1970})
         .run();
@@ -197,20 +199,20 @@ Meeting TranscriptStore::createMeeting(std::string_view title, platform::Date st
 }
 
 void TranscriptStore::endMeeting(std::int64_t id, platform::Date at) {
-    const auto held = lockForWriting();
+    const auto guard = lockForWriting();
     Statement(*database_, "UPDATE meetings SET ended_at = ? WHERE id = ?", {at.secondsSince1970, id}).run();
 }
 
 void TranscriptStore::renameMeeting(std::int64_t id, std::string_view title) {
-    const auto held = lockForWriting();
+    const auto guard = lockForWriting();
     Statement(*database_, "UPDATE meetings SET title = ? WHERE id = ?", {title, id}).run();
 }
 
 void TranscriptStore::deleteMeeting(std::int64_t id) {
-    const auto held = lockForWriting();
+    const auto guard = lockForWriting();
     database_->transaction([&] {
-        // SQLite overwrites what it deletes, but not the copies that it leaves behind when a deletion makes
-        // it move rows between pages. So the text is blanked first.
+        // SQLite overwrites what it deletes. But a deletion may make it move rows within the file, and it
+        // doesn't overwrite the places where they were before. So the text is replaced with zeros first.
         Statement(*database_,
                   "INSERT OR REPLACE INTO segment_words "
                   "SELECT segment_id, zeroblob(length(CAST(words AS BLOB))) FROM segment_words "
@@ -229,26 +231,28 @@ void TranscriptStore::deleteMeeting(std::int64_t id) {
 
 bool TranscriptStore::emptyJournal() {
     if (readOnly_) return true;
-    Database own(path_, false); // its own connection: the store's lock would hold up an ongoing meeting
+    // This needs a connection of its own. The store's would be locked, and hold up an ongoing meeting.
+    Database own(path_, false);
     own.execute("PRAGMA busy_timeout=0");
     // Most of the work runs alongside writers; only the last step locks them out.
     own.execute("PRAGMA wal_checkpoint(PASSIVE)");
     Statement emptied(own, "PRAGMA wal_checkpoint(TRUNCATE)");
+    // The first column is 1 if somebody was reading or writing, and otherwise 0.
     return emptied.step() && emptied.integer(0) == 0;
 }
 
 std::optional<Meeting> TranscriptStore::meeting(std::int64_t id) {
-    const auto held = lock();
+    const auto guard = lock();
     return first(readMeetings({*database_, selectMeetings + "WHERE id = ?", {id}}));
 }
 
 std::vector<Meeting> TranscriptStore::meetings(std::int64_t limit) {
-    const auto held = lock();
+    const auto guard = lock();
     return readMeetings({*database_, selectMeetings + "ORDER BY started_at DESC, id DESC LIMIT ?", {limit}});
 }
 
 std::optional<Meeting> TranscriptStore::currentOrLatestMeeting() {
-    const auto held = lock();
+    const auto guard = lock();
     return first(readMeetings(
         {*database_, selectMeetings + "ORDER BY (ended_at IS NULL) DESC, started_at DESC, id DESC LIMIT 1"}));
 }
@@ -257,7 +261,7 @@ Segment TranscriptStore::append(const NewSegment& segment) {
     const std::string_view text =
         platform::text::trimmed(segment.text, platform::text::Space::blanksAndBreaks);
     const std::string words = encoded(segment.words);
-    const auto held = lockForWriting();
+    const auto guard = lockForWriting();
     std::int64_t id = 0;
     database_->transaction([&] {
         Statement(*database_,
@@ -286,7 +290,7 @@ std::vector<Segment> TranscriptStore::segments(std::int64_t meetingId, std::int6
         sql += " LIMIT ?";
         arguments.push_back(*limit);
     }
-    const auto held = lock();
+    const auto guard = lock();
     return readSegments({*database_, sql, arguments});
 }
 
@@ -301,12 +305,12 @@ std::vector<Segment> TranscriptStore::search(std::string_view query, std::option
     }
     sql += " ORDER BY id DESC LIMIT ?";
     arguments.push_back(limit);
-    const auto held = lock();
+    const auto guard = lock();
     return readSegments({*database_, sql, arguments});
 }
 
 std::unordered_map<std::int64_t, std::int64_t> TranscriptStore::segmentCounts() {
-    const auto held = lock();
+    const auto guard = lock();
     Statement statement(*database_, "SELECT meeting_id, COUNT(*) FROM segments GROUP BY meeting_id");
     std::unordered_map<std::int64_t, std::int64_t> counts;
     while (statement.step()) counts[statement.integer(0)] = statement.integer(1);
@@ -314,19 +318,19 @@ std::unordered_map<std::int64_t, std::int64_t> TranscriptStore::segmentCounts() 
 }
 
 std::int64_t TranscriptStore::segmentCount(std::int64_t meetingId) {
-    const auto held = lock();
+    const auto guard = lock();
     return readNumber({*database_, "SELECT COUNT(*) FROM segments WHERE meeting_id = ?", {meetingId}});
 }
 
 std::int64_t TranscriptStore::lastSegmentId(std::int64_t meetingId) {
-    const auto held = lock();
+    const auto guard = lock();
     return readNumber(
         {*database_, "SELECT COALESCE(MAX(id), 0) FROM segments WHERE meeting_id = ?", {meetingId}});
 }
 
 void TranscriptStore::replaceSpeakerTurns(std::int64_t meetingId, const std::vector<SpeakerTurn>& turns,
                                           double coveredUntil, bool final) {
-    const auto held = lockForWriting();
+    const auto guard = lockForWriting();
     database_->transaction([&] {
         Statement(*database_, "DELETE FROM speaker_turns WHERE meeting_id = ?", {meetingId}).run();
         for (const SpeakerTurn& turn : turns)
@@ -343,7 +347,7 @@ void TranscriptStore::replaceSpeakerTurns(std::int64_t meetingId, const std::vec
 
 bool TranscriptStore::setSpeakerNames(std::int64_t meetingId,
                                       const std::map<int, std::optional<std::string>>& names) {
-    const auto held = lockForWriting();
+    const auto guard = lockForWriting();
     const auto changed = changedNames(names, readNames(*database_, meetingId));
     if (changed.empty()) return false;
     database_->transaction([&] {
@@ -362,7 +366,7 @@ bool TranscriptStore::setSpeakerNames(std::int64_t meetingId,
 }
 
 std::map<int, std::string> TranscriptStore::speakerNames(std::int64_t meetingId) {
-    const auto held = lock();
+    const auto guard = lock();
     return readNames(*database_, meetingId);
 }
 
@@ -378,7 +382,7 @@ MeetingSpeakers TranscriptStore::readSpeakers(std::int64_t meetingId, const std:
         condition = " AND s.id IN (SELECT value FROM json_each(?))";
         arguments.emplace_back(ids);
     }
-    const auto held = lock();
+    const auto guard = lock();
     MeetingSpeakers speakers;
     database_->snapshot([&] {
         Statement turns(*database_,
@@ -416,7 +420,7 @@ MeetingSpeakers TranscriptStore::speakers(std::int64_t meetingId, const std::vec
 
 std::set<std::int64_t> TranscriptStore::diarizedMeetingIds() {
     try {
-        const auto held = lock();
+        const auto guard = lock();
         Statement statement(*database_, "SELECT meeting_id FROM diarizations");
         std::set<std::int64_t> ids;
         while (statement.step()) ids.insert(statement.integer(0));

@@ -21,6 +21,7 @@ namespace lavena {
 
 class Database;
 
+/// Thrown if the transcript database can't be used. `full` means that the disk is full.
 class StoreError : public platform::Error {
 public:
     enum class Case { open, sqlite, full, readOnly };
@@ -28,20 +29,22 @@ public:
     Case kind;
 };
 
-/// The transcript database; a process needs only one of these. Thread-safe: one operation runs at a time.
-/// Several programs may have the file open; a writer waits up to two seconds for another. Everything throws
-/// StoreError unless stated otherwise; writing to a read-only store throws `readOnly`.
+/// The database of all meetings and their transcripts. A process needs only one store. Thread-safe: one
+/// operation runs at a time. Several programs may use the file at once. A writer waits up to two seconds for
+/// another.
+///
+/// Every function throws StoreError unless stated otherwise. Writing to a read-only store throws `readOnly`.
 class TranscriptStore {
 public:
     static constexpr int schemaVersion = 2;
 
-    /// A writable store creates the folder (or throws platform::FileError), the file and any missing tables.
-    /// A read-only one needs the file and changes nothing. If the file isn't writable, every store is
-    /// read-only.
+    /// Opens the database. A writable store creates the folder, the file and any missing tables; throws
+    /// platform::FileError if the folder can't be created. A read-only store needs an existing file and
+    /// changes nothing. If the file isn't writable, the store is always read-only.
     explicit TranscriptStore(const platform::Path& path, bool readOnly = false);
     ~TranscriptStore();
-    /// Returns whether the file exists and has its tables: a program that was killed may leave one without.
-    /// Throws StoreError if the file can't be read.
+    /// Returns whether the file exists and has its tables. A program that was killed may leave a file without
+    /// tables. Throws StoreError if the file can't be read.
     static bool exists(const platform::Path& path);
     TranscriptStore(const TranscriptStore&) = delete;
 
@@ -49,46 +52,51 @@ public:
     const platform::Path& path() const { return path_; }
 
     Meeting createMeeting(std::string_view title, platform::Date startedAt);
-    /// These three do nothing for an unknown id.
+    /// The next three functions do nothing if there is no meeting with that id.
     void endMeeting(std::int64_t id, platform::Date at);
     void renameMeeting(std::int64_t id, std::string_view title);
-    /// Deletes everything that belongs to the meeting. Its text remains in the journal until that is emptied.
+    /// Deletes everything that belongs to the meeting. Its text remains in SQLite's journal, a file with the
+    /// latest changes, until that is emptied.
     void deleteMeeting(std::int64_t id);
-    /// Empties the journal, which SQLite otherwise keeps for as long as any program has the file open.
-    /// Doesn't make others wait: returns false if somebody is reading or writing.
+    /// Empties SQLite's journal, which otherwise remains for as long as any program has the database open.
+    /// Returns false if somebody is reading or writing, because others shouldn't have to wait for this.
     bool emptyJournal();
 
     std::optional<Meeting> meeting(std::int64_t id);
     std::vector<Meeting> meetings(std::int64_t limit); ///< newest first; a negative limit returns all
     std::optional<Meeting> currentOrLatestMeeting();   ///< the ongoing one, otherwise the newest
 
-    /// Stores the text trimmed. If any word has a time that isn't finite, all words are left out.
+    /// Stores a segment and returns it. White space around the text is removed. If any word has a time that
+    /// isn't finite, all words are left out.
     Segment append(const NewSegment& segment);
     /// Returns the segments stored after `afterId` that end at `fromSeconds` or later, ordered by id.
     std::vector<Segment> segments(std::int64_t meetingId, std::int64_t afterId = 0,
                                   std::optional<double> fromSeconds = {},
                                   std::optional<std::int64_t> limit = {});
-    /// Returns the segments that contain the query, newest first. Both are compared as folded by TextFolding.
+    /// Returns the segments that contain the query, newest first. Ignores case and accents, see TextFolding.
+    /// Without a `meetingId`, searches all meetings.
     std::vector<Segment> search(std::string_view query, std::optional<std::int64_t> meetingId,
                                 std::int64_t limit);
     std::unordered_map<std::int64_t, std::int64_t> segmentCounts(); ///< by meeting; empty meetings are absent
     std::int64_t segmentCount(std::int64_t meetingId);
     std::int64_t lastSegmentId(std::int64_t meetingId); ///< 0 if there are none
 
-    /// Replaces all turns of the meeting in one transaction.
+    /// Replaces the meeting's speaker turns with those of a new diarization pass, in one transaction.
+    /// `coveredUntil` is how many seconds of the meeting the pass covers. `final` marks the last pass.
     void replaceSpeakerTurns(std::int64_t meetingId, const std::vector<SpeakerTurn>& turns,
                              double coveredUntil, bool final);
     /// Sets the speakers' names by number; an empty value removes a name. Returns whether anything changed.
     bool setSpeakerNames(std::int64_t meetingId, const std::map<int, std::optional<std::string>>& names);
     std::map<int, std::string> speakerNames(std::int64_t meetingId);
 
-    /// Returns the speakers for displaying a transcript. Never throws: a failed read is logged, and the
-    /// meeting appears to have none. With `shown`, reads the words of these segments only, as a meeting has
-    /// tens of thousands.
+    /// Returns the meeting's speakers, for displaying a transcript. If `shown` is given, reads only the words
+    /// of these segments, because a long meeting has tens of thousands of words. Never throws: a failed read
+    /// is logged, and the meeting appears to have no speakers.
     MeetingSpeakers speakers(std::int64_t meetingId, const std::vector<Segment>* shown = nullptr);
-    /// The same for writing a transcript file. Throws if the read fails, as the file would lose its names.
+    /// Does the same, but throws if the read fails. Meant for transcript files, which would otherwise lose
+    /// the speakers' names.
     MeetingSpeakers readSpeakers(std::int64_t meetingId, const std::vector<Segment>* shown = nullptr);
-    /// Meetings that have been through a diarization pass. Never throws; a failed read is logged.
+    /// Returns the meetings that have been through a diarization pass. Never throws; a failed read is logged.
     std::set<std::int64_t> diarizedMeetingIds();
 
 private:

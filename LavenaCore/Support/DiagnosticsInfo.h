@@ -5,9 +5,9 @@
 
 namespace lavena {
 
-/// What support needs to know about an installation. The caller supplies the texts ready to print.
+/// Facts about an installation that support staff need. All texts are ready to print.
 struct DiagnosticsInfo {
-    std::string appVersion, build, macOS, hardware;
+    std::string appVersion, build, macOS, hardware; ///< `macOS` names the operating system, whichever it is
     std::string speechModel, modelStatus, language;
     std::string microphone, systemAudio; ///< states of the permissions
     bool autoRecord = false;

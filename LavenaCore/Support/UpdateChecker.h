@@ -18,11 +18,11 @@ struct HttpResponse;
 
 namespace lavena {
 
-/// A version of dot-separated numbers. Missing ones count as 0, so 1.2 equals 1.2.0.
+/// A version number such as 1.2.3. Missing parts count as 0, so 1.2 equals 1.2.0.
 struct AppVersion {
     std::vector<std::int64_t> parts;
 
-    /// Returns nothing if any part isn't a number from 0 up.
+    /// Returns nothing unless every part is a number.
     static std::optional<AppVersion> parse(std::string_view text);
     std::string description() const;
 
@@ -30,7 +30,7 @@ struct AppVersion {
     bool operator==(const AppVersion& other) const { return (*this <=> other) == 0; }
 };
 
-/// The only entry of the update feed.
+/// The newest version, as described by the update feed.
 struct UpdateInfo {
     std::string version, url;
     std::optional<std::string> notes, minimumMacOS, releaseDate;
@@ -53,17 +53,18 @@ struct UpdateCheckResult {
 /// Sends a request and waits for the response, as platform::HttpClient::send does.
 using HTTPTransport = std::function<platform::HttpResponse(const platform::HttpRequest&)>;
 
-/// Asks the maker's web host for a newer version. Stateless.
+/// Checks whether a newer version is available, by asking the maker's web host.
 class UpdateChecker {
 public:
     /// Without a transport, uses the program's shared HTTP client.
     explicit UpdateChecker(std::string feed = defaultFeed(), HTTPTransport transport = {});
     static std::string defaultFeed();
 
-    /// Throws platform::HttpError, `badAnswer` for any status but 200, and platform::JsonError.
+    /// Throws platform::HttpError (`badAnswer` if the status isn't 200) and platform::JsonError.
     UpdateCheckResult check(std::string_view currentVersion,
                             platform::host::Version macOS = platform::host::systemVersion()) const;
-    /// An unusable entry counts as up to date, and so does one with a link that isn't https.
+    /// Compares a feed entry with the current version. An invalid entry counts as up to date, and so does one
+    /// with a link that isn't https.
     static UpdateCheckResult evaluate(const UpdateInfo& info, std::string_view currentVersion,
                                       platform::host::Version macOS);
 

@@ -5,8 +5,8 @@
 
 namespace lavena {
 
-/// The languages in which Lavena addresses the user. Add a new one before `count`: the code won't compile
-/// until every Text has a translation.
+/// The languages in which Lavena addresses the user. Add a new one before `count`, which is the number of
+/// languages. The code won't compile until every Text has a translation.
 enum class Language { polish, english, count };
 
 inline constexpr auto allLanguages = [] {
@@ -15,8 +15,8 @@ inline constexpr auto allLanguages = [] {
     return all;
 }();
 
-/// Returns the first of the user's languages: Polish if none is set, English if Lavena doesn't speak it.
-/// Reads the setting at every call. Thread-safe.
+/// Returns the first of the user's languages, or English if Lavena doesn't speak it. Returns Polish if the
+/// user has set no language. Reads the setting at every call. Thread-safe.
 Language preferredLanguage();
 
 } // namespace lavena

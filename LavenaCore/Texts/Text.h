@@ -9,7 +9,7 @@
 
 namespace lavena {
 
-/// A text in every language, in the order of `Language`. A missing translation doesn't compile.
+/// A text in every language, in the order of `Language`. Without all translations, the code doesn't compile.
 class Text {
 public:
     constexpr Text(auto... words) requires(sizeof...(words) == allLanguages.size())
@@ -23,7 +23,7 @@ private:
     std::array<std::string_view, allLanguages.size()> words_;
 };
 
-/// The system's code for each language.
+/// The code by which the system names each language.
 inline constexpr Text languageCode{"pl", "en"};
 
 } // namespace lavena

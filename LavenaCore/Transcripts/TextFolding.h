@@ -8,7 +8,7 @@
 namespace lavena::TextFolding {
 
 std::string fold(std::string_view text);
-/// Returns the folded runs of letters, marks and numbers.
+/// Returns the folded words, which consist of letters, marks and numbers.
 std::vector<std::string> words(std::string_view text);
 
 } // namespace lavena::TextFolding

@@ -13,9 +13,10 @@ namespace lavena::TranscriptFiles {
 
 namespace {
 
-constexpr std::size_t longestTitle = 120; // characters
-constexpr std::size_t longestName = 255;  // bytes that a file name may have
+constexpr std::size_t maxTitleCharacters = 120;
+constexpr std::size_t maxNameBytes = 255; // bytes that a file name may have
 
+/// Removes spaces, full stops and hyphens from both ends.
 std::string_view trimmed(std::string_view title) {
     const std::size_t begin = title.find_first_not_of(" .-");
     if (begin == title.npos) return {};
@@ -29,12 +30,13 @@ std::string cleaned(std::string title, std::size_t bytes) {
     std::vector<std::string_view> words = platform::text::split(title, " ");
     std::erase(words, "");
     const std::string spaced = platform::text::joined(words, " ");
-    std::string_view cut = platform::text::prefix(spaced, longestTitle);
+    std::string_view cut = platform::text::prefix(spaced, maxTitleCharacters);
     while (cut.size() > bytes) cut = platform::text::droppingLast(cut, 1);
     return std::string(trimmed(cut));
 }
 
-/// Replaces the characters that the disks of cameras and of other operating systems refuse, but ours accept.
+/// Replaces characters that some disks refuse in file names, such as those formatted for cameras or for other
+/// operating systems. "Why?" becomes "Why-".
 std::string portable(std::string name) {
     for (char& byte : name)
         if (static_cast<unsigned char>(byte) < ' ' ||
@@ -43,19 +45,20 @@ std::string portable(std::string name) {
     return name;
 }
 
-/// Returns whether this is one of the errors by which disks refuse a name that they can't store.
+/// Returns whether a system error may mean that the disk can't store a file's name.
 bool isRefusedName(int number) { return number == EINVAL || number == ENOENT || number == EPERM; }
 
-/// Runs the operation with the file's name or, if the disk refuses that, with the portable one.
+/// Runs the operation with the given file. If the disk refuses its name, runs it again with the portable one.
+/// Returns the path that was accepted.
 template<class Operation>
 platform::Path withAcceptedName(const platform::Path& file, const Operation& operation) {
     try {
         operation(file);
     } catch (const platform::FileError& error) {
-        const platform::Path other = file.parent_path() / portable(file.filename());
-        if (!isRefusedName(error.number) || other == file) throw;
-        operation(other);
-        return other;
+        const platform::Path portableFile = file.parent_path() / portable(file.filename());
+        if (!isRefusedName(error.number) || portableFile == file) throw;
+        operation(portableFile);
+        return portableFile;
     }
     return file;
 }
@@ -83,7 +86,7 @@ std::string fileName(const Meeting& meeting) {
     // The application's own titles end with the start time, which is already in the name.
     const std::string minute = start.substr(0, start.rfind(':'));
     const std::string title = cleaned(replacing(meeting.title, minute, ""),
-                                      longestName - date.size() - std::string_view(" .md").size());
+                                      maxNameBytes - date.size() - std::string_view(" .md").size());
     return date + (title.empty() ? "" : " " + title) + ".md";
 }
 
@@ -91,8 +94,9 @@ platform::Path file(const Meeting& meeting, const platform::Path& folder) {
     const std::string name = fileName(meeting);
     std::error_code ignored;
     if (!std::filesystem::exists(folder / name, ignored))
-        if (platform::Path other = folder / portable(name); std::filesystem::exists(other, ignored))
-            return other;
+        if (platform::Path portableFile = folder / portable(name);
+            std::filesystem::exists(portableFile, ignored))
+            return portableFile;
     return folder / name;
 }
 
@@ -121,7 +125,7 @@ platform::Path rename(const platform::Path& file, const Meeting& meeting) {
                 platform::files::move(file, target);
         });
     } catch (const platform::FileError&) {
-        return file; // another file already has the name
+        return file; // usually because another file has the name
     }
 }
 

@@ -7,26 +7,28 @@
 #include <string>
 #include <string_view>
 
-/// One Markdown file for each meeting in the user's transcript folder, named after the meeting's start and
-/// title.
+/// The transcript files: one Markdown file for each meeting, named after the meeting's start and title.
 namespace lavena::TranscriptFiles {
 
 platform::Path defaultFolder(); ///< "Lavena" in the user's documents
 
-/// Returns "2025-03-14 09-05-07 Title.md", with the meeting's UTC offset.
+/// Returns the start time, in the meeting's UTC offset, and the title: "2025-03-14 09-05-07 Title.md".
 std::string fileName(const Meeting& meeting);
-/// Returns the path of the meeting's file in the folder, found by its name; if there is none, the path for a
-/// new one. On disks that refuse characters of the title, the name has others. Never throws.
+/// Returns the path of the meeting's file in the folder. If there is none, returns the path for a new one.
+/// Some disks refuse characters in the title; the file's name then has "-" in their place. Never throws.
 platform::Path file(const Meeting& meeting, const platform::Path& folder);
 
-/// Replaces the file atomically. Creates its folder, and removes what interrupted writes have left there.
-/// Returns the file's path, or nothing if its text is no longer `before`: what somebody has saved in the
-/// meantime is kept. Throws platform::FileError.
+/// Writes the file atomically and returns its path. Creates its folder if necessary, and removes temporary
+/// files that interrupted writes have left there. Throws platform::FileError.
+///
+/// `before` is the text that the file should have until now, or nothing if there should be no file. If the
+/// file has another text, somebody has edited it in the meantime. Then it is left as it is, and nothing is
+/// returned.
 std::optional<platform::Path> write(std::string_view text, const platform::Path& file,
                                     const std::optional<std::string>& before = {});
 
-/// Renames the file after the meeting's title and returns its path. Never overwrites a file; if the file
-/// can't be moved, it keeps its name.
+/// Renames the file after the meeting's title and returns its path. Never overwrites another file. If the
+/// file can't be moved, it keeps its name.
 platform::Path rename(const platform::Path& file, const Meeting& meeting);
 
 } // namespace lavena::TranscriptFiles

@@ -18,18 +18,20 @@ struct TranscriptFormatter {
     MeetingSpeakers speakers = {};
     bool includeIds = false; ///< lines begin with the segment's id, as in "#12 "
 
-    /// Hours, minutes and seconds: "01:02:05".
+    /// Returns hours, minutes and seconds, such as "01:02:05".
     static std::string timestamp(double seconds);
+    /// Returns the name shown for a speaker. That is the one typed by the user, or else one such as
+    /// "Speaker 2".
     std::string label(Speaker speaker, std::optional<int> number) const;
 
-    /// "[00:01:10] Rozmówca 2: text", one line for each piece of the segment.
+    /// Returns a line for each piece of the segment, such as "[00:01:10] Rozmówca 2: text".
     std::vector<std::string> lines(const Segment& segment) const;
     std::string line(const Segment& segment) const; ///< the same lines as one text
     std::string text(const std::vector<Segment>& segments) const;
     /// Returns the text of the meeting's transcript file, with dates in the meeting's UTC offset.
     std::string markdown(const Meeting& meeting, const std::vector<Segment>& segments) const;
-    /// Returns whether such a text, in any language, was written before the meeting ended: it has no end
-    /// time.
+    /// Returns whether a text from `markdown()` was written before the meeting ended. Such a text has no end
+    /// time. It may be in any language.
     static bool isPartial(std::string_view markdown);
 };
 

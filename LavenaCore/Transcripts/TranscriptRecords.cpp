@@ -14,8 +14,9 @@ using platform::Json;
 
 constexpr std::size_t maxRecords = 500; // the window doesn't list more meetings
 
-/// A long meeting has hundreds of versions. Once finished, it keeps only the last one, except for the latest
-/// meeting: an editor may still have one of its versions open.
+/// Returns the record as it is stored. A long meeting has hundreds of versions, so only the last one is kept
+/// once the file is finished. The latest meeting keeps all, because an editor may still have one of them
+/// open.
 Json toJson(const TranscriptRecord& record, bool isLatest) {
     std::vector<std::string> versions = record.versions;
     if (!record.isUnfinished && !isLatest && !versions.empty()) versions = {versions.back()};
@@ -48,7 +49,7 @@ std::vector<TranscriptRecord> read(const platform::Path& file) {
         if (json.array())
             for (const Json& record : *json.array()) records.push_back(recordFromJson(record));
     } catch (const platform::Error&) {
-        // There are none at the first start. Without them, transcript files are found by their names.
+        // At the first start, there are no records. Without them, transcript files are found by their names.
     }
     return records;
 }
@@ -109,7 +110,8 @@ TranscriptRecord TranscriptRecords::recordOf(const Meeting& meeting) const {
     record.isPartial = meeting.isOngoing();
     const auto stored = std::ranges::find(records_, meeting.id, &TranscriptRecord::meetingId);
     if (stored != records_.end() && stored->startSeconds == record.startSeconds) return *stored;
-    // After clocks are put back, two meetings may start at the same local time. Each needs a file of its own.
+    // When clocks are put back in autumn, two meetings may start at the same local time. Each needs a file of
+    // its own, and files are named after this time. So the later meeting shows its times a second late.
     const auto showsSameTime = [&](const TranscriptRecord& other) {
         return other.startSeconds + other.offsetSeconds == record.startSeconds + record.offsetSeconds;
     };
@@ -133,7 +135,7 @@ void TranscriptRecords::write() {
         platform::files::write(file_, Json(std::move(array)).write({.pretty = true}));
         failure_.reset();
     } catch (const platform::FileError& failure) {
-        failure_ = failure.kind; // still in memory; the next call tries again
+        failure_ = failure.kind; // the records are still in memory, and the next call tries again
     }
 }
 

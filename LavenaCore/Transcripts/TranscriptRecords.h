@@ -14,11 +14,13 @@ namespace lavena {
 /// What is known about a meeting's transcript file.
 struct TranscriptRecord {
     std::int64_t meetingId = 0;
-    std::int64_t startSeconds = 0;     ///< start of the meeting, since 1970: other databases reuse its id
+    /// The start of the meeting, in seconds since 1970. It tells meetings apart if a new database uses the
+    /// same ids again.
+    std::int64_t startSeconds = 0;
     int offsetSeconds = 0;             ///< UTC offset of the times in the file, positive to the east
-    bool isUnfinished = false;         ///< the file isn't up to date
+    bool isUnfinished = false;         ///< the file is missing or not up to date
     platform::Path file;               ///< last known path; empty until the file is created or found
-    std::vector<std::string> versions; ///< digests of all texts written to it, the latest last
+    std::vector<std::string> versions; ///< digests of all texts written to the file, the latest last
     bool isPartial = false;            ///< the latest text was written before the meeting ended
 
     /// Returns false if the file was in another folder, or doesn't exist yet.
@@ -36,12 +38,13 @@ public:
     TranscriptRecord find(const Meeting& meeting) const;
     void set(const TranscriptRecord& record);
     /// Notes that the meeting needs a file, or more text in it. Returns false if the disk is too full to
-    /// store that: it would be forgotten at the next start.
+    /// store this note, which would then be lost when Lavena ends.
     bool requireFile(const Meeting& meeting);
     /// Marks the file as unfinished if it was last in this folder.
     void markUnfinished(std::int64_t meetingId, const platform::Path& folder);
     void remove(std::int64_t meetingId);
-    /// Also retries to store the records after a failure, as this is called every minute.
+    /// Returns the ids of the meetings whose files are unfinished. As this is called every minute, it also
+    /// tries again to store the records after a failure.
     std::vector<std::int64_t> unfinishedMeetings();
 
 private:

@@ -27,10 +27,12 @@ namespace platform {
 namespace {
 
 template<class T, void (*release)(T**)>
+/// Lets std::unique_ptr free an object of the decoding library by its function `release`.
 struct Release {
     void operator()(T* object) const { release(&object); }
 };
 
+/// Returns whether a file is MP4, M4A or MOV, for which the library has one reader, "mov,mp4,m4a,...".
 bool isMp4(const AVInputFormat& kind) { return std::string_view(kind.name).starts_with("mov"); }
 
 } // namespace
@@ -45,23 +47,25 @@ public:
         open();
         if (!decodeFrame()) atEnd_ = true;
         const auto* parameters = format_->streams[stream_]->codecpar;
-        // The first frame's rate is more reliable than the header's, which some codecs double.
+        // Takes the rate from the first decoded frame, as the header of some codecs states twice the real
+        // rate.
         const int rate = atEnd_ ? parameters->sample_rate : frame_->sample_rate;
         const int channels = atEnd_ ? parameters->ch_layout.nb_channels : frame_->ch_layout.nb_channels;
         processingFormat_ = AVAudioFormat::standard(rate, std::max(channels, 0));
         if (!processingFormat_.isValid())
             throw unsupported("no sound is like that: " + processingFormat_.description());
-        // Some files have their index at the end: by the time a pipe delivers it, the audio has gone by.
+        // An MP4 file may have its index at the end. A pipe can't be rewound, so by the time the index
+        // arrives, the audio is gone.
         if (atEnd_ && format_->pb->seekable == 0 && isMp4(*format_->iformat) && isTruncated())
             throw unsupported("this kind of file can't come through a pipe");
-        runs_.resize(processingFormat_.channelCount);
+        samples_.resize(processingFormat_.channelCount);
         if (!atEnd_) convertFrame();
     }
 
     const AVAudioFormat& processingFormat() const { return processingFormat_; }
 
     std::int64_t estimatedLength() const {
-        if (format_->duration <= 0) return 0; // unknown
+        if (format_->duration <= 0) return 0; // the header doesn't say
         return av_rescale(format_->duration, std::lround(processingFormat_.sampleRate), AV_TIME_BASE);
     }
 
@@ -71,45 +75,52 @@ public:
             streams, [](const auto* each) { return each->codecpar->codec_type == AVMEDIA_TYPE_AUDIO; }));
     }
 
-    /// Returns the number of decoded frames not taken yet, and decodes more if there are none. 0 at the end.
+    /// Returns how many frames can be copied now. If there are none left, decodes the next ones first.
+    /// Returns 0 at the end of the audio.
     std::size_t available() {
-        while (pause_ == 0 && taken_ == length_ && !atEnd_) {
+        while (pauseFrames_ == 0 && consumed_ == length_ && !atEnd_) {
             if (decodeFrame()) {
                 convertFrame();
             } else {
                 atEnd_ = true;
             }
         }
-        return pause_ > 0 ? std::min(pause_, silence.size()) : length_ - taken_;
+        return pauseFrames_ > 0 ? std::min(pauseFrames_, silence.size()) : length_ - consumed_;
     }
 
     bool isTruncated() const {
         if (!atEnd_) return false;
         if (input_.isTruncated()) return true;
         const auto* stream = format_->streams[stream_];
-        if (format_->duration_estimation_method != AVFMT_DURATION_FROM_STREAM) return false; // a guess
-        // In Windows Media files, the audio has the duration of the video.
+        // The duration may be no more than the library's guess, which proves nothing.
+        if (format_->duration_estimation_method != AVFMT_DURATION_FROM_STREAM) return false;
+        // In Windows Media files, the header states the duration of the video for the audio, too.
         if (format_->nb_streams > 1 && std::string_view(format_->iformat->name) == "asf") return false;
-        double promised = 0;
+        double promisedSeconds = 0;
         if (stream->duration != AV_NOPTS_VALUE)
-            promised = static_cast<double>(stream->duration) * av_q2d(stream->time_base);
+            promisedSeconds = static_cast<double>(stream->duration) * av_q2d(stream->time_base);
         else if (format_->nb_streams == 1)
-            promised = static_cast<double>(format_->duration) / AV_TIME_BASE;
-        // That may be the length of a film's video. The audio's own is in a tag, which excerpts inherit.
+            promisedSeconds = static_cast<double>(format_->duration) / AV_TIME_BASE;
+        // In a film, the length found so far may be that of the video. The audio's own length is in a tag,
+        // but an excerpt of the film inherits the tag of the whole film. So the shorter of the two lengths
+        // counts.
         const auto* tag = av_dict_get(stream->metadata, "DURATION", nullptr, 0);
         if (std::int64_t tagDuration = 0; tag && av_parse_time(&tagDuration, tag->value, 1) >= 0) {
             const double seconds = static_cast<double>(tagDuration) / AV_TIME_BASE;
-            promised = promised > 0 ? std::min(promised, seconds) : seconds;
+            promisedSeconds = promisedSeconds > 0 ? std::min(promisedSeconds, seconds) : seconds;
         }
-        // Some recorders omit silence: only the packets' timestamps reveal it.
-        const double reached = std::max(end_, static_cast<double>(decoded_) / processingFormat_.sampleRate);
-        return reached + 1 < promised;
+        // Some recorders leave out silence. The timestamps of the packets include it, the number of decoded
+        // frames doesn't.
+        const double reachedSeconds =
+            std::max(packetEnd_, static_cast<double>(decoded_) / processingFormat_.sampleRate);
+        // Headers aren't exact, so up to a second may be missing.
+        return reachedSeconds + 1 < promisedSeconds;
     }
 
-    /// `count` must not exceed available().
-    void take(std::size_t count) { pause_ > 0 ? pause_ -= count : taken_ += count; }
+    /// Skips frames that have been copied. `count` must not exceed available().
+    void consume(std::size_t count) { pauseFrames_ > 0 ? pauseFrames_ -= count : consumed_ += count; }
     const float* channel(std::size_t index) const {
-        return pause_ > 0 ? silence.data() : runs_[index].data() + taken_;
+        return pauseFrames_ > 0 ? silence.data() : samples_[index].data() + consumed_;
     }
 
 private:
@@ -129,7 +140,7 @@ private:
         av_dict_set(&options, "protocol_whitelist", "file", 0);
         int status = avformat_open_input(&format, path_.c_str(), kind, &options);
         av_dict_free(&options);
-        format_.reset(format); // freed and null after a failure
+        format_.reset(format); // after a failure, the library has freed it and set it to null
         if (status >= 0) status = avformat_find_stream_info(format, nullptr);
         input_.rethrowFailure();
         if (status < 0)
@@ -157,7 +168,8 @@ private:
         frame_.reset(av_frame_alloc());
     }
 
-    /// Returns false at the end of the audio. Skips damaged parts; a damaged end counts as the end.
+    /// Decodes the next frame into frame_. Returns false at the end of the audio. Skips damaged parts. If the
+    /// end of the file is damaged, the audio ends before it.
     bool decodeFrame() {
         for (;;) {
             const int status = avcodec_receive_frame(codec_.get(), frame_.get());
@@ -167,6 +179,8 @@ private:
         }
     }
 
+    /// Passes the next packet of the audio track to the decoder. At the end of the file, passes a null packet
+    /// instead, which tells the decoder to deliver the frames that it still holds.
     void sendPacket() {
         int status;
         do {
@@ -180,17 +194,19 @@ private:
         }
         ++packets_;
         if (packet_->pts != AV_NOPTS_VALUE)
-            end_ = static_cast<double>(packet_->pts + packet_->duration) *
-                   av_q2d(format_->streams[stream_]->time_base);
+            packetEnd_ = static_cast<double>(packet_->pts + packet_->duration) *
+                         av_q2d(format_->streams[stream_]->time_base);
         avcodec_send_packet(codec_.get(), packet_.get());
     }
 
+    /// Converts frame_ to the processing format and stores the result in samples_. Also determines the length
+    /// of the pause before it.
     void convertFrame() {
         const Resampler::Layout layout{static_cast<AVSampleFormat>(frame_->format), frame_->sample_rate,
                                        frame_->ch_layout.nb_channels};
-        taken_ = length_ = 0;
+        consumed_ = length_ = 0;
         if (!AVAudioFormat::standard(layout.rate, static_cast<std::size_t>(layout.channels)).isValid())
-            return; // damaged
+            return; // a damaged frame
         if (!resampler_ || layout != layout_) {
             const Resampler::Layout target{AV_SAMPLE_FMT_FLTP, static_cast<int>(processingFormat_.sampleRate),
                                            static_cast<int>(processingFormat_.channelCount)};
@@ -202,44 +218,49 @@ private:
                 std::ceil(static_cast<double>(soundFrames()) * processingFormat_.sampleRate / layout.rate)) +
             1;
         std::vector<std::uint8_t*> pointers;
-        for (auto& run : runs_) {
+        for (auto& run : samples_) {
             if (run.size() < capacity) run.resize(capacity);
             pointers.push_back(reinterpret_cast<std::uint8_t*>(run.data()));
         }
         length_ = resampler_->convert(pointers.data(), static_cast<int>(capacity), frame_->extended_data,
                                       soundFrames());
-        for (auto& run : runs_) cleanSamples({run.data(), length_});
+        for (auto& run : samples_) cleanSamples({run.data(), length_});
         decoded_ += length_;
-        pause_ = pauseBefore(*frame_);
+        pauseFrames_ = pauseBefore(*frame_);
     }
 
-    /// Returns the frames of silence that were omitted before this one, as browsers do while a microphone is
-    /// off. Only the timestamps reveal it; in other kinds of files, these jump for other reasons.
+    /// Returns how many frames of silence to insert before this frame. Browsers, for example, record nothing
+    /// while the microphone is off, which shows only as a gap between two timestamps. Returns 0 for kinds of
+    /// files whose timestamps have gaps for other reasons.
     std::size_t pauseBefore(const AVFrame& frame) {
         const std::string_view kind = format_->iformat->name;
-        // In voice memos from phones, it's the decoder that skips pauses, and these are shorter.
+        // In voice memos from phones, it's the decoder that leaves out the pauses, even short ones.
         const bool isMemo = codec_->codec_id == AV_CODEC_ID_AMR_NB || codec_->codec_id == AV_CODEC_ID_AMR_WB;
         if (frame.pts == AV_NOPTS_VALUE ||
             !(isMemo || kind.starts_with("matroska") || kind.starts_with("mov")))
             return 0;
         const double time = static_cast<double>(frame.pts) * av_q2d(format_->streams[stream_]->time_base);
         const double duration = static_cast<double>(frame.nb_samples) / frame.sample_rate;
-        // In a film, the audio may begin after the video.
+        // The first frame has no predecessor, so it's compared with the start of the file. In a film, the
+        // audio may begin after the video.
         const double start = format_->start_time == AV_NOPTS_VALUE
                                  ? time
                                  : static_cast<double>(format_->start_time) / AV_TIME_BASE;
         const double gap = time - std::exchange(frameEnd_, time + duration).value_or(start);
-        // Other recorders store when a batch of frames arrived: there, gaps and overlaps cancel out.
-        missing_ += gap;
-        const double pause = std::min(gap, missing_);
-        if (pause < (isMemo ? 0.015 : 0.2) || pause > silenceLeft_) return 0;
-        missing_ -= pause;
-        silenceLeft_ -= pause;
+        // Some recorders write down when a batch of frames arrived. Their timestamps have gaps and overlaps,
+        // which cancel each other out in this sum.
+        missingSeconds_ += gap;
+        const double pause = std::min(gap, missingSeconds_);
+        // A shorter gap, in seconds, only means that the timestamps are inexact.
+        if (pause < (isMemo ? 0.015 : 0.2) || pause > silenceSecondsLeft_) return 0;
+        missingSeconds_ -= pause;
+        silenceSecondsLeft_ -= pause;
         return static_cast<std::size_t>(std::lround(pause * processingFormat_.sampleRate));
     }
 
-    /// Returns the frame's length without the padding that the encoder added at the end of an MP4 file. The
-    /// duration of the last packet reveals it, but the decoder ignores that.
+    /// Returns the number of samples per channel in frame_, without the padding that the encoder added at the
+    /// end of an MP4 file. The duration of the last packet excludes the padding, but the decoder ignores
+    /// that.
     int soundFrames() const {
         const auto* stream = format_->streams[stream_];
         const bool isLast = packets_ == stream->nb_frames;
@@ -259,15 +280,17 @@ private:
 
     std::optional<Resampler> resampler_;
     Resampler::Layout layout_; ///< the input of resampler_
-    std::vector<std::vector<float>> runs_;
-    std::size_t length_ = 0, taken_ = 0; ///< frames in runs_, and how many of them are taken
-    std::size_t decoded_ = 0;            ///< frames in total
-    std::int64_t packets_ = 0;           ///< sent to the decoder
-    double end_ = 0;                     ///< of the last packet, in seconds
-    std::optional<double> frameEnd_;     ///< of the last frame, in seconds
-    double missing_ = 0;                 ///< seconds by which the timestamps are ahead of the audio
-    double silenceLeft_ = 3 * 3600; ///< seconds that may still be inserted: a small file can claim any number
-    std::size_t pause_ = 0;         ///< frames of silence before those in runs_
+    std::vector<std::vector<float>> samples_;
+    std::size_t length_ = 0, consumed_ = 0; ///< frames in samples_, and how many of them are consumed
+    std::size_t decoded_ = 0;               ///< frames decoded in total
+    std::int64_t packets_ = 0;              ///< packets sent to the decoder
+    double packetEnd_ = 0;                  ///< end of the last packet, in seconds
+    std::optional<double> frameEnd_;        ///< end of the last frame, in seconds
+    double missingSeconds_ = 0;             ///< seconds by which the timestamps are ahead of the audio
+    /// The seconds of silence that may still be inserted. The limit of three hours protects the memory, as
+    /// even a tiny file can claim a pause of any length.
+    double silenceSecondsLeft_ = 3 * 3600;
+    std::size_t pauseFrames_ = 0; ///< frames of silence before those in samples_
     bool atEnd_ = false;
 };
 
@@ -295,11 +318,12 @@ void AVAudioFile::read(AVAudioPCMBuffer& buffer, std::size_t frameCount) {
             for (std::size_t channel = 0; channel < buffer.format().channelCount; ++channel) {
                 std::copy_n(decoder_->channel(channel), count, buffer.floatChannelData(channel) + filled);
             }
-            decoder_->take(count);
+            decoder_->consume(count);
             filled += count;
         }
     } catch (const AudioError&) {
-        if (filled == 0) throw; // otherwise the next call throws
+        // Returns the frames before the failure first. The next call then has none and throws.
+        if (filled == 0) throw;
     }
     buffer.setFrameLength(filled);
 }
@@ -309,7 +333,7 @@ void AVAudioFile::skip(std::int64_t frameCount) {
     while (frameCount > 0) {
         const auto count = std::min(static_cast<std::int64_t>(decoder_->available()), frameCount);
         if (count == 0) return;
-        decoder_->take(static_cast<std::size_t>(count));
+        decoder_->consume(static_cast<std::size_t>(count));
         frameCount -= count;
     }
 }

@@ -11,9 +11,9 @@ namespace platform {
 
 class AVAudioPCMBuffer;
 
-/// Decodes the audio of a file from start to end: WAV, FLAC, MP3, M4A, OGG, Opus and whatever else the
-/// machine can decode, including the audio of a video. The file may be a pipe. Cancelling the task ends any
-/// wait for the file with CancellationError. Not thread-safe.
+/// Reads the audio of a sound or video file from start to end. Supports WAV, FLAC, MP3, M4A, OGG, Opus and
+/// whatever else the machine can decode. The file may be a pipe. Cancelling the task ends any wait for the
+/// file with CancellationError. Not thread-safe.
 class AVAudioFile {
 public:
     /// Throws AudioError: fileMissing, fileUnreadable or fileUnsupported.
@@ -22,25 +22,25 @@ public:
     AVAudioFile(AVAudioFile&&) noexcept;
     AVAudioFile& operator=(AVAudioFile&&) noexcept;
 
-    /// The file's own rate and channel count, in which read() delivers the frames.
+    /// Returns the format in which read() delivers the frames: the file's own rate and channel count.
     const AVAudioFormat& processingFormat() const;
 
-    /// The number of frames according to the header: 0 if unknown, and possibly wrong.
+    /// Returns the number of frames according to the file's header. It's 0 if unknown, and may be wrong.
     std::int64_t estimatedLength() const;
 
-    /// The number of audio tracks. Only one is read: the one that players choose.
+    /// Returns the number of audio tracks. Only one is read: the one that players choose.
     std::size_t trackCount() const;
 
-    /// Replaces the buffer's contents with the next `frameCount` frames, or fewer if its capacity or the rest
-    /// of the file is smaller, and sets its frame length: 0 at the end. The buffer must have the processing
-    /// format. Throws AudioError if the file cannot be read further, for example because it has since been
-    /// truncated, but returns the frames before the failure first.
+    /// Fills the buffer with the next `frameCount` frames, or fewer if its capacity or the rest of the file
+    /// is smaller. Sets its frame length, which is 0 at the end of the file. The buffer must have the
+    /// processing format. If the file can't be read further, first returns the frames before the failure. The
+    /// next call then throws AudioError.
     void read(AVAudioPCMBuffer& buffer, std::size_t frameCount = SIZE_MAX);
     /// Skips the next frames.
     void skip(std::int64_t frameCount);
 
-    /// After everything has been read: whether the file promised more, as an incomplete copy does. False if
-    /// that cannot be determined.
+    /// Returns whether the file is shorter than its header says, like an incomplete copy. Call this after
+    /// reading everything. Returns false if it can't be determined.
     bool isTruncated() const;
 
 private:

@@ -7,7 +7,7 @@ namespace platform {
 
 /// The format of a buffer, a file or a device. Samples are 32-bit floats with a full scale of 1.
 struct AVAudioFormat {
-    double sampleRate = 0; ///< frames per second
+    double sampleRate = 0; ///< frames per second; a frame has one sample per channel
     std::size_t channelCount = 0;
 
     bool operator==(const AVAudioFormat&) const = default;
@@ -16,8 +16,8 @@ struct AVAudioFormat {
         return {sampleRate, channelCount};
     }
 
-    /// False without channels or with an impossible rate, as on a machine without a microphone. Buffers and
-    /// converters reject such a format with AudioError::formatUnsupported.
+    /// Returns false if there are no channels, or if the rate is impossible. A machine without a microphone
+    /// reports such a format. Buffers and converters reject it with AudioError::formatUnsupported.
     bool isValid() const {
         return sampleRate >= 1000 && sampleRate <= 3'072'000 && channelCount > 0 && channelCount <= 63;
     }

@@ -48,7 +48,7 @@ std::vector<float> AVAudioPCMBuffer::mean() const {
 std::vector<float> AVAudioPCMBuffer::loudMean() const {
     std::vector<float> mean = this->mean();
     if (format_.channelCount == 1) return mean;
-    // In blocks of 50 ms, as the next speaker may be closer to another microphone.
+    // Works in blocks of 50 ms, because the next speaker may be closer to another microphone.
     const auto blockLength = static_cast<std::size_t>(format_.sampleRate / 20);
     for (std::size_t at = 0; at < mean.size(); at += blockLength) {
         const std::span samples(mean.data() + at, std::min(blockLength, mean.size() - at));
@@ -57,11 +57,13 @@ std::vector<float> AVAudioPCMBuffer::loudMean() const {
             loudest = std::max(loudest, power({floatChannelData(channel) + at, samples.size()}));
         if (loudest == 0) continue;
         if (format_.channelCount == 2) {
-            // Even if the two have nothing in common, a quarter of the power remains.
+            // The average of two unrelated channels has at least a quarter of the louder one's power. If less
+            // than a sixteenth is left, the channels cancel each other out.
             if (power(samples) < loudest / 16)
                 std::copy_n(floatChannelData(0) + at, samples.size(), samples.begin());
             continue;
         }
+        // The limit of 16 prevents extreme amplification if the channels cancel each other out.
         const float gain = std::min(std::sqrt(loudest / power(samples)), 16.0f);
         for (float& sample : samples) sample *= gain;
     }

@@ -25,8 +25,8 @@ std::string valueOf(const std::string& key, const std::string& entry) {
 
 /// The command of a desktop entry, such as: env NAME=value "/opt/The Program/program" --new file %U.
 struct Command {
-    std::string program; ///< without its folder
-    std::vector<std::string> operands;
+    std::string program;               ///< file name of the program
+    std::vector<std::string> operands; ///< arguments without options ("--new") and placeholders ("%U")
 };
 
 Command commandOf(const std::string& entry) {
@@ -42,7 +42,8 @@ Command commandOf(const std::string& entry) {
     return command;
 }
 
-/// Returns whether the entry starts this program. For an interpreter, the script must match, too.
+/// Returns whether the entry's command starts this program. Its arguments must match, too: an interpreter
+/// such as Python runs many scripts, each with an entry of its own.
 bool starts(const std::string& entry, const std::string& program, const std::vector<std::string>& arguments) {
     const Command command = commandOf(entry);
     return command.program == program && std::ranges::all_of(command.operands, [&](const auto& operand) {
@@ -55,7 +56,8 @@ std::vector<Path> entryFolders() {
     std::vector<Path> folders{folders::applicationSupport() / "applications"};
     for (std::string folder; std::getline(shared, folder, ':');)
         folders.push_back(Path(folder) / "applications");
-    // XDG_DATA_DIRS may lack these until the user logs in again.
+    // These folders have the entries of Flatpak and Snap packages. After the first such package is installed,
+    // XDG_DATA_DIRS lacks them until the user logs in again.
     for (const Path& folder :
          {folders::applicationSupport() / "flatpak/exports/share/applications",
           Path("/var/lib/flatpak/exports/share/applications"), Path("/var/lib/snapd/desktop/applications")})
@@ -70,7 +72,7 @@ std::vector<Path> entriesOf(const std::vector<Path>& folders) {
             for (const auto& file : files::list(folder))
                 if (file.extension() == ".desktop") entries.push_back(file);
         } catch (const FileError&) {
-            // Most of them don't exist.
+            // Most of these folders don't exist.
         }
     }
     return entries;
@@ -78,13 +80,15 @@ std::vector<Path> entriesOf(const std::vector<Path>& folders) {
 
 std::vector<Path> entries() { return entriesOf(entryFolders()); }
 
-/// Returns nullopt for desktop helpers and terminal tools, which aren't applications to a user.
+/// Returns the application of a desktop entry, or nullopt for desktop helpers and terminal tools, which
+/// aren't applications to a user.
 std::optional<Application> applicationOfEntry(const Path& file, const std::string& entry) {
     if (valueOf("NoDisplay", entry) == "true" || valueOf("Terminal", entry) == "true") return std::nullopt;
     return Application{file.stem(), valueOf("Name", entry)};
 }
 
-/// A running AppImage is a mounted or unpacked folder with "AppRun" and a desktop entry at the top.
+/// Returns the application of a running AppImage: a mounted or unpacked folder with "AppRun" and a desktop
+/// entry at the top.
 std::optional<Application> applicationOfImage(const Path& executable, const KnownApplications& known) {
     Path folder = executable.parent_path();
     while (folder.has_relative_path() && !files::exists(folder / "AppRun")) folder = folder.parent_path();
@@ -96,7 +100,8 @@ std::optional<Application> applicationOfImage(const Path& executable, const Know
     return std::nullopt;
 }
 
-/// Finds an application by the name of its executable, or of its package and thus its desktop entry.
+/// Finds an application by a name: that of its executable, or that of its package, which is also the name of
+/// its desktop entry.
 std::optional<Application> applicationNamed(const std::string& name,
                                             const std::vector<std::string>& arguments,
                                             const KnownApplications& known) {
@@ -120,13 +125,14 @@ std::optional<Application> applicationOfExecutable(const Path& path,
         if (auto application = applicationNamed(*std::next(path.begin(), 2), {}, known)) return application;
     }
     if (auto application = applicationNamed(path.filename(), arguments, known)) return application;
-    // A script's process runs the interpreter. The path of the script follows the interpreter's options.
+    // The process of a script runs its interpreter, such as Python. The first argument that isn't an option
+    // is the path of the script.
     const auto script = std::find_if(arguments.begin() + !arguments.empty(), arguments.end(),
                                      [](const auto& argument) { return !argument.starts_with('-'); });
     if (script != arguments.end() && script->starts_with('/')) {
         if (auto application = applicationNamed(Path(*script).filename(), {}, known)) return application;
     }
-    // If a process hides its path, the command line still has it.
+    // If a process hides its path, the first word of its command line may still have it.
     const bool isHidden = !path.has_parent_path() && !arguments.empty();
     return applicationOfImage(isHidden ? Path(arguments[0]) : path, known);
 }

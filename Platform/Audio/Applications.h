@@ -11,8 +11,8 @@
 
 namespace platform {
 
-/// An application as the user knows it. The identifier is that of its desktop entry
-/// ("org.gnome.SoundRecorder"), unless the caller supplies another.
+/// An application as the user knows it. Its identifier is the name of its desktop entry, the file that puts
+/// it into the menu: "org.gnome.SoundRecorder", for example. KnownApplications may supply another identifier.
 struct Application {
     std::string identifier;
     std::string name;
@@ -20,8 +20,8 @@ struct Application {
     bool operator==(const Application&) const = default;
 };
 
-/// Supplied by the caller: returns the application that an executable, a desktop entry or a package of this
-/// name belongs to.
+/// Supplied by the caller: returns the application to which an executable, a desktop entry or a package of
+/// this name belongs, or nullopt if it isn't known.
 using KnownApplications = std::function<std::optional<Application>(const std::string& name)>;
 
 /// Returns the application that a process or an executable belongs to, or nullopt if it's neither known nor
@@ -31,10 +31,12 @@ std::optional<Application> applicationOfExecutable(const Path& path,
                                                    const std::vector<std::string>& arguments,
                                                    const KnownApplications& known);
 
-/// Identifiers of the known applications with a desktop entry. Reads many files. Never fails. Thread-safe.
+/// Returns the identifiers of the known applications that have a desktop entry. Reads many files. Never
+/// fails. Thread-safe.
 std::set<std::string> installedApplications(const KnownApplications& known);
 
-/// Returns the file that a process runs: only its name if the path is hidden, empty without such a process.
+/// Returns the program file that a process runs. If the path is hidden, returns only the file's name. Empty
+/// if there is no such process.
 Path executableOfProcess(std::int32_t pid);
 
 } // namespace platform

@@ -31,7 +31,8 @@ std::int32_t innermostPid(const Path& process) {
     return number;
 }
 
-/// A sandboxed program reports its ID inside the sandbox. Outside, that belongs to another process or none.
+/// Returns the process ID of a program, or nullopt if it can't be found. A program in a sandbox reports the
+/// ID that it has there. Outside the sandbox, that ID belongs to another process or to none.
 std::optional<std::int32_t> pidOf(const SoundServer::Program& program) {
     if (!program.pid || program.executable.empty() || runs(*program.pid, program.executable))
         return program.pid;
@@ -52,14 +53,14 @@ std::string identifierOf(const SoundServer::Program& program, const KnownApplica
 }
 
 /// What a client of the sound server is doing.
-struct Use {
+struct Usage {
     bool input = false, output = false;
 };
 
-std::map<std::uint32_t, Use> usesOf(SoundServer& server) {
+std::map<std::uint32_t, Usage> usageByClient(SoundServer& server) {
     std::set<std::uint32_t> microphones;
     for (const auto& microphone : server.microphones()) microphones.insert(microphone.index);
-    std::map<std::uint32_t, Use> uses;
+    std::map<std::uint32_t, Usage> uses;
     server.each<pa_source_output_info>(
         pa_context_get_source_output_info_list, [&](const pa_source_output_info& stream) {
             uses[stream.client].input |=
@@ -75,16 +76,16 @@ std::map<std::uint32_t, Use> usesOf(SoundServer& server) {
 
 std::vector<AudioProcess> audioProcesses(const KnownApplications& known) {
     static std::mutex mutex;
-    static ReconnectingSoundServer connection; // called every few seconds
+    static ReconnectingSoundServer connection; // kept open, as this function is called every few seconds
     std::lock_guard lock(mutex);
     const auto server = connection.get();
     if (!server) return {}; // without a server, nobody uses audio
 
     const auto programs = server->programs();
     std::vector<AudioProcess> processes;
-    for (const auto& [client, use] : usesOf(*server)) {
+    for (const auto& [client, use] : usageByClient(*server)) {
         const auto program = programs.find(client);
-        if (program == programs.end()) continue; // the server's own streams
+        if (program == programs.end()) continue; // a stream of the sound server itself
         const AudioProcess found{pidOf(program->second), identifierOf(program->second, known), use.input,
                                  use.output};
         const auto same = std::find_if(processes.begin(), processes.end(), [&](const auto& process) {

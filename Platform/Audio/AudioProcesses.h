@@ -9,11 +9,11 @@
 
 namespace platform {
 
-/// A process that currently has audio streams.
+/// A process that has audio streams, even if they are paused.
 struct AudioProcess {
     std::optional<std::int32_t> pid; ///< nullopt if the sound server doesn't know it
-    /// That of a known application, otherwise what the process reports: an identifier or the name of its
-    /// executable.
+    /// The identifier of a known application. For any other, it's what the process reports about itself: an
+    /// identifier or the name of its executable.
     std::string identifier;
     bool input = false;  ///< records from a microphone; a level meter doesn't count
     bool output = false; ///< plays, and is not paused
@@ -21,8 +21,9 @@ struct AudioProcess {
     bool operator==(const AudioProcess&) const = default;
 };
 
-/// Returns them sorted by process ID. What cannot be determined is missing or false; never fails. Not for the
-/// UI thread: takes a few milliseconds, or half a minute if the sound server hangs. Thread-safe.
+/// Returns all processes that have audio streams, sorted by ID. Never fails: what can't be determined is
+/// missing or false. Takes a few milliseconds, or half a minute if the sound server hangs, so don't call it
+/// on the UI thread. Thread-safe.
 std::vector<AudioProcess> audioProcesses(const KnownApplications& known);
 
 } // namespace platform

@@ -84,7 +84,8 @@ std::size_t FileInput::read(std::uint8_t* buffer, std::size_t size) {
                              path_.string() + " was cut while it was read.");
         if (count == 0 && (size_ >= 0 || position_ > 0)) return 0;
 
-        // A pipe without data. Until a writer opens it, it looks as if it had ended.
+        // This is a pipe without data. Until another program opens it for writing, read() returns 0, as at
+        // the end. So wait up to 100 ms, and end only if the writer has closed the pipe.
         pollfd pipe{file_.get(), POLLIN, 0};
         if (poll(&pipe, 1, 100) > 0 && !(pipe.revents & POLLIN)) return 0;
         if (count == 0 && clocks::steadySeconds() - start > patience)

@@ -23,8 +23,9 @@ public:
     FileInput& operator=(const FileInput&) = delete;
 
     AVIOContext* context() const { return context_; }
-    bool isTruncated() const; ///< a WAV file that is shorter than its header says
-    /// Throws the cause if reading has failed: the library only reports that it has.
+    bool isTruncated() const; ///< whether it's a WAV file that is shorter than its header says
+    /// Throws the exception that made reading fail, if any. The library itself only reports that reading has
+    /// failed.
     void rethrowFailure() const {
         if (failure_) std::rethrow_exception(failure_);
     }
@@ -34,7 +35,7 @@ private:
 
     Path path_;
     const Descriptor file_;
-    std::int64_t size_ = -1; ///< at the time of opening; negative for a pipe
+    std::int64_t size_ = -1; ///< in bytes, at the time of opening; negative for a pipe
     std::int64_t position_ = 0;
     AVIOContext* context_ = nullptr;
     std::exception_ptr failure_;

@@ -36,7 +36,7 @@ struct Microphone::Recording {
             open(id);
         } catch (const AudioError& error) {
             if (error.kind != AudioError::Case::captureFailed) throw;
-            open(id); // it may have vanished between being chosen and being opened
+            open(id); // tries once more, as the microphone may have been unplugged after it was chosen
         }
         thread = std::thread([this] { run(); });
     }
@@ -67,6 +67,8 @@ struct Microphone::Recording {
         paused = pause;
     }
 
+    /// Delivers the recorded sound in buffers of 0.1 s until the recording ends. Drops the sound while
+    /// paused.
     void run() {
         AVAudioPCMBuffer buffer(format, static_cast<std::size_t>(format.sampleRate / 10));
         buffer.setFrameLength(buffer.frameCapacity());
@@ -93,7 +95,7 @@ struct Microphone::Recording {
         onBuffer(buffer, time);
     }
 
-    /// Returns false if the recording has ended or is about to end.
+    /// Waits for samples. Returns false if the recording has ended or is about to end.
     bool waitForSound() {
         std::lock_guard guard(*server);
         const auto isOver = [&] { return server->isAborted() || stream->hasEnded(); };
@@ -106,7 +108,7 @@ struct Microphone::Recording {
     AVAudioFormat format;
     std::shared_ptr<SoundServer> server = std::make_shared<SoundServer>();
     std::unique_ptr<SoundStream> stream;
-    std::vector<float> recorded; ///< interleaved, not delivered yet
+    std::vector<float> recorded; ///< interleaved samples, not delivered yet
     std::atomic<bool> paused = false;
     std::thread thread;
 };
@@ -177,7 +179,7 @@ struct MicrophoneObserver::State {
     Selection select() {
         auto server = connection.get();
         isConnected = server != nullptr;
-        const auto microphone = server ? server->callMicrophone(caller) : std::nullopt;
+        const auto microphone = server ? server->callMicrophone(callingProgram) : std::nullopt;
         if (!microphone) return {};
         return {std::move(server), microphone->index};
     }
@@ -193,9 +195,12 @@ struct MicrophoneObserver::State {
                 onChange();
             }
             std::unique_lock lock(mutex);
+            // A connected server reports every change, so the wait may last an hour. Otherwise, look every
+            // second whether the server or the microphone is back.
             const int seconds = isConnected && !mayComeBack ? 3600 : 1;
             wake.wait_for(lock, stop, std::chrono::seconds(seconds), [&] { return changed; });
-            // A call that switches microphones has none for a moment, and one change causes several events.
+            // Waits another 100 ms. A call that switches microphones has none for a moment, and one change
+            // causes several events.
             wake.wait_for(lock, stop, std::chrono::milliseconds(100), [] { return false; });
             changed = false;
         }
@@ -207,8 +212,8 @@ struct MicrophoneObserver::State {
     bool changed = false;
     ReconnectingSoundServer connection;
     bool isConnected = false;
-    std::string caller; ///< the program that uses the microphone
-    Selection current;  ///< written by the thread, under the mutex
+    std::string callingProgram; ///< the program that uses the microphone
+    Selection current;          ///< written by the thread, under the mutex
     std::jthread thread;
 };
 

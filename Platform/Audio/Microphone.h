@@ -13,6 +13,7 @@ namespace platform {
 
 class AVAudioPCMBuffer;
 
+/// A microphone that the user can choose.
 struct AudioInputDevice {
     std::uint32_t id = 0; ///< valid until the device or the sound server goes away
     std::string name;     ///< for display
@@ -20,8 +21,9 @@ struct AudioInputDevice {
     bool operator==(const AudioInputDevice&) const = default;
 };
 
-/// Records one microphone. The monitor of an output isn't a microphone, even if it's the sound server's
-/// default source. Unplugging the microphone ends the recording; see MicrophoneObserver.
+/// Records the sound of one microphone. If it's unplugged, the recording ends; MicrophoneObserver tells when
+/// to start again. A monitor, which records what an output plays, doesn't count as a microphone, even if it's
+/// the sound server's default source.
 ///
 /// Not thread-safe. Don't call the methods from the handlers.
 class Microphone {
@@ -37,22 +39,23 @@ public:
 
     /// Records the given device, or the user's default at the time of each start().
     explicit Microphone(std::optional<std::uint32_t> deviceId = std::nullopt);
-    ~Microphone(); ///< stops
+    ~Microphone(); ///< stops the recording
     Microphone(const Microphone&) = delete;
     Microphone& operator=(const Microphone&) = delete;
 
-    /// The format that start() would record now: 32-bit floats, one channel after the other, with the
-    /// device's rate and channel count. Invalid (0 Hz, 0 channels) without a microphone or a sound server.
+    /// Returns the format that start() would record now, with the device's rate and channel count. Without a
+    /// microphone or a sound server, it's invalid (0 Hz, 0 channels).
     AVAudioFormat format() const;
 
-    /// Stops a running recording first. Returns once the sound server is recording. Throws AudioError:
-    /// noInputDevice, serverUnavailable, captureDenied or captureFailed.
+    /// Starts to record, after stopping a running recording. Returns once the sound server is recording.
+    /// Throws AudioError: noInputDevice, serverUnavailable, captureDenied or captureFailed.
     void start(BufferHandler onBuffer, EndHandler onEnd = {});
     /// Suspends the recording until resume(). A buffer already on its way still arrives. Both are no-ops when
     /// stopped.
     void pause();
     void resume();
-    /// Waits for a running handler to end; none is called afterwards. May be called at any time.
+    /// Stops the recording. Waits for a running handler to end, and calls none afterwards. May be called at
+    /// any time.
     void stop();
 
 private:
@@ -61,8 +64,8 @@ private:
     std::unique_ptr<Recording> recording_;
 };
 
-/// Tracks the microphone that the user's call uses: the one that another program records, which may differ
-/// from the user's default. If none is in use, it's the default.
+/// Finds the microphone to record, and notices when it changes. During a call, it's the one that the call's
+/// program records. Otherwise, it's the user's default microphone.
 class MicrophoneObserver {
 public:
     /// Calls the handler whenever a recording has to be restarted: the call uses another microphone, the
@@ -77,7 +80,7 @@ public:
     MicrophoneObserver(const MicrophoneObserver&) = delete;
     MicrophoneObserver& operator=(const MicrophoneObserver&) = delete;
 
-    /// The device to record, as of the last change, or nullopt if there is none. Thread-safe.
+    /// Returns the device to record, as of the last change, or nullopt if there is none. Thread-safe.
     std::optional<std::uint32_t> device() const;
 
 private:

@@ -28,21 +28,23 @@ namespace {
 
 constexpr std::size_t bufferFrames = 1600;
 constexpr double bufferSeconds = bufferFrames / SoundTrack::sampleRate;
-/// Seconds by which the mix lags behind the present: the server sends sound in pieces of about 50 ms.
+/// The mix ends this many seconds before the present, so that the sound of all programs has time to arrive.
+/// The server sends it in pieces of about 50 ms.
 constexpr double mixDelay = 0.2;
 
 /// One playback stream of another program.
 struct Playback {
     SoundStream::Source source;
-    pa_channel_map output{};      ///< all channels of the output it plays on
-    bool deliversSamples = false; ///< if none arrive, the recording has stalled
-    float level = 1;              ///< gain that undoes the program's volume setting
+    pa_channel_map output{}; ///< all channels of the output it plays on
+    /// Whether samples arrive all the time. If so, a second without any means that the recording has stalled.
+    bool deliversSamples = false;
+    float level = 1; ///< gain that undoes the program's volume setting
 };
 
 /// The recording of one playback stream, on its way into the mix.
 class StreamRecording {
 public:
-    /// The mix is complete up to the time `mixed`.
+    /// Records a stream for the mix, which has already been delivered up to the time `mixed`.
     StreamRecording(std::shared_ptr<SoundServer> server, const Playback& playback, double mixed)
         : stream_(std::move(server), "Other programs", playback.source),
           rate_(playback.source.format.rate),
@@ -54,23 +56,25 @@ public:
 
     bool hasEnded() const { return stream_.hasEnded(); }
     bool isFinished() const { return hasEnded() && track_.isEmpty(); }
-    /// On PipeWire, a recording stalls, without ending, when its program moves to an output with different
-    /// channels: from a headset to the loudspeakers, say.
+    /// Returns whether the recording has to be replaced, given the stream's current state. On PipeWire, a
+    /// recording stalls, without ending, when its program moves to an output with different channels: from a
+    /// headset to the loudspeakers, for example.
     bool isStalled(const Playback& now) const {
         return !pa_channel_map_equal(&now.output, &output_) || (now.deliversSamples && isIdle());
     }
-    /// Nothing has arrived for a while: the program is paused, or it has moved to another output and back.
+    /// Returns whether nothing has arrived for a second. Either the program is paused, or it has moved to
+    /// another output and back.
     bool isIdle() const { return clocks::steadySeconds() - receivedAt_ > 1; }
-    /// The program is paused: the recording hasn't stalled and will be complete when the program continues.
+    /// Call this while the program is paused, so that its silence doesn't count as a stalled recording.
     void rest() { receivedAt_ = clocks::steadySeconds(); }
 
-    /// The next samples may have been recorded before the change: better too quiet for a moment than a
-    /// hundred times too loud.
+    /// Changes the gain. The next samples may have been recorded before the change, so the lower gain applies
+    /// at first: better too quiet for a moment than a hundred times too loud.
     void setLevel(float level) {
         if (level == nextLevel_) return;
         level_ = std::min(level_, level);
         nextLevel_ = level;
-        levelChanged_ = clocks::steadySeconds();
+        levelChangedAt_ = clocks::steadySeconds();
     }
 
     /// Fetches the samples that have arrived.
@@ -80,13 +84,16 @@ public:
         if (!recorded_.empty()) receivedAt_ = clocks::steadySeconds();
     }
 
-    /// Converts the received samples for the mix. Returns the time up to which this recording is known.
+    /// Converts the received samples for the mix and adds them to this recording's track. Returns the time up
+    /// to which the track is complete. If the recording isn't running, returns infinity, so that the mix
+    /// doesn't wait for it.
     double prepare() {
         if (!end_) return std::numeric_limits<double>::infinity();
         std::vector<float> mono(recorded_.size() / channels_), converted;
         for (std::size_t i = 0; i < mono.size() * channels_; ++i) mono[i / channels_] += recorded_[i];
         for (float& sample : mono) sample *= level_ / static_cast<float>(channels_);
-        if (*end_ > levelChanged_ + 0.2) level_ = nextLevel_;
+        // 0.2 s after the change, all samples have been recorded with the new volume.
+        if (*end_ > levelChangedAt_ + 0.2) level_ = nextLevel_;
         converter_.convert(mono, rate_, converted);
         track_.add(converted, *end_);
         return track_.knownUntil();
@@ -101,19 +108,21 @@ private:
     std::size_t channels_;
     pa_channel_map output_;
     float level_, nextLevel_;
-    double levelChanged_ = 0; ///< when the change was noticed
+    double levelChangedAt_ = 0; ///< when the change was noticed
     double receivedAt_ = clocks::steadySeconds();
-    std::vector<float> recorded_; ///< as the server sent it
-    std::optional<double> end_;   ///< when the sample after `recorded_` is to be heard
+    std::vector<float> recorded_; ///< interleaved samples, as the server sent them
+    std::optional<double> end_;   ///< the time at which the sample after `recorded_` is heard
     SoundTrack track_;
 };
 
 struct Output {
-    SoundStream::Source source; ///< the output's monitor, with everything that is played there
-    /// The server records a program after applying its volume. On an output with flat volumes, the loudest
-    /// program is at full scale.
+    SoundStream::Source source; ///< the output's monitor, which records everything that is played there
+    /// The server applies a program's volume before the sound is recorded. This is the volume at which it
+    /// leaves the samples unchanged. It's normally 100 %. On an output with flat volumes, where the loudest
+    /// program determines the volume of the output, it's the volume of that program.
     pa_volume_t fullScale = PA_VOLUME_NORM;
-    bool buffersAhead = true; ///< buffers up to two seconds of a program's sound while nobody listens
+    /// Whether the server buffers up to two seconds of a program's sound while nobody records it.
+    bool buffersAhead = true;
 };
 
 /// Returns the outputs by index.
@@ -148,7 +157,8 @@ std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::u
             const pa_volume_t volume = pa_cvolume_max(&stream.volume);
             if (output->second.fullScale != PA_VOLUME_NORM)
                 output->second.fullScale = std::max(output->second.fullScale, volume);
-            // Streams without a program, or inside a filter, repeat what a program plays into them.
+            // A stream that belongs to no program, or to a filter such as an equaliser, repeats what a
+            // program plays into it. Recording both would double the sound.
             const bool repeats =
                 program == programs.end() || pa_proplist_contains(stream.proplist, "node.link-group");
             if (repeats || program->second.isThisProcess()) return;
@@ -164,7 +174,7 @@ std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::u
         playback.source.channels = playedChannels(channels, output.source.channels);
         playback.source.program = index;
         const double loudness = pa_sw_volume_to_linear(volume);
-        // 40 dB at most. Muted streams are silent anyway.
+        // Amplifies at most 100-fold, which is 40 dB. A muted stream has no loudness, and is silent anyway.
         if (loudness > 0)
             playback.level =
                 static_cast<float>(std::min(pa_sw_volume_to_linear(output.fullScale) / loudness, 100.0));
@@ -213,7 +223,7 @@ struct OtherProgramsAudio::Capture {
         }
     }
 
-    /// Waits for a moment. Returns false if the capture is to stop.
+    /// Waits 50 ms for more sound. Returns false if the capture is to stop.
     bool rest(const std::stop_token& stop) {
         std::mutex mutex;
         std::unique_lock lock(mutex);
@@ -222,8 +232,8 @@ struct OtherProgramsAudio::Capture {
         return !stop.stop_requested();
     }
 
-    /// Starts to record new playback streams and those that have moved to another output: the server ends the
-    /// recording of a stream that moves.
+    /// Starts to record new playback streams. Also starts again for streams that have moved to another
+    /// output, because the server ends their recordings.
     void updateRecordings(const std::shared_ptr<SoundServer>& server) {
         updatedAt = clocks::steadySeconds();
         const auto outputs = outputsOf(*server);
@@ -261,10 +271,12 @@ struct OtherProgramsAudio::Capture {
     ReconnectingSoundServer connection;
     std::map<std::uint32_t, StreamRecording> recordings; ///< by the index of the playback stream
     std::shared_ptr<SoundServer> listenersServer;        ///< the server that `listeners` belong to
-    /// A paused recording for each output that buffers ahead: without it, a new recording would miss what was
-    /// buffered while nobody listened. One that fails isn't retried: retrying wakes the output, which counts
-    /// as another change. On PipeWire they are useless, and after it restarts they could make it hang for
-    /// everybody.
+    /// A paused recording for each output that buffers ahead. While nobody records an output, up to two
+    /// seconds of sound are buffered, and a new recording would miss them. A paused recording prevents that.
+    ///
+    /// If one fails, it isn't retried: retrying wakes the output, which counts as another change. On
+    /// PipeWire, which doesn't buffer ahead, there are none. After a restart of PipeWire, they could even
+    /// make it hang for all programs.
     std::map<std::uint32_t, SoundStream> listeners;
     double mixed = clocks::steadySeconds() - mixDelay; ///< the mix has been delivered up to this time
     std::jthread thread;

@@ -8,28 +8,31 @@ namespace platform {
 class AVAudioPCMBuffer;
 class AudioError;
 
-/// Records what other programs play on any output, mixed to 16 kHz mono 32-bit float, without this process's
-/// own sound. The volume that the user has set for a program has no effect, but muted programs are silent.
+/// Records what other programs play on any output, mixed to 16 kHz mono 32-bit float. This process's own
+/// sound isn't included. The volume that the user has set for a program has no effect, but muted programs are
+/// silent.
 ///
 /// Not thread-safe. Don't call the methods from the handlers.
 class OtherProgramsAudio {
 public:
-    /// Called for every 0.1 s (1600 frames), without gaps, with zeros while nothing plays, on the capture's
-    /// own thread. `time` is when the buffer began, in clocks::steadySeconds(). After a hiccup of this
-    /// process or of the sound server, the delayed buffers arrive all at once, with their original times.
+    /// Called for every 0.1 s (1600 frames) on the capture's own thread. There are no gaps: while nothing
+    /// plays, the samples are 0. `time` is when the buffer began, in clocks::steadySeconds(). If this process
+    /// or the sound server was held up, the delayed buffers arrive all at once, with their original times.
     using BufferHandler = std::function<void(const AVAudioPCMBuffer&, double time)>;
     /// Called once, on the same thread, if the sound server goes away and isn't back within 10 s
     /// (AudioError::serverLost). No buffers follow.
     using ErrorHandler = std::function<void(const AudioError&)>;
 
     OtherProgramsAudio();
-    ~OtherProgramsAudio(); ///< stops
+    ~OtherProgramsAudio(); ///< stops the recording
     OtherProgramsAudio(const OtherProgramsAudio&) = delete;
     OtherProgramsAudio& operator=(const OtherProgramsAudio&) = delete;
 
-    /// Stops a running capture first. Throws AudioError: serverUnavailable or captureDenied.
+    /// Starts the capture, after stopping a running one. Throws AudioError: serverUnavailable or
+    /// captureDenied.
     void start(BufferHandler onBuffer, ErrorHandler onError);
-    /// Waits for a running handler to end; none is called afterwards. May be called at any time.
+    /// Stops the capture. Waits for a running handler to end, and calls none afterwards. May be called at any
+    /// time.
     void stop();
 
 private:

@@ -14,15 +14,17 @@ namespace platform {
 
 namespace {
 
-/// Any layout with this number of channels will do: the mixing matrix below ignores their positions.
+/// Returns any layout with this number of channels, as the mixing matrix below ignores their positions.
 AVChannelLayout layoutOf(int channels) {
     AVChannelLayout layout{};
     av_channel_layout_from_mask(&layout, (std::uint64_t{1} << channels) - 1);
     return layout;
 }
 
-/// Returns the weight of each source channel in each target channel, row-major by target.
-std::vector<double> mixing(int from, int to) {
+/// Returns the weight of each source channel in each target channel, row-major by target. Mono is the average
+/// of all channels. A single source channel goes to all target channels. Otherwise, each channel goes to the
+/// one with the same number.
+std::vector<double> mixingMatrix(int from, int to) {
     std::vector<double> weights(static_cast<std::size_t>(from) * to, 0.0);
     for (int target = 0; target < to; ++target) {
         for (int source = 0; source < from; ++source) {
@@ -52,12 +54,14 @@ Resampler::Resampler(const Layout& source, const Layout& target)
     context_.reset(context);
     if (status >= 0) {
         av_opt_set_sample_fmt(context, "internal_sample_fmt", AV_SAMPLE_FMT_FLTP, 0);
-        // In frames of the lower rate. At 16 kHz, the response is flat up to 7.5 kHz and 90 dB down from 8.15
-        // kHz. With the library's default of 32 frames, a whole kilohertz would alias.
+        // The length of the filter that removes frequencies above the target's range, in frames of the lower
+        // rate. With 128 frames and a target rate of 16 kHz, everything up to 7.5 kHz stays, and everything
+        // above 8.15 kHz is reduced by 90 dB. With the library's default of 32 frames, a whole kilohertz
+        // would alias, which means that it's heard at wrong frequencies.
         av_opt_set_int(context, "filter_size", 128, 0);
         if (source.channels != target.channels) {
-            status =
-                swr_set_matrix(context, mixing(source.channels, target.channels).data(), source.channels);
+            status = swr_set_matrix(context, mixingMatrix(source.channels, target.channels).data(),
+                                    source.channels);
         }
     }
     if (status < 0) throw unsupported();

@@ -11,7 +11,8 @@ struct SwrContext;
 
 namespace platform {
 
-/// Wraps the conversion library with this project's settings. Internal to this folder. Not thread-safe.
+/// Converts sound to another sample rate, sample type or number of channels. Wraps the conversion library.
+/// Internal to this folder. Not thread-safe.
 class Resampler {
 public:
     struct Layout {

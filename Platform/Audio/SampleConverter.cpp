@@ -12,7 +12,8 @@ namespace platform {
 
 namespace {
 
-/// The library copies its input several times: small pieces save memory.
+/// How many samples to convert at a time. The library copies its input several times: small pieces save
+/// memory.
 constexpr std::size_t pieceLength = 1 << 14;
 
 int validRate(double rate) {

@@ -13,8 +13,9 @@ class Resampler;
 /// spoil everything calculated from it.
 void cleanSamples(std::span<float> samples);
 
-/// Resamples a mono stream piece by piece. Pieces with the same rate form one signal, without seams, delay or
-/// drift. A different rate starts a new signal. Also cleans the samples. Not thread-safe.
+/// Converts mono sound to another sample rate, piece by piece. Pieces with the same rate form one signal,
+/// without seams, delay or drift. A different rate starts a new signal. Also cleans the samples. Not
+/// thread-safe.
 class SampleConverter {
 public:
     /// Throws AudioError::formatUnsupported if the rate is invalid.
@@ -25,8 +26,8 @@ public:
 
     double targetRate() const { return targetRate_; }
 
-    /// Appends what is ready. The last few samples are held back until more follow. Throws
-    /// AudioError::formatUnsupported if the rate is invalid, and changes nothing then.
+    /// Converts the samples and appends the result to `converted`. The last few are held back until more
+    /// follow. If the rate is invalid, throws AudioError::formatUnsupported and changes nothing.
     void convert(std::span<const float> samples, double sourceRate, std::vector<float>& converted);
     /// Ends the signal and appends the samples held back. The next sample starts a new signal.
     void finish(std::vector<float>& converted);
@@ -41,7 +42,7 @@ private:
 
     int targetRate_, sourceRate_;
     std::unique_ptr<Resampler> resampler_;          ///< null if the rates are equal
-    std::vector<float> piece_;                      ///< being converted
+    std::vector<float> piece_;                      ///< samples being converted
     std::int64_t inputCount_ = 0, outputCount_ = 0; ///< input and output samples of this signal
 };
 

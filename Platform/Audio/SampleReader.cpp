@@ -11,10 +11,12 @@ namespace platform {
 namespace {
 
 constexpr double pieceSeconds = 30;
-/// For all channels together. Only a file with a false header exceeds this.
+/// The maximum length of a piece, for all channels together. Saves memory if a file has, or claims to have,
+/// many channels and a high sample rate.
 constexpr std::size_t maxPieceSamples = 1 << 24;
 
-/// Also returns 0 for NaN. The upper limit is far beyond the end of any file.
+/// Returns the number of the frame at this time, or 0 if the time is negative or NaN. The limit of 1e15 keeps
+/// the result within the range of the integer. It's far beyond the end of any file.
 std::int64_t frameAt(double seconds, double sampleRate) {
     return static_cast<std::int64_t>(std::min(std::max(0.0, seconds * sampleRate), 1e15));
 }
@@ -53,7 +55,8 @@ void SampleReader::read(std::vector<float>& samples) {
 std::vector<float> SampleReader::readAll() {
     std::vector<float> samples;
     try {
-        // Reserves the memory at once: a growing vector would hold a long recording twice.
+        // Reserves the memory at once. A growing vector would be copied, and a long recording would need
+        // twice its size.
         const std::int64_t frames =
             std::clamp<std::int64_t>(file_.estimatedLength() - framesToSkip_, 0, framesLeft_);
         const double seconds = static_cast<double>(frames) / file_.processingFormat().sampleRate + 1;

@@ -11,23 +11,23 @@
 
 namespace platform {
 
-/// Reads a sound file, or a part of it, from start to end, as mono with the given sample rate. Holds at most
-/// half a minute in memory, whatever the header says. Not thread-safe.
+/// Reads a sound file, or a part of it, from start to end, as mono with the given sample rate. Reads pieces
+/// of at most half a minute, to save memory. Not thread-safe.
 class SampleReader {
 public:
     /// Mixes a piece down to one channel.
     using Mix = std::function<std::vector<float>(const AVAudioPCMBuffer&)>;
 
-    /// Throws AudioError.
+    /// Reads from `startSeconds` to `endSeconds`; by default, the whole file. Throws AudioError.
     SampleReader(const Path& path, double sampleRate, Mix mix = &AVAudioPCMBuffer::mean,
                  double startSeconds = 0, std::optional<double> endSeconds = std::nullopt);
 
     /// Appends the next piece. Throws AudioError if the file cannot be read further, or CancellationError.
     void read(std::vector<float>& samples);
     bool isAtEnd() const { return isAtEnd_; }
-    /// At the end: whether the file is incomplete; see AVAudioFile.
+    /// Returns whether the file is incomplete, once everything has been read; see AVAudioFile.
     bool isTruncated() const { return isAtEnd_ && framesLeft_ > 0 && file_.isTruncated(); }
-    /// Reads the rest.
+    /// Returns everything that hasn't been read yet.
     std::vector<float> readAll();
 
     const AVAudioFile& file() const { return file_; }
@@ -36,6 +36,7 @@ private:
     AVAudioFile file_;
     Mix mix_;
     SampleConverter converter_;
+    /// The frames before the part to be read, and those of the part that haven't been read yet.
     std::int64_t framesToSkip_, framesLeft_;
     bool isAtEnd_ = false;
 };

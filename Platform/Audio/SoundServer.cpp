@@ -21,12 +21,13 @@ SoundServer::SoundServer() : loop_(pa_threaded_mainloop_new()) {
     pa_context_set_state_callback(
         context_, [](pa_context*, void* self) { static_cast<SoundServer*>(self)->wake(); }, this);
     pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr);
-    if (pa_threaded_mainloop_start(loop_) < 0) pa_context_disconnect(context_); // no more threads
+    // If the system has no thread left, makes connect() fail at once.
+    if (pa_threaded_mainloop_start(loop_) < 0) pa_context_disconnect(context_);
 }
 
 void SoundServer::connect() {
     std::lock_guard guard(*this);
-    // The library itself would wait half a minute for a server that hangs.
+    // Gives up after 10 s. The library itself would wait half a minute for a server that hangs.
     pa_time_event* const limit = pa_context_rttime_new(
         context_, pa_rtclock_now() + 10'000'000,
         [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
@@ -132,13 +133,13 @@ std::optional<SoundServer::Microphone> SoundServer::defaultAmong(const std::vect
     return chosen == all.end() ? all.front() : *chosen;
 }
 
-std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& caller) {
+std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& callingProgram) {
     const auto all = microphones();
     const auto defaultDevice = defaultAmong(all);
     if (!defaultDevice) return std::nullopt;
     const auto find = [&](std::uint32_t index) { return std::ranges::find(all, index, &Microphone::index); };
 
-    // Programs are identified by name: one may have several connections and several processes.
+    // Identifies programs by name, as a program may have several connections and several processes.
     const auto clients = programs();
     std::set<std::string> playing;
     each<pa_sink_input_info>(pa_context_get_sink_input_info_list, [&](const pa_sink_input_info& stream) {
@@ -146,6 +147,8 @@ std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& 
         if (program != clients.end() && !stream.corked) playing.insert(program->second.executable);
     });
 
+    /// When compared, a running recording is greater than a paused one, and then a newer one than an older
+    /// one.
     struct Recording {
         bool runs = false;
         std::uint32_t index = 0, microphone = 0;
@@ -153,7 +156,7 @@ std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& 
     };
     struct Recorder {
         bool plays = false, usesDefault = false;
-        Recording latest; ///< a program may leave the previous one open
+        Recording latest; ///< a program may leave the recording of its previous microphone open
     };
     std::map<std::string, Recorder> recorders;
     each<pa_source_output_info>(
@@ -165,23 +168,26 @@ std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& 
                 return;
             const std::string& name = program->second.executable;
             const bool plays = playing.contains(name);
-            if (stream.corked && !plays) return; // a call may pause it while the user is muted
+            // A paused recording only counts if its program plays sound. It's then a call whose user is
+            // muted.
+            if (stream.corked && !plays) return;
             Recorder& recorder = recorders[name];
             recorder.plays = plays;
             recorder.usesDefault |= stream.source == defaultDevice->index;
             recorder.latest = std::max(recorder.latest, {!stream.corked, stream.index, stream.source});
         });
+    // Chooses the program by these criteria, the most important one first.
     const auto call = std::ranges::max_element(recorders, {}, [&](const auto& each) {
         const auto& [name, recorder] = each;
-        return std::tuple(recorder.plays, name == caller, recorder.usesDefault, recorder.latest);
+        return std::tuple(recorder.plays, name == callingProgram, recorder.usesDefault, recorder.latest);
     });
     if (call == recorders.end()) return defaultDevice;
-    caller = call->first;
+    callingProgram = call->first;
     return *find(call->second.latest.microphone);
 }
 
 bool SoundServer::isLevelMeter(const pa_source_output_info& stream) {
-    // PulseAudio marks it by the method, PipeWire by the property.
+    // PulseAudio marks level meters by the resampling method, PipeWire by the property.
     return std::string_view(stream.resample_method ? stream.resample_method : "") == "peaks" ||
            pa_proplist_contains(stream.proplist, "resample.peaks");
 }
@@ -194,7 +200,7 @@ std::map<std::uint32_t, SoundServer::Program> SoundServer::programs() {
             return value ? value : "";
         };
         const auto executable = property(PA_PROP_APPLICATION_PROCESS_BINARY);
-        // As in folders::executable(): a program may connect after its file was replaced by an update.
+        // If an update has replaced the program's file, the system appends " (deleted)" to the name.
         Program program{
             {}, executable.substr(0, executable.find(" (deleted)")), property(PA_PROP_APPLICATION_ID)};
         const auto number = property(PA_PROP_APPLICATION_PROCESS_ID);
@@ -207,7 +213,8 @@ std::map<std::uint32_t, SoundServer::Program> SoundServer::programs() {
 }
 
 bool SoundServer::Program::isThisProcess() const {
-    // In sandboxes, process IDs start from 1: the ID alone may be anybody's.
+    // The process ID alone isn't enough: in each sandbox, IDs start from 1, so other programs may report the
+    // same.
     return pid == getpid() && executable == folders::executable().filename();
 }
 
@@ -257,7 +264,8 @@ SoundStream::SoundStream(std::shared_ptr<SoundServer> server, const char* title,
     std::lock_guard guard(*server_);
     pa_proplist* const properties = pa_proplist_new();
     if (source.program != PA_INVALID_INDEX) {
-        // Otherwise, programs that add effects to all microphones would take this recording for one, too.
+        // Marks the stream as the recording of an output. Otherwise, programs that add effects to the
+        // recordings of all microphones would add them to this one, too.
         pa_proplist_sets(properties, "stream.capture.sink", "true");
         // Otherwise, PipeWire 0.3 corrupts its memory when a recorded program moves to another output: the
         // next recordings are silent, and eventually it crashes.
@@ -272,6 +280,7 @@ SoundStream::SoundStream(std::shared_ptr<SoundServer> server, const char* title,
         stream_, [](pa_stream*, std::size_t, void* to) { static_cast<SoundServer*>(to)->wake(); },
         server_.get());
     if (source.program != PA_INVALID_INDEX) pa_stream_set_monitor_stream(stream_, source.program);
+    // Asks for pieces of 50 ms. A maximum length of -1 lets the server choose.
     pa_buffer_attr buffers{};
     buffers.maxlength = static_cast<std::uint32_t>(-1);
     buffers.fragsize = static_cast<std::uint32_t>(pa_usec_to_bytes(50'000, &format_));
@@ -299,6 +308,7 @@ pa_stream_state_t SoundStream::state() const {
 bool SoundStream::hasSamples() const {
     std::lock_guard guard(*server_);
     const std::size_t bytes = state() == PA_STREAM_READY ? pa_stream_readable_size(stream_) : 0;
+    // pa_stream_readable_size() returns -1 on failure.
     return bytes > 0 && bytes != static_cast<std::size_t>(-1);
 }
 
@@ -318,14 +328,14 @@ std::optional<double> SoundStream::read(std::vector<float>& samples) {
         if (const auto* values = static_cast<const float*>(data)) {
             samples.insert(samples.end(), values, values + count);
         } else {
-            samples.insert(samples.end(), count, 0.0f); // a hole in the recording
+            samples.insert(samples.end(), count, 0.0f); // a gap in the recording
         }
         pa_stream_drop(stream_);
     }
     cleanSamples(std::span(samples).subspan(start));
 
-    // The server reports how far it had recorded at a certain time of the wall clock, which may have been
-    // adjusted since.
+    // Converts the time of the server's report to clocks::steadySeconds(). The report has the time of the
+    // wall clock, which may have been adjusted since. So the result is limited to the duration of this call.
     timeval now{};
     pa_gettimeofday(&now);
     const auto seconds = [](const timeval& time) {
@@ -334,6 +344,9 @@ std::optional<double> SoundStream::read(std::vector<float>& samples) {
     const double present = clocks::steadySeconds();
     const double measuredAt =
         std::clamp(present - (seconds(now) - seconds(timing->timestamp)), requestedAt, present);
+    // The delay of a microphone is positive: its sound was recorded a moment ago. That of an output's monitor
+    // is usually negative, as the sound is still to be played. Samples that haven't been read yet count as
+    // well.
     const auto delay = static_cast<double>(timing->source_usec) - static_cast<double>(timing->sink_usec);
     const auto unread = static_cast<double>(timing->write_index - timing->read_index);
     return measuredAt - delay * 1e-6 - unread / static_cast<double>(pa_bytes_per_second(&format_));

@@ -13,9 +13,9 @@
 
 namespace platform {
 
-/// A connection to the user's sound server, with an event loop on its own thread. Internal to this folder.
-/// The server's objects may only be used under its lock (a std::lock_guard on the connection) and in
-/// callbacks, which hold it.
+/// A connection to the user's sound server, with an event loop on its own thread. While using the server's
+/// objects, hold the connection's lock: std::lock_guard guard(server). Callbacks already hold it. Internal to
+/// this folder.
 class SoundServer {
 public:
     /// Call connect() before anything else.
@@ -25,8 +25,8 @@ public:
     SoundServer(const SoundServer&) = delete;
     SoundServer& operator=(const SoundServer&) = delete;
 
-    /// Throws AudioError: serverUnavailable, also if the server doesn't answer within 10 s, or captureDenied
-    /// if it rejects this program.
+    /// Throws AudioError: captureDenied if the server rejects this program, and serverUnavailable if there is
+    /// none or it doesn't answer within 10 s.
     void connect();
 
     void lock() { pa_threaded_mainloop_lock(loop_); }
@@ -37,11 +37,11 @@ public:
     void wake() { pa_threaded_mainloop_signal(loop_, 0); }
 
     bool isConnected();
-    /// Aborts all current and future waits for the server, which is no longer needed. Thread-safe.
+    /// Ends all current and future waits for the server. Call this when it's no longer needed. Thread-safe.
     void abortWaits();
-    bool isAborted() const { return isAborted_; } ///< under the lock
-    /// Calls `onChange` on the loop's thread whenever something of these kinds changes, and when the server
-    /// goes away.
+    bool isAborted() const { return isAborted_; } ///< call with the lock held
+    /// Calls `onChange` on the loop's thread whenever something of these kinds (pa_subscription_mask_t)
+    /// changes, and when the server goes away.
     void observe(int kinds, std::function<void()> onChange);
 
     /// Passes every object of a kind to the visitor, as in each<pa_sink_info>(pa_context_get_sink_info_list,
@@ -52,8 +52,8 @@ public:
         std::lock_guard guard(*this);
         finish(request(
             context_,
-            [](pa_context*, const Info* info, int end, void* show) {
-                if (end == 0) (*static_cast<const std::function<void(const Info&)>*>(show))(*info);
+            [](pa_context*, const Info* info, int end, void* userdata) {
+                if (end == 0) (*static_cast<const std::function<void(const Info&)>*>(userdata))(*info);
             },
             const_cast<std::function<void(const Info&)>*>(&visitor)));
     }
@@ -65,24 +65,24 @@ public:
         pa_channel_map channels{};
     };
     std::vector<Microphone> microphones();
-    /// The user's choice, or the first microphone if that isn't one (but the monitor of an output, say).
+    /// Returns the server's default source. If that isn't a microphone, returns the first microphone instead.
     std::optional<Microphone> defaultMicrophone();
-    /// The microphone that a call uses, otherwise the default. Programs that also play sound take precedence
-    /// over those that only record, then the previous `caller`, then one that uses the default microphone.
-    /// Updates `caller`.
-    std::optional<Microphone> callMicrophone(std::string& caller);
-    /// A volume control's level meter, which doesn't count as a program that records.
+    /// Returns the microphone that the user's call uses, or the default one if there is no call. If several
+    /// programs record, prefers one that also plays sound, then the previous `callingProgram`, then one that
+    /// uses the default microphone. Updates `callingProgram`.
+    std::optional<Microphone> callMicrophone(std::string& callingProgram);
+    /// Returns whether a stream is the level meter of a volume control, which doesn't count as a recording.
     static bool isLevelMeter(const pa_source_output_info& stream);
 
     /// What a program reports about itself when it connects.
     struct Program {
         std::optional<std::int32_t> pid; ///< for a sandboxed program, the ID inside the sandbox
-        std::string executable;          ///< without its folder
-        std::string identifier;          ///< of its desktop entry; most programs don't report it
+        std::string executable;          ///< file name of the program
+        std::string identifier;          ///< identifier of its desktop entry; most programs don't report it
 
         bool isThisProcess() const;
     };
-    /// Returns all programs by the client index that their streams carry.
+    /// Returns all programs by their index, to which the field `client` of their streams refers.
     std::map<std::uint32_t, Program> programs();
 
     /// Waits for an operation to end and releases it. Call it under the lock, but not from callbacks.
@@ -107,9 +107,10 @@ public:
 
     /// Returns the server, reconnecting if necessary. Throws like SoundServer::connect().
     std::shared_ptr<SoundServer> connect();
-    /// The same, but returns null if no server answers.
+    /// Like connect(), but returns null if no server answers.
     std::shared_ptr<SoundServer> get();
-    /// The server was lost a moment ago: it, its devices and the programs may still be coming back.
+    /// Returns whether the server was lost in the last 10 s. Its devices and programs may still be coming
+    /// back.
     bool isRecovering() const;
     void abortWaits();
 
@@ -118,34 +119,37 @@ private:
 
     int kinds_ = 0;
     std::function<void()> onChange_;
-    std::mutex mutex_; ///< protects what abortWaits() uses
+    std::mutex mutex_; ///< protects server_ and isAborted_
     std::shared_ptr<SoundServer> server_;
     bool isAborted_ = false;
     std::optional<double> lostAt_;
 };
 
-/// A recording as interleaved 32-bit floats, with invalid samples silenced. Calls wake() when it begins, has
-/// new samples or ends. Takes the lock itself. Any thread may use it, except the one that runs callbacks.
+/// A recording from the sound server, as interleaved 32-bit floats. Invalid samples are replaced by silence.
+/// Calls the server's wake() when it begins, has new samples or ends. Takes the server's lock itself. Any
+/// thread may use it, except the one that runs callbacks.
 class SoundStream {
 public:
     struct Source {
         std::string name;
         pa_sample_spec format{};
         pa_channel_map channels{};
-        std::uint32_t program = PA_INVALID_INDEX; ///< for a monitor: records only this playback stream
-        bool isPaused = false;                    ///< from the start
+        /// If the source is a monitor, records only this playback stream instead of everything that is
+        /// played.
+        std::uint32_t program = PA_INVALID_INDEX;
+        bool isPaused = false; ///< whether it begins paused
     };
     SoundStream(std::shared_ptr<SoundServer> server, const char* title, const Source& source);
     ~SoundStream();
     SoundStream(const SoundStream&) = delete;
     SoundStream& operator=(const SoundStream&) = delete;
 
-    /// PA_STREAM_CREATING, then PA_STREAM_READY, then something else once it has ended.
+    /// Returns PA_STREAM_CREATING, then PA_STREAM_READY, and something else once the recording has ended.
     pa_stream_state_t state() const;
     bool hasEnded() const { return !PA_STREAM_IS_GOOD(state()); }
     bool hasSamples() const;
-    /// Appends the samples received. Returns the time of the next sample, in clocks::steadySeconds(), which
-    /// the server reports however late the samples are. Returns nullopt unless the recording is running.
+    /// Appends the samples received. Returns the time when the sample after them was recorded, in
+    /// clocks::steadySeconds(), even if they arrive late. Returns nullopt unless the recording is running.
     std::optional<double> read(std::vector<float>& samples);
     void setPaused(bool paused);
 

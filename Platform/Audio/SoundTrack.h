@@ -5,8 +5,8 @@
 
 namespace platform {
 
-/// One track of a mix, 16 kHz mono. Places samples at the time they were heard, although the times passed to
-/// it are some hundredths of a second off. Times are in seconds on any clock.
+/// One track of a mix, in 16 kHz mono. Places samples at the time when they were heard. All times are in
+/// seconds, on any clock, and may be off by some hundredths of a second.
 class SoundTrack {
 public:
     static constexpr double sampleRate = 16'000;
@@ -14,14 +14,14 @@ public:
     /// The mix begins at `start`.
     explicit SoundTrack(double start) : mixedUntil_(start), knownUntil_(start) {}
 
-    /// Appends the next samples, which end at the time `end`. Without samples: nothing heard before `end`
-    /// will follow.
+    /// Appends the next samples, which end at the time `end`. Call it without samples to say that nothing
+    /// else was heard before `end`.
     void add(std::span<const float> samples, double end);
-    /// The time up to which the mix can be made without further samples.
+    /// Returns the time up to which the mix can be made without further samples.
     double knownUntil() const { return knownUntil_; }
     bool isEmpty() const { return pending_.empty(); }
 
-    /// Adds the next stretch of this track to the mix.
+    /// Adds the next part of this track, as long as `mix`, to the mix.
     void mixInto(std::span<float> mix);
 
 private:

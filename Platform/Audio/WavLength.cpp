@@ -5,7 +5,8 @@
 namespace platform {
 
 bool isWavTruncated(std::string_view head, std::uint64_t fileSize) {
-    // A program that writes into a pipe can't know the size and fills in roughly the maximum.
+    // A program that writes into a pipe can't know the size in advance, so it fills in a number near the
+    // maximum.
     constexpr std::uint32_t unknown = 0x7FFF'0000;
     constexpr std::uint32_t tolerance = 4096; // many programs get the last bytes wrong
     std::uint32_t size = 0;

@@ -6,7 +6,8 @@
 
 namespace platform {
 
-/// A forward Fourier transform of real samples with a fixed length. Not thread-safe: holds scratch memory.
+/// A fast Fourier transform: splits a fixed number of sound samples into frequencies. Not thread-safe, as it
+/// holds scratch memory.
 class RealFourierTransform {
 public:
     /// Throws std::invalid_argument unless the length is positive and even.
@@ -22,7 +23,7 @@ public:
     /// Transforms length() samples into bins() unscaled values. Throws std::invalid_argument for other sizes.
     void transform(std::span<const float> samples, std::span<std::complex<float>> spectrum);
 
-    /// The squared magnitude of each frequency.
+    /// Like transform(), but calculates the squared magnitude of each frequency.
     void powerSpectrum(std::span<const float> samples, std::span<float> power);
 
 private:

@@ -5,13 +5,13 @@
 namespace platform {
 namespace {
 
-using Block = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
+using EigenMatrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
 
-Eigen::Map<const Block> view(const Matrix<double>& matrix) {
+Eigen::Map<const EigenMatrix> view(const Matrix<double>& matrix) {
     return {matrix.values().data(), Eigen::Index(matrix.rows()), Eigen::Index(matrix.columns())};
 }
 
-Eigen::Map<Block> view(Matrix<double>& matrix) {
+Eigen::Map<EigenMatrix> view(Matrix<double>& matrix) {
     return {matrix.values().data(), Eigen::Index(matrix.rows()), Eigen::Index(matrix.columns())};
 }
 

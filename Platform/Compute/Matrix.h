@@ -23,7 +23,7 @@ public:
         if (values_.size() != rows * columns) throw std::invalid_argument("matrix size");
     }
 
-    /// For small literals; throws std::invalid_argument when the rows differ in length.
+    /// Creates a matrix from rows in braces. Throws std::invalid_argument if they differ in length.
     Matrix(std::initializer_list<std::initializer_list<T>> rows) {
         for (const auto& row : rows) appendRow(std::span(row.begin(), row.size()));
     }
@@ -43,8 +43,8 @@ public:
     std::span<T> values() { return values_; }
     std::span<const T> values() const { return values_; }
 
-    /// The first row sets the number of columns. Throws std::invalid_argument if a later one differs in
-    /// length.
+    /// Adds a row at the end. The first one sets the number of columns. Throws std::invalid_argument if a
+    /// later one differs in length.
     template<class U>
     void appendRow(std::span<U> row) {
         if (rows_ == 0) columns_ = row.size();
@@ -61,11 +61,12 @@ private:
     std::vector<T> values_;
 };
 
-/// a times the transpose of b: entry (i, j) is the dot product of row i of a and row j of b. Both products
-/// throw std::invalid_argument unless the sizes match.
+/// Returns a times the transpose of b: entry (i, j) is the dot product of row i of a and row j of b. Throws
+/// std::invalid_argument if their rows differ in length.
 Matrix<double> timesTransposed(const Matrix<double>& a, const Matrix<double>& b);
 
-/// The transpose of a, times b: entry (i, j) is the dot product of column i of a and column j of b.
+/// Returns the transpose of a, times b: entry (i, j) is the dot product of column i of a and column j of b.
+/// Throws std::invalid_argument if their columns differ in length.
 Matrix<double> transposedTimes(const Matrix<double>& a, const Matrix<double>& b);
 
 } // namespace platform

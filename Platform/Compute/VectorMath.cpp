@@ -7,8 +7,9 @@
 #include <cstdint>
 #include <limits>
 
-// The version is chosen at program start by the processor's features. Its model name would be misleading:
-// many later ones are as capable as a Haswell, and Haswells sold as Celerons lack the wide registers.
+// Compiles a function twice: for processors with 256-bit vector registers (x86-64-v3) and for all others. At
+// program start, the processor's features decide which version runs. Its model name would be a bad criterion.
+// Many later models are as capable as a Haswell, and Haswells sold as Celerons lack the wide registers.
 #if defined(__x86_64__)
 #define LAVENA_TARGET_CLONES __attribute__((target_clones("arch=x86-64-v3", "default")))
 #else
@@ -48,22 +49,24 @@ LAVENA_TARGET_CLONES double squares(const float* values, std::size_t count) {
     return total;
 }
 
-/// Without the sign bit, floats have the same order as their bits, and integers can be compared in parallel.
-std::int32_t magnitude(float value) { return std::bit_cast<std::int32_t>(value) & 0x7fffffff; }
+/// Returns the bits of the absolute value. Such bits have the same order as the numbers, and the compiler can
+/// compare them in parallel because they are integers.
+std::int32_t magnitudeBits(float value) { return std::bit_cast<std::int32_t>(value) & 0x7fffffff; }
 
 LAVENA_TARGET_CLONES float maxMagnitude(const float* values, std::size_t count) {
     std::int32_t bits = 0;
-    for (std::size_t i = 0; i < count; ++i) bits = std::max(bits, magnitude(values[i]));
+    for (std::size_t i = 0; i < count; ++i) bits = std::max(bits, magnitudeBits(values[i]));
     return std::bit_cast<float>(bits);
 }
 
 LAVENA_TARGET_CLONES float minMagnitude(const float* values, std::size_t count) {
     std::int32_t bits = std::numeric_limits<std::int32_t>::max();
-    for (std::size_t i = 0; i < count; ++i) bits = std::min(bits, magnitude(values[i]));
+    for (std::size_t i = 0; i < count; ++i) bits = std::min(bits, magnitudeBits(values[i]));
     return std::bit_cast<float>(bits);
 }
 
-/// Uses parallel lanes, which the compiler can keep in registers.
+/// Returns the greatest value. Keeps 32 intermediate results, one for every 32nd value, as the compiler can
+/// hold them in vector registers and update them in parallel.
 LAVENA_TARGET_CLONES float maxValue(const float* values, std::size_t count) {
     constexpr std::size_t lanes = 32;
     float best[lanes];

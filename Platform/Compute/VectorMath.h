@@ -3,9 +3,9 @@
 #include <cstddef>
 #include <span>
 
-/// Arithmetic vectorised for the widest registers of the processor. If a function takes two spans, the second
-/// must be at least as long as the first. Sums aren't added up in order, so their last bits may differ from a
-/// plain loop's.
+/// Fast arithmetic on arrays, using the processor's vector instructions. If a function takes two arrays, the
+/// second must be at least as long as the first. Sums aren't added up in order, so their last bits may differ
+/// from a plain loop's.
 namespace platform {
 
 float sum(std::span<const float> values);
@@ -13,20 +13,23 @@ double sum(std::span<const double> values);
 
 float dotProduct(std::span<const float> a, std::span<const float> b);
 double dotProduct(std::span<const double> a, std::span<const double> b);
-/// Precise enough that a steady sound has the level of its samples: levels are compared with thresholds.
+/// Adds up in double precision, so that equal samples have exactly their own value as their level (the root
+/// of the mean square). This matters because levels are compared with thresholds.
 double sumOfSquares(std::span<const float> values);
 
-/// The largest and the smallest absolute value, or 0 without values. The largest is NaN if any value is.
+/// These return the largest and the smallest absolute value, or 0 for an empty array. The largest is NaN if
+/// any value is.
 float largestMagnitude(std::span<const float> values);
 float smallestMagnitude(std::span<const float> values);
 
-/// The index of the greatest value, the first if there are several. Ignores NaN; 0 without other values.
+/// Returns the index of the greatest value, or of the first one if there are several. Ignores NaN, and
+/// returns 0 if there is nothing else.
 std::size_t indexOfGreatest(std::span<const float> values);
 
-/// The squared Euclidean distance.
+/// Returns the square of the Euclidean distance.
 double squaredDistance(std::span<const double> a, std::span<const double> b);
 
-/// target += factor * source.
+/// Adds factor * source to the target.
 void addScaled(std::span<float> target, float factor, std::span<const float> source);
 void addScaled(std::span<double> target, double factor, std::span<const double> source);
 

@@ -9,7 +9,7 @@ namespace platform {
 namespace {
 
 constexpr const char* group = G_KEY_FILE_DESKTOP_GROUP;
-/// GNOME's settings switch an entry off with this.
+/// The key that GNOME's settings use to switch an entry off.
 constexpr const char* enabledKey = "X-GNOME-Autostart-enabled";
 
 using desktop::Text;
@@ -66,7 +66,7 @@ void AutostartEntry::set(bool on) {
     g_key_file_set_string(entry.get(), group, G_KEY_FILE_DESKTOP_KEY_EXEC, command.c_str());
     g_key_file_set_string(entry.get(), group, G_KEY_FILE_DESKTOP_KEY_TRY_EXEC, program_.c_str());
     g_key_file_set_boolean(entry.get(), group, enabledKey, TRUE);
-    // Either would start the program without the arguments.
+    // Removes two keys that would let the desktop start the program without the arguments.
     for (const char* key : {G_KEY_FILE_DESKTOP_KEY_DBUS_ACTIVATABLE, G_KEY_FILE_DESKTOP_KEY_ACTIONS})
         g_key_file_remove_key(entry.get(), group, key, nullptr);
 

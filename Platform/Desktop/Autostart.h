@@ -8,25 +8,26 @@
 
 namespace platform {
 
-/// Controls whether this program starts when the user logs in.
+/// Controls whether this program starts automatically when the user logs in.
 class Autostart {
 public:
     virtual ~Autostart() = default;
-    /// Required for autostart: only an installed program has a permanent path.
+    /// Returns whether the program is installed. Autostart requires this, as the path must be permanent.
     virtual bool isInstalled() const = 0;
     virtual bool isOn() const = 0;
     /// Throws FileError, or DesktopError when switched on for a program that isn't installed.
     virtual void set(bool on) = 0;
 };
 
-/// An entry in the user's autostart folder, which the desktop's settings can also disable. Thread-safe.
+/// Implements autostart by a file in the user's autostart folder. The user can also switch it off in the
+/// desktop's settings. Thread-safe.
 class AutostartEntry : public Autostart {
 public:
     /// `desktopEntry` is the name of the program's menu entry, without the extension. The arguments tell the
     /// program that it was started automatically.
     AutostartEntry(Path program, std::string desktopEntry, std::vector<std::string> arguments);
 
-    /// Whether the program's menu entry exists in the "share" folder next to the program's "bin" folder.
+    /// Returns whether the menu entry exists in the folder "share", next to the program's folder "bin".
     bool isInstalled() const override;
     bool isOn() const override;
     void set(bool on) override;

@@ -6,15 +6,16 @@
 
 namespace platform {
 
-/// A service of the desktop session failed or refused. `what()` names the service and the reason.
+/// Thrown if a service of the user's desktop, such as the keyring, fails or refuses a request. `what()` names
+/// the service and the reason.
 class DesktopError : public Error {
 public:
     enum class Case {
-        unavailable,  ///< no session bus, no such service, or one that doesn't answer
-        refused,      ///< by the service, or by the user when asked
-        locked,       ///< the keyring, which the user hasn't unlocked
-        noProgram,    ///< no program can open this
-        notInstalled, ///< only an installed program can do this
+        unavailable,  ///< the service doesn't exist or doesn't answer
+        refused,      ///< the service refused, or the user did when asked
+        locked,       ///< the user hasn't unlocked the keyring
+        noProgram,    ///< no program can open the file or the link
+        notInstalled, ///< this program must be installed first
     };
     DesktopError(Case kind, const std::string& message) : Error(message), kind(kind) {}
     Case kind;

@@ -14,7 +14,8 @@ bool isGnome() {
     return environment::get("XDG_CURRENT_DESKTOP").value_or("").find("GNOME") != std::string::npos;
 }
 
-/// Returns null on other desktops, and if the group isn't installed: GLib would abort the program.
+/// Returns a group of GNOME's settings, or null on other desktops. Also returns null if the group isn't
+/// installed, because GLib would then abort the program.
 Object<GSettings> settings(const char* group) {
     GSettingsSchemaSource* installed = isGnome() ? g_settings_schema_source_get_default() : nullptr;
     const std::unique_ptr<GSettingsSchema, Release<g_settings_schema_unref>> schema(
@@ -36,6 +37,7 @@ std::string proxyExceptions() {
     std::string exceptions;
     for (char** host = hosts.get(); *host; ++host) {
         const std::string name = *host;
+        // "*.example.org" becomes ".example.org".
         exceptions += (name.starts_with("*.") ? name.substr(1) : name) + ",";
     }
     return exceptions;
@@ -46,6 +48,7 @@ bool hasFileDialog(double limitSeconds) {
     try {
         GioLoop loop;
         const auto connection = loop.sharedConnection();
+        // Reads any setting, only to see whether the service answers.
         const auto result = loop.wait(limitSeconds, [&](auto... arguments) {
             g_dbus_connection_call(connection.get(), "org.freedesktop.portal.Desktop",
                                    "/org/freedesktop/portal/desktop", "org.freedesktop.portal.Settings",

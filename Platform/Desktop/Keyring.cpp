@@ -14,10 +14,11 @@ namespace {
 using desktop::Failure;
 using desktop::Object;
 
-/// The time that the user has to answer a prompt of the keyring.
+/// How long the user has to answer if the keyring asks for its password.
 constexpr double promptSeconds = 120;
 
-/// The type of secrets stored by hand, with secret-tool for example, so that these are found as well.
+/// The type of the secrets. It's the one that secret-tool and similar programs use, so that secrets stored by
+/// hand are found as well.
 const SecretSchema schema{
     "org.freedesktop.Secret.Generic",
     SECRET_SCHEMA_DONT_MATCH_NAME,
@@ -72,7 +73,7 @@ public:
         return items;
     }
 
-    /// Asks the user if necessary.
+    /// Unlocks the items that are locked, asking the user if necessary.
     void unlock(const std::vector<Object<SecretItem>>& items) {
         GList* locked = nullptr;
         for (const auto& item : items)
@@ -119,7 +120,8 @@ public:
     }
 
 private:
-    /// If the bus closes meanwhile, a missing answer can look like a real one: nothing found, or stored.
+    /// Waits for an answer from the keyring. Throws if the bus has closed meanwhile, as a missing answer can
+    /// look like a real one: "not found", or "stored".
     Object<GAsyncResult> wait(double limitSeconds, const desktop::GioLoop::Start& start) {
         auto result = loop_.wait(limitSeconds, start);
         if (g_dbus_connection_is_closed(connection_.get()))
@@ -127,7 +129,8 @@ private:
         return result;
     }
 
-    /// The timeout for storing: the user is asked if the default collection is locked or doesn't exist yet.
+    /// Returns how long storing may take. If the default collection is locked or doesn't exist yet, the user
+    /// is asked for a password, so allow more time.
     double storeSeconds() {
         const auto result = wait(desktop::serviceSeconds, [&](auto... arguments) {
             secret_collection_for_alias(service_.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE,
@@ -154,7 +157,7 @@ std::optional<std::string> SessionKeyring::read(const Name& name) {
     KeyringConnection connection(name);
     auto items = connection.search();
     if (items.empty()) return std::nullopt;
-    // Several keyrings may have one; the most recent one counts.
+    // Several keyrings may contain a secret with this name. Uses the one that was changed last.
     std::swap(items.front(), *std::max_element(items.begin(), items.end(), [](const auto& a, const auto& b) {
                   return secret_item_get_modified(a.get()) < secret_item_get_modified(b.get());
               }));

@@ -8,9 +8,9 @@
 
 namespace platform {
 
-/// The user's secrets. Every call blocks: for some milliseconds, for some seconds if the keyring hangs, and
-/// for up to two minutes if the user has to unlock it first. So call it in a task; cancelling that results in
-/// CancellationError. All methods throw DesktopError. Thread-safe.
+/// A safe place for the user's secrets, such as passwords. Calls block: usually for milliseconds, but for up
+/// to two minutes if the user has to unlock the keyring first. So make them in a task. They throw
+/// DesktopError, or CancellationError if the task is cancelled. Thread-safe.
 class Keyring {
 public:
     struct Name {
@@ -22,15 +22,15 @@ public:
 
     /// Returns nullopt if there is no such secret.
     virtual std::optional<std::string> read(const Name& name) = 0;
-    /// Never asks the user to unlock anything.
+    /// Returns whether there is such a secret. Never asks the user to unlock anything.
     virtual bool has(const Name& name) = 0;
-    /// Replaces the old secret atomically: if this fails, the old one stays.
+    /// Stores the secret in place of an older one, if any. If this fails, the older one stays.
     virtual void store(const Name& name, std::string_view secret) = 0;
-    /// Removes all such secrets. No-op if there are none.
+    /// Removes all secrets with this name, if any.
     virtual void remove(const Name& name) = 0;
 };
 
-/// The keyring of the user's session: GNOME's, KDE's, or any other that speaks the Secret Service protocol.
+/// The keyring of the user's desktop: GNOME's, KDE's, or any other that supports the Secret Service protocol.
 class SessionKeyring : public Keyring {
 public:
     std::optional<std::string> read(const Name& name) override;

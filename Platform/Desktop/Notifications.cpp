@@ -38,7 +38,8 @@ std::string escapeMarkup(std::string_view text) {
 
 } // namespace
 
-/// A thread with its own connection, which receives the clicks. Only it uses the fields below `handler`.
+/// Runs a thread that shows the notifications and receives the clicks, with its own connection to the session
+/// bus. Only this thread uses the fields below `handler`.
 struct SessionNotifications::State {
     State(std::string name, std::string entry)
         : application(std::move(name)),
@@ -110,7 +111,8 @@ struct SessionNotifications::State {
         if (!connect()) return;
         const Variant answer = call("GetCapabilities", nullptr, "(as)");
         if (!answer) {
-            // At login, the desktop's service may start later than this program.
+            // At login, the desktop's service may start later than this program. So try again every second,
+            // up to 30 times.
             if (retriesLeft > 0) invoke([=, this] { show(notification, retriesLeft - 1); }, 1);
             return;
         }
@@ -128,6 +130,8 @@ struct SessionNotifications::State {
         g_variant_builder_add(&hints, "{sv}", "suppress-sound",
                               g_variant_new_boolean(TRUE)); // a sound would be recorded
         const std::string body = supportsMarkup ? escapeMarkup(notification.body) : notification.body;
+        // The 0 means that no older notification is replaced, the -1 that the desktop decides how long to
+        // show it.
         const Variant shown =
             call("Notify",
                  g_variant_new("(susssasa{sv}i)", application.c_str(), guint32(0), desktopEntry.c_str(),
@@ -152,17 +156,17 @@ struct SessionNotifications::State {
         const char* text = nullptr;
         g_variant_get(values, "(u&s)", &id, &text);
         const auto target = targets.find(id);
-        if (target == targets.end()) return; // another program's
+        if (target == targets.end()) return; // a click on another program's notification
         if (signal == "ActivationToken") {
             activationToken = text;
         } else if (signal == "ActionInvoked") {
-            ClickHandler clicked;
+            ClickHandler onClick;
             {
                 std::lock_guard lock(mutex);
-                clicked = handler;
+                onClick = handler;
             }
             const std::string token = std::exchange(activationToken, "");
-            if (clicked) clicked(target->second, token);
+            if (onClick) onClick(target->second, token);
         }
     }
 
@@ -177,7 +181,7 @@ struct SessionNotifications::State {
     std::map<guint32, std::string> targets; ///< by notification ID
     std::string activationToken;
     bool isEnding = false;
-    std::thread thread; ///< last: it uses all of the above
+    std::thread thread; ///< declared last, as it uses all of the above
 };
 
 SessionNotifications::SessionNotifications(std::string application, std::string desktopEntry)

@@ -9,28 +9,32 @@ namespace platform {
 /// A message that the desktop shows for some seconds, without a sound. All fields are plain text.
 struct Notification {
     std::string title, body;
-    std::string target; ///< passed to the click handler
+    std::string target; ///< tells the click handler what to show
     bool operator==(const Notification&) const = default;
 };
 
+/// Shows notifications and reports clicks on them.
 class Notifications {
 public:
-    /// `activationToken` allows a window to come to the front; it may be empty.
+    /// `activationToken` is the desktop's permission for a window to come to the front. It may be empty.
     using ClickHandler = std::function<void(const std::string& target, const std::string& activationToken)>;
 
     virtual ~Notifications() = default;
-    /// Returns immediately. No-op if the session doesn't show notifications. Thread-safe.
+    /// Shows a notification. Returns immediately, and does nothing on a desktop without notifications.
+    /// Thread-safe.
     virtual void post(Notification notification) = 0;
-    /// Called on another thread for clicks on this object's notifications. Set it before posting the first.
+    /// Sets the function to call, on another thread, when the user clicks a notification of this object. Call
+    /// this before posting the first one.
     virtual void setClickHandler(ClickHandler handler) = 0;
 };
 
-/// Uses the desktop's notification service.
+/// Shows notifications through the desktop's notification service.
 class SessionNotifications : public Notifications {
 public:
-    /// `application` is the name to display, `desktopEntry` that of the menu entry, which has the icon.
+    /// `application` is the program's name as the user sees it. `desktopEntry` is the name of its menu entry,
+    /// which has the icon.
     SessionNotifications(std::string application, std::string desktopEntry);
-    /// Handlers no longer run. Pending notifications are still sent, unless the service takes over a second.
+    /// Sends pending notifications first, for up to a second. No handler runs afterwards.
     ~SessionNotifications() override;
 
     void post(Notification notification) override;

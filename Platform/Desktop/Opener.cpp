@@ -15,7 +15,7 @@ using desktop::Failure;
 using desktop::Object;
 using desktop::Variant;
 
-/// A file manager may have to start first.
+/// How long to wait for the file manager, which may have to start first.
 constexpr double fileManagerSeconds = 15;
 
 using desktop::Text;
@@ -32,7 +32,7 @@ void launch(const std::string& uri) {
     try {
         connection = loop.sharedConnection();
     } catch (const DesktopError&) {
-        // Programs can be started without a bus, too.
+        // Most programs can be started without a bus, too.
     }
     const auto result = loop.wait(desktop::serviceSeconds, [&](auto... arguments) {
         g_app_info_launch_default_for_uri_async(uri.c_str(), nullptr, arguments...);

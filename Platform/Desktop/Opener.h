@@ -8,18 +8,18 @@
 namespace platform {
 
 /// Opens files and links in the programs that the user has chosen for them. Calls may block for some seconds,
-/// so make them in a task. All methods throw DesktopError, and FileError if a file doesn't exist.
-/// Thread-safe.
+/// so make them in a task. They throw DesktopError, and FileError if a file doesn't exist. Thread-safe.
 class Opener {
 public:
     virtual ~Opener() = default;
     virtual void open(const Path& fileOrFolder) = 0;
     /// Accepts only https, http and mailto.
     virtual void openLink(std::string_view url) = 0;
-    /// Selects the file in its folder, or just opens the folder if the file manager can't select.
+    /// Shows the file selected in its folder, or only the folder if the file manager can't select files.
     virtual void show(const Path& fileOrFolder) = 0;
 };
 
+/// An Opener that uses the services of the user's desktop.
 class SessionOpener : public Opener {
 public:
     void open(const Path& fileOrFolder) override;

@@ -11,12 +11,14 @@ namespace platform {
 using namespace desktop;
 
 std::string desktopProxy(const std::string& url) {
-    // Outside its own network, a proxy script's server may not answer: then don't ask again for a while.
+    // The desktop's settings may name a proxy script on a company's server, which doesn't answer outside the
+    // company's network. After such a failure, don't ask again for a minute.
     constexpr double retrySeconds = 60;
     static std::atomic<double> retryAt = 0;
     if (busAddress().empty() || clocks::steadySeconds() < retryAt) return "";
 
-    // Created before the loop, because it listens for changes on the thread's current context.
+    // Must be created before the loop. It goes on listening for changes on the main context that is current
+    // now, and the loop's context ends with this function.
     GProxyResolver* settings = g_proxy_resolver_get_default();
     GioLoop loop;
     try {
@@ -29,7 +31,7 @@ std::string desktopProxy(const std::string& url) {
             g_proxy_resolver_lookup_finish(settings, result.get(), nullptr));
         const std::string first = proxies && *proxies ? *proxies : "direct://";
         if (first == "direct://") return "";
-        // With GIO's "socks5", the proxy resolves the host name.
+        // With GIO's "socks5", the proxy resolves the host name. Elsewhere, that is called "socks5h".
         return first.starts_with("socks5:") ? "socks5h" + first.substr(6) : first;
     } catch (const DesktopError&) {
         retryAt = clocks::steadySeconds() + retrySeconds;

@@ -4,8 +4,8 @@
 
 namespace platform {
 
-/// Returns the proxy for a URL according to the desktop's settings, which may be a script:
-/// "http://user:password@host:port" or "socks5h://host:port". Empty if there is none or it can't be
+/// Returns the proxy that the desktop's settings specify for a URL, directly or by a script. The result is
+/// like "http://user:password@host:port" or "socks5h://host:port". Empty if there is no proxy or it can't be
 /// determined. Throws CancellationError.
 std::string desktopProxy(const std::string& url);
 

@@ -32,7 +32,8 @@ Object<GAsyncResult> GioLoop::wait(double limitSeconds, const Start& start) {
     const CancellationHandler wake([this] { g_main_context_wakeup(context_); });
     const Object<GCancellable> cancellable(g_cancellable_new());
 
-    // Shared, as an operation that neither completes nor reacts to cancellation outlives this call.
+    // The answer is shared with the operation. If that neither completes nor reacts to cancellation, it
+    // outlives this call.
     using Answer = std::shared_ptr<Object<GAsyncResult>>;
     const Answer answer = std::make_shared<Object<GAsyncResult>>();
     start(
@@ -58,7 +59,8 @@ Object<GAsyncResult> GioLoop::wait(double limitSeconds, const Start& start) {
     };
     runUntil(clocks::steadySeconds() + limitSeconds, true);
     if (!*answer) {
-        // Cancel on this thread, because the operation reports its end on the thread that cancels it.
+        // Cancels on this thread, because the operation reports its end on the thread that cancels it. Gives
+        // it a second to do so.
         g_cancellable_cancel(cancellable.get());
         runUntil(clocks::steadySeconds() + 1, false);
         checkCancellation();

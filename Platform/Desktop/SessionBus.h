@@ -6,9 +6,10 @@
 #include <memory>
 #include <string>
 
-/// GLib helpers, internal to this folder.
+/// Helpers for calling desktop services with GLib. Internal to this folder.
 namespace platform::desktop {
 
+/// Lets std::unique_ptr release an object with the function `release`.
 template<auto release>
 struct Release {
     template<class T>
@@ -39,13 +40,14 @@ private:
     GError* error_ = nullptr;
 };
 
-/// The timeout for a service. A working one answers sooner.
+/// How long to wait for a service. One that works answers sooner.
 constexpr double serviceSeconds = 5;
 
-/// The session bus's address, or empty if there is none. GLib would start one if it found a display.
+/// Returns the address of the session bus, or "" if there is none. In that case, GLib's own function might
+/// start a bus.
 std::string busAddress();
 
-/// Runs asynchronous GIO operations to completion, one after the other, on the thread that created it.
+/// Waits for asynchronous GIO operations, one after the other. Use it on the thread that created it.
 class GioLoop {
 public:
     GioLoop();
@@ -53,11 +55,12 @@ public:
     ~GioLoop();
 
     using Start = std::function<void(GCancellable*, GAsyncReadyCallback, gpointer)>;
-    /// Throws DesktopError on a timeout, and CancellationError if the task is cancelled.
+    /// Starts an operation and returns its result. Throws DesktopError on a timeout, and CancellationError if
+    /// the task is cancelled.
     Object<GAsyncResult> wait(double limitSeconds, const Start& start);
 
-    /// Returns the connection that GLib's own libraries share. GLib would end this process when the bus goes
-    /// away, but not as long as this is held. Throws DesktopError.
+    /// Returns the connection to the session bus that GLib's own libraries share. Hold it while you use them:
+    /// otherwise, GLib would end this process if the bus went away. Throws DesktopError.
     Object<GDBusConnection> sharedConnection();
 
 private:

@@ -25,8 +25,8 @@ namespace platform {
 
 namespace {
 
-constexpr int answerSeconds = 3;
-constexpr double exitSeconds = 60;
+constexpr int answerSeconds = 3;   ///< how long to wait for the other instance's answer
+constexpr double exitSeconds = 60; ///< how long to wait for its end if it doesn't accept connections
 constexpr std::size_t maxTokenLength = 4096;
 
 Path runtimeFolder() {
@@ -56,14 +56,15 @@ struct SingleInstance::State {
         : path(runtimeFolder() / fmt::format("{}.socket", name)),
           folder(open(path.parent_path().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {
         if (folder.get() < 0) throw FileError("open", path.parent_path(), errno);
-        // The folder's path may be too long for a socket address.
+        // The folder's path may be too long for a socket address, so use the folder's descriptor instead.
         const auto text = fmt::format("/proc/self/fd/{}/{}", folder.get(), path.filename().string());
         if (text.size() >= sizeof address.sun_path) throw FileError("use", path, ENAMETOOLONG);
         text.copy(address.sun_path, text.size());
     }
 
-    /// Returns nullopt if nobody listens: the instance that holds the lock is just starting or exiting.
-    std::optional<Other> ask(std::string_view activationToken) const {
+    /// Asks the other instance to show itself. Returns nullopt if nobody listens: the instance that holds the
+    /// lock is just starting or exiting.
+    std::optional<RunningInstance> ask(std::string_view activationToken) const {
         const Descriptor connection = newSocket();
         setTimeout(connection, answerSeconds);
         if (connect(connection.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
@@ -76,9 +77,10 @@ struct SingleInstance::State {
         shutdown(connection.get(), SHUT_WR);
         char answer;
         const auto received = recv(connection.get(), &answer, 1, 0);
+        // An instance that accepts the connection but doesn't answer in time is running, too.
         const bool isSilent = received < 0 && (errno == EAGAIN || errno == EINTR);
         if (received != 1 && !isSilent) return std::nullopt;
-        return Other{peer.pid, folders::executable(std::to_string(peer.pid))};
+        return RunningInstance{peer.pid, folders::executable(std::to_string(peer.pid))};
     }
 
     void listen() {
@@ -98,7 +100,7 @@ struct SingleInstance::State {
             if (events[0].revents) return;
             Descriptor connection(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
             if (connection.get() < 0) {
-                // There may be no descriptors left, which can take a moment to change.
+                // This process may have no file descriptor left. That can change soon, so try again.
                 std::this_thread::sleep_for(std::chrono::milliseconds(20));
                 continue;
             }
@@ -132,7 +134,7 @@ struct SingleInstance::State {
     const Path path;
     const Descriptor folder;
     sockaddr_un address{AF_UNIX, {}};
-    std::optional<Other> other;
+    std::optional<RunningInstance> runningInstance;
     std::optional<FileLock> lock;
 
     Descriptor listener, stopEvent;
@@ -144,14 +146,18 @@ struct SingleInstance::State {
 
 SingleInstance::SingleInstance(std::string_view name, std::string_view activationToken)
     : state_(std::make_unique<State>(name)) {
+    // Thrown to stop waiting for the lock.
     struct HandedOver {};
     const Path file = Path(state_->path).replace_extension("lock");
     const double end = clocks::steadySeconds() + exitSeconds;
     try {
+        // Called again and again while another instance holds the lock. Gives up as soon as that instance has
+        // answered, or after a minute.
         state_->lock.emplace(file, [&] {
-            state_->other = state_->ask(activationToken);
-            if (!state_->other && clocks::steadySeconds() > end) state_->other = Other{};
-            if (state_->other) throw HandedOver();
+            state_->runningInstance = state_->ask(activationToken);
+            if (!state_->runningInstance && clocks::steadySeconds() > end)
+                state_->runningInstance = RunningInstance{};
+            if (state_->runningInstance) throw HandedOver();
         });
     } catch (const HandedOver&) {
         return;
@@ -163,7 +169,9 @@ SingleInstance::SingleInstance(std::string_view name, std::string_view activatio
 
 SingleInstance::~SingleInstance() { stopAnswering(); }
 
-const std::optional<SingleInstance::Other>& SingleInstance::other() const { return state_->other; }
+const std::optional<SingleInstance::RunningInstance>& SingleInstance::runningInstance() const {
+    return state_->runningInstance;
+}
 
 void SingleInstance::setShowHandler(ShowHandler handler) {
     std::vector<std::shared_ptr<ShowRequest>> earlyRequests;

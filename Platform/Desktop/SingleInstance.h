@@ -12,46 +12,50 @@
 
 namespace platform {
 
-/// Allows one instance of a program per user session. A second instance asks the first to show itself.
+/// Ensures that a program runs only once per user session. A second instance asks the first one to show
+/// itself.
 ///
-/// The instance holds a lock in the user's runtime folder. The kernel releases it with the process, so a
-/// killed instance is no obstacle. If two instances start at the same time, one gets the lock and receives
-/// the other's request.
+/// The running instance holds a lock on a file in the user's runtime folder. When its process ends, even if
+/// it's killed, the system releases the lock. If two instances start at the same time, one gets the lock and
+/// receives the other's request.
 class SingleInstance {
 public:
-    /// A request from another instance. If it's destroyed without `confirm()`, that instance asks again, and
-    /// takes the lock once this process has released it.
+    /// A request from another instance to show a window. Call confirm() once the window is shown. If the
+    /// request is destroyed without a confirmation, the other instance asks again. As soon as this process
+    /// has released the lock, the other instance takes it.
     class ShowRequest {
     public:
         ShowRequest(Descriptor connection, std::string activationToken)
             : activationToken(std::move(activationToken)), connection_(std::move(connection)) {}
         void confirm();
 
-        const std::string activationToken; ///< allows a window to come to the front; may be empty
+        const std::string activationToken; ///< permission for a window to come to the front; may be empty
 
     private:
         const Descriptor connection_;
     };
     using ShowHandler = std::function<void(std::shared_ptr<ShowRequest>)>;
 
-    struct Other {
-        int processId = 0; ///< 0, with an empty `program`, if it could not be reached
+    /// The process that holds the lock. If it could not be reached, `processId` is 0 and `program` is empty.
+    struct RunningInstance {
+        int processId = 0;
         Path program;
     };
 
-    /// Takes the lock, or asks the instance that holds it to show itself. Waits 3 seconds for an answer, or a
-    /// minute if that one is about to exit. Throws FileError if the lock can't be created.
+    /// Takes the lock, or asks the instance that holds it to show itself. Waits 3 seconds for its answer, or
+    /// up to a minute if it's about to exit. Throws FileError if the lock can't be created.
     SingleInstance(std::string_view name, std::string_view activationToken);
     /// Releases the lock.
     ~SingleInstance();
     SingleInstance(const SingleInstance&) = delete;
 
-    /// The instance that holds the lock, or nullopt if it's this one.
-    const std::optional<Other>& other() const;
-    /// The handler is called for every request: on this thread for earlier ones, on another for later ones.
+    /// Returns the other instance that holds the lock, or nullopt if this one has it.
+    const std::optional<RunningInstance>& runningInstance() const;
+    /// Sets the function that handles requests. It's called on this thread for those already received, and on
+    /// another one for later ones.
     void setShowHandler(ShowHandler handler);
-    /// Call this between closing the last window and the end of the process: a new instance then waits for
-    /// that end and takes the lock.
+    /// Call this after closing the last window. A new instance then waits for this process to end and takes
+    /// the lock.
     void stopAnswering();
 
 private:
@@ -59,13 +63,13 @@ private:
     std::unique_ptr<State> state_;
 };
 
-/// Restarts the program as the last action of main, when everything is closed and saved. The new instance
-/// replaces the current process, so the two never coexist.
+/// Restarts the program. Do this as the last action of main, when everything is closed and saved. The new
+/// instance replaces the current process, so the two never run at the same time.
 namespace relaunch {
 
-/// Whether the program's file, or a newer one in its place, can be run. Check this before quitting.
+/// Returns whether the program's file, or a newer one in its place, can be run. Check this before quitting.
 bool isPossible();
-/// Returns only on failure.
+/// Starts the new instance. Returns only if that fails.
 void now(const std::vector<std::string>& arguments = {});
 
 } // namespace relaunch

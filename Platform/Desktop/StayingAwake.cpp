@@ -10,11 +10,11 @@ using namespace desktop;
 std::shared_ptr<void> stayAwake(const std::string& application, const std::string& reason) {
     const std::string address = busAddress();
     if (address.empty()) return nullptr;
-    constexpr guint32 suspend = 4;
+    constexpr guint32 suspend = 4; // the same flag in both requests below
     try {
         GioLoop loop;
-        // The request lasts as long as its connection, so it gets its own.
-        const auto connected = loop.wait(serviceSeconds, [&](auto... arguments) {
+        // The request lasts as long as its connection, so it gets a connection of its own.
+        const auto connectResult = loop.wait(serviceSeconds, [&](auto... arguments) {
             g_dbus_connection_new_for_address(
                 address.c_str(),
                 GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
@@ -22,7 +22,7 @@ std::shared_ptr<void> stayAwake(const std::string& application, const std::strin
                 nullptr, arguments...);
         });
         Object<GDBusConnection> connection(
-            g_dbus_connection_new_for_address_finish(connected.get(), nullptr));
+            g_dbus_connection_new_for_address_finish(connectResult.get(), nullptr));
         if (!connection) return nullptr;
         const auto inhibit = [&](const char* service, const char* path, const char* interface,
                                  GVariant* request) {

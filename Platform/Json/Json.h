@@ -15,6 +15,7 @@
 
 namespace platform {
 
+/// Thrown if a text isn't valid JSON, or if a value is missing or has the wrong type.
 class JsonError : public Error {
 public:
     enum class Case {
@@ -28,11 +29,12 @@ public:
         : Error(message), kind(kind), path(std::move(path)) {}
 
     Case kind;
-    std::string path; ///< the location, such as "models[2].name"; empty for the root
+    std::string path; ///< where the value is, such as "models[2].name"; empty for the root
 };
 
-/// A JSON value that distinguishes whole numbers, fractions and Booleans. An object keeps the order of its
-/// keys; `find` searches them linearly, so copy an object with thousands of keys into a map.
+/// A JSON value: null, a Boolean, a number, a string, an array or an object. Whole numbers and fractions are
+/// separate types. An object keeps the order of its keys. `find` compares them one by one, so copy an object
+/// with thousands of keys into a map.
 class Json {
 public:
     using Array = std::vector<Json>;
@@ -65,8 +67,9 @@ public:
     static Json array(std::initializer_list<Json> values) { return Json(Array(values)); }
 
     bool isNull() const { return std::holds_alternative<std::monostate>(value_); }
+    /// Each of these returns a null pointer if the value has another type.
     const bool* boolean() const { return std::get_if<bool>(&value_); }
-    /// A number written without a fraction or an exponent that fits into 64 signed bits.
+    /// For a number that fits into 64 signed bits and was written without a fraction or an exponent.
     const std::int64_t* integer() const { return std::get_if<std::int64_t>(&value_); }
     const double* fraction() const { return std::get_if<double>(&value_); }
     const std::string* string() const { return std::get_if<std::string>(&value_); }
@@ -75,9 +78,9 @@ public:
     Array* array() { return std::get_if<Array>(&value_); }
     Object* object() { return std::get_if<Object>(&value_); }
 
-    /// Any number as a double. Never a Boolean.
+    /// Returns any number as a double, or nullopt for other types, including Booleans.
     std::optional<double> number() const;
-    /// A number without a fraction that fits: 480 and 480.0, not 480.5.
+    /// Returns any whole number that fits into 64 signed bits: 480 and 480.0, but not 480.5.
     std::optional<std::int64_t> wholeNumber() const;
 
     /// Returns a member, or a null pointer if this isn't an object or has no such key.
@@ -92,19 +95,21 @@ public:
         refused,
         allowed, ///< keeps all members; `find` returns the first
     };
-    /// Parses strictly, as some of the text comes from the network: requires unique keys, at most 512 levels,
-    /// valid UTF-8, numbers that a double can hold, and nothing after the value. Skips a leading byte-order
-    /// mark. Throws JsonError.
+    /// Parses a JSON text. As some texts come from the network, it must be valid UTF-8, with unique keys, at
+    /// most 512 levels, numbers that a double can hold, and nothing after the value. Skips a leading
+    /// byte-order mark. Throws JsonError.
     static Json parse(std::string_view text, RepeatedKeys repeatedKeys = RepeatedKeys::refused);
-    /// Parses the value at the start of the text in the same way, and removes it. Anything may follow it.
+    /// Parses only the first value of the text, by the same rules, and removes it from the text. Anything may
+    /// follow it.
     static Json takeFirst(std::string_view& text, RepeatedKeys repeatedKeys = RepeatedKeys::refused);
 
     struct Style {
-        bool pretty = false;     ///< two spaces per level, `"key" : value`
-        bool sortedKeys = false; ///< by their UTF-8 bytes
-        bool escapeSlashes = false;
+        bool pretty = false;        ///< one value per line, indented by two spaces per level
+        bool sortedKeys = false;    ///< sorts the keys by their UTF-8 bytes
+        bool escapeSlashes = false; ///< writes "\/" for "/"
     };
-    /// Writes the shortest numbers, whole ones without ".0". Throws JsonError for NaN and infinities.
+    /// Returns the value as JSON text. Numbers have as few digits as possible, and whole ones no ".0". Throws
+    /// JsonError for NaN and infinities.
     std::string write(Style style) const;
     std::string write() const { return write(Style{}); }
 
@@ -112,15 +117,16 @@ private:
     std::variant<std::monostate, bool, std::int64_t, double, std::string, Array, Object> value_;
 };
 
-/// Reads the members of an object strictly: a missing key, null and a wrong type are three different errors.
-/// T is bool, int, std::int64_t, double, float, std::string, Json, or a vector of these.
+/// Reads the members of a JSON object and checks their types. A missing key, null and a wrong type are three
+/// different errors. T is bool, int, std::int64_t, double, float, std::string, Json, or a vector of these.
 ///
 ///     JsonRecord record(json);
 ///     settings.activeFrom = record.valueOr("activeFrom", 480);
 ///     meeting.id = record.required<std::int64_t>("id");
 class JsonRecord {
 public:
-    /// Throws `wrongType` if the value isn't an object. The object must outlive the record.
+    /// Throws `wrongType` if the value isn't an object. The object must outlive the record. `path` is its
+    /// location, for error messages.
     explicit JsonRecord(const Json& object, std::string path = "");
     explicit JsonRecord(Json&&, std::string = "") = delete;
 
@@ -135,8 +141,9 @@ public:
         auto value = optional<T>(key);
         return value ? std::move(*value) : std::move(fallback);
     }
-    /// Nested records. `record` throws like `required`, `records` needs an array of objects.
+    /// Returns the nested object with this key as a record. Throws like `required`.
     JsonRecord record(std::string_view key) const;
+    /// Returns the objects of the array with this key as records. Throws like `required`.
     std::vector<JsonRecord> records(std::string_view key) const;
 
 private:

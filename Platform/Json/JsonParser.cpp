@@ -10,7 +10,7 @@ namespace platform {
 
 namespace {
 
-constexpr int maximumDepth = 512;
+constexpr int maximumDepth = 512; ///< deeper nesting might overflow the stack
 
 class Parser {
 public:
@@ -25,6 +25,7 @@ public:
     }
 
     Json first() {
+        // Skips the byte-order mark, which has three bytes.
         if (text_.starts_with("\uFEFF")) at_ = 3;
         Json result = value();
         if (!utf8::isValid(text_.substr(0, at_))) fail("the text is not UTF-8");
@@ -38,7 +39,7 @@ private:
                         "No JSON: " + what + " (byte " + std::to_string(at_) + ")");
     }
 
-    /// Returns NUL at the end, which no rule accepts.
+    /// Returns the next byte, or NUL at the end, which no rule accepts.
     char peek() const { return at_ < text_.size() ? text_[at_] : '\0'; }
 
     void skipSpace() {
@@ -116,6 +117,7 @@ private:
     }
 
     void requireUniqueKeys(const Json::Object& members) const {
+        // For a few keys, comparing them all is faster than building a set.
         if (members.size() <= 16) {
             for (auto member = members.begin(); member != members.end(); ++member)
                 for (auto earlier = members.begin(); earlier != member; ++earlier)
@@ -128,6 +130,7 @@ private:
             if (!keys.insert(key).second) fail("the key \"" + key + "\" is repeated");
     }
 
+    /// Reads a string, from its opening to its closing quotation mark.
     std::string string() {
         std::string result;
         for (++at_;; ++at_) {
@@ -146,7 +149,7 @@ private:
         return result;
     }
 
-    /// Leaves `at_` on the last character of the escape.
+    /// Reads an escape after the backslash. Leaves `at_` on its last character.
     void escape(std::string& result) {
         switch (peek()) {
         case '"':
@@ -174,6 +177,7 @@ private:
         default:
             fail("an unknown escape");
         }
+        // Characters above U+FFFF are written as two escapes, a surrogate pair: "\ud83d\ude00" is U+1F600.
         char32_t codePoint = hexadecimal();
         if (codePoint >= 0xD800 && codePoint < 0xDC00 && text_.substr(at_ + 1).starts_with("\\u")) {
             at_ += 2;

@@ -103,6 +103,7 @@ private:
                 break;
             default:
                 if (static_cast<unsigned char>(byte) < 0x20) {
+                    // Other control characters become "\u0000" to "\u001f".
                     text += "\\u00";
                     text += byte < 0x10 ? '0' : '1';
                     text += "0123456789abcdef"[byte & 0xF];

@@ -6,8 +6,8 @@
 
 namespace platform {
 
-/// Returns the constraint on the array of that name among a model's inputs or outputs. Null if there is none
-/// or it isn't an array.
+/// Returns the constraint on the input or output called `name`. Returns null if there is none of that name,
+/// or if it isn't an array.
 inline const MLMultiArrayConstraint*
 arrayConstraint(const std::map<std::string, MLFeatureDescription>& features, const std::string& name) {
     const auto feature = features.find(name);
@@ -16,7 +16,8 @@ arrayConstraint(const std::map<std::string, MLFeatureDescription>& features, con
                : &*feature->second.multiArrayConstraint;
 }
 
-/// Whether the constraint allows an array of that shape.
+/// Whether the constraint allows an array of that shape. In a size range, an upper bound of -1 allows any
+/// size.
 inline bool allows(const MLMultiArrayConstraint& constraint, const std::vector<std::int64_t>& shape) {
     if (shape == constraint.shape) return true;
     if (!constraint.enumeratedShapes.empty())

@@ -32,7 +32,7 @@ private:
     std::variant<MLMultiArray, std::int64_t, std::string> value_;
 };
 
-/// Named values, given to a model or received from it. A prediction asks only for the names that its model
+/// The inputs or the outputs of a prediction, by name. A prediction asks only for the names that its model
 /// declares.
 class MLFeatureProvider {
 public:

@@ -13,6 +13,7 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
+/// A model whose outputs are computed by a C++ function.
 class FunctionBody : public MLModel::Body {
 public:
     FunctionBody(MLModelDescription described, MLModel::Function function) : function_(std::move(function)) {
@@ -24,6 +25,7 @@ public:
         const MLModel::Features output = function_(input, state, options);
         if (!output) throw MLModelError(Reason::invalidInput, "The model's function returned nothing.");
         if (options.outputBackings.empty()) return output;
+        // Copies outputs to the arrays that the caller provides for them.
         std::map<std::string, MLFeatureValue> features;
         for (const std::string& name : output->featureNames()) {
             auto value = *output->featureValue(name);

@@ -15,17 +15,21 @@ enum class MLComputeUnits : int { cpuOnly = 0, cpuAndGPU = 1, all = 2, cpuAndNeu
 struct MLModelConfiguration {
     MLComputeUnits computeUnits = MLComputeUnits::all;
     bool allowLowPrecisionAccumulationOnGPU = false; ///< stored, but has no effect
-    std::string functionName; ///< selects one of the model's functions; its default if empty
-    /// Products may run in 8 bits if their constant weights have at least this many rows and columns; 0
-    /// disables that. It is several times as fast if the processor has instructions for it, takes half the
-    /// memory of half precision, and is off by about 1 %.
+    std::string functionName; ///< the function of the model to run; empty for its default function
+    /// Allows faster arithmetic with small integers. Matrix products may run in 8 bits if their constant
+    /// weights have at least this many rows and columns. Attentions (the layers that relate the positions of
+    /// a sequence to each other) may run in 16 bits if they are at least this wide. 0 disables both.
+    ///
+    /// Products in 8 bits are several times as fast if the processor has instructions for them. Their weights
+    /// take half the memory of half precision. Their results are off by about 1 %.
     std::int64_t minEightBitWidth = 0;
     static constexpr std::int64_t recommendedEightBitWidth = 256; ///< below this, little is gained
 };
 
 struct MLPredictionOptions {
-    /// Arrays to write outputs to instead of new ones, by output name. Each must have the output's shape and
-    /// element type, with any strides, and may also be an input of the same prediction.
+    /// Arrays that receive outputs, by output name. Outputs without one get new arrays. Each array must have
+    /// the shape and element type of its output, but may have any strides. It may also be an input of the
+    /// same prediction.
     std::map<std::string, MLMultiArray> outputBackings;
 };
 

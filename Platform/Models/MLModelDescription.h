@@ -18,21 +18,22 @@ struct MLMultiArrayConstraint {
         bool operator==(const SizeRange&) const = default;
     };
 
-    /// The default shape of a flexible input. Empty for an output whose shape is known only after a
-    /// prediction.
+    /// The required shape or, for a flexible input, the default. Empty for an output whose shape is known
+    /// only after a prediction.
     std::vector<std::int64_t> shape;
     MLMultiArrayDataType dataType = MLMultiArrayDataType::float32;
-    /// Set if only certain shapes are allowed; the default is the first of them.
+    /// All allowed shapes, if only certain ones are allowed; otherwise empty. The default comes first.
     std::vector<std::vector<std::int64_t>> enumeratedShapes;
-    /// Set if any size within bounds is allowed: the bounds of each dimension.
+    /// The bounds of each dimension, if any size within bounds is allowed; otherwise empty.
     std::vector<SizeRange> sizeRanges;
 
     bool operator==(const MLMultiArrayConstraint&) const = default;
 };
 
+/// What a model declares about one of its inputs, outputs or states.
 struct MLFeatureDescription {
     MLFeatureType type = MLFeatureType::multiArray;
-    std::optional<MLMultiArrayConstraint> multiArrayConstraint;
+    std::optional<MLMultiArrayConstraint> multiArrayConstraint; ///< empty if it isn't an array
     bool isOptional = false;
     double defaultValue = 0; ///< the value of every element if an optional input is omitted
 };

@@ -6,11 +6,11 @@
 
 namespace platform {
 
-/// Every failure of the model runtime. `reason` tells callers what they can do about it.
+/// Thrown when a model can't be loaded or run. `reason` tells callers what they can do about it.
 class MLModelError : public Error {
 public:
     enum class Reason {
-        missing,      ///< the folder, or a file that it needs, isn't there
+        missing,      ///< the folder, a file that it needs, or the requested function isn't there
         damaged,      ///< a file can't be read or contradicts itself; a fresh copy may help
         unsupported,  ///< the files are intact, but this runtime lacks an operation, the memory or the
                       ///< permission that they need; a fresh copy won't help

@@ -14,7 +14,8 @@ namespace {
 
 using Shape = MLMultiArray::Shape;
 
-constexpr std::int64_t greatestBytes = std::numeric_limits<std::int64_t>::max() / 16;
+// The most elements in an array. Their size in bytes, at most eight times as much, still fits 64 bits.
+constexpr std::int64_t maxCount = std::numeric_limits<std::int64_t>::max() / 16;
 
 [[noreturn]] void refuse(const char* text) { throw MLModelError(MLModelError::Reason::invalidInput, text); }
 
@@ -22,8 +23,7 @@ std::int64_t countOf(const Shape& shape) {
     std::int64_t count = 1;
     for (std::int64_t size : shape) {
         if (size < 0) refuse("An array's dimension can't be negative.");
-        if (__builtin_mul_overflow(count, size, &count) || count > greatestBytes)
-            refuse("An array is too large.");
+        if (__builtin_mul_overflow(count, size, &count) || count > maxCount) refuse("An array is too large.");
     }
     return count;
 }
@@ -38,7 +38,8 @@ Shape denseStrides(const Shape& shape) {
     return strides;
 }
 
-// calloc takes zeroed pages from the system if it can; they cost nothing until they are touched.
+// Allocates zeros. calloc takes zeroed pages from the system if it can; they cost nothing until they are
+// touched.
 std::shared_ptr<void> allocate(std::int64_t bytes) {
     constexpr std::size_t alignment = 64;
     void* block = std::calloc(static_cast<std::size_t>(bytes) + alignment, 1);
@@ -48,6 +49,7 @@ std::shared_ptr<void> allocate(std::int64_t bytes) {
     return {reinterpret_cast<void*>(start), [block](void*) { std::free(block); }};
 }
 
+// Calls `visit` with a zero of the C++ type that stands for `type`, for example `float{}`.
 template<typename Visit>
 void withType(MLMultiArrayDataType type, Visit visit) {
     switch (type) {
@@ -65,6 +67,7 @@ void withType(MLMultiArrayDataType type, Visit visit) {
     refuse("Unknown element type of an array.");
 }
 
+// Converts a number. Integer types drop the fraction and clamp to their range; NaN becomes 0.
 template<typename To, typename From>
 To converted(From value) {
     if constexpr (std::is_integral_v<To> && !std::is_same_v<To, From>) {
@@ -77,6 +80,8 @@ To converted(From value) {
     }
 }
 
+// Copies elements at any distance from each other, and converts their type. Adjacent ones are copied much
+// faster.
 template<typename From, typename To>
 void copyRow(const From* from, std::int64_t fromStep, To* to, std::int64_t toStep, std::int64_t count) {
     constexpr bool halfAndSingle = (std::is_same_v<From, Float16> && std::is_same_v<To, float>) ||
@@ -93,9 +98,9 @@ void copyRow(const From* from, std::int64_t fromStep, To* to, std::int64_t toSte
     for (std::int64_t i = 0; i < count; ++i) to[i * toStep] = converted<To>(from[i * fromStep]);
 }
 
-// Walks two arrays of the same shape, with strides `a` and `b`, side by side: calls visit(offset in a, offset
-// in b, step in a, step in b, length) for each row, in order. Adjacent dimensions that are dense in both
-// arrays are merged.
+// Visits two arrays of the same shape row by row. `a` and `b` are their strides. Calls visit(offset in a,
+// offset in b, step in a, step in b, length) for each row. Adjacent dimensions are merged if they are
+// contiguous in both arrays, so that rows are as long as possible.
 template<typename Visit>
 void forEachRow(const Shape& shape, const Shape& a, const Shape& b, Visit visit) {
     struct Dimension {
@@ -117,6 +122,7 @@ void forEachRow(const Shape& shape, const Shape& a, const Shape& b, Visit visit)
     std::int64_t atA = 0, atB = 0;
     for (;;) {
         visit(atA, atB, row.a, row.b, row.size);
+        // Moves on to the next row, like the digits of a counter: the last dimension first.
         auto dimension = dimensions.rbegin();
         for (;; ++dimension) {
             if (dimension == dimensions.rend()) return;

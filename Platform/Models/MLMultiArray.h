@@ -12,7 +12,8 @@
 
 namespace platform {
 
-/// Element types; the raw values are stored in files and logs.
+/// Element types. A value is the size in bits plus 0x10000 for floating point or 0x20000 for integers. For
+/// example, `float32` is 0x10000 + 32. The values are stored in files and logs, so they can't change.
 enum class MLMultiArrayDataType : int {
     float16 = 65552,
     float32 = 65568,
@@ -26,12 +27,12 @@ std::size_t elementSize(MLMultiArrayDataType type);
 
 /// A multidimensional array of numbers, used for the inputs and outputs of models.
 ///
-/// A handle: copies share the elements, and a `const MLMultiArray` still lets you write them; `copy()` makes
-/// an independent array. Strides are in elements. Threads that share elements must synchronise their access
-/// themselves.
+/// Copies share the same elements; `copy()` makes an independent array. Even a `const MLMultiArray` lets you
+/// write the elements. Strides are counted in elements. Threads that share elements must synchronise their
+/// access themselves.
 ///
 /// Invalid arguments (a negative dimension, an index out of range, the wrong element type) throw an
-/// `MLModelError` with `invalidInput`; a lack of memory throws one with `unsupported`.
+/// `MLModelError` with `invalidInput`. A lack of memory throws one with `unsupported`.
 class MLMultiArray {
 public:
     using Shape = std::vector<std::int64_t>;
@@ -81,10 +82,12 @@ public:
     /// Returns an independent, contiguous copy.
     MLMultiArray copy() const;
 
-    /// Returns a handle to the same elements, with the caller's promise that nobody changes them while the
-    /// handle or a copy of it lives. Later predictions then recognise them without reading them again.
+    /// Returns an array with the same elements. The caller promises that nobody changes them while this array
+    /// or a copy of it exists. Predictions compare such an input with earlier ones without reading its
+    /// elements every time.
     MLMultiArray asImmutable() const;
-    /// The fingerprint of the elements, 0 until it is computed; null without that promise.
+    /// Returns the place where predictions keep a hash of the elements, which is 0 until it is computed.
+    /// Returns null if the array doesn't come from `asImmutable()`.
     std::atomic<std::uint64_t>* cachedFingerprint() const;
 
 private:

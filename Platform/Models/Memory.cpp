@@ -11,7 +11,7 @@
 namespace platform::network {
 namespace {
 
-constexpr std::size_t largePage = 2 << 20;
+constexpr std::size_t largePage = 2 << 20; // 2 MiB, the size of a huge page
 
 std::atomic<std::uint64_t> failures = 0;
 
@@ -20,9 +20,11 @@ std::atomic<std::uint64_t> failures = 0;
     throw std::bad_alloc();
 }
 
-/// Maps separate pages. They return to the system as soon as they are freed and don't fragment the heap.
+/// Allocates memory directly from the system instead of the heap. It returns to the system as soon as it is
+/// freed and doesn't fragment the heap.
 std::shared_ptr<void> allocatePages(std::size_t bytes) {
-    // Linux grants more memory than there is and kills programs that then use it.
+    // Linux grants more memory than there is, and kills programs that then use it. So requests from 1 GiB are
+    // compared with the available memory first.
     constexpr std::size_t large = std::size_t{1} << 30;
     if (bytes >= large && bytes >= host::availableMemory()) throwBadAlloc();
     const std::size_t mapped = bytes + largePage;
@@ -31,9 +33,9 @@ std::shared_ptr<void> allocatePages(std::size_t bytes) {
     const std::shared_ptr<void> memory(block, [mapped](void* start) { munmap(start, mapped); });
     const auto address = (reinterpret_cast<std::uintptr_t>(block) + largePage - 1) / largePage * largePage;
     auto* const start = reinterpret_cast<void*>(address);
-    // Kernels jump between rows that are kilobytes apart. With huge pages, the processor translates their
-    // addresses several times as fast. A remainder smaller than a huge page stays in small ones; a system
-    // without huge pages ignores the request.
+    // Matrix products jump between rows that are kilobytes apart. With huge pages, the processor translates
+    // their addresses several times as fast. A remainder smaller than a huge page stays in small ones. A
+    // system without huge pages ignores the request.
     (void)madvise(start, bytes / largePage * largePage, MADV_HUGEPAGE);
     return {memory, start};
 }

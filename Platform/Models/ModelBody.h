@@ -8,6 +8,7 @@ namespace platform {
 class MLModel::Body {
 public:
     virtual ~Body() = default;
+    /// `state` is null in a prediction without one.
     virtual Features predict(const MLFeatureProvider& input, const MLState* state,
                              const MLPredictionOptions& options) const = 0;
     /// Runs the predictions one after the other. Bodies that can do better override it.

@@ -29,21 +29,21 @@ LAVENA_VECTORIZED float sumOfExponentials(const float* x, std::size_t count, flo
 } // namespace
 
 ScoreSummary summarizeScores(std::span<const Float16> scores, float factor) {
-    constexpr std::size_t most = 2048;
-    float block[most];
+    constexpr std::size_t blockSize = 2048; // few enough scores to stay in the cache
+    float block[blockSize];
     ScoreSummary summary;
-    // The sum is relative to the greatest score so far, which keeps it in range. `top` starts finite, so that
-    // the sum isn't NaN while every score is -infinity.
+    // `sum` adds up exp(score - top), where `top` is the greatest score so far. So no exponential overflows.
+    // `top` starts finite: with -infinity, the sum would be NaN while every score is -infinity.
     float top = std::numeric_limits<float>::lowest(), sum = 0;
-    for (std::size_t start = 0; start < scores.size(); start += most) {
-        const std::size_t count = std::min(most, scores.size() - start);
+    for (std::size_t start = 0; start < scores.size(); start += blockSize) {
+        const std::size_t count = std::min(blockSize, scores.size() - start);
         convert(scores.data() + start, block, count);
-        if (const float here = scaleAndFindTop(block, count, factor); here > top) {
-            summary.greatest = here;
+        if (const float blockTop = scaleAndFindTop(block, count, factor); blockTop > top) {
+            summary.greatest = blockTop;
             summary.greatestIndex =
-                start + static_cast<std::size_t>(std::find(block, block + count, here) - block);
-            sum *= std::exp(top - here);
-            top = here;
+                start + static_cast<std::size_t>(std::find(block, block + count, blockTop) - block);
+            sum *= std::exp(top - blockTop);
+            top = blockTop;
         }
         sum += sumOfExponentials(block, count, top);
     }

@@ -8,10 +8,11 @@
 
 namespace platform {
 
-/// Turns the scores (logits) of a model into probabilities: that of score x is exp(x - logSumExp).
+/// The greatest of a model's scores (logits), and the number that turns scores into probabilities. The
+/// probability of score x is exp(x - logSumExp).
 struct ScoreSummary {
     float greatest = -std::numeric_limits<float>::infinity();
-    std::size_t greatestIndex = 0; ///< index of the greatest score, the first if there are several
+    std::size_t greatestIndex = 0; ///< the first one if several scores are the greatest
     float logSumExp = -std::numeric_limits<float>::infinity(); ///< NaN if a score is NaN or +infinity
 };
 

@@ -36,6 +36,8 @@ public:
         const auto info = files::info(path_);
         return info ? info->size : 0;
     }
+    /// Returns what identifies the version of the remote file to which the partial file belongs: the server's
+    /// tag for it, or its date. Empty if unknown.
     std::string validator() const {
         if (isNamedByVersion_) return "";
         std::string text = files::readIfPresent(validatorFile_).value_or("");
@@ -48,12 +50,13 @@ public:
     void saveValidator(const HttpResponse& response) const {
         if (isNamedByVersion_) return;
         auto validator = response.headers.get("ETag");
+        // A tag that begins with "W/" is weak: versions with slightly different bytes may share it.
         if (!validator || validator->starts_with("W/")) validator = response.headers.get("Last-Modified");
         try {
             files::remove(validatorFile_);
             if (validator) files::write(validatorFile_, *validator);
         } catch (const FileError&) {
-            // Without it, an interrupted download just starts over.
+            // Without the validator, an interrupted download just starts over.
         }
     }
     void clear() const {
@@ -78,6 +81,7 @@ public:
           watchesForStalls_(download.minStallBytes > 0 && download.stallWindow > 0) {}
 
     void run(HttpRequest request) {
+        // If no data arrives at all, checkStall() isn't called. The request's own timeout has to notice that.
         const bool timeoutIsStall = watchesForStalls_ && download_.stallWindow <= request.idleTimeoutSeconds;
         if (timeoutIsStall) request.idleTimeoutSeconds = download_.stallWindow;
         windowStart_ = clocks::steadySeconds();
@@ -96,7 +100,7 @@ public:
             if (timeoutIsStall && error.kind == HttpError::Case::timedOut) stalled();
             throw;
         }
-        if (!file_) throwWrongSize(""); // an answer without a body
+        if (!file_) throwWrongSize(""); // the size was wrong, and no body came
         file_->flushToDisk();
         file_->close();
         // Without an announced length, the end looks the same as a lost connection.
@@ -117,6 +121,7 @@ private:
         if ((download_.refusesMarkup || !answer.contentLength) && type.find("text/html") != type.npos)
             throw DownloadFailure(Case::invalid, "server returned Content-Type: " + type);
 
+        // With the status 206, the answer is only the requested part. Otherwise, it's the whole file.
         if (answer.status == 206) {
             const auto range = answer.contentRange();
             if (!range || range->first != offset_) {
@@ -143,7 +148,9 @@ private:
     void handleData(std::string_view piece) {
         if (!file_) throwWrongSize(piece);
         if (download_.expectedSize && piece.size() > *download_.expectedSize - written_) {
-            partial_.clear(); // it's part of a longer file, and may already have the expected size
+            // The partial file belongs to a longer file. It may already have the expected size and would seem
+            // complete.
+            partial_.clear();
             announcedSize_ = written_ + piece.size();
             throwWrongSize("");
         }
@@ -153,7 +160,8 @@ private:
         if (watchesForStalls_) checkStall();
     }
 
-    /// A wrong size: the partial file is kept, and the body is only examined to find the reason.
+    /// Returns whether the server has announced another size than expected. If so, the partial file is kept,
+    /// and the answer's body is only examined to find the reason.
     bool hasWrongSize() const {
         return announcedSize_ && download_.expectedSize && announcedSize_ != download_.expectedSize;
     }
@@ -193,6 +201,7 @@ void refuseMarkup(const Path& file) {
 } // namespace
 
 bool isBlockedByNetwork(const HttpResponse& answer) {
+    // Forbidden, sign-in to the proxy required, blocked for legal reasons, sign-in to the network required.
     constexpr int statuses[] = {403, 407, 451, 511};
     return std::ranges::count(statuses, answer.status) &&
            lowercased(answer.headers.get("Content-Type").value_or("")).starts_with("text/html");
@@ -210,8 +219,9 @@ void Download::run() const {
     for (bool canRetry = true;;) {
         std::uint64_t offset = partial.size();
         const std::string validator = partial.validator();
-        const bool isKnown = isNamedByVersion || !validator.empty() || content; // `content` checks the whole
-        if (offset > 0 && (!isKnown || (expectedSize && offset > *expectedSize))) {
+        const bool canResume =
+            isNamedByVersion || !validator.empty() || content; // `content` can verify the whole file
+        if (offset > 0 && (!canResume || (expectedSize && offset > *expectedSize))) {
             partial.clear();
             offset = 0;
         }
@@ -228,7 +238,8 @@ void Download::run() const {
             try {
                 Transfer(*this, partial, offset).run(std::move(rest));
             } catch (const FileError& error) {
-                // On a full disk, nothing else could be saved, and that may be more important.
+                // Frees the full disk at once. Other data couldn't be saved either, and may be more
+                // important.
                 if (error.kind == FileError::Case::noSpace) partial.clear();
                 throw;
             }
@@ -241,6 +252,7 @@ void Download::run() const {
             return partial.complete();
         } catch (const DownloadFailure& failure) {
             partial.clear();
+            // The file was left by an earlier attempt, so download it again.
             if (wasComplete) continue;
             if (failure.kind != Case::content || !std::exchange(canRetry, false)) throw;
         }

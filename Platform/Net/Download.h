@@ -12,52 +12,59 @@
 
 namespace platform {
 
-/// Returns whether a body with this beginning is a web page: a sign-in form, an error or a folder listing.
+/// Returns whether a body that starts like this is HTML or XML, such as a sign-in form or an error page.
 bool looksLikeMarkup(std::string_view start);
-/// Returns whether a filter, or a network that requires a sign-in, refused the request with such a page.
-/// Servers of files and data don't use them, although a private one may reject a wrong token like this, too.
+/// Returns whether the network seems to have refused the request: the answer is a web page with a status such
+/// as 403. File servers rarely answer like this. A private one may, if it rejects a token.
 bool isBlockedByNetwork(const HttpResponse& answer);
 
-/// The server answered, but not with the file. `what()` is a brief reason.
+/// Thrown if the server sends something other than the file, or sends it too slowly. `what()` is a brief
+/// reason.
 class DownloadFailure : public Error {
 public:
     enum class Case {
-        status,  ///< an error status; see `answer`
-        invalid, ///< not a file, or one of the wrong size
+        status,  ///< the server answered with an error status; see `answer`
+        invalid, ///< a web page instead of the file, for example, or the wrong size
         content, ///< the right size but the wrong content, twice in a row
-        stalled,
+        stalled, ///< too little data arrived; see `Download::stallWindow`
     };
-    DownloadFailure(Case why, const std::string& reason, HttpResponse response = {})
-        : Error(reason), kind(why), answer(std::move(response)) {}
+    DownloadFailure(Case failureKind, const std::string& reason, HttpResponse response = {})
+        : Error(reason), kind(failureKind), answer(std::move(response)) {}
 
     Case kind;
-    HttpResponse answer; ///< without its body
+    HttpResponse answer; ///< for `status`: the server's answer, without its body
 };
 
-/// Downloads a file. Resumes an earlier attempt, even one of a previous program run.
+/// Describes a file to download; run() downloads it. If an earlier attempt was interrupted, even in a
+/// previous run of the program, run() continues where it stopped.
 struct Download {
     HttpRequest request;
-    /// Receives the data. Stays after a failed attempt, unless the disk is full. Nobody else may write to it.
-    /// When it's complete, the caller moves it to its destination.
+    /// Receives the data. When it's complete, the caller moves it to its destination. After an interruption,
+    /// it's kept for the next attempt, unless the disk is full. Nobody else may write to it.
     Path partialFile;
-    /// Whether the file's name identifies the remote version. Otherwise "<partialFile>.etag" holds the
-    /// server's version tag. Without one, a partial file is discarded, unless `content` can verify the whole.
+    /// Whether the name of `partialFile` identifies the version of the remote file. If so, a partial file can
+    /// always be continued.
+    ///
+    /// If not, the server's tag for the version is kept in "<partialFile>.etag", and the download only
+    /// continues while the tag is the same. A partial file without a tag is discarded, unless `content` can
+    /// verify the complete file.
     bool isNamedByVersion = false;
 
-    std::optional<std::uint64_t> expectedSize = {}; ///< the partial file never grows beyond it
-    /// Verifies the file. If only the size is right, it's downloaded once more.
+    std::optional<std::uint64_t> expectedSize = {}; ///< in bytes; the partial file never grows beyond it
+    /// The published checksum, if known. A file that doesn't match it is downloaded once more.
     std::optional<ContentID> content = {};
-    bool refusesMarkup = false; ///< throws for web pages and empty files
+    bool refusesMarkup = false; ///< whether to refuse web pages and empty files
 
-    /// The minimum number of bytes per `stallWindow` seconds. No limit if either is 0.
+    /// The download fails if fewer than `minStallBytes` arrive in `stallWindow` seconds. No limit if either
+    /// is 0.
     std::uint64_t minStallBytes = 0;
     double stallWindow = 0;
 
     /// Called with the size of the partial file when the answer begins and after each piece. Must be quick.
     std::function<void(std::uint64_t written)> onProgress = {};
 
-    /// Throws DownloadFailure, HttpError, FileError and CancellationError. Leaves an existing partial file
-    /// alone if the answer can't be the file.
+    /// Returns when the file is complete. Throws DownloadFailure, HttpError, FileError or CancellationError.
+    /// An error status or a sign-in page usually leaves an existing partial file intact.
     void run() const;
 };
 

@@ -25,7 +25,8 @@ namespace {
 
 using Case = HttpError::Case;
 
-/// The body of a redirect is read so that the connection can be reused, unless it's longer than this.
+/// The body of a redirect is read and ignored, so that the connection can be reused. If the body has more
+/// bytes than this, the connection is closed instead.
 constexpr std::size_t maxIgnoredBytes = 64 * 1024;
 constexpr int maxRedirects = 20;
 
@@ -39,7 +40,7 @@ std::string_view trimmed(std::string_view text) {
     return text.substr(begin, text.find_last_not_of(" \t\r\n") - begin + 1);
 }
 
-/// Some servers don't encode file names in redirects.
+/// Replaces spaces by "%20": some servers don't encode file names in redirects.
 std::string encodeSpaces(std::string_view address) {
     std::string result;
     for (const char c : address) c == ' ' ? result += "%20" : result += c;
@@ -123,6 +124,7 @@ Case kindOf(CURLcode code, long systemError) {
     }
 }
 
+/// Returns whether the host is this machine: "localhost", "a.localhost", "127.0.0.1" or "[::1]", for example.
 bool isLocalhost(std::string_view host) {
     constexpr std::string_view local = "localhost";
     return host == "[::1]" || host.starts_with("127.") ||
@@ -138,14 +140,16 @@ std::optional<std::string> firstVariable(std::initializer_list<const char*> name
 }
 
 /// Returns the proxy from the environment, by the same rules as other programs: lower case first, and never
-/// HTTP_PROXY, as a web server may set that for its child processes. Empty if no proxy is to be used.
+/// HTTP_PROXY, as a web server may set that for its child processes. An empty text turns the proxy off, while
+/// nullopt leaves the choice to the desktop.
 std::optional<std::string> environmentProxy(const Url& url) {
     return equalsIgnoringCase(url.scheme, "https")
                ? firstVariable({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
                : firstVariable({"http_proxy", "all_proxy", "ALL_PROXY"});
 }
 
-/// A program started in a terminal has the desktop's settings in its environment, but not one from the menu.
+/// Returns the proxy for a URL, or "" if there is none. Programs started in a terminal find the desktop's
+/// proxy in their environment, but those started from the menu have to ask the desktop.
 std::string proxyFor(const Url& url) {
     if (isLocalhost(url.host)) return "";
     if (auto named = environmentProxy(url)) return *std::move(named);
@@ -153,14 +157,15 @@ std::string proxyFor(const Url& url) {
     return desktopProxy(Url{.scheme = url.scheme, .host = url.host, .port = url.port, .path = "/"}.text());
 }
 
-/// What changes from one redirect to the next.
+/// The parts of a request that a redirect may change.
 struct Hop {
     Url url;
     std::string method;
     HttpHeaders headers;
     bool sendsBody;
 
-    /// Moves on to the next hop like a browser: only 307 and 308 repeat a POST.
+    /// Moves on to the target of a redirect, like a browser: a POST becomes a GET, unless the status is 307
+    /// or 308.
     void redirect(int status, Url to) {
         if (!url.sameOrigin(to)) headers.remove("Authorization");
         if (method != "HEAD" && (status == 303 || ((status == 301 || status == 302) && method == "POST"))) {
@@ -172,10 +177,11 @@ struct Hop {
     }
 };
 
+/// Opens a socket for curl that notices when its connection is lost.
 curl_socket_t openSocket(void* lostAfterSeconds, curlsocktype, curl_sockaddr* address) {
     const int socket = ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
     if (socket < 0) return CURL_SOCKET_BAD;
-    // If the system doesn't know one of these, a lost connection is only noticed later.
+    // If the system doesn't know one of these options, a lost connection is only noticed later.
     const auto set = [socket](int level, int option, int value) {
         ::setsockopt(socket, level, option, &value, sizeof value);
     };
@@ -209,11 +215,11 @@ public:
         set(CURLOPT_USERAGENT, "Lavena");
         // Always set both: otherwise curl would read the environment, which other threads may be changing.
         const std::string proxy = proxyFor(hop.url),
-                          exceptions = firstVariable({"no_proxy", "NO_PROXY"}).value_or("");
+                          exceptedHosts = firstVariable({"no_proxy", "NO_PROXY"}).value_or("");
         usesProxy_ = !proxy.empty();
-        hasExceptions_ = !exceptions.empty();
+        hasProxyExceptions_ = !exceptedHosts.empty();
         set(CURLOPT_PROXY, proxy.c_str());
-        set(CURLOPT_NOPROXY, exceptions.c_str());
+        set(CURLOPT_NOPROXY, exceptedHosts.c_str());
         set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
 
         if (hop.method == "HEAD") {
@@ -228,6 +234,7 @@ public:
             set(CURLOPT_ACCEPT_ENCODING, "gzip");
         else if (!hop.headers.get("Accept-Encoding"))
             addHeader("Accept-Encoding", "identity");
+        // A line without a value removes a header that curl would add.
         addLine("Expect:"); // otherwise curl waits a second before sending a long body
         if (!hop.headers.get("Content-Type")) addLine("Content-Type:");
         set(CURLOPT_HTTPHEADER, headers_.get());
@@ -281,13 +288,17 @@ private:
         // A line break would start another header.
         if (value.find_first_of(std::string_view("\r\n\0", 3)) != std::string_view::npos)
             throw HttpError(Case::other, "line break in the header " + name);
+        // Curl sends an empty header only if it's written with a semicolon.
         addLine(value.empty() ? name + ";" : name + ": " + std::string(value));
     }
 
     void finish(CURLcode code) {
         if (thrown_) std::rethrow_exception(thrown_);
         if (stopped_) throw HttpError(Case::stopped);
+        // If the body of a redirect is too long, onData() ends the transfer, which curl reports as a write
+        // error.
         if (code == CURLE_OK || (redirect_ && code == CURLE_WRITE_ERROR)) return;
+        // `tunnelStatus` is the proxy's answer when it was asked to connect to the server.
         long systemError = 0, tunnelStatus = 0;
         curl_easy_getinfo(easy_.get(), CURLINFO_OS_ERRNO, &systemError);
         curl_easy_getinfo(easy_.get(), CURLINFO_HTTP_CONNECTCODE, &tunnelStatus);
@@ -300,7 +311,7 @@ private:
         const bool reachedNobody =
             code == CURLE_COULDNT_CONNECT || (code == CURLE_OPERATION_TIMEDOUT && connectSeconds == 0);
         const bool isAboutProxy =
-            code == CURLE_COULDNT_RESOLVE_PROXY || (reachedNobody && usesProxy_ && !hasExceptions_);
+            code == CURLE_COULDNT_RESOLVE_PROXY || (reachedNobody && usesProxy_ && !hasProxyExceptions_);
         if (isAboutProxy && (kind != Case::offline || isNetworkReachable())) kind = Case::proxyMissing;
         // The detailed text may contain the proxy's address, or the rest of its password after a "#".
         throw HttpError(kind, *detail_ && !usesProxy_ ? detail_ : curl_easy_strerror(code));
@@ -325,7 +336,7 @@ private:
     }
 
     bool parseHeader(std::string_view line) {
-        if (hasAllHeaders_) return true; // trailers
+        if (hasAllHeaders_) return true; // trailers, which follow the body
         if (line.starts_with("HTTP/")) {
             response_.headers = {};
             const auto digits = trimmed(line.substr(std::min(line.find(' '), line.size())));
@@ -348,6 +359,7 @@ private:
             const char* end = length->data() + length->size();
             if (std::from_chars(length->data(), end, bytes).ptr == end) response_.contentLength = bytes;
         }
+        // The status 304 means "not modified" and isn't a redirect.
         if (request_.redirects != HttpRequest::Redirects::manual && response_.status >= 300 &&
             response_.status < 400 && response_.status != 304)
             redirect_ = response_.headers.get("Location");
@@ -373,7 +385,7 @@ private:
     const HttpRequest& request_;
     const double deadline_;
     const HttpClient::Receiver& receiver_;
-    bool usesProxy_ = false, hasExceptions_ = false;
+    bool usesProxy_ = false, hasProxyExceptions_ = false;
     char detail_[CURL_ERROR_SIZE] = "";
     std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers_{nullptr, curl_slist_free_all};
     std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> easy_{curl_easy_init(), curl_easy_cleanup};
@@ -409,6 +421,8 @@ void HttpHeaders::remove(std::string_view name) {
 
 std::optional<ContentRange> HttpResponse::contentRange() const {
     const std::string field = headers.get("Content-Range").value_or("");
+    // Returns the number at `start`, or nullopt if it isn't followed by `end`. There, '\0' stands for the end
+    // of the text.
     const auto numberAt = [&](std::size_t start, char end) -> std::optional<std::uint64_t> {
         std::uint64_t value = 0;
         const char* last = field.data() + field.size();
@@ -416,6 +430,7 @@ std::optional<ContentRange> HttpResponse::contentRange() const {
         if (error != std::errc() || (rest == last ? '\0' : *rest) != end) return std::nullopt;
         return value;
     };
+    // The header is like "bytes 500-999/1000", or "bytes 500-999/*" if the size of the file is unknown.
     if (!field.starts_with("bytes ")) return std::nullopt;
     const auto first = numberAt(6, '-');
     if (!first) return std::nullopt;
@@ -423,8 +438,8 @@ std::optional<ContentRange> HttpResponse::contentRange() const {
     return ContentRange{*first, slash == field.npos ? std::nullopt : numberAt(slash + 1, '\0')};
 }
 
-/// Each running request has its own curl multi handle with its open connections, which can't be shared
-/// between threads. The most recently used handle is taken first, as its connection is the freshest.
+/// The open connections. Each running request has a curl multi handle of its own, as connections can't be
+/// shared between threads. The most recently used handle is taken first, as its connection is the freshest.
 struct HttpClient::Pool {
     const double lostAfterSeconds;
     std::mutex mutex;
@@ -434,6 +449,7 @@ struct HttpClient::Pool {
         for (CURLM* multi : idle) curl_multi_cleanup(multi);
     }
 
+    /// Takes a handle out of the pool, or creates one, and puts it back at the end of the request.
     class Lease {
     public:
         explicit Lease(Pool& pool) : pool_(pool) {
@@ -487,8 +503,8 @@ std::map<std::string, std::string> proxyVariables() {
     if (environmentProxy(remoteUrl)) return {};
     const std::string proxy = desktopProxy(remoteUrl.text());
     if (!proxy.starts_with("http")) return {}; // many programs fail with other kinds of proxy
-    // Not every desktop reports its exceptions, and not every program understands "127.0.0.0/8": the proxy
-    // would get requests for servers on this machine.
+    // Always name this machine, whose servers the proxy can't reach: not every desktop reports its
+    // exceptions, and not every program understands "127.0.0.0/8".
     return {{"HTTPS_PROXY", proxy}, {"NO_PROXY", "localhost,127.0.0.1,::1," + gnome::proxyExceptions()}};
 }
 

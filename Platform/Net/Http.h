@@ -16,12 +16,13 @@
 
 namespace platform {
 
-/// Names are case-insensitive. Keeps the order of fields and repeated names.
+/// The header fields of a request or an answer. Names are case-insensitive, and may occur more than once. The
+/// fields keep their order.
 class HttpHeaders {
 public:
     HttpHeaders() = default;
     HttpHeaders(std::initializer_list<std::pair<std::string, std::string>> fields) : fields_(fields) {}
-    /// Returns the first field with that name, without surrounding white space.
+    /// Returns the value of the first field with that name, without surrounding white space, or nullopt.
     std::optional<std::string> get(std::string_view name) const;
     void set(std::string_view name, std::string value); ///< replaces all fields with that name
     void add(std::string name, std::string value) { fields_.emplace_back(std::move(name), std::move(value)); }
@@ -32,21 +33,22 @@ private:
     std::vector<std::pair<std::string, std::string>> fields_;
 };
 
-/// There was no complete answer. An answer with an error status isn't an HttpError.
+/// Thrown if a request gets no complete answer. An answer with an error status, such as 404, isn't an
+/// HttpError.
 class HttpError : public Error {
 public:
     enum class Case {
-        stopped,  ///< by a callback
-        timedOut, ///< took longer than the request allows
+        stopped,  ///< a callback ended the request
+        timedOut, ///< it took longer than the request allows
         hostNotFound,
-        refused,        ///< nothing listens there
-        connectionLost, ///< also if the body is shorter than announced
-        offline,        ///< no route or no network
-        tls,
-        certificate,
-        badAddress, ///< not a valid http or https URL; also after a redirect
+        refused,        ///< the server accepts no connections
+        connectionLost, ///< the connection broke, or the body is shorter than announced
+        offline,        ///< this machine has no network, or no route to the server
+        tls,            ///< no secure connection could be made
+        certificate,    ///< the server's certificate isn't trusted
+        badAddress,     ///< the URL, or one that it redirects to, isn't valid or allowed
         tooManyRedirects,
-        badAnswer,    ///< not HTTP, or a broken encoding
+        badAnswer,    ///< not HTTP, badly encoded or too long
         proxy,        ///< the proxy, or a filter on the way, refused to connect to the server
         proxyMissing, ///< nothing listens at the proxy's address
         other,
@@ -57,53 +59,58 @@ public:
     Case kind;
 };
 
-/// The part of a file that an answer contains, as in "bytes 500-999/1000".
+/// Says which part of a file an answer contains, as in "bytes 500-999/1000".
 struct ContentRange {
-    std::uint64_t first = 0;
+    std::uint64_t first = 0;            ///< position of the first byte
     std::optional<std::uint64_t> total; ///< size of the whole file, if known
     bool operator==(const ContentRange&) const = default;
 };
 
+/// The server's answer to a request.
 struct HttpResponse {
     int status = 0;
     HttpHeaders headers;
-    std::string url;                            ///< where the answer came from, after redirects
-    std::optional<std::uint64_t> contentLength; ///< as announced
-    std::string body;                           ///< only from `send`
+    std::string url;                            ///< the address that answered, after redirects
+    std::optional<std::uint64_t> contentLength; ///< size of the body, if announced
+    std::string body;                           ///< empty in an answer from HttpClient::stream()
 
-    /// Whether the server is busy or unreachable from its gateway: the same request may succeed later.
+    /// Returns whether the same request may succeed later: the server is busy, or its gateway can't reach it.
     bool isTemporaryFailure() const { return status == 429 || (status >= 502 && status <= 504); }
     /// Parses the header "Content-Range". Returns nullopt if it's missing or doesn't specify a part.
     std::optional<ContentRange> contentRange() const;
 };
 
+/// A request for HttpClient to send.
 struct HttpRequest {
     std::string url;
     std::string method = "GET";
     HttpHeaders headers;
     std::string body;
 
-    double idleTimeoutSeconds = 60;          ///< longest wait without data; the receiver may change it
-    std::optional<double> totalSeconds = {}; ///< limit including redirects; none by default
-    /// Redirected requests lose "Authorization" if the scheme, host or port changes. If another header
-    /// contains a secret, use `manual` and follow redirects yourself.
+    double idleTimeoutSeconds = 60;          ///< longest wait for more data; callbacks may change it
+    std::optional<double> totalSeconds = {}; ///< limit for the whole request, including redirects
+    /// What to do if the server redirects the request. The header "Authorization" isn't sent to another
+    /// scheme, host or port, but all other headers are. If one of those contains a secret, use `manual` and
+    /// follow redirects yourself.
     enum class Redirects {
         follow,
         followSecurely, ///< throws badAddress instead of leaving https
         manual,
     } redirects = Redirects::follow;
-    /// Requests gzip and decompresses it. Leave this off if sizes or ranges matter.
+    /// Allows the server to compress the body, which is decompressed on arrival. Leave this off if sizes or
+    /// ranges matter.
     bool acceptCompressed = false;
-    std::uint64_t maximumBodyBytes = std::uint64_t{1} << 30; ///< beyond it, `send` throws badAnswer
+    std::uint64_t maximumBodyBytes = std::uint64_t{1} << 30; ///< `send` throws badAnswer for a longer one
 };
 
-/// An HTTP client with its open connections. Has no cookies and no cache; uses a proxy if `hasProxy` says so.
-/// Thread-safe, even for many requests at once. Every call blocks its thread, but throws CancellationError as
-/// soon as the current task is cancelled.
+/// Sends HTTP requests, and keeps connections open for the next ones. Uses the proxy that hasProxy() finds,
+/// but no cookies and no cache. Calls block their thread. They throw HttpError, or CancellationError as soon
+/// as the current task is cancelled. Thread-safe, even for many requests at once.
 class HttpClient {
 public:
-    /// A connection is lost if the other end acknowledges nothing for this long. This happens to kept ones
-    /// when this machine's address changes; the request then uses a new one automatically.
+    /// A connection counts as lost if the other end acknowledges nothing for this long. Open connections are
+    /// lost, for example, when this machine's address changes. A request that was to reuse one gets a new one
+    /// automatically.
     explicit HttpClient(double lostAfterSeconds = 30);
     ~HttpClient();
     HttpClient(const HttpClient&) = delete;
@@ -113,6 +120,7 @@ public:
     /// Returns the whole answer, including its body.
     HttpResponse send(const HttpRequest& request);
 
+    /// Functions that receive an answer in pieces.
     struct Receiver {
         /// Called once, before any data, with the final answer's status and headers. Returns false to stop.
         std::function<bool(const HttpResponse&)> onResponse;
@@ -128,13 +136,15 @@ private:
     std::unique_ptr<Pool> pool_;
 };
 
-/// Parses a date from a header, such as "Wed, 21 Oct 2015 07:28:00 GMT".
+/// Parses a date from a header, such as "Wed, 21 Oct 2015 07:28:00 GMT". Returns nullopt if it isn't valid.
 std::optional<Date> httpDate(const std::string& text);
 /// Returns whether this machine has a network, or true if that can't be determined.
 bool isNetworkReachable();
-/// Whether a proxy is used for this URL, according to the environment or, failing that, the desktop.
+/// Returns whether requests for this URL use a proxy. The environment variables decide, or the desktop's
+/// settings if there are none.
 bool hasProxy(const std::string& url);
-/// Environment variables that pass on the desktop's proxy. Empty if the environment already names one.
+/// Returns environment variables that tell child processes the desktop's proxy. Empty if there is no HTTP
+/// proxy, or if they inherit such variables anyway.
 std::map<std::string, std::string> proxyVariables();
 
 } // namespace platform

@@ -12,7 +12,7 @@ namespace platform {
 
 namespace {
 
-/// Connecting a datagram socket sends nothing: the kernel only looks for a route.
+/// Returns whether the kernel knows a route to the address. Connecting a datagram socket sends nothing.
 template<class Address>
 bool hasRoute(const Address& address, int family) {
     const Descriptor socket(::socket(family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
@@ -24,7 +24,8 @@ bool hasRoute(const Address& address, int family) {
 } // namespace
 
 bool isNetworkReachable() {
-    // Addresses reserved for documentation, which are only reachable by a default route.
+    // These addresses are reserved for documentation, so nobody has them. A route to them can only be the
+    // default route, which leads to the internet.
     sockaddr_in v4{};
     v4.sin_family = AF_INET;
     v4.sin_port = htons(443);

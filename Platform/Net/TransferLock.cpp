@@ -18,7 +18,7 @@ std::optional<double> readProgress(const Path& file) {
     return percent / 100.0;
 }
 
-/// Writes in place: a new file with the same name would be a different lock.
+/// Writes the progress into the lock file. Doesn't replace the file, as a new one would be a different lock.
 void note(const Path& file, const std::string& text) {
     try {
         File lock(file, File::Mode::write);

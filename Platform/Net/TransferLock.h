@@ -8,14 +8,16 @@
 
 namespace platform {
 
-/// Ensures that only one task or program at a time downloads something. Those that wait can see its progress.
+/// A lock that prevents two tasks or programs from downloading the same thing at the same time. Those that
+/// wait for it can see the progress of its holder.
 class TransferLock {
 public:
-    /// Locks `file`, which is created if missing. While waiting, calls `onWait`: once at first, and whenever
-    /// the holder of the lock reports new progress. Throws CancellationError.
+    /// Waits until it has locked `file`, which is created if missing. Meanwhile, calls `onWait` with the
+    /// holder's progress: once at first, and whenever it changes. Progress is from 0 to 1, or nullopt if
+    /// unknown. Throws FileError and CancellationError.
     explicit TransferLock(const Path& file, const std::function<void(std::optional<double>)>& onWait = {});
 
-    /// Reports progress to those that wait. Thread-safe.
+    /// Reports progress, from 0 to 1, to those that wait. Thread-safe.
     void report(double fraction) const;
 
 private:

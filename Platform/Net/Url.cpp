@@ -18,7 +18,8 @@ bool isScheme(std::string_view text) {
     });
 }
 
-/// Cuts the text at the first `at` and returns what followed it.
+/// Cuts the text at the first character `at`, and returns what followed it. With '?', "a?b" becomes "a", and
+/// "b" is returned.
 std::optional<std::string> cutOff(std::string_view& text, char at) {
     const auto position = text.find(at);
     if (position == std::string_view::npos) return std::nullopt;
@@ -27,6 +28,7 @@ std::optional<std::string> cutOff(std::string_view& text, char at) {
     return rest;
 }
 
+/// Resolves "." and ".." in a path: "/a/./b/../c" becomes "/a/c".
 std::string withoutDotSegments(std::string_view path) {
     std::string result;
     while (!path.empty()) {
@@ -86,6 +88,7 @@ std::optional<Url> Url::parse(std::string_view text) {
 }
 
 std::optional<Url> Url::resolving(std::string_view reference) const {
+    // A reference with a scheme, such as "https:", is a complete URL.
     const auto special = reference.find_first_of(":/?#");
     if (special != std::string_view::npos && reference[special] == ':' &&
         isScheme(reference.substr(0, special)))

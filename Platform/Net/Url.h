@@ -6,7 +6,7 @@
 
 namespace platform {
 
-/// The parts of a URL, all as in the text: percent-encoded, and in the original case.
+/// The parts of a URL, exactly as written: percent-encoded, and in the original case.
 struct Url {
     std::string scheme, userInfo, host;
     std::optional<int> port;
@@ -19,16 +19,16 @@ struct Url {
     std::optional<Url> resolving(std::string_view reference) const;
     std::string text() const;
 
-    /// Compares scheme, host and port (443 or 80 by default), ignoring case.
+    /// Returns whether scheme, host and port (443 or 80 by default) are the same, ignoring case.
     bool sameOrigin(const Url& other) const;
     bool operator==(const Url&) const = default;
 
     /// Percent-encodes everything except letters, digits, "-._~" and the characters in `keep`.
     static std::string encoded(std::string_view text, std::string_view keep = "");
     static std::string decoded(std::string_view text);
-    /// Keeps "/" and all other characters that are allowed in a path.
+    /// Percent-encodes a path: keeps "/" and all other characters that are allowed in one.
     static std::string encodedPath(std::string_view path) { return encoded(path, "/!$&'()*+,;=:@"); }
-    /// "file:///a%20b" for "/a b".
+    /// Returns the URL of a file: "file:///a%20b" for "/a b".
     static std::string ofFile(std::string_view path) { return "file://" + encodedPath(path); }
 };
 

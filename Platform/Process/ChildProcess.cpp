@@ -49,9 +49,9 @@ public:
     bool write(std::string_view data) {
         while (!data.empty()) {
             if (!waitUntilReady(POLLOUT)) return false;
-            ssize_t put = ::write(end_.get(), data.data(), data.size());
-            if (put >= 0)
-                data.remove_prefix(static_cast<std::size_t>(put));
+            ssize_t bytesWritten = ::write(end_.get(), data.data(), data.size());
+            if (bytesWritten >= 0)
+                data.remove_prefix(static_cast<std::size_t>(bytesWritten));
             else if (errno != EINTR && errno != EAGAIN)
                 return false;
         }
@@ -71,14 +71,14 @@ private:
     void wake() {
         if (wake_.get() >= 0) eventfd_write(wake_.get(), 1);
     }
-    /// Returns false if the pipe is closed or stopped.
+    /// Waits until the pipe can be used. Returns false if it's closed or stopped.
     bool waitUntilReady(short event) {
         CancellationHandler onCancel([this] { wake(); });
         for (;;) {
             checkCancellation();
             if (end_.get() < 0 || stopped_) return false;
             pollfd waits[] = {{end_.get(), event, 0}, {wake_.get(), POLLIN, 0}};
-            if (poll(waits, 2, -1) < 0) continue; // interrupted
+            if (poll(waits, 2, -1) < 0) continue; // interrupted by a signal
             if (waits[1].revents) {
                 eventfd_t ignored;
                 eventfd_read(wake_.get(), &ignored);
@@ -88,6 +88,7 @@ private:
         }
     }
 
+    /// `wake_` is an event that ends a wait for the pipe, `end_`.
     Descriptor end_, wake_;
     std::atomic<bool> stopped_{false};
     std::optional<std::size_t> rest_; ///< bytes left in the pipe, once stopped
@@ -100,8 +101,9 @@ struct PipePair {
 PipePair makePipe(const Path& program) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) failToStart(program, errno);
-    // If this process has no standard input or output, the new descriptors could be 0 to 2, and would be
-    // overwritten while the child sets up its own.
+    // The child's standard streams get the numbers 0 to 2. If this process has no such streams itself, the
+    // pipe could get these numbers, and the child would overwrite it while setting up its own streams. So
+    // move the pipe to higher numbers.
     for (int& end : ends) {
         if (end > STDERR_FILENO) continue;
         int moved = fcntl(end, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
@@ -125,7 +127,8 @@ struct SpawnPlan {
     }
 };
 
-/// Our parent may have made us ignore SIGCHLD, in which case the system discards our children's exit codes.
+/// Makes the system keep our children's exit codes. It discards them if our parent has made us ignore
+/// SIGCHLD.
 void restoreChildSignal() {
     struct sigaction action {};
     sigaction(SIGCHLD, nullptr, &action);
@@ -143,17 +146,19 @@ std::vector<char*> pointersTo(std::vector<std::string>& texts) {
 }
 
 /// How the program ended, shared with the thread that waits for it.
-struct End {
+struct SharedExit {
     std::mutex mutex;
     std::condition_variable changed;
     std::optional<ChildProcess::Exit> exit;
 };
 
-/// Doesn't reap the process, so that its ID stays reserved and no signal can hit another process.
+/// Waits for the process to end, but leaves it to the caller to reap it (to fetch its exit code for good).
+/// Until then, its ID stays reserved, so that no signal can hit another process by mistake.
 ChildProcess::Exit waitForEnd(pid_t process) {
     siginfo_t info{};
     while (waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOWAIT) != 0)
-        if (errno != EINTR) return {255, 0}; // somebody else reaped it: don't report success
+        // If other code in this process has reaped it, the exit code is lost. 255 stands for a failure then.
+        if (errno != EINTR) return {255, 0};
     if (info.si_code == CLD_EXITED) return {info.si_status, 0};
     return {128 + info.si_status, info.si_status};
 }
@@ -164,12 +169,13 @@ struct ChildProcess::State {
     pid_t process = 0;
     bool ownSession = false;
     PipeEnd input, output, errors;
-    std::shared_ptr<End> end = std::make_shared<End>();
+    std::shared_ptr<SharedExit> end = std::make_shared<SharedExit>();
 };
 
 ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_unique<State>()) {
     std::error_code failure;
-    // The child changes its working folder before it looks for the program.
+    // The path must be absolute, because the child changes its working folder before it looks for the
+    // program.
     const Path program = std::filesystem::absolute(options.program, failure);
     if (options.program.empty() || failure) failToStart(options.program, ENOENT);
 
@@ -182,8 +188,9 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
         auto& pair = pipes[number];
         if (kinds[number] == ChildOptions::Pipe::pipe) {
             pair = makePipe(program);
-            // Node programs may exit before they have written what doesn't fit into the pipe. This is the
-            // most that users are allowed by default; if it's refused, the normal size has to do.
+            // Programs that run on Node may exit before they have written what doesn't fit into the pipe, so
+            // enlarge it. By default, the system allows users up to 1 MiB. If it refuses, the pipe keeps its
+            // normal size.
             constexpr int pipeSize = 1 << 20;
             if (!isInput) fcntl(pair.writing.get(), F_SETPIPE_SZ, pipeSize);
             posix_spawn_file_actions_adddup2(&plan.files, (isInput ? pair.reading : pair.writing).get(),
@@ -196,6 +203,7 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
     posix_spawn_file_actions_addclosefrom_np(&plan.files, STDERR_FILENO + 1);
     if (options.folder) posix_spawn_file_actions_addchdir_np(&plan.files, options.folder->c_str());
 
+    // The program starts with default signal handling and without blocked signals.
     sigset_t signals;
     sigfillset(&signals);
     posix_spawnattr_setsigdefault(&plan.attributes, &signals);
@@ -212,7 +220,8 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
 
     if (options.input == ChildOptions::Pipe::pipe) {
         ignoreBrokenPipes();
-        fcntl(pipes[0].writing.get(), F_SETFL, O_NONBLOCK); // a full pipe must not hold up a cancelled task
+        // A write to a full pipe must not block, or it would hold up a cancelled task.
+        fcntl(pipes[0].writing.get(), F_SETFL, O_NONBLOCK);
         state_->input.open(std::move(pipes[0].writing));
     }
     if (options.output == ChildOptions::Pipe::pipe) state_->output.open(std::move(pipes[1].reading));
@@ -284,7 +293,8 @@ std::optional<ChildProcess::Exit> ChildProcess::waitFor(double seconds) {
 ChildResult run(ChildOptions options, std::string_view input, const RunOptions& runOptions) {
     constexpr int gracePeriodSeconds = 3;
     options.ownSession = true;
-    // A cancelled caller still waits for the program to end, so all waits from here on use another flag.
+    // Even if the caller's task is cancelled, this function has to wait for the program to end. So from here
+    // on, it waits under a cancellation flag of its own, which is never set.
     checkCancellation();
     const auto caller = Cancellation::current();
     const CancellationScope scope{Cancellation()};
@@ -293,6 +303,7 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
         [&child] {
             const CancellationScope own{Cancellation()};
             child.terminate();
+            // If the program has already ended, only processes that it started can still hold the pipes open.
             if (child.waitFor(0)) child.stopPipes();
         },
         caller);
@@ -308,11 +319,13 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
         timers.add([&] {
             sleepSeconds(*runOptions.limitSeconds);
             timedOut = true;
-            // Processes that outlive the program, such as a login shell's agents, may stay.
+            // If the program has already ended, processes that it left behind may go on, such as the agents
+            // that a login shell starts.
             if (!child.waitFor(0)) child.kill();
             child.stopPipes();
         });
     timers.add([&] {
+        // Waits for the program to end. If it's still running 3 s after the caller was cancelled, kills it.
         for (int seconds = 0; !child.waitFor(1);)
             if (caller.isCancelled() && ++seconds == gracePeriodSeconds) child.kill();
         if (caller.isCancelled())
@@ -342,7 +355,7 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
     transfers.results();
     result.timedOut = timedOut;
     if (caller.isCancelled()) {
-        child.kill(); // processes that it started and left running
+        child.kill(); // ends processes that the program started and left running
         throw CancellationError();
     }
     return result;

@@ -14,27 +14,31 @@
 
 namespace platform {
 
-/// The program could not be started; `what()` says why.
+/// Thrown if a program can't be started. `what()` says why.
 class LaunchError : public Error {
 public:
     LaunchError(const std::string& message, int number) : Error(message), number(number) {}
-    int number; ///< errno
+    int number; ///< the errno of the failed call
 };
 
+/// The program to start, and how to start it.
 struct ChildOptions {
-    Path program; ///< a path; PATH isn't searched
+    Path program; ///< a path, as PATH isn't searched
     std::vector<std::string> arguments;
-    std::optional<std::map<std::string, std::string>> environment; ///< nullopt: this process's own
-    std::optional<Path> folder;
-    enum class Pipe { none, pipe }; ///< none: /dev/null
+    std::optional<std::map<std::string, std::string>> environment; ///< by default, this process's own
+    std::optional<Path> folder;     ///< the working folder; by default, this process's own
+    enum class Pipe { none, pipe }; ///< `none` means /dev/null
     Pipe input = Pipe::pipe, output = Pipe::pipe, errors = Pipe::pipe;
-    /// Detached from the terminal. terminate() and kill() then also reach the processes it has started.
+    /// Detaches the program from the terminal. terminate() and kill() then also reach the processes that it
+    /// has started.
     bool ownSession = false;
 };
 
-/// A running program, started without a shell. It inherits no descriptors except the three standard ones, and
-/// has default signal handling. Each pipe may be used by a different thread. The first input pipe makes this
-/// process ignore broken pipes; see ignoreBrokenPipes().
+/// A program that runs as a child of this process, started without a shell. It inherits only the three
+/// standard streams, and has default signal handling. Each pipe may be used by a different thread.
+///
+/// The first child with an input pipe makes this process ignore broken pipes from then on; see
+/// ignoreBrokenPipes().
 class ChildProcess {
 public:
     /// Throws LaunchError, also if the program doesn't exist or isn't executable.
@@ -53,21 +57,24 @@ public:
     /// Waits for the next bytes; returns 0 at the end. Throws CancellationError if the task is cancelled.
     std::size_t readOutput(void* buffer, std::size_t size);
     std::size_t readErrors(void* buffer, std::size_t size);
-    /// Ends current and later reads and writes as if the program had closed its ends: a grandchild may keep
-    /// them open. Data already in the pipes can still be read. Thread-safe.
+    /// Ends current and later reads and writes as if the program had closed its pipes. Use this if another
+    /// process, started by the program, may keep them open. Data already in the pipes can still be read.
+    /// Thread-safe.
     void stopPipes();
 
-    void terminate(); ///< asks it to end (SIGTERM)
+    void terminate(); ///< asks the program to end (SIGTERM)
     void kill();
 
     struct Exit {
-        int code = 0; ///< 128 + signal when a signal ended it
-        int signal = 0;
+        int code = 0;   ///< 128 + signal when a signal ended it
+        int signal = 0; ///< the signal that ended it, or 0
         bool operator==(const Exit&) const = default;
     };
-    /// Thread-safe; may be called repeatedly. If the task is cancelled, throws CancellationError and leaves
-    /// the program running. To wait regardless, set a CancellationScope with its own flag.
+    /// Waits for the program to end. Thread-safe; may be called repeatedly. If the task is cancelled, throws
+    /// CancellationError and leaves the program running. To wait regardless, create a CancellationScope with
+    /// a new flag first.
     Exit wait();
+    /// Like wait(), but returns nullopt if the program is still running after this time.
     std::optional<Exit> waitFor(double seconds);
 
 private:
@@ -77,23 +84,27 @@ private:
     std::unique_ptr<State> state_;
 };
 
+/// How a program ended, and what it wrote.
 struct ChildResult {
     ChildProcess::Exit exit;
     std::string output, errors;
-    bool timedOut = false; ///< the program exceeded the limit and was killed; its output so far is here
+    bool timedOut = false; ///< whether the limit was exceeded; the output is cut off then
 };
 struct RunOptions {
-    /// For everything: start, output and exit, even if a grandchild keeps a pipe open.
+    /// The limit for the whole run, after which the program is killed. It also applies if another process,
+    /// started by the program, keeps a pipe open.
     std::optional<double> limitSeconds = {};
-    /// How long the pipes may stay open after the program's end.
+    /// How long the pipes may stay open after the program's end, because a process that it has started still
+    /// uses them. No limit by default.
     std::optional<double> drainSeconds = {};
-    /// Receives the output as it arrives, on the caller's thread, instead of `ChildResult::output`. It gets
-    /// all of the output, however slow it is. If it throws, the program is killed and the exception rethrown.
+    /// Receives the output as it arrives, on the caller's thread, instead of `ChildResult::output`. However
+    /// slow it is, it gets all of the output. If it throws, the program is killed and the exception rethrown.
     std::function<void(std::string_view)> onOutput = {};
-    std::size_t keptErrorBytes = std::size_t(-1); ///< keeps only the last ones
+    std::size_t keptErrorBytes = std::size_t(-1); ///< if `errors` gets longer, only its end is kept
 };
-/// Runs a program in its own session to its end, reading its output. If the task is cancelled, asks it and
-/// the processes it has started to end, kills them if they don't, and then throws CancellationError.
+/// Runs a program in its own session to its end, reading its output. Throws LaunchError. If the task is
+/// cancelled, asks the program and the processes it has started to end, kills them if they don't, and then
+/// throws CancellationError.
 ChildResult run(ChildOptions options, std::string_view input, const RunOptions& runOptions);
 inline ChildResult run(ChildOptions options, std::string_view input,
                        std::optional<double> limitSeconds = {}) {

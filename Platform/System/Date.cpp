@@ -31,14 +31,14 @@ CalendarTime toCalendarTime(double utcSeconds, int offset) {
     double dayNumber = std::floor(local / 86400);
     sys_days day{days(static_cast<int>(dayNumber))};
     year_month_day date(day);
-    double inDay = local - dayNumber * 86400;
-    int whole = static_cast<int>(inDay);
+    double secondOfDay = local - dayNumber * 86400;
+    int whole = static_cast<int>(secondOfDay);
     return {static_cast<int>(date.year()),
             static_cast<int>(static_cast<unsigned>(date.month())),
             static_cast<int>(static_cast<unsigned>(date.day())),
             whole / 3600,
             whole / 60 % 60,
-            whole % 60 + (inDay - whole),
+            whole % 60 + (secondOfDay - whole),
             static_cast<int>(weekday(day).c_encoding()) + 1,
             offset};
 }
@@ -46,7 +46,8 @@ CalendarTime toCalendarTime(double utcSeconds, int offset) {
 std::string text(Date date, int offset, std::string_view pattern) {
     double seconds = clamped(date.secondsSince1970);
     CalendarTime time = toCalendarTime(seconds, offset);
-    // 0.123 is stored as slightly less. Multiplied first, it becomes 123 thousandths again.
+    // A time that ends in .123 may be stored as slightly less. If it were truncated first, 122 thousandths
+    // would be left, so it's multiplied first.
     int thousandths = static_cast<int>(std::floor(seconds * 1000) - std::floor(seconds) * 1000);
     static constexpr const char* weekdays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
     static constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
@@ -95,7 +96,8 @@ CalendarTime local(Date date) {
 }
 
 Date fromUtc(const CalendarTime& time) {
-    // A month out of range changes the year. The days are then counted from the first of the month.
+    // A month out of range changes the year: month 13 is January of the next one. The division must round
+    // down, even if the result is negative.
     std::int64_t months = std::int64_t{time.year} * 12 + time.month - 1;
     auto inYear =
         static_cast<int>(std::clamp<std::int64_t>(months >= 0 ? months / 12 : (months - 11) / 12, 0, 10000));
@@ -107,7 +109,8 @@ Date fromUtc(const CalendarTime& time) {
 
 Date fromLocal(const CalendarTime& time) {
     double wanted = fromUtc(time).secondsSince1970;
-    // The offsets one day earlier and one day later only differ around a clock change.
+    // The offsets one day earlier and one day later only differ around a clock change. A local time that
+    // occurs twice then, or never, is understood with the offset before the change.
     int before = localOffset(wanted - 86400), after = localOffset(wanted + 86400);
     if (localOffset(wanted - before) != before && localOffset(wanted - after) == after)
         return {wanted - after};

@@ -22,23 +22,24 @@ struct CalendarTime {
     int year = 1970, month = 1, day = 1, hour = 0, minute = 0;
     double second = 0;
     int weekday = 5;
-    int offsetSeconds = 0; ///< east of UTC
+    int offsetSeconds = 0; ///< local time minus UTC
     bool operator==(const CalendarTime&) const = default;
 };
 
-/// Every call reads the time zone (TZ or the system's), so a change takes effect immediately. A Date outside
-/// the years 1 to 9999 is clamped to them, and NaN counts as 1970.
+/// Converts points in time to calendar dates and text, and back. Every call reads the time zone (TZ or the
+/// system's), so a change takes effect immediately. A Date outside the years 1 to 9999 is clamped to them,
+/// and NaN counts as 1970.
 namespace calendar {
 
 CalendarTime local(Date date);
-/// Ignores `weekday` and `offsetSeconds`. Fields out of range carry over, as in "day 32".
+/// Ignores `weekday` and `offsetSeconds`. Fields out of range carry over: 32 January is 1 February.
 Date fromLocal(const CalendarTime& time);
 Date fromUtc(const CalendarTime& time);
 
 /// Formats with a pattern such as "yyyy-MM-dd HH-mm-ss". Replaces yyyy, MM, dd, HH, mm, ss, SSS, EEE and MMM
 /// (in English) and copies everything else. Truncates fractions of a second.
 std::string format(Date date, std::string_view pattern);
-/// "2025-03-14T10:15:07+01:00"; ends with "Z" if the offset is 0.
+/// Returns the local time as in "2025-03-14T10:15:07+01:00", or with "Z" at the end if the offset is 0.
 std::string iso8601(Date date);
 std::string iso8601Utc(Date date);
 
@@ -46,9 +47,9 @@ std::string iso8601Utc(Date date);
 
 namespace clocks {
 
-/// Seconds on a clock that never jumps, but stops while the machine sleeps.
+/// Returns the seconds of a clock that is never adjusted, but stops while the machine sleeps.
 double steadySeconds();
-/// Seconds since the machine started, including sleep.
+/// Returns the seconds since the machine started, including sleep.
 double uptimeSeconds();
 
 } // namespace clocks

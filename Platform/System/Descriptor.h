@@ -5,7 +5,7 @@
 
 namespace platform {
 
-/// Owns a file descriptor.
+/// Owns a file descriptor, and closes it in the destructor.
 class Descriptor {
 public:
     Descriptor() = default;
@@ -23,7 +23,7 @@ public:
     void close() { Descriptor(std::move(*this)); }
 
 private:
-    int number_ = -1;
+    int number_ = -1; ///< negative if there is none
 };
 
 } // namespace platform

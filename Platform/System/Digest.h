@@ -12,7 +12,7 @@ namespace platform {
 
 class File;
 
-/// A digest calculated piece by piece.
+/// Calculates the SHA-1 or SHA-256 checksum of data, piece by piece.
 class Digest {
 public:
     enum class Kind { sha1, sha256 };
@@ -35,7 +35,7 @@ private:
     std::unique_ptr<State> state_;
 };
 
-/// Identifies a file's content, as published by its source.
+/// A published checksum, which identifies the content of a file.
 struct ContentID {
     enum class Kind {
         sha256,

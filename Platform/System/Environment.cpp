@@ -15,7 +15,7 @@ namespace {
 
 char** variables() { return std::atomic_ref(environ).load(std::memory_order_acquire); }
 
-/// The value of "name=value" if the entry has this name.
+/// Returns the value of the entry "name=value", or a null pointer if it has another name.
 const char* valueIn(const char* entry, std::string_view name) {
     if (std::strncmp(entry, name.data(), name.size()) != 0 || entry[name.size()] != '=') return nullptr;
     return entry + name.size() + 1;
@@ -80,7 +80,9 @@ void platform::excludeMemoryFromCoreDumps() {
 
 void platform::enableHeapTrimming() {
     ::mallopt(M_TRIM_THRESHOLD, 1 << 20);
-    // The C library normally raises this itself, but not once the other option is set. Neural networks
-    // allocate megabytes for every operation: getting them from the system costs a seventh of their time.
+    // Takes blocks of less than 32 MiB from the heap, and larger ones directly from the system. The C library
+    // normally raises this limit on its own, but not once the other one is set. Neural networks allocate
+    // megabytes for every operation. If these came from the system, the networks would spend a seventh of
+    // their time on it.
     ::mallopt(M_MMAP_THRESHOLD, 32 << 20);
 }

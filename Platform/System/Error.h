@@ -4,8 +4,7 @@
 
 namespace platform {
 
-/// The base class of all errors in this project. Each library derives its own, with an enumeration of cases
-/// and a fixed text as `what()`.
+/// The base class of all errors in this project. Most libraries derive one with an enumeration of cases.
 class Error : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;

@@ -72,7 +72,7 @@ std::optional<files::Info> infoOf(const Path& path, bool followingLinks) {
 /// Returns the folder that contains the entry: "." for a bare name.
 Path folderOf(const Path& path) { return path.has_parent_path() ? path.parent_path() : Path("."); }
 
-/// The prefix of temporary files that are about to replace others, followed by 12 of the letters.
+/// Temporary files that are about to replace others have this prefix, followed by 12 of the letters below.
 constexpr std::string_view temporaryPrefix = ".lavena-";
 constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789";
 
@@ -93,7 +93,7 @@ bool isTemporaryName(const std::string& name) {
 /// Returns the end of a chain of links, whether it exists or not.
 Path followingLinks(Path path) {
     std::error_code failure;
-    for (int links = 0; links < 40; ++links) {
+    for (int links = 0; links < 40; ++links) { // the system's own limit
         Path next = std::filesystem::read_symlink(path, failure);
         if (failure) return path;
         path = folderOf(path) / next; // an absolute `next` replaces the folder
@@ -122,7 +122,8 @@ private:
     Path path_;
 };
 
-/// Calls `readMore` with the number of bytes read so far, until there are enough or the file ends.
+/// Reads `size` bytes, or fewer if the file ends. Calls `readMore`, which may read only a part, with the
+/// number of bytes read so far.
 template<class ReadMore>
 std::size_t readFully(const Path& path, std::size_t size, const ReadMore& readMore) {
     std::size_t done = 0;
@@ -137,8 +138,8 @@ std::size_t readFully(const Path& path, std::size_t size, const ReadMore& readMo
     return done;
 }
 
-/// Sets the access rights of something new, which is private until then. Ignores errors: on some disks,
-/// everything has the same rights.
+/// Sets the access rights of a new file or folder, which is private until then. Ignores errors, because some
+/// disks can't store access rights.
 void setPermissions(const Path& path, mode_t permissions) { chmod(path.c_str(), permissions); }
 
 void copyFile(const Path& from, const Path& to, const struct stat& data, mode_t permissions) {
@@ -151,7 +152,8 @@ void copyFile(const Path& from, const Path& to, const struct stat& data, mode_t 
     target.close();
 }
 
-/// `to` must not exist. Keeps the modification times, and the access rights that are also in `permissions`.
+/// Copies a file, a link or a whole folder to `to`, which must not exist. Keeps the modification times, and
+/// the access rights that are also in `permissions`.
 void copyTree(const Path& from, const Path& to, mode_t permissions) {
     struct stat data;
     if (lstat(from.c_str(), &data) != 0) fail("copy", from);
@@ -176,7 +178,8 @@ void copyTree(const Path& from, const Path& to, mode_t permissions) {
 
 /// Makes a complete copy next to `to`, which can then replace it atomically.
 TemporaryPath copyBeside(const Path& from, const Path& to, mode_t permissions) {
-    // Only a folder can contain its own copy. A link is copied as a link, wherever it leads.
+    // Refuses to copy a folder into itself, which would never end. Files can't contain their own copy, and a
+    // link is copied as a link, wherever it leads.
     if (auto found = files::linkInfo(from); found && found->isFolder) {
         std::error_code failure;
         Path source = std::filesystem::canonical(from, failure);
@@ -190,11 +193,11 @@ TemporaryPath copyBeside(const Path& from, const Path& to, mode_t permissions) {
     return copy;
 }
 
-/// Returns 0 or the errno.
+/// Renames a file or folder without ever replacing another. Returns 0 or the errno.
 int renameNoReplace(const Path& from, const Path& to) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
     if (errno != EINVAL && errno != ENOSYS) return errno;
-    // Many file systems on servers can't do it in one call. The file then has both names for a moment.
+    // Many network file systems can't do this in one call. The file then has both names for a moment.
     if (link(from.c_str(), to.c_str()) == 0) {
         unlink(from.c_str());
         return 0;
@@ -226,7 +229,8 @@ namespace files {
 std::string read(const Path& file) {
     File source(file, File::Mode::read);
     std::string content;
-    // One extra byte detects the end without growing the buffer. Files in /proc report a size of 0.
+    // Reading one byte more than the file's size detects the end without growing the buffer. Files in /proc
+    // report a size of 0.
     std::size_t room = static_cast<std::size_t>(source.size()) + 1, used = 0;
     for (;;) {
         content.resize(used + room);
@@ -258,7 +262,8 @@ std::string readIfPossible(const Path& file) {
 
 namespace {
 
-/// Never throws: what can't be removed now will be tried again next time.
+/// Removes temporary entries whose last change is more than an hour ago. Never throws: what can't be removed
+/// now will be tried again next time.
 template<class LastChange>
 void removeStale(const Path& folder, const LastChange& lastChange) {
     std::error_code ignored;
@@ -311,6 +316,7 @@ bool write(const Path& file, std::string_view content, const std::function<bool(
     TemporaryPath temporary(unusedNameBeside(place));
     File target(temporary.path(), File::Mode::create);
     target.write(content);
+    // The mask 07777 selects all access rights.
     if (exists) setPermissions(temporary.path(), old.st_mode & 07777);
     target.flushToDisk();
     target.close();
@@ -342,7 +348,7 @@ void createFolder(const Path& folder) {
     if (mkdir(folder.c_str(), privateFolder) == 0) return;
     int number = errno;
     if (isFolder(folder)) return;
-    // A link to a disk that isn't mounted.
+    // There is a broken link with this name, for example to a disk that isn't mounted.
     if (number == EEXIST && !files::exists(folder)) fail("create the folder", folder, ENOENT);
     Path parent = folder.parent_path();
     if (number != ENOENT || parent.empty() || parent == folder) fail("create the folder", folder, number);
@@ -373,7 +379,8 @@ void replace(const Path& from, const Path& to) {
         files::remove(from);
         return;
     }
-    // Non-empty folders, and entries of a different kind, can't be overwritten, but they can be swapped.
+    // A non-empty folder, or an entry of a different kind, can't be overwritten. But it can be swapped with
+    // the new one and then removed.
     bool occupied = number == ENOTEMPTY || number == EEXIST || number == EISDIR || number == ENOTDIR;
     if (!occupied || renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_EXCHANGE) != 0)
         fail("replace", to, number);
@@ -414,7 +421,7 @@ std::vector<Path> list(const Path& folder) {
 }
 
 namespace {
-/// Returns false if the visitor has stopped.
+/// Visits the entries and everything below them. Returns false if the visitor has stopped.
 bool walkEntries(const std::vector<Path>& entries,
                  const std::function<Walk(const Path&, const Info&)>& visitor) {
     for (const Path& entry : entries) {
@@ -494,9 +501,9 @@ std::size_t File::readAt(std::uint64_t offset, void* buffer, std::size_t size) c
 void File::write(const void* data, std::size_t size) {
     std::size_t done = 0;
     while (done < size) {
-        ssize_t put = ::write(descriptor_.get(), static_cast<const char*>(data) + done, size - done);
-        if (put >= 0)
-            done += static_cast<std::size_t>(put);
+        ssize_t bytesWritten = ::write(descriptor_.get(), static_cast<const char*>(data) + done, size - done);
+        if (bytesWritten >= 0)
+            done += static_cast<std::size_t>(bytesWritten);
         else if (errno != EINTR)
             fail("write", path_);
     }

@@ -15,7 +15,7 @@
 
 namespace platform {
 
-/// A failed file operation; `what()` names the path and the system's reason.
+/// Thrown if a file operation fails. `what()` names the path and the system's reason.
 class FileError : public Error {
 public:
     enum class Case { notFound, exists, denied, noSpace, notAFolder, isAFolder, other };
@@ -28,8 +28,8 @@ public:
     Path path;
 };
 
-/// Files and folders. Only the user can access new ones: files have mode 0600, folders 0700. All functions
-/// throw FileError unless stated otherwise.
+/// Functions for files and folders. Only the user can access new ones: files have mode 0600, folders 0700.
+/// All functions and classes in this header throw FileError unless stated otherwise.
 namespace files {
 
 std::string read(const Path& file);
@@ -38,52 +38,57 @@ std::optional<std::string> readIfPresent(const Path& file);
 /// Returns an empty string if the file can't be read, for whatever reason. Never throws.
 std::string readIfPossible(const Path& file);
 
-/// Replaces the file atomically: readers see either the old or the new content, and a failure leaves the old
-/// file intact. Flushes it to the disk. Keeps the mode of an existing file; follows links.
+/// Creates or replaces a file, and flushes it to the disk. Readers see either the old or the new content, and
+/// a failure leaves the old file intact. Keeps the mode of an existing file. Follows links.
 void write(const Path& file, std::string_view content);
-/// The same, but only if `isWanted` returns true at the last moment, after everything that takes long. If
-/// there was no file, doesn't replace one created in the meantime. Returns whether the file was written.
+/// Like write() above, but calls `isWanted` just before the file appears, and gives up if it returns false.
+/// If there was no file at first, doesn't replace one that was created in the meantime. Returns whether the
+/// file was written.
 bool write(const Path& file, std::string_view content, const std::function<bool()>& isWanted);
-/// Removes temporary files that killed processes left in the folder while writing, more than an hour ago.
-/// Never throws.
+/// Removes temporary files that write() left in the folder because its process was killed. Spares those
+/// changed in the last hour, as they may still be in use. Never throws.
 void removeStaleTemporaryFiles(const Path& folder);
-/// The same for folders created by TemporaryFolder::beside().
+/// Removes folders that TemporaryFolder::beside() left in this folder, by the same rules.
 void removeStaleTemporaryFolders(const Path& folder);
 
+/// Facts about a file, a folder or a link.
 struct Info {
     bool isFolder = false;
     bool isFile = false;
-    bool isLink = false; ///< only from `linkInfo`
+    bool isLink = false; ///< only set by `linkInfo`
     std::uint64_t size = 0;
     Date modified;
     std::uint64_t device = 0;
     std::uint64_t inode = 0; ///< together with `device`, identifies the file
 };
-/// Only `info` follows links. Both return nullopt if the path can't be accessed, and never throw.
+/// These never throw: what can't be accessed counts as missing. All of them follow links, except for
+/// `linkInfo`.
 std::optional<Info> info(const Path& path);
 std::optional<Info> linkInfo(const Path& path);
 bool exists(const Path& path);
 bool isFolder(const Path& path);
-/// Whether the path is a file, or a link to one, that the user may run.
+/// Returns whether the path is a file, or a link to one, that the user may run.
 bool isExecutable(const Path& path);
 
 /// Creates the folder and its parents. No-op if it exists.
 void createFolder(const Path& folder);
 
-/// Never overwrites: fails with `exists` if there is a target, even if it has only just been created.
+/// Moves a file or a folder. Never overwrites: if the target exists, even if it has only just been created,
+/// fails with FileError::Case::exists.
 void move(const Path& from, const Path& to);
-/// Replaces the target atomically. Across devices, first copies to a place next to the target.
+/// Like move(), but replaces an existing target atomically. Across devices, first copies next to the target.
 void replace(const Path& from, const Path& to);
-/// Copies a file or a whole folder. Never overwrites; nobody sees an incomplete copy.
+/// Copies a file or a whole folder. Never overwrites. The copy appears at `to` only when it's complete.
 void copy(const Path& from, const Path& to);
-/// Creates a hard link to a large file, or a copy if the file system doesn't support links. Such files may be
-/// replaced, but never changed in place, which would affect both names. Follows links; never overwrites.
+/// Gives a large file a second name without using more space, by a hard link. Makes a copy if the file system
+/// doesn't support links. Such files may be replaced, but never changed in place, which would affect both
+/// names. Follows links; never overwrites.
 void linkOrCopy(const Path& file, const Path& to);
 
 /// Removes a file, a link or a whole folder. Returns false if there was nothing to remove.
 bool remove(const Path& path);
 
-/// The entries of one folder, sorted by name.
+/// Returns the entries of one folder, sorted by name.
 std::vector<Path> list(const Path& folder);
 
 enum class Walk { into, skip, stop };
@@ -95,7 +100,8 @@ void walk(const Path& folder, const std::function<Walk(const Path&, const Info&)
 /// Replaces a leading "~" or "~/…" by the home folder. Returns any other text unchanged.
 std::string expandingTilde(std::string_view path);
 /// Joins `child` to `folder`. Returns nullopt unless `child` is a non-empty relative path without NUL and
-/// without empty, "." or ".." components. Use this for all names from the network.
+/// without empty, "." or ".." components. Use this for all names from the network, which might lead out of
+/// the folder.
 std::optional<Path> joinedSafely(const Path& folder, std::string_view child);
 /// Turns "folder/" into "folder". Otherwise the path has no file name, no extension and the wrong parent.
 Path withoutSlash(const Path& path);
@@ -107,15 +113,15 @@ class File {
 public:
     enum class Mode {
         read,
-        write,  ///< created if missing, content kept, position at the start
-        append, ///< created if missing, all writes go to the end
-        create, ///< created or truncated
+        write,  ///< writes over the old content from the start; creates a missing file
+        append, ///< writes at the end; creates a missing file
+        create, ///< creates a file or empties an existing one
     };
     File(const Path& file, Mode mode);
 
-    /// Returns fewer bytes than requested only at the end of the file, and then 0.
+    /// Returns the number of bytes read. It's less than `size` only at the end of the file.
     std::size_t read(void* buffer, std::size_t size);
-    /// The same from any offset, without moving the position. Thread-safe.
+    /// Reads from any offset, without moving the position. Thread-safe.
     std::size_t readAt(std::uint64_t offset, void* buffer, std::size_t size) const;
     void write(const void* data, std::size_t size);
     void write(std::string_view data) { write(data.data(), data.size()); }
@@ -124,7 +130,7 @@ public:
     /// Truncates the file or extends it with zeros. The position stays.
     void truncate(std::uint64_t size);
     void flushToDisk();
-    /// Throws errors that the destructor would ignore.
+    /// Closes the file, and throws errors that the destructor would ignore.
     void close();
 
 private:
@@ -132,12 +138,12 @@ private:
     Descriptor descriptor_;
 };
 
-/// Holds an exclusive lock on a file, which excludes other threads and other programs. Creates the file if
-/// missing and leaves it there.
+/// An exclusive lock on a file, released by the destructor. Excludes other threads and other programs.
+/// Creates the file if missing and leaves it there.
 class FileLock {
 public:
-    /// Tries every `pollSeconds` until the lock is free. Calls `shouldStop` in between, which may throw to
-    /// give up, as checkCancellation() does.
+    /// Waits for the lock, and tries again every `pollSeconds`. Before each new attempt, calls `shouldStop`,
+    /// which may throw to give up, as checkCancellation() does.
     explicit FileLock(const Path& file, const std::function<void()>& shouldStop = {},
                       double pollSeconds = 0.05);
 
@@ -150,7 +156,7 @@ private:
 class TemporaryFolder {
 public:
     explicit TemporaryFolder(std::string_view prefix = "lavena");
-    /// Creates one on the same file system, for files that are to replace `target` once they are complete.
+    /// Creates one next to `target`, for files that are to replace it once they are complete.
     static TemporaryFolder beside(const Path& target);
     TemporaryFolder(TemporaryFolder&& other) noexcept;
     TemporaryFolder& operator=(TemporaryFolder&&) = delete;

@@ -10,7 +10,8 @@
 namespace platform::folders {
 namespace {
 
-/// By the XDG rules, relative values are ignored.
+/// Returns the folder in the variable, or the default in the home folder. By the XDG rules, relative values
+/// are ignored.
 Path fromVariable(const char* name, const char* defaultInHome) {
     if (auto value = environment::get(name); value && value->starts_with('/')) return *value;
     return home() / defaultInHome;
@@ -63,7 +64,8 @@ Path temporary() {
 }
 
 Path runtime() {
-    // The variable is missing under cron and "sudo -u". After "su" it's another user's, where root may write.
+    // The variable is missing under cron and "sudo -u". After "su", it still names the folder of the previous
+    // user.
     const Path configured = environment::get("XDG_RUNTIME_DIR").value_or(""),
                defaultFolder = "/run/user/" + std::to_string(getuid());
     for (const Path& folder : {configured, defaultFolder}) {

@@ -2,7 +2,8 @@
 
 #include "Platform/System/Path.h"
 
-/// The user's folders by the XDG rules, read from the environment at every call. Doesn't create them.
+/// The user's folders by the XDG rules. Every call reads the environment again. None of them creates a
+/// folder.
 namespace platform::folders {
 
 Path home();

@@ -25,6 +25,7 @@ std::string valueOf(std::string_view text, std::string_view key, char separator)
     return "";
 }
 
+/// Reads a field such as "VmRSS: 1234 kB" and returns it in bytes.
 std::uint64_t readMemoryField(const char* file, std::string_view key) {
     std::string text = valueOf(files::readIfPossible(file), key, ':');
     std::uint64_t value = 0;

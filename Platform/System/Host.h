@@ -7,13 +7,13 @@
 /// Facts about this machine and process.
 namespace platform::host {
 
-int cores();                     ///< that this process may use
-int installedCores();            ///< of the whole machine
-std::uint64_t physicalMemory();  ///< bytes
+int cores();                     ///< processor cores that this process may use
+int installedCores();            ///< processor cores of the whole machine
+std::uint64_t physicalMemory();  ///< bytes of memory in the machine
 std::uint64_t availableMemory(); ///< bytes that programs could still allocate without displacing others
 std::uint64_t memoryInUse();     ///< resident bytes of this process
-std::uint64_t peakMemoryInUse(); ///< highest so far
-std::uint64_t memoryFootprint(); ///< bytes that only its end would free: excludes mapped files
+std::uint64_t peakMemoryInUse(); ///< the highest value of memoryInUse() so far
+std::uint64_t memoryFootprint(); ///< bytes of this process's data, even if swapped out; no mapped files
 std::string processor();         ///< "AMD EPYC 7B13"; "unknown" if it can't be determined
 std::string processorVendor();   ///< "AuthenticAMD"; may be empty
 std::string processorFamily();   ///< "25"; may be empty
@@ -21,7 +21,8 @@ std::string architecture();      ///< "x86_64"
 std::string systemName();        ///< "Debian GNU/Linux 12 (bookworm)"
 std::string machineModel();      ///< the manufacturer's model name; empty if unknown
 
-/// The version that determines which features are enabled. The same for the whole project.
+/// The system version with which features and updates compare their requirements. It's the same constant on
+/// every Linux system.
 struct Version {
     int major = 15, minor = 0, patch = 0;
     auto operator<=>(const Version&) const = default;

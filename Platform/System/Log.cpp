@@ -23,7 +23,7 @@ std::recursive_mutex captureMutex; // recursive: a receiver may call log()
 constexpr std::size_t maxMessageSize = 100'000;
 
 int syslogPriority(LogLevel level) {
-    constexpr int priorities[] = {7, 6, 5, 4, 3, 2};
+    constexpr int priorities[] = {7, 6, 5, 4, 3, 2}; // from LOG_DEBUG to LOG_CRIT
     return priorities[static_cast<int>(level)];
 }
 
@@ -59,7 +59,8 @@ void writeToStandardError(const LogCapture::Entry& entry) {
     std::string line =
         fmt::format("{} {} [{}:{}] {}\n", calendar::format(Date::now(), "HH:mm:ss.SSS"),
                     names[static_cast<int>(entry.level)], entry.subsystem, entry.category, entry.message);
-    // In one call, so that lines from several threads don't mix. There is nowhere to report a failure.
+    // Writes the line in one call, so that lines from several threads don't mix. There is nowhere to report a
+    // failure.
     [[maybe_unused]] ssize_t ignored = ::write(STDERR_FILENO, line.data(), line.size());
 }
 
@@ -76,6 +77,7 @@ bool logTransport::sendToJournal(const char* socketPath, const LogCapture::Entry
 }
 
 bool logTransport::sendToSyslog(const char* socketPath, const LogCapture::Entry& entry) {
+    // Syslog's code for messages from ordinary programs. The lowest three bits are the priority.
     constexpr int userFacility = 1 << 3;
     const Date now = Date::now();
     CalendarTime time = calendar::local(now);

@@ -2,7 +2,7 @@
 
 #include "Platform/System/Log.h"
 
-/// The destinations of a log entry. The functions return false if nobody listens there.
+/// Sends entries to the system's log. The functions return false if nobody receives the entry.
 namespace platform::logTransport {
 
 /// Uses the journal's own protocol, with SUBSYSTEM and CATEGORY as searchable fields.

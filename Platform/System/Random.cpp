@@ -30,7 +30,8 @@ SystemRandom::result_type SystemRandom::operator()() {
 std::string uuid() {
     std::array<unsigned char, 16> bytes;
     fillRandom(bytes.data(), bytes.size());
-    bytes[6] = (bytes[6] & 0x0f) | 0x40; // version 4: random
+    // Marks the UUID as one of version 4, which is random, in the usual variant.
+    bytes[6] = (bytes[6] & 0x0f) | 0x40;
     bytes[8] = (bytes[8] & 0x3f) | 0x80;
     std::string text = fmt::format("{:02X}", fmt::join(bytes, ""));
     for (const std::size_t group : {8, 13, 18, 23}) text.insert(group, 1, '-');

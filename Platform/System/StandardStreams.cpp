@@ -35,17 +35,18 @@ int write(int descriptor, std::string_view text) {
 
 std::optional<std::string> InputLines::next() {
     std::string line;
-    const auto take = [&](std::size_t count) {
+    // Moves bytes from read_ to the line. Keeps the line at `maxLength_` + 1 bytes and drops the rest.
+    const auto moveToLine = [&](std::size_t count) {
         line.append(read_, 0, std::min(count, maxLength_ + 1 - line.size()));
         read_.erase(0, count);
     };
     while (true) {
         if (const std::size_t end = read_.find('\n'); end != read_.npos) {
-            take(end);
+            moveToLine(end);
             read_.erase(0, 1);
             return line;
         }
-        take(read_.size());
+        moveToLine(read_.size());
         char buffer[16384];
         const ssize_t count = ::read(STDIN_FILENO, buffer, sizeof buffer);
         if (count > 0)

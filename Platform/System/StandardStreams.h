@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-/// Standard input, output and error. Writes are immediate, complete and unbuffered. Another program that
-/// shares the terminal may have made it non-blocking; these functions wait all the same. Thread-safe.
+/// Reads standard input, and writes to standard output and standard error. Writing is immediate, complete and
+/// unbuffered. Works even if another program has made a shared terminal non-blocking. Thread-safe.
 namespace platform::streams {
 
 /// Reads standard input line by line. Use one instance per process, on one thread.
@@ -20,14 +20,15 @@ public:
 
 private:
     const std::size_t maxLength_;
-    std::string read_; ///< read, but not returned yet
+    std::string read_; ///< text read, but not returned yet
 };
 
-/// Returns false if the reader has gone. Throws FileError for other errors, such as a full disk.
+/// Writes to standard output. Returns false if the reader has gone. Throws FileError for other errors, such
+/// as a full disk.
 bool writeOutput(std::string_view text);
-/// Whether the reader of the output has gone, which only happens with a pipe.
+/// Returns whether standard output is a pipe whose reader has gone.
 bool isOutputPipeBroken();
-/// Ignores errors, as there is no other place to report them.
+/// Writes to standard error. Ignores failures, as there is no other place to report them.
 void writeErrors(std::string_view text);
 
 } // namespace platform::streams

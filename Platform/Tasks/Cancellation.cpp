@@ -28,9 +28,10 @@ struct Cancellation::State {
     void set() {
         std::unique_lock lock(mutex);
         if (cancelled.exchange(true)) return;
-        std::vector<std::shared_ptr<State>> toSet;
+        std::vector<std::shared_ptr<State>> liveChildren;
         for (auto& [_, child] : children)
-            if (auto alive = child.lock()) toSet.push_back(std::move(alive));
+            if (auto alive = child.lock()) liveChildren.push_back(std::move(alive));
+        // Calls each handler without the lock, so that it may use this flag itself.
         while (!handlers.empty()) {
             auto entry = std::move(handlers.back());
             handlers.pop_back();
@@ -42,14 +43,16 @@ struct Cancellation::State {
             callEnded.notify_all();
         }
         lock.unlock();
-        for (auto& child : toSet) child->set();
+        for (auto& child : liveChildren) child->set();
     }
 
     static thread_local std::shared_ptr<State> current; ///< null outside of tasks
 
     const std::shared_ptr<State> parent;
     std::atomic<bool> cancelled{false};
-    std::mutex mutex; ///< for the fields below; never held during a call or together with another state's
+    /// Protects the fields below. Never held while a handler runs, nor together with the mutex of another
+    /// flag.
+    std::mutex mutex;
     std::map<State*, std::weak_ptr<State>> children;
     std::vector<std::shared_ptr<CancellationHandler::Entry>> handlers;
     std::condition_variable callEnded;

@@ -13,8 +13,8 @@ public:
     CancellationError() : Error("The operation was cancelled.") {}
 };
 
-/// A flag that can be set, but never cleared. Setting it also sets its children. Copies share the same flag.
-/// Thread-safe.
+/// A flag that tells a task to stop. It can be set, but never cleared. Setting it also sets its children.
+/// Copies share the same flag. Thread-safe.
 class Cancellation {
 public:
     Cancellation();
@@ -24,7 +24,7 @@ public:
     void cancel() const;
     bool isCancelled() const;
 
-    /// Returns the flag of the current task; on a thread without a task, one that is never set.
+    /// Returns the flag of the current task. On a thread without a task, returns a flag that is never set.
     static Cancellation current();
 
 private:
@@ -35,7 +35,7 @@ private:
     std::shared_ptr<State> state_;
 };
 
-/// While this exists, the given flag is the current one of this thread.
+/// Makes the given flag the current one of this thread, for as long as the scope exists.
 class CancellationScope {
 public:
     explicit CancellationScope(const Cancellation& cancellation);
@@ -46,9 +46,9 @@ private:
     std::shared_ptr<Cancellation::State> previous_;
 };
 
-/// Calls `onCancel` once when the flag is set, on the thread that sets it, or immediately if it's already
-/// set. The destructor waits for a running call (unless that runs on the same thread), so don't hold a lock
-/// that `onCancel` takes. `onCancel` must not throw.
+/// Calls `onCancel` once when the flag is set, on the thread that sets it. If it's already set, calls it
+/// immediately. `onCancel` must not throw. The destructor waits for a call that is running on another thread,
+/// so don't hold a lock that `onCancel` takes.
 class CancellationHandler {
 public:
     explicit CancellationHandler(std::function<void()> onCancel,

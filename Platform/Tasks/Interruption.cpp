@@ -9,17 +9,19 @@ namespace platform::interruption {
 
 namespace {
 
-/// Ending a session or a process group may send two signals at once, which count as one.
+/// When a session or a process group ends, two signals may arrive almost at once. Within this time, they
+/// count as one.
 constexpr std::chrono::milliseconds duplicateWindow{500};
 
 std::atomic<int> received{0};
 
+/// Ends the process by this signal, as if the program didn't handle it.
 void reraise(int signal) {
     std::signal(signal, SIG_DFL);
-    sigset_t one;
-    sigemptyset(&one);
-    sigaddset(&one, signal);
-    pthread_sigmask(SIG_UNBLOCK, &one, nullptr);
+    sigset_t signalSet;
+    sigemptyset(&signalSet);
+    sigaddset(&signalSet, signal);
+    pthread_sigmask(SIG_UNBLOCK, &signalSet, nullptr);
     std::raise(signal);
 }
 

@@ -13,10 +13,10 @@ void ManualMainLoop::after(double seconds, std::function<void()> function) {
     posted_.notify_all();
 }
 
-/// Under the lock.
+/// Returns whether a function is due. Call this with the lock held.
 bool ManualMainLoop::isDue() const { return !queue_.empty() && queue_.begin()->first.first <= now_; }
 
-/// Returns false if nothing is due.
+/// Runs the next function that is due. Returns false if there is none.
 bool ManualMainLoop::runNext() {
     std::function<void()> function;
     {

@@ -33,9 +33,9 @@ public:
     void after(double seconds, std::function<void()> function) override;
     /// `start` plus the simulated seconds since then, and the changes made by adjustClock().
     Date now() const override;
-    /// Begins at 0.
+    /// Returns the simulated seconds, which begin at 0.
     double steadySeconds() const override;
-    /// Moves only the date by this number of seconds, as a sleep of the computer also does.
+    /// Moves only the wall clock, by this number of seconds, as happens when the computer sleeps.
     void adjustClock(double seconds);
 
     Date start = Date::now(); ///< set it before the loop is used
@@ -56,6 +56,7 @@ private:
     std::condition_variable posted_;
     double now_ = 0, clockAdjustment_ = 0;
     std::uint64_t nextId_ = 0;
+    /// By the time when a function is due, and then in the order of posting.
     std::map<std::pair<double, std::uint64_t>, std::function<void()>> queue_;
 };
 

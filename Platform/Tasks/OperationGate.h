@@ -10,8 +10,8 @@
 
 namespace platform {
 
-/// Runs one operation at a time, in order of arrival. Thread-safe. An operation called from within another
-/// one, by a callback, would wait for itself, so it throws std::logic_error.
+/// Lets one operation run at a time, in order of arrival. An operation called from within another one, for
+/// example by a callback, would wait for itself, so it throws std::logic_error. Thread-safe.
 class OperationGate {
 public:
     /// The right to run an operation. It belongs to the thread that created it, until it's destroyed.
@@ -45,7 +45,8 @@ public:
         std::list<std::thread::id>::iterator place_;
     };
 
-    /// The same for work that must be completed even if the task is cancelled, which the work doesn't notice.
+    /// A turn for work that must be completed: cancelling the task affects neither the wait for the turn nor
+    /// the work.
     class UncancellableTurn {
     public:
         explicit UncancellableTurn(OperationGate& gate) : turn_(gate) {}
@@ -66,7 +67,7 @@ public:
 private:
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::list<std::thread::id> queue_; ///< the first one is running
+    std::list<std::thread::id> queue_; ///< in order of arrival; the first thread has its turn
 };
 
 } // namespace platform

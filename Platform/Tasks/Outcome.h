@@ -18,7 +18,7 @@ struct Outcome {
     T value{};
     std::exception_ptr failure; ///< null on success
 
-    /// Does the work immediately. Never throws.
+    /// Calls `work` and returns its outcome. Never throws.
     template<class Work>
     static Outcome of(Work&& work) {
         try {
@@ -27,15 +27,18 @@ struct Outcome {
             return {{}, std::current_exception()};
         }
     }
+    /// Returns the value or throws the exception.
     const T& get() const {
         if (failure) std::rethrow_exception(failure);
         return value;
     }
 };
 
-/// Calls work(i) for every i below `count`, in parallel batches of `batchSize` (0: four per core), one batch
-/// after the other. Returns the outcomes in order; a failure doesn't stop the other calls. If the system
-/// refuses a new thread, uses the caller's.
+/// Calls work(i) for every i below `count`, and returns the outcomes in order. Runs the calls in batches of
+/// `batchSize`, or of four per core if that's 0. The calls of a batch run in parallel, and the next batch
+/// begins when all of them have ended.
+///
+/// A failure doesn't stop the other calls. If the system refuses a new thread, uses the caller's.
 template<class Work>
 auto runInParallel(std::size_t count, std::size_t batchSize, const Work& work) {
     using Result = Outcome<std::invoke_result_t<const Work&, std::size_t>>;
@@ -55,11 +58,12 @@ auto runInParallel(std::size_t count, std::size_t batchSize, const Work& work) {
                     continue;
                 }
             } catch (const std::exception&) {
-                // The thread was refused.
+                // The system has refused the thread.
             }
+            // The last call of a batch always runs on the caller's thread.
             doOne();
         }
-        for (const Task<>& other : others) other.wait();
+        for (const Task<>& task : others) task.wait();
     }
     return results;
 }

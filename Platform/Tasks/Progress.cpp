@@ -8,7 +8,8 @@
 namespace platform {
 
 struct Progress::State {
-    /// Locked from a counter down to its children, never upwards.
+    /// Counters are locked from a parent down to its children, never upwards, so that they can't wait for
+    /// each other.
     mutable std::mutex mutex;
     std::int64_t total = 0, completed = 0;
     std::vector<std::pair<std::shared_ptr<State>, std::int64_t>> children; ///< with their weights

@@ -13,15 +13,16 @@ public:
 
     std::int64_t totalUnits() const;
     void setTotalUnits(std::int64_t units);
-    /// The units counted directly, plus the full share of each finished child.
+    /// Returns the units counted directly, plus the full share of each finished child.
     std::int64_t completedUnits() const;
     void setCompletedUnits(std::int64_t units);
 
-    /// From 0 to 1, including the weighted fractions of the children. 0 unless the total is positive.
+    /// Returns a value from 0 to 1, including the weighted fractions of the children. 0 unless the total is
+    /// positive.
     double fractionCompleted() const;
     bool isFinished() const;
 
-    /// The child accounts for `units` of this counter.
+    /// Adds a child that accounts for `units` of this counter.
     void addChild(const Progress& child, std::int64_t units);
 
     /// Bytes per second, as last reported by a transfer; nullopt if there was none.

@@ -49,10 +49,14 @@ private:
 
 } // namespace detail
 
-/// Runs `work` in its own task, with a function that sends reports, and calls `listener` on the caller's
-/// thread with each report. The work never waits for the listener: a slow one misses reports, but not the
-/// last. Returns or throws what the work does. If the listener throws, the work is cancelled and the
-/// exception rethrown. Without a listener, the work runs on the caller's thread with an empty function.
+/// Runs `work` in its own task, and passes its reports to `listener` on the caller's thread. Returns or
+/// throws what the work does:
+///
+///     withReports<double>(showFraction, [&](const auto& report) { return copy(file, report); });
+///
+/// `report` never waits for the listener. A slow listener misses some reports, but never the last. If the
+/// listener throws, cancels the work and rethrows the exception. Without a listener, runs the work on the
+/// caller's thread, and `report` is an empty function.
 template<class Report, class Work>
 auto withReports(const std::function<void(const Report&)>& listener, const Work& work) {
     using Reporter = std::function<void(const Report&)>;
@@ -61,9 +65,9 @@ auto withReports(const std::function<void(const Report&)>& listener, const Work&
 
     detail::Outbox<Report> outbox;
     const Task<Result> task([&]() -> Result {
-        struct End {
+        struct EndGuard {
             detail::Outbox<Report>& of;
-            ~End() { of.end(); }
+            ~EndGuard() { of.end(); }
         } end{outbox};
         return work([&](const Report& report) { outbox.add(report); });
     });

@@ -7,11 +7,11 @@
 
 namespace platform {
 
-/// The running operations on an object, which somebody else can cancel. They then throw CancellationError, as
-/// if their own tasks had been cancelled. Thread-safe.
+/// Keeps track of the running operations on an object, so that another thread can cancel them. They then
+/// throw CancellationError, as if their own tasks had been cancelled. Thread-safe.
 class RunningOperations {
 public:
-    /// Everything that this thread does during the scope's lifetime is one of the operations.
+    /// Makes everything that this thread does during the scope's lifetime one of the operations.
     class Scope {
     public:
         explicit Scope(const RunningOperations& operations) : cancellation_(operations.current().child()) {}
@@ -19,11 +19,13 @@ public:
 
     private:
         const Cancellation cancellation_;
+        /// The flag above is set by cancelAll(). This handler also sets it when the thread's own task is
+        /// cancelled.
         const CancellationHandler cancelWithTask_{[this] { cancellation_.cancel(); }};
         const CancellationScope scope_{cancellation_};
     };
 
-    /// Operations that begin later aren't affected.
+    /// Cancels all running operations. Those that begin later aren't affected.
     void cancelAll() {
         const Cancellation running = [&] {
             std::lock_guard lock(mutex_);

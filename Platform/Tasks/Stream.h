@@ -11,7 +11,8 @@
 
 namespace platform {
 
-/// An unbounded queue between threads that ends normally or with an error. Copies share the same stream.
+/// A queue that passes values between threads. It has no maximum length, and ends normally or with an error.
+/// Copies share the same stream. Thread-safe.
 template<class T>
 class Stream {
     struct State;
@@ -24,7 +25,8 @@ public:
         std::lock_guard lock(state_->mutex);
         if (state_->ended) return false;
         state_->values.push_back(std::move(value));
-        state_->changed.notify_all(); // all, as a single one might be cancelled and not take the value
+        // Wakes all waiting threads. If only one were woken, it might be cancelled and not take the value.
+        state_->changed.notify_all();
         return true;
     }
     /// Ends the stream. Values pushed before are still delivered. Only the first call counts.

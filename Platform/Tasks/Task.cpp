@@ -7,7 +7,8 @@
 namespace platform {
 namespace {
 
-/// Never destroyed: threads may still be ending while static objects are destroyed.
+/// Counts the running threads. Never destroyed: threads may still be ending while static objects are
+/// destroyed.
 struct RunningThreads {
     std::mutex mutex;
     std::condition_variable changed;
@@ -33,10 +34,10 @@ void detail::startThread(std::function<void()> body) {
             std::unique_lock lock(threads.mutex);
             --threads.count;
             try {
-                // By then, the thread's own objects have been destroyed, too.
+                // By the time of this notification, thread_local objects have been destroyed, too.
                 std::notify_all_at_thread_exit(threads.changed, std::move(lock));
             } catch (const std::bad_alloc&) {
-                threads.changed.notify_all(); // a little early
+                threads.changed.notify_all(); // a little early, as thread_local objects still exist
             }
         }).detach();
     } catch (const std::system_error&) {

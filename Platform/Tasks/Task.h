@@ -19,12 +19,14 @@ namespace detail {
 /// Runs `body` on a detached thread, for which waitForAllTasks() also waits.
 void startThread(std::function<void()> body);
 
+/// Replaces `void`, of which no value can be stored.
 struct Unit {};
 template<class T>
 using Stored = std::conditional_t<std::is_void_v<T>, Unit, T>;
 } // namespace detail
 
-/// Blocks until no task is running. Call this before leaving main. Returns false on a timeout.
+/// Blocks until no task is running. Call this before leaving main. Returns false on a timeout; by default,
+/// there is practically none.
 bool waitForAllTasks(double limitSeconds = 1e9);
 
 /// A function that runs on its own thread. Copies are handles of the same task. Destroying them neither ends
@@ -98,7 +100,7 @@ private:
     std::shared_ptr<State> state_;
 };
 
-/// Child tasks that never outlive the group. Use it from one thread.
+/// Runs functions in tasks that never outlive the group. Use it from one thread.
 template<class T = void>
 class TaskGroup {
 public:
@@ -110,7 +112,7 @@ public:
         for (auto& task : tasks_) task.wait();
     }
 
-    /// The body may use anything that outlives the group.
+    /// Starts a task. The body may use anything that outlives the group.
     void add(std::function<T()> body) {
         tasks_.emplace_back(
             [this, body = std::move(body)]() -> T {

@@ -4,8 +4,9 @@
 #include <string>
 #include <string_view>
 
-/// Byte-level tokens are written with one visible character per byte: printable Latin-1 characters represent
-/// themselves, and U+0100 to U+0143 the other 68 bytes.
+/// An alphabet with a visible character for each of the 256 bytes. Some language models split text into
+/// tokens, which are groups of bytes, and their vocabularies are written in this alphabet. Printable Latin-1
+/// characters represent themselves, and U+0100 to U+0143 the other 68 bytes.
 namespace platform::text {
 
 /// Returns the character that represents a byte.

@@ -23,7 +23,7 @@ bool isCrLf(std::string_view text, std::size_t at) {
     return text[at] == '\r' && at + 1 < text.size() && text[at + 1] == '\n';
 }
 
-/// Finds the end of a character by the rules GB3 to GB13 of Unicode's text segmentation (UAX #29). ICU's own
+/// Finds the end of a character, by the rules GB3 to GB13 of Unicode's text segmentation (UAX #29). ICU's own
 /// iterator does the same, but takes longer to set up than most texts take to read.
 class ClusterRules {
 public:
@@ -31,6 +31,7 @@ public:
 
     /// Adds `next` if it belongs to the cluster. Returns whether it does.
     bool tryAppend(char32_t next) {
+        // Below U+0300, only CR LF is a character of several code points.
         if (last_ < 0x300 && next < 0x300 && next != '\n') return false;
         const auto nextBreak = breakOf(next);
         if (!accepts(next, nextBreak)) return false;
@@ -58,6 +59,7 @@ private:
         case U_GCB_ZWJ:
         case U_GCB_SPACING_MARK:
             return true;
+        // L, V and T stand for the parts of a Korean syllable: first consonant, vowel and last consonant.
         case U_GCB_L:
         case U_GCB_LV:
         case U_GCB_LVT:
@@ -90,16 +92,20 @@ private:
         lastBreak_ = nextBreak;
     }
 
+    /// A joiner can connect several pictographs to one emoji, such as a family. `open` means that the cluster
+    /// ends with a pictograph, and `awaitsNext` that a joiner has followed.
     enum class Emoji { none, open, awaitsNext };
     char32_t last_ = 0;
     int lastBreak_ = U_GCB_OTHER;
+    /// Whether the cluster ends with the first half of a flag. A flag is written as two special letters.
     bool hasHalfFlag_ = false;
     Emoji emoji_ = Emoji::none;
 };
 
 std::size_t characterEnd(std::string_view text, std::size_t begin) {
-    const auto isPlain = [&](std::size_t at) { return static_cast<unsigned char>(text[at]) < 0x80; };
-    if (isPlain(begin) && (begin + 1 == text.size() || isPlain(begin + 1)))
+    const auto isAsciiAt = [&](std::size_t at) { return static_cast<unsigned char>(text[at]) < 0x80; };
+    // The usual case: two ASCII bytes, which only belong together in CR LF.
+    if (isAsciiAt(begin) && (begin + 1 == text.size() || isAsciiAt(begin + 1)))
         return begin + (isCrLf(text, begin) ? 2 : 1);
 
     std::size_t end = begin;
@@ -140,6 +146,8 @@ const icu::Normalizer2& composer() {
     return *instance;
 }
 
+/// Returns whether the text is in NFC, the form that writes a letter with its accent as one code point if
+/// there is one.
 bool isComposed(std::string_view text) {
     if (isAscii(text)) return true;
     std::string storage;
@@ -206,12 +214,14 @@ std::vector<std::string_view> occurrences(std::string_view text, std::string_vie
     std::string composedWhat, composedText;
     what = composed(what, composedWhat);
 
-    // In the same form, equal texts have equal bytes. `edits` maps offsets back to the original text.
+    // In NFC, equal texts have equal bytes. `edits` maps offsets back to the original text.
     std::string_view searched = text;
     icu::Edits edits;
     UErrorCode status = U_ZERO_ERROR;
     if (!isComposed(text)) {
         icu::StringByteSink<std::string> sink(&composedText);
+        // Sorts the marks after each letter; see withMarksInOrder(). This moves marks, so it's left out if
+        // the match may begin with one.
         std::string ordered; // has the same length, and letters keep their offsets
         const bool beginsWithLetter = !codepoints::isMark(utf8::first(what));
         composer().normalizeUTF8(
@@ -229,6 +239,7 @@ std::vector<std::string_view> occurrences(std::string_view text, std::string_vie
     for (std::size_t at = 0; (at = searched.find(what, at)) != std::string_view::npos;) {
         const std::size_t end = at + what.size();
         std::size_t after = end;
+        // A letter with a mark after it is another character.
         if (end < searched.size() && codepoints::isMark(utf8::next(searched, after))) {
             ++at;
             continue;

@@ -5,24 +5,25 @@
 #include <string_view>
 #include <vector>
 
-/// A character is an extended grapheme cluster. Views point into the argument. Plain ASCII takes a fast path.
+/// Functions for characters as users see them. A character may consist of several code points, as many emoji
+/// do (an extended grapheme cluster). The views returned point into the argument.
 namespace platform::text {
 
 std::vector<std::string_view> characters(std::string_view text);
 std::size_t characterCount(std::string_view text);
-/// The first or last `count` characters, or all if there are fewer.
+/// These return the first or last `count` characters, or all if there are fewer.
 std::string_view prefix(std::string_view text, std::size_t count);
 std::string_view suffix(std::string_view text, std::size_t count);
 std::string_view droppingFirst(std::string_view text, std::size_t count);
 std::string_view droppingLast(std::string_view text, std::size_t count);
 
-/// Canonical equivalence: "e" with a combining accent equals "é".
+/// Returns whether the texts are canonically equivalent: "e" with a combining accent equals "é".
 bool equal(std::string_view a, std::string_view b);
 std::size_t hash(std::string_view text);
-/// Finds all occurrences of `what` from left to right, without overlaps, whatever canonical form either text
-/// has. Doesn't find a letter that is followed by a combining accent. Returns nothing for an empty `what`.
+/// Finds all occurrences of `what`, from left to right and without overlaps. Compares like equal(). Doesn't
+/// find a letter that is followed by a combining accent. Returns nothing for an empty `what`.
 std::vector<std::string_view> occurrences(std::string_view text, std::string_view what);
-/// Replaces all these occurrences; WhiteSpace.h has the literal `replacing`.
+/// Replaces everything that occurrences() finds. To compare bytes, use `replacing` in WhiteSpace.h.
 std::string replacingEquivalent(std::string_view text, std::string_view what, std::string_view with);
 
 /// Splits the text into sentences, each with the white space that follows it.

@@ -37,15 +37,16 @@ enum class Category {
 };
 Category category(char32_t codePoint);
 
-bool isLetter(char32_t codePoint);      ///< L*
-bool isMark(char32_t codePoint);        ///< M*
-bool isNumber(char32_t codePoint);      ///< N*
-bool isPunctuation(char32_t codePoint); ///< P*
-bool isSymbol(char32_t codePoint);      ///< S*
-/// Letters, marks and numbers.
+/// These test for a group of categories. "L*" are all categories whose Unicode abbreviation begins with L.
+bool isLetter(char32_t codePoint);      ///< categories L*
+bool isMark(char32_t codePoint);        ///< categories M*
+bool isNumber(char32_t codePoint);      ///< categories N*
+bool isPunctuation(char32_t codePoint); ///< categories P*
+bool isSymbol(char32_t codePoint);      ///< categories S*
+/// Returns whether it's a letter, a mark or a number.
 bool isAlphanumeric(char32_t codePoint);
 bool isWhiteSpace(char32_t codePoint); ///< the property White_Space
-/// Whether its script puts no spaces between words, as Japanese and Thai do.
+/// Returns whether its script puts no spaces between words, as Japanese and Thai do.
 bool isWrittenWithoutSpaces(char32_t codePoint);
 
 } // namespace platform::codepoints

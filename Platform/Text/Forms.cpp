@@ -19,7 +19,7 @@ namespace platform::text {
 
 namespace {
 
-/// Applies one of ICU's mappings. Repairs the text first, as not all of them do.
+/// Applies one of ICU's mappings. Repairs invalid UTF-8 first, as not all of them do.
 template<class Map>
 std::string mapped(std::string_view text, Map map) {
     std::string repaired;
@@ -106,16 +106,17 @@ const std::array<std::string, latinEnd>& foldedLatin() {
 } // namespace
 
 std::string_view unicode::withMarksInOrder(std::string_view text, std::string& storage) {
-    constexpr std::size_t maxUnsortedBytes = 512; // bytes in a row
+    constexpr std::size_t maxUnsortedBytes = 512; // the longest row of marks that ICU may sort itself
     if (text.size() <= maxUnsortedBytes) return text;
     struct Mark {
         std::uint8_t combiningClass; ///< determines the canonical order
         std::string_view bytes;
     };
-    std::vector<Mark> marks; // since the last letter
-    std::size_t begin = 0;   // of the marks
+    std::vector<Mark> marks; // the marks since the last letter
+    std::size_t begin = 0;   // where `marks` begin
     for (std::size_t at = 0, next = 0; at <= text.size(); at = next) {
         const char32_t codePoint = at < text.size() ? utf8::next(text, next) : 0;
+        // 0 for everything that isn't a mark. There are no marks below U+0300.
         const std::uint8_t combiningClass =
             codePoint < 0x300 ? 0 : u_getCombiningClass(static_cast<UChar32>(codePoint));
         if (combiningClass != 0) {
@@ -162,7 +163,7 @@ std::string foldedForSearch(std::string_view text) {
     std::string result;
     result.reserve(text.size());
     for (std::size_t at = 0; at < text.size();) {
-        // Folds a run of other letters as a whole, as Hangul syllables have to be composed.
+        // Folds a run of non-Latin letters as a whole, as Hangul syllables have to be composed.
         const std::size_t begin = at;
         std::size_t end = at;
         char32_t codePoint = 0;

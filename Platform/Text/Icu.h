@@ -9,10 +9,10 @@
 #include <string>
 #include <string_view>
 
-/// ICU helpers, internal to this folder.
+/// Helpers for calling the Unicode library ICU. Internal to this folder.
 namespace platform::text::unicode {
 
-/// ICU uses 32-bit lengths.
+/// Returns the length in 32 bits, as ICU expects it.
 inline std::int32_t length(std::string_view text) {
     if (text.size() > INT32_MAX) throw std::length_error("text of more than 2 GB");
     return static_cast<std::int32_t>(text.size());
@@ -20,7 +20,7 @@ inline std::int32_t length(std::string_view text) {
 
 inline ::icu::StringPiece piece(std::string_view text) { return {text.data(), length(text)}; }
 
-/// For calls that can only fail for lack of memory or of ICU's data.
+/// Throws if a call has failed. Use this for calls that can only fail for lack of memory or of ICU's data.
 inline void check(UErrorCode status) {
     if (status == U_MEMORY_ALLOCATION_ERROR) throw std::bad_alloc();
     if (U_FAILURE(status)) throw std::runtime_error(u_errorName(status));

@@ -20,7 +20,7 @@ namespace {
 std::mutex testMutex;
 std::optional<std::vector<std::string>> testTags;
 
-/// "pl_PL.UTF-8" is "pl-PL".
+/// Turns the name of a locale into a language tag: "pl_PL.UTF-8" into "pl-PL".
 std::string tag(std::string_view locale) {
     std::string result(locale.substr(0, locale.find_first_of(".@")));
     std::replace(result.begin(), result.end(), '_', '-');

@@ -38,12 +38,14 @@ std::optional<std::string_view> withoutPlus(std::string_view text, bool allowPlu
 
 std::string shortest(double value, bool wholeWithPoint) { return shortestOf(value, 1e15, wholeWithPoint); }
 std::string shortest(float value, bool wholeWithPoint) {
+    // This is the first float above 2^24.
     return shortestOf(value, 0x1.000002p24f, wholeWithPoint);
 }
 
 std::string fixed(double value, int decimals) {
     if (!std::isfinite(value)) return shortest(value);
     decimals = std::max(decimals, 0);
+    // The largest double has 309 digits before the point.
     std::string text(std::numeric_limits<double>::max_exponent10 + 4 + static_cast<std::size_t>(decimals),
                      '\0');
     auto end =

@@ -8,23 +8,27 @@
 /// Converts numbers to and from text, independent of the locale.
 namespace platform::numbers {
 
-/// Returns the shortest text that parses back to the same value: "0.1", "1e+20", "inf", "-inf", "nan". Uses
-/// an exponent below 0.0001, from 1e15 on (double) and above 2^24 (float). `wholeWithPoint` writes whole
-/// values with ".0".
+/// Returns the shortest text that parses back to the same value: "0.1", "1e+20", "inf", "-inf", "nan". Very
+/// small and very large values get an exponent: those below 0.0001, a double from 1e15 on, and a float above
+/// 2^24. `wholeWithPoint` writes whole values with ".0".
 std::string shortest(double value, bool wholeWithPoint = false);
 std::string shortest(float value, bool wholeWithPoint = false);
 /// Writes a fixed number of decimals, like C's "%.2f" in the C locale: rounds the exact value, half to even.
 /// "nan" never has a sign.
 std::string fixed(double value, int decimals);
 
-/// The whole text must be a number: no spaces, no "+" unless `allowPlus`, no overflow.
+/// Parses a whole number. Returns nullopt if it needs more than 64 bits, or if the text contains anything
+/// else, even a space. A leading "+" is only allowed with `allowPlus`.
 std::optional<std::int64_t> parseInteger(std::string_view text, bool allowPlus = false);
-/// Decimal notation with an optional exponent; no "inf", "nan", hexadecimal or overflow.
+/// Parses a number in decimal notation, with an optional exponent. Returns nullopt for "inf", "nan",
+/// hexadecimal numbers and values too large for a double.
 std::optional<double> parseDecimal(std::string_view text, bool allowPlus = false);
 
-/// Truncates towards zero. Returns nullopt if the value isn't finite or doesn't fit.
+/// Cuts off the fraction: 1.5 becomes 1, and -1.5 becomes -1. Returns nullopt if the value isn't finite or
+/// needs more than 64 bits.
 std::optional<std::int64_t> truncated(double value);
-/// The value if it is whole and fits: 480 and 480.0, not 480.5.
+/// Returns a value that is whole, such as 480.0. Returns nullopt for 480.5, and for values that need more
+/// than 64 bits.
 std::optional<std::int64_t> exactly(double value);
 
 } // namespace platform::numbers

@@ -13,7 +13,8 @@ namespace platform {
 
 namespace {
 
-/// The text in UTF-16, which ICU searches fastest, and the mapping from its units to the original bytes.
+/// A text in UTF-16, which ICU searches fastest. Converts positions in it to positions in the original UTF-8,
+/// and back.
 class SearchedText {
 public:
     explicit SearchedText(std::string_view text) : size_(text.size()) {
@@ -22,20 +23,21 @@ public:
         if (text::isAscii(text)) {
             units_.assign(text.begin(), text.end());
         } else {
-            bytes_.reserve(text.size() + 1);
+            byteOffsets_.reserve(text.size() + 1);
             for (std::size_t at = 0; at < text.size();) {
                 const auto begin = static_cast<std::uint32_t>(at);
                 const char32_t codePoint = utf8::next(text, at);
-                bytes_.push_back(begin);
+                byteOffsets_.push_back(begin);
+                // Above U+FFFF, a code point takes two units of UTF-16.
                 if (codePoint > 0xFFFF) {
-                    bytes_.push_back(begin);
+                    byteOffsets_.push_back(begin);
                     units_.push_back(U16_LEAD(codePoint));
                     units_.push_back(U16_TRAIL(codePoint));
                 } else {
                     units_.push_back(static_cast<char16_t>(codePoint));
                 }
             }
-            bytes_.push_back(static_cast<std::uint32_t>(size_));
+            byteOffsets_.push_back(static_cast<std::uint32_t>(size_));
         }
         alias_.setTo(false, units_.data(), static_cast<std::int32_t>(units_.size()));
     }
@@ -43,23 +45,26 @@ public:
 
     const icu::UnicodeString& units() const { return alias_; }
     std::size_t byteAt(std::int32_t unit) const {
-        return bytes_.empty() ? static_cast<std::size_t>(unit) : bytes_[static_cast<std::size_t>(unit)];
+        return byteOffsets_.empty() ? static_cast<std::size_t>(unit)
+                                    : byteOffsets_[static_cast<std::size_t>(unit)];
     }
     std::int32_t unitAt(std::size_t byte) const {
-        if (bytes_.empty()) return static_cast<std::int32_t>(std::min(byte, size_));
-        auto unit = std::lower_bound(bytes_.begin(), bytes_.end() - 1, byte);
-        return static_cast<std::int32_t>(unit - bytes_.begin());
+        if (byteOffsets_.empty()) return static_cast<std::int32_t>(std::min(byte, size_));
+        auto unit = std::lower_bound(byteOffsets_.begin(), byteOffsets_.end() - 1, byte);
+        return static_cast<std::int32_t>(unit - byteOffsets_.begin());
     }
 
 private:
     std::size_t size_;
     std::u16string units_;
-    std::vector<std::uint32_t> bytes_; ///< offset of each unit's code point; empty for ASCII
-    icu::UnicodeString alias_;
+    std::vector<std::uint32_t> byteOffsets_; ///< offset of each unit's code point; empty for ASCII
+    icu::UnicodeString alias_;               ///< refers to units_ without a copy
 };
 
-/// In ICU's steps of about a millisecond. Some patterns would take more than a lifetime for thirty letters.
-/// The steps of all matches add up, but ordinary patterns need less than four per thousand letters.
+/// Limits the time of a search, as some patterns would take more than a lifetime for thirty letters. ICU
+/// counts in steps of about a millisecond. A search gets 3000 steps, and one more for every 250 letters of
+/// the text, because all matches share the limit. Ordinary patterns need fewer than four steps per thousand
+/// letters.
 constexpr std::int32_t maxSearchSteps = 3'000, lettersPerStep = 250;
 
 void check(UErrorCode status) {

@@ -12,8 +12,8 @@
 
 namespace platform {
 
-/// The pattern is invalid, or a search was aborted for lack of stack or after some seconds (more for a long
-/// text). In the latter case, the text may contain matches that weren't found.
+/// Thrown if a pattern is invalid, or if a search is aborted. That happens if it runs out of stack or takes
+/// longer than a few seconds (more for a long text). The text may still contain matches then.
 class RegexError : public Error {
 public:
     using Error::Error;
@@ -36,7 +36,7 @@ public:
     };
     struct Match {
         Range range;
-        std::vector<std::optional<Range>> groups; ///< from group 1 on; nullopt if one took no part
+        std::vector<std::optional<Range>> groups; ///< groups[0] is group 1; nullopt if it took no part
     };
 
     /// Returns the first match at or after the byte `from`. To go through all matches, call `all`: each call
@@ -45,9 +45,9 @@ public:
     /// Returns all matches from left to right. Continues one code point after an empty match.
     std::vector<Match> all(std::string_view text) const;
 
-    /// Replaces all matches. In the replacement, "$0" is the match and "$1" a group, with as many digits as
-    /// match an existing one. A group that doesn't exist or took no part is empty. "\" makes the next
-    /// character literal, and a lone "$" is itself.
+    /// Replaces all matches. In the replacement, "$0" is the match and "$1" the first group. "$12" is group
+    /// 12 if there are that many, otherwise group 1 followed by "2". A group that doesn't exist or took no
+    /// part is empty. "\" makes the next character literal, and a lone "$" is itself.
     std::string replacing(std::string_view text, std::string_view replacement) const;
 
 private:

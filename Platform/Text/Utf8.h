@@ -4,9 +4,9 @@
 #include <string>
 #include <string_view>
 
-/// All text is UTF-8. These functions work on code points; for characters as users see them, see
-/// Characters.h. Invalid input is never an error: each byte that can't begin a code point, and each truncated
-/// code point, reads as one U+FFFD.
+/// Reads and writes UTF-8, the encoding of all text in this project. These functions work on code points; for
+/// characters as users see them, see Characters.h. Invalid input is never an error: each byte that can't
+/// begin a code point, and each truncated code point, reads as one U+FFFD.
 namespace platform::utf8 {
 
 constexpr char32_t replacement = 0xFFFD;

@@ -9,7 +9,7 @@ namespace platform::text {
 /// There are several definitions of white space in use. Each caller names the one it means.
 enum class Space {
     blanks,          ///< space separators (Zs) and the tab; no line breaks
-    blanksAndBreaks, ///< these and U+000A to U+000D, U+0085, U+2028, U+2029
+    blanksAndBreaks, ///< blanks, and U+000A to U+000D, U+0085, U+2028, U+2029
     property,        ///< code points with the property White_Space
     ascii,           ///< space, tab, LF, VT, FF, CR
 };

@@ -18,7 +18,7 @@ using platform::clocks::steadySeconds;
 namespace {
 
 constexpr std::uint64_t chunkBytes = 10 * 1024 * 1024;
-constexpr int retriesAfterChunk = 5;
+constexpr int retriesAfterChunk = 5; ///< how often to try again after another chunk has arrived
 
 } // namespace
 
@@ -35,38 +35,42 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
         progressHandler(expected > 0 ? double(bytes) / expected : 0, speed);
     };
     const auto partialInfo = files::info(incompleteDestination);
-    std::uint64_t reported =
+    std::uint64_t reportedBytes =
         partialInfo && partialInfo->size <= expectedSize.value_or(partialInfo->size) ? partialInfo->size : 0;
     double reportedAt = steadySeconds();
     int retries = numRetries;
     bool hasReceivedData = false;
-    double wait = 1; // doubles each time: a lost network may need half a minute to come back
+    // Seconds until the next attempt. The wait doubles each time, because a lost network may need half a
+    // minute to come back.
+    double wait = 1;
     transfer.onProgress = [&](std::uint64_t written) {
         hasReceivedData = true;
         wait = 1;
-        reported = std::min(reported, written); // the server may start again from the beginning
-        while (written - reported >= chunkBytes) {
-            reported += chunkBytes;
+        // The server may have started again from the beginning.
+        reportedBytes = std::min(reportedBytes, written);
+        while (written - reportedBytes >= chunkBytes) {
+            reportedBytes += chunkBytes;
             retries = retriesAfterChunk;
             const double now = steadySeconds(), elapsed = now - std::exchange(reportedAt, now);
             if (expectedSize)
-                report(reported, elapsed > 0 ? std::optional(chunkBytes / elapsed) : std::nullopt);
+                report(reportedBytes, elapsed > 0 ? std::optional(chunkBytes / elapsed) : std::nullopt);
         }
     };
 
     files::createFolder(incompleteDestination.parent_path());
-    report(reported, std::nullopt);
+    report(reportedBytes, std::nullopt);
     for (bool isComplete = false; !isComplete;) {
         try {
             transfer.run();
             isComplete = true;
         } catch (const platform::HttpError&) {
+            // Tries again only if the transfer had already begun.
             if (!hasReceivedData || retries-- <= 0) throw;
         } catch (const DownloadFailure& failure) {
             if (failure.kind == DownloadFailure::Case::content)
                 throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
                                        "Hash mismatch for " + destination.filename().string());
-            if (platform::isBlockedByNetwork(failure.answer)) // some proxies do that with large files only
+            if (platform::isBlockedByNetwork(failure.answer)) // some proxies refuse only large files
                 throw HubClientError(platform::HttpError(platform::HttpError::Case::proxy));
             if (!failure.answer.isTemporaryFailure() || retries-- <= 0) {
                 HubClientError unexpected(HubClientError::Case::unexpectedError);

@@ -9,26 +9,28 @@
 
 namespace tensyl {
 
-/// Downloads one file and resumes where an earlier attempt stopped. The data goes into a separate file, which
-/// is kept if the transfer fails and moved to the destination when it is complete.
+/// Downloads one file. The data goes into a separate file, which is moved to the destination when it is
+/// complete. If the transfer fails, that file is kept, and the next attempt continues from there.
 struct Downloader {
     std::string source;
     platform::Path destination;
-    /// Created if missing; nobody else may write to it meanwhile. Its name must identify the file's version.
+    /// The separate file for the data. Its name must differ for each version of the downloaded file. Nobody
+    /// else may write to it during the transfer.
     platform::Path incompleteDestination;
-    std::string authToken = {}; ///< empty: none
+    std::string authToken = {}; ///< empty for no token
     std::optional<std::uint64_t> expectedSize = {};
-    std::optional<std::string> sha256 = {}; ///< verifies the content
-    double timeoutSeconds = 10;             ///< without any data
-    /// Retries in a row, if the transfer breaks or the server is busy or away; reset to 5 after each chunk.
+    std::optional<std::string> sha256 = {}; ///< SHA-256 that the content must have
+    double timeoutSeconds = 10;             ///< how long the server may stay silent
+    /// How often to try again if the transfer breaks or the server is unavailable. After each chunk of
+    /// 10 MiB, five further attempts are allowed.
     int numRetries = 5;
 
-    /// Receives the fraction done, and the speed since the last chunk in bytes per second. Called at the
-    /// start and, if the size is known, after each chunk of 10 MiB.
+    /// Receives the completed fraction, from 0 to 1, and the speed since the last call in bytes per second.
+    /// Called at the start, without a speed. If the size is known, also called after each chunk of 10 MiB.
     using ProgressHandler = std::function<void(double fraction, std::optional<double> speed)>;
-    /// Throws HttpError, FileError, CancellationError, HubClientError for an unexpected response or length
-    /// (`unexpectedError`) or a refusal by a proxy (`networkError`), and EnvironmentError
-    /// `fileIntegrityError` for the wrong content.
+    /// Throws HttpError, FileError and CancellationError. Throws HubClientError `unexpectedError` for an
+    /// unexpected response or length, and `networkError` if a proxy refuses the download. Throws
+    /// EnvironmentError `fileIntegrityError` for the wrong content.
     void download(const ProgressHandler& progressHandler) const;
 };
 

@@ -48,7 +48,7 @@ bool matchesAny(std::string_view name, const std::vector<std::string>& globs) {
     return std::any_of(globs.begin(), globs.end(), [&](const auto& glob) { return matchesGlob(name, glob); });
 }
 
-/// Retries while the hub is busy or unavailable, which happens among the many requests of a snapshot.
+/// Sends a request. If the hub is busy or unavailable, tries again after 1, 2 and 4 s.
 HttpResponse send(const HttpRequest& request) {
     constexpr double maxDelay = 4;
     for (double wait = 1;; wait *= 2) {
@@ -58,7 +58,8 @@ HttpResponse send(const HttpRequest& request) {
     }
 }
 
-/// Retries if the network fails during a snapshot, so that the files before weren't downloaded in vain.
+/// Calls `fetch`, and again after 1, 2, 4, 8 and 16 s if the network fails. Otherwise, the files that a
+/// snapshot has already downloaded would be useless.
 template<class Fetch>
 auto withNetworkRetries(const Fetch& fetch) {
     constexpr double maxDelay = 16;
@@ -85,8 +86,8 @@ void requireStatus(const HttpResponse& response, const std::string& url, int max
     throw HubClientError(Case::httpStatusCode, response.status);
 }
 
-/// Returns the target of a redirect within the server. Returns nothing for one that names a host, even the
-/// same one: its own headers describe the file.
+/// Returns the address that a redirect leads to, if it is a path on the same server, such as "/new/path".
+/// Returns nothing for a full address, because the headers of such a redirect already describe the file.
 std::optional<std::string> relativeRedirect(const HttpResponse& response, const Url& requested) {
     const auto location = response.headers.get("Location");
     if (response.status < 300 || response.status > 399 || !location || !location->starts_with('/') ||
@@ -96,7 +97,7 @@ std::optional<std::string> relativeRedirect(const HttpResponse& response, const 
     return url ? std::optional(url->text()) : std::nullopt;
 }
 
-/// Parses the hub's response. A network that requires a sign-in responds in the hub's place, with a web page.
+/// Parses the hub's response. A network that requires a sign-in sends a web page instead.
 platform::Json jsonFromHub(const std::string& body) {
     try {
         return platform::Json::parse(body);
@@ -121,7 +122,8 @@ std::vector<std::string> visibleFiles(const Path& folder) {
     return names;
 }
 
-/// Throws unless the mirror has matching files, each with its record and, as far as the record tells, intact.
+/// Checks the mirror, the local copy of a repository. Throws unless it has files that match the globs. Each
+/// of these files needs a record of its download. If the record contains a digest, the content must match it.
 void verifyMirror(const Path& repository, const std::vector<std::string>& globs) {
     if (!files::exists(repository)) throw offline("Repository not available locally");
     for (const Path& top : files::list(repository)) mirror::recover(repository, top.filename().string());
@@ -150,7 +152,8 @@ void verifyMirror(const Path& repository, const std::vector<std::string>& globs)
         commits.insert(record->commitHash);
     }
 
-    // A deleted file leaves its record. If the hub has dropped it, too, the record names an older commit.
+    // If the user deletes a file, its record stays. The file is missing if the record names the same commit
+    // as those of the other files. If it names an older commit, the hub no longer has the file either.
     for (const Path record : visibleFiles(mirror::metadataFolder(repository))) {
         const std::string name = Path(record).replace_extension().string();
         if (record.extension() != ".metadata" || files::exists(repository / name) ||
@@ -205,7 +208,8 @@ HubApi::HubApi(const HubSettings& settings)
       useOfflineMode_(settings.useOfflineMode),
       verifiesFiles_(settings.verifiesFiles),
       idleTimeoutSeconds_(settings.idleTimeoutSeconds) {
-    if (environment::get("CI_DISABLE_NETWORK_MONITOR") == "1") // standard output is for results
+    // Printed to stderr, because standard output is for results.
+    if (environment::get("CI_DISABLE_NETWORK_MONITOR") == "1")
         std::fputs(settings.hfToken || !hfToken_.empty() ? "✅ got token\n" : "🔴 NO TOKEN **\n", stderr);
 }
 
@@ -222,7 +226,7 @@ std::string HubApi::address(const std::string& path, const std::string& revision
 Path HubApi::localRepoLocation(const Repo& repo) const { return downloadBase_ / name(repo.type) / repo.id; }
 
 HttpRequest HubApi::request(const std::string& method, const std::string& url) const {
-    constexpr std::uint64_t maxBodyBytes = 16 << 20; // parsing takes forty times as much memory
+    constexpr std::uint64_t maxBodyBytes = 16 << 20; // 16 MiB; parsing takes forty times as much memory
     HttpRequest request{.url = url,
                         .method = method,
                         .idleTimeoutSeconds = idleTimeoutSeconds_,
@@ -283,7 +287,8 @@ std::vector<std::string> HubApi::getFilenames(const Repo& repo, const std::strin
 Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::vector<std::string>& globs,
                       const ProgressHandler& progressHandler) const {
     const Path repository = localRepoLocation(repo);
-    // A private hub may run on this machine or in its network, and a proxy may lead to the public one.
+    // Without an internet connection, a private hub may still be reachable on this machine or in the local
+    // network, and the public hub through a proxy.
     const bool mayBeReachable = endpoint_ != publicHub || platform::hasProxy(endpoint_);
     if (useOfflineMode_.value_or(!mayBeReachable && shouldUseOfflineMode())) {
         verifyMirror(repository, globs);
@@ -297,7 +302,8 @@ Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::
     });
 }
 
-/// Returns false if it had to wait for another task or program and there is a newer release by now.
+/// Downloads the files that match the globs. Returns false if it had to wait for another task or program and
+/// the hub now has a newer release. The caller then has to start again.
 bool HubApi::fetchMatchingFiles(const Repo& repo, const std::string& revision,
                                 const std::vector<std::string>& globs, const ProgressHandler& report) const {
     const Listing listing = list(repo, revision, globs);
@@ -306,19 +312,21 @@ bool HubApi::fetchMatchingFiles(const Repo& repo, const std::string& revision,
     const auto reportProgress = [&] {
         if (report) report(overall);
     };
-    const auto downloader = [&](const std::string& name) { // by commit: a new release may appear meanwhile
+    // The commit is named because a new release may appear during the download.
+    const auto downloader = [&](const std::string& name) {
         return HubFileDownloader{*this, repo, listing.commit.value_or(revision), name};
     };
     const auto topLevelName = [](const std::string& name) { return name.substr(0, name.find('/')); };
     std::vector<std::string> topLevelNames;
     for (const std::string& name : listing.names) {
-        downloader(name).destination(); // rejects a bad name before anything is created
+        downloader(name).destination(); // throws for a bad name before anything is created
         topLevelNames.push_back(topLevelName(name));
     }
     if (!topLevelNames.empty()) files::createFolder(mirror::metadataFolder(repository));
 
     bool hasFetched = false;
-    // One task or program at a time downloads a folder and leaves it complete. Other files don't wait for it.
+    // Each top-level folder has a lock, so that only one task or program downloads it at a time and leaves it
+    // complete. Other folders can be downloaded meanwhile.
     for (const std::string& top : orderedSet(topLevelNames)) {
         bool hasWaited = false;
         const auto onWait = [&](std::optional<double> fraction) {
@@ -333,9 +341,9 @@ bool HubApi::fetchMatchingFiles(const Repo& repo, const std::string& revision,
         std::optional<platform::TransferLock> lock;
         try {
             lock.emplace(mirror::lockFile(repository, top), onWait);
-            mirror::installPendingFiles(repository, top); // left by a program that was killed
+            mirror::installPendingFiles(repository, top); // these were left by a program that was killed
         } catch (const platform::FileError& error) {
-            // Without write access, the existing files may still be current.
+            // Without write access, no file can be downloaded. But the existing ones may still be current.
             if (error.kind != platform::FileError::Case::denied) throw;
         }
         if (hasWaited && list(repo, revision, globs).commit != listing.commit) return false;
@@ -363,17 +371,19 @@ bool HubApi::fetchMatchingFiles(const Repo& repo, const std::string& revision,
             platform::checkCancellation();
             file.setCompletedUnits(100);
         }
+        // Here, `top` is a single file instead of a folder.
         if (newFiles.contains(top)) {
             mirror::moveIntoPlace(repository, newFiles);
             continue;
         }
-        // Until here, the folder was unchanged: an interrupted update leaves it intact.
+        // The folder hasn't been changed until now, so an interrupted update leaves it intact.
         mirror::NewFiles pending = mirror::pendingFiles(repository, top);
         if (!newFiles.empty()) {
             newFiles.insert(pending.begin(), pending.end());
             mirror::setPendingFiles(repository, top, newFiles);
             mirror::installPendingFiles(repository, top);
         }
+        // The requested files are all in place, so they are removed from the list of missing files.
         const auto wasRequested = [&](const auto& file) {
             return globs.empty() || matchesAny(file.first, globs);
         };
@@ -387,8 +397,8 @@ Config HubApi::configuration(const Path& file) {
     const std::string content = files::read(file);
     const auto json = [&] {
         try {
-            return platform::Json::parse(content,
-                                         platform::Json::RepeatedKeys::allowed); // the last one counts
+            // If a key is repeated, its last value counts.
+            return platform::Json::parse(content, platform::Json::RepeatedKeys::allowed);
         } catch (const platform::JsonError&) {
             throw HubClientError(HubClientError::Case::jsonSerialization,
                                  "JSON Serialization failed for " + Url::ofFile(file.string()) +

@@ -18,25 +18,28 @@ struct HttpResponse;
 
 namespace tensyl {
 
+/// How to reach the model hub, and where to store its files.
 struct HubSettings {
-    /// The mirror's folder; by default "huggingface" in the user's documents.
+    /// The folder of the mirror; by default "huggingface" in the user's documents.
     std::optional<platform::Path> downloadBase = {};
-    /// By default the variable HF_TOKEN or, if empty, HUGGING_FACE_HUB_TOKEN. An empty text means no token.
+    /// The access token. By default the environment variable HF_TOKEN or, if that is empty,
+    /// HUGGING_FACE_HUB_TOKEN. An empty text means no token.
     std::optional<std::string> hfToken = {};
-    /// By default the variable HF_ENDPOINT or, without it, the public hub.
+    /// The hub's address. By default the environment variable HF_ENDPOINT or, without it, the public hub.
     std::optional<std::string> endpoint = {};
-    /// Has no effect; kept for callers. A transfer never outlives its program.
+    /// Has no effect: a transfer never outlives its program. Kept for callers that set it.
     bool useBackgroundSession = false;
-    /// By default, each snapshot checks for a network, unless the hub may be reachable without one.
+    /// Whether snapshots use only the mirror, the local copies. By default, they do so if there is no
+    /// network. A private hub or a proxy may still be reachable then, so they are always tried.
     std::optional<bool> useOfflineMode = {};
-    /// For a model that can't be loaded: snapshots check the contents of existing files instead of trusting
-    /// their records, and download those that differ from the hub's.
+    /// Whether snapshots compare the contents of existing files with the hub's, instead of trusting the
+    /// records of their downloads. Useful if a model can't be loaded.
     bool verifiesFiles = false;
-    /// How long the hub may be silent before it counts as unavailable.
+    /// How long the hub may stay silent before a request fails.
     double idleTimeoutSeconds = 60;
 };
 
-/// The model hub and its mirror on this computer. Immutable, so it is thread-safe.
+/// Downloads files from the model hub, and keeps them in a mirror, a folder on this computer. Thread-safe.
 ///
 ///     HubApi hub({.downloadBase = models});
 ///     Path folder = hub.snapshot({"owner/name"}, "main", {"*.json"}, [](const Progress& progress) { ... });
@@ -48,12 +51,12 @@ public:
         RepoType type = RepoType::models;
 
         bool operator==(const Repo&) const = default;
-        std::string description() const; ///< "models/owner/name"
+        std::string description() const; ///< such as "models/owner/name"
         /// In JSON: {"id": …, "type": …}. `fromJson` throws platform::JsonError.
         platform::Json json() const;
         static Repo fromJson(const platform::Json& json);
     };
-    /// Returns "models", "datasets" or "spaces": also the folder in the mirror and the segment in addresses.
+    /// Returns "models", "datasets" or "spaces", as in the mirror's folders and the hub's addresses.
     static std::string name(RepoType type);
     static std::optional<RepoType> repoType(std::string_view name);
 
@@ -62,25 +65,27 @@ public:
     static const HubApi& shared();
 
     const platform::Path& downloadBase() const { return downloadBase_; }
-    const std::string& hfToken() const { return hfToken_; } ///< empty: none
+    const std::string& hfToken() const { return hfToken_; } ///< empty without a token
     const std::string& endpoint() const { return endpoint_; }
     bool verifiesFiles() const { return verifiesFiles_; }
-    /// Appends a path and the revision to the endpoint. The revision stays one segment, even with a "/".
+    /// Returns the address of a path on the hub, followed by the revision. A "/" in the revision is escaped.
     std::string address(const std::string& path, const std::string& revision) const;
 
-    /// Receives the overall progress, on the caller's thread: one unit per file, `throughput` in bytes per
-    /// second. Transfers don't wait for it.
+    /// Receives the overall progress, on the caller's thread. Each file counts as one unit, and `throughput`
+    /// is in bytes per second. A slow handler doesn't delay the transfers.
     using ProgressHandler = std::function<void(const platform::Progress&)>;
 
-    /// Downloads the files that match any of the globs (without globs, all files) into the mirror and returns
-    /// the repository's folder there. A folder's old files stay until all its new ones have arrived. Without
-    /// a network, only checks that the mirror has the files, intact. Throws HubClientError, EnvironmentError,
-    /// platform::HttpError, platform::FileError and platform::CancellationError.
+    /// Downloads the files that match any of the globs, such as "*.json", or all files if there are no globs.
+    /// Returns the repository's folder in the mirror. The old files in a folder stay until all its new ones
+    /// have arrived. Without a network, only checks that the mirror has the files and that they are intact.
+    ///
+    /// Throws HubClientError, EnvironmentError, platform::HttpError, platform::JsonError, platform::FileError
+    /// and platform::CancellationError.
     platform::Path snapshot(const Repo& repo, const std::string& revision = "main",
                             const std::vector<std::string>& globs = {},
                             const ProgressHandler& progressHandler = {}) const;
 
-    /// Returns the repository's paths that match any of the globs, each once; without globs, all as listed.
+    /// Returns the paths of the repository's files that match any of the globs, or all paths without globs.
     std::vector<std::string> getFilenames(const Repo& repo, const std::string& revision = "main",
                                           const std::vector<std::string>& globs = {}) const;
 
@@ -90,14 +95,14 @@ public:
     /// Reads a JSON file whose top level is an object.
     static Config configuration(const platform::Path& file);
 
-    /// Sends a HEAD request with the token. Follows redirects within the server; one that names a host is
-    /// returned as the response.
+    /// Requests only the headers of a file. Follows redirects to other paths on the same server. A redirect
+    /// to a full address is returned as the response, because its headers describe the file.
     platform::HttpResponse httpHead(const std::string& url) const;
 
 private:
     struct Listing {
         std::vector<std::string> names;
-        std::optional<std::string> commit; ///< if the hub reports it
+        std::optional<std::string> commit; ///< absent if the hub doesn't report it
     };
     Listing list(const Repo& repo, const std::string& revision, const std::vector<std::string>& globs) const;
     bool fetchMatchingFiles(const Repo& repo, const std::string& revision,

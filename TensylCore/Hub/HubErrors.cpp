@@ -6,6 +6,7 @@ namespace {
 
 std::string describe(HubClientError::Case kind, std::string_view text) {
     using Case = HubClientError::Case;
+    // Returns a message such as "File not found: config.json", which ends with `text`.
     const auto with = [&](const char* messagePrefix) { return messagePrefix + std::string(text); };
     switch (kind) {
     case Case::authorizationRequired:

@@ -9,13 +9,13 @@
 
 namespace tensyl {
 
-/// A failed request to the model hub, or an unusable configuration file. `what()` is a message for the user.
+/// Thrown if a request to the hub fails or a configuration file is unusable. `what()` is for the user.
 class HubClientError : public platform::Error {
 public:
     enum class Case {
-        authorizationRequired, ///< with the status, if there was one
-        httpStatusCode,
-        jsonSerialization, ///< the text is the whole message
+        authorizationRequired, ///< `statusCode` is set if there was a response
+        httpStatusCode,        ///< any other status that means a failure
+        jsonSerialization,     ///< the file isn't valid JSON; `text` is the whole message
         downloadError,
         fileNotFound,
         networkError,
@@ -23,10 +23,10 @@ public:
         configurationMissing,
         fileSystemError,
         parseError,
-        parse,
+        parse, ///< the file isn't a JSON object
         unexpectedError,
     };
-    /// `text` is the file or reason that the message names.
+    /// `text` is a part of the message, such as the name of a file or the reason.
     explicit HubClientError(Case kind, std::string_view text = "");
     HubClientError(Case kind, int statusCode);
     explicit HubClientError(const platform::HttpError& error);
@@ -37,14 +37,14 @@ public:
     std::optional<platform::HttpError::Case> network; ///< the cause, if a request failed
 };
 
-/// The local mirror of the hub can't be used as it is.
+/// Thrown if the local mirror of the hub can't be used or updated.
 class EnvironmentError : public platform::Error {
 public:
     enum class Case { invalidMetadataError, offlineModeError, fileIntegrityError, fileWriteError };
     EnvironmentError(Case kind, std::string message);
 
     Case kind;
-    std::string message; ///< `what()` without its beginning, which names the case
+    std::string message; ///< the details; `what()` begins with the kind of error
 };
 
 } // namespace tensyl

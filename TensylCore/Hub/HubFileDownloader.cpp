@@ -18,6 +18,7 @@ namespace {
 
 constexpr std::string_view incompleteSuffix = ".incomplete";
 
+/// Turns W/"abc" into abc. An ETag is the server's name for a version of a file.
 std::string normalizeEtag(std::string_view etag) {
     if (etag.starts_with("W/")) etag.remove_prefix(2);
     while (etag.starts_with('"')) etag.remove_prefix(1);
@@ -25,7 +26,7 @@ std::string normalizeEtag(std::string_view etag) {
     return std::string(etag);
 }
 
-/// Removes the partial files of other versions, which nobody needs any more.
+/// Removes partly downloaded files of other versions, which are no longer needed.
 void removeOtherPartialFiles(const Path& file, const Path& current) {
     const std::string start = file.filename().string() + ".";
     for (const Path& entry : files::list(file.parent_path())) {
@@ -33,8 +34,8 @@ void removeOtherPartialFiles(const Path& file, const Path& current) {
         if (!name.starts_with(start) || !name.ends_with(incompleteSuffix)) continue;
         const std::string tag =
             name.substr(start.size(), name.size() - start.size() - incompleteSuffix.size());
-        if (entry != current && tag.find('.') == tag.npos) // otherwise it may belong to "<file>.more"
-            files::remove(entry);
+        // A tag with a dot may belong to another file, such as "<file>.more".
+        if (entry != current && tag.find('.') == tag.npos) files::remove(entry);
     }
 }
 
@@ -44,7 +45,8 @@ FileMetadata FileMetadata::of(const platform::HttpResponse& response) {
     const auto& headers = response.headers;
     FileMetadata metadata;
     metadata.commitHash = headers.get("X-Repo-Commit");
-    // A large file is served from elsewhere: the "linked" headers describe it, the others only the reference.
+    // A large file comes from another server. The "linked" headers describe it, while the others only
+    // describe the reference to it.
     auto etag = headers.get("X-Linked-Etag");
     if (!etag) etag = headers.get("Etag");
     if (etag) metadata.etag = normalizeEtag(*etag);
@@ -77,17 +79,17 @@ HubFileDownloader::fetch(const Downloader::ProgressHandler& progressHandler) con
     const Path record = mirror::recordFile(repository, relativeFilename);
 
     const FileMetadata remote = FileMetadata::of(hub.httpHead(source()));
-    const auto local = mirror::readDownloadMetadata(record);
+    const auto localRecord = mirror::readDownloadMetadata(record);
     const auto info = files::info(localFile);
-    const bool isHash = mirror::isSha256(remote.etag.value_or(""));
-    if (local && info && info->size == remote.size.value_or(info->size) && !hub.verifiesFiles()) {
-        // The record is valid if the file hasn't been written since its download. In a copied mirror, files
-        // are newer than their records: without an ETag, the commit has to be enough.
-        const bool isUntouched = info->modified - local->timestamp < 1;
-        if (remote.commitHash == local->commitHash && mirror::isCommitHash(local->commitHash) &&
+    const bool hasSha256Etag = mirror::isSha256(remote.etag.value_or(""));
+    if (localRecord && info && info->size == remote.size.value_or(info->size) && !hub.verifiesFiles()) {
+        // A record is valid if its file hasn't been changed more than 1 s after the download. In a copied
+        // mirror, all files look changed. Without an ETag to compare, an equal commit is enough then.
+        const bool isUntouched = info->modified - localRecord->timestamp < 1;
+        if (remote.commitHash == localRecord->commitHash && mirror::isCommitHash(localRecord->commitHash) &&
             (isUntouched || !remote.etag))
             return std::nullopt;
-        if (isUntouched && local->etag == remote.etag && remote.commitHash) {
+        if (isUntouched && localRecord->etag == remote.etag && remote.commitHash) {
             mirror::writeDownloadMetadata(*remote.commitHash, *remote.etag, record);
             return std::nullopt;
         }
@@ -97,9 +99,9 @@ HubFileDownloader::fetch(const Downloader::ProgressHandler& progressHandler) con
                                "File metadata must have been retrieved from server");
 
     const auto matchesEtag = [&] {
-        if (isHash) return mirror::computeFileHash(localFile) == *remote.etag;
-        // The ETag of a small file is its Git blob ID.
-        return (local || hub.verifiesFiles()) &&
+        if (hasSha256Etag) return mirror::computeFileHash(localFile) == *remote.etag;
+        // For small files, the hub uses Git's hash of the content as the ETag.
+        return (localRecord || hub.verifiesFiles()) &&
                platform::ContentID{platform::ContentID::Kind::gitBlob, *remote.etag}.matches(
                    localFile, platform::checkCancellation);
     };
@@ -116,7 +118,7 @@ HubFileDownloader::fetch(const Downloader::ProgressHandler& progressHandler) con
         .incompleteDestination = partialFile,
         .authToken = hub.hfToken(),
         .expectedSize = remote.size,
-        .sha256 = isHash ? remote.etag : std::nullopt,
+        .sha256 = hasSha256Etag ? remote.etag : std::nullopt,
     }
         .download(progressHandler);
     removeOtherPartialFiles(partialFilePrefix, partialFile);

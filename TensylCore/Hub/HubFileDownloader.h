@@ -10,30 +10,31 @@
 
 namespace tensyl {
 
-/// The hub's description of a file at a revision.
+/// The hub's description of one version of a file.
 struct FileMetadata {
     std::optional<std::string> commitHash;
-    std::optional<std::string> etag; ///< without "W/" and quotation marks
+    std::optional<std::string> etag; ///< the name of this version; without "W/" and quotes
     std::string location;            ///< the address of the content
     std::optional<std::uint64_t> size;
 
     static FileMetadata of(const platform::HttpResponse& response);
 };
 
-/// Downloads one file of a repository next to the mirror's copy, unless that is current. Only one task or
-/// program at a time may do so.
+/// Downloads one file of a repository, unless the mirror's copy is current. The caller makes sure that no
+/// other task or program downloads the same file meanwhile.
 struct HubFileDownloader {
     const HubApi& hub;
     HubApi::Repo repo;
     std::string revision;
-    std::string relativeFilename; ///< with "/" between folders
+    std::string relativeFilename; ///< path in the repository, such as "folder/file"
 
     /// Returns the address of the file.
     std::string source() const;
-    /// Returns the file's path in the mirror. Throws EnvironmentError for a name that leads outside.
+    /// Returns the file's path in the mirror. Throws EnvironmentError if that is outside the repository.
     platform::Path destination() const;
-    /// Downloads the whole file, without replacing the old one yet. Returns nothing, and doesn't call the
-    /// handler, if the mirror's copy is current. Throws like `HubApi::snapshot`.
+    /// Downloads the file to a temporary path, and the caller then replaces the mirror's old copy. Returns
+    /// nothing, and doesn't call the handler, if that copy is current. Throws the same exceptions as
+    /// `HubApi::snapshot`.
     std::optional<mirror::NewFile> fetch(const Downloader::ProgressHandler& progressHandler) const;
 };
 

@@ -20,7 +20,7 @@ std::optional<Config> configurationIfPresent(const Path& file) {
     return HubApi::configuration(file);
 }
 
-/// Returns the chat template. One that can't be read counts as missing: the tokenizer works without it.
+/// Returns the chat template. The tokenizer works without it, so it may be missing or unreadable.
 std::optional<std::string> chatTemplate(const Path& folder) {
     try {
         if (const auto jinja = files::readIfPresent(folder / "chat_template.jinja"))

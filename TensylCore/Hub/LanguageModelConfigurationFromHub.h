@@ -11,9 +11,11 @@ namespace tensyl {
 
 class HubApi;
 
-/// The JSON configuration files of a language model. The constructor starts a task that loads them. The other
-/// functions wait for it and rethrow its exception: HubClientError, EnvironmentError, platform::FileError or
-/// platform::CancellationError. Thread-safe.
+/// The JSON configuration files of a language model. The constructor starts to load them in the background,
+/// and the getters wait until they are loaded. Thread-safe.
+///
+/// If loading fails, the getters throw the exception: HubClientError, EnvironmentError, platform::JsonError,
+/// platform::FileError or platform::CancellationError.
 class LanguageModelConfigurationFromHub {
 public:
     struct Configurations {
@@ -22,19 +24,19 @@ public:
         Config tokenizerData;                  ///< "tokenizer.json"
     };
 
-    /// Loads them from the hub, through its mirror.
+    /// Loads the files from the hub, or from its local mirror if that is current.
     LanguageModelConfigurationFromHub(const std::string& modelName, const std::string& revision,
                                       const HubApi& hubApi);
-    /// Loads them from a local folder.
+    /// Loads the files from a local folder.
     explicit LanguageModelConfigurationFromHub(const platform::Path& modelFolder);
 
     static Configurations loadConfig(const platform::Path& modelFolder);
 
     Configurations configurations() const { return configPromise_.value(); }
-    /// Returns the tokenizer's configuration. Adds a missing class if "config.json" has the model type:
-    /// "WhisperTokenizer" for "whisper".
+    /// Returns the tokenizer's configuration. If that doesn't name the tokenizer's class, adds a name that
+    /// fits the model type in "config.json". For "whisper", that is "WhisperTokenizer".
     std::optional<Config> tokenizerConfig() const;
-    std::optional<std::string> modelType() const;
+    std::optional<std::string> modelType() const; ///< from "config.json"
     Config tokenizerData() const { return configurations().tokenizerData; }
 
 private:

@@ -36,14 +36,15 @@ LocalDownloadFileMetadata parseRecord(std::string_view record) {
     const auto invalid = [](const char* reason) {
         return EnvironmentError(EnvironmentError::Case::invalidMetadataError, reason);
     };
-    // Both characters of a CR LF count as a line break here.
+    // Here, "\r\n" counts as two line breaks.
     const std::string separated = text::replacing(record, "\r\n", "\n\n");
     const auto lines = text::lines(separated);
+    // The three lines are the commit, the ETag and the time of the download.
     if (lines.size() < 3) throw invalid("Metadata file is missing required fields");
     const auto field = [&](std::size_t index) {
         return std::string(text::trimmed(lines[index], text::Space::blanksAndBreaks));
     };
-    const auto seconds = platform::numbers::parseDecimal(field(2), true);
+    const auto seconds = platform::numbers::parseDecimal(field(2), /*allowPlus=*/true);
     if (!seconds) throw invalid("Invalid timestamp format");
     return {field(0), field(1), {*seconds}};
 }
@@ -111,6 +112,7 @@ NewFiles pendingFiles(const Path& repository, const std::string& folder) {
     NewFiles pending;
     for (const std::string_view line : text::split(marker, "\n")) {
         if (line.empty()) continue;
+        // A line contains the file's final path, its temporary path, its commit and its ETag.
         auto fields = text::split(line, " ");
         fields.resize(4);
         const auto field = [&](std::size_t index) { return platform::Url::decoded(fields[index]); };
@@ -136,6 +138,7 @@ void setPendingFiles(const Path& repository, const std::string& folder, const Ne
 }
 
 void installPendingFiles(const Path& repository, const std::string& folder) {
+    // Afterwards, `pending` has only the files that still have to be downloaded, and `downloaded` the others.
     NewFiles pending = pendingFiles(repository, folder), downloaded = pending;
     if (std::erase_if(pending, isDownloaded) == 0) return;
     std::erase_if(downloaded, std::not_fn(isDownloaded));
@@ -149,12 +152,13 @@ void recover(const Path& repository, const std::string& folder) {
         const platform::TransferLock lock(lockFile(repository, folder));
         installPendingFiles(repository, folder);
     } catch (const platform::Error&) {
-        platform::checkCancellation(); // any other failure: the folder counts as incomplete
+        // After any other failure, the folder stays incomplete.
+        platform::checkCancellation();
     }
 }
 
-Path lockFile(const Path& repository, const std::string& top) {
-    return metadataFolder(repository) / (top + ".lock");
+Path lockFile(const Path& repository, const std::string& topLevelName) {
+    return metadataFolder(repository) / (topLevelName + ".lock");
 }
 
 bool isSha256(std::string_view text) { return isLowerCaseHex(text, 64); }

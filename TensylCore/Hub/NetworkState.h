@@ -4,8 +4,8 @@
 
 namespace tensyl {
 
-/// Returns whether the hub client should work offline. The variable CI_DISABLE_NETWORK_MONITOR, set to
-/// exactly "1", prevents that.
+/// Returns whether the hub client should work offline, which is the case without a network. Always returns
+/// false if the environment variable CI_DISABLE_NETWORK_MONITOR is "1".
 bool shouldUseOfflineMode(bool isConnected = platform::isNetworkReachable());
 
 } // namespace tensyl

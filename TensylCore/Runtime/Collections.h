@@ -9,12 +9,13 @@
 
 namespace tensyl {
 
-/// Matches like C's `fnmatch` without flags: "*" and "?" also match "/" and a leading ".".
+/// Returns whether the text matches a pattern such as "*.json". Unlike in a shell, "*" and "?" also match "/"
+/// and a leading ".".
 bool matchesGlob(std::string_view text, std::string_view glob);
-/// Returns the texts that match, in their original order.
+/// Returns the texts that match the pattern, in their original order.
 std::vector<std::string> matching(const std::vector<std::string>& texts, std::string_view glob);
 
-/// Removes repeated values and keeps the first of each, in their original order.
+/// Returns each value once, in the order in which they first occur.
 template<class T>
 std::vector<T> orderedSet(const std::vector<T>& values) {
     std::unordered_set<T> seen;
@@ -24,7 +25,7 @@ std::vector<T> orderedSet(const std::vector<T>& values) {
     return result;
 }
 
-/// Splits the values into batches of `size`, which must be at least 1. The last one may be shorter.
+/// Splits the values into batches of `size`, which must be at least 1. The last batch may be shorter.
 template<class T>
 std::vector<std::vector<T>> batched(const std::vector<T>& values, std::size_t size) {
     std::vector<std::vector<T>> result;

@@ -22,8 +22,8 @@ private:
     std::mutex mutex_;
 };
 
-/// A value with its own lock; copies are independent. `get` returns a copy, so use `modify` for a change that
-/// depends on the old value. Thread-safe.
+/// A value that several threads can read and change. `get` returns a copy, so use `modify` for a change that
+/// depends on the old value. Copies of this object are independent.
 template<class Value>
 class PropertyLock {
 public:
@@ -41,9 +41,11 @@ public:
     }
     void set(Value value) {
         std::lock_guard lock(mutex_);
+        // The old value is destroyed after the lock is released.
         std::swap(value_, value);
     }
-    /// Changes the value atomically. The function gets a reference and must not use this object.
+    /// Calls a function with a reference to the value, which it may change. Other threads wait meanwhile. The
+    /// function must not use this object, or it would wait for itself.
     template<class Change>
     decltype(auto) modify(Change&& change) {
         std::lock_guard lock(mutex_);
@@ -73,7 +75,7 @@ private:
     std::shared_ptr<PropertyLock<Value>> shared_ = std::make_shared<PropertyLock<Value>>();
 };
 
-/// A thread-safe weak reference.
+/// A weak reference that several threads can use.
 template<class Value>
 class WeakSendableWrapper {
 public:
@@ -85,7 +87,7 @@ private:
     PropertyLock<std::weak_ptr<Value>> value_;
 };
 
-/// A "stop early" flag for each window that is being decoded, by the window's UUID. Thread-safe.
+/// Remembers which windows of audio should no longer be decoded. Each window has a UUID. Thread-safe.
 class EarlyStopActor {
 public:
     void set(bool stop, const std::string& id) {

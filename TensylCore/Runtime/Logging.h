@@ -18,18 +18,20 @@ public:
     enum class LogLevel { debug = 1, info, error, none };
     static std::optional<LogLevel> logLevel(int rawValue);
 
-    /// Receives each text instead of the system's log, on the thread that logs, possibly on several at once.
+    /// Receives each message instead of the system's log. Threads that log call it themselves, possibly
+    /// several at once.
     using Callback = std::function<void(const std::string&)>;
 
     static LogLevel logLevel();
     static void updateLogLevel(LogLevel level);
     static Callback loggingCallback();
-    static void updateCallback(Callback callback); ///< empty: back to the system's log
+    /// An empty callback restores the system's log.
+    static void updateCallback(Callback callback);
 
     static bool isLoggingEnabled() { return logLevel() != LogLevel::none; }
     static bool isLoggingEnabled(LogLevel level);
 
-    /// A value in a message, as text in the style of source code: 2.5, 1.0, true.
+    /// A part of a message. Numbers and Booleans become text as in source code: 2.5, 1.0, true.
     class Item {
     public:
         Item(std::string_view text) : text_(text) {}
@@ -75,7 +77,7 @@ public:
     static void error(const Items&... items) {
         if (isLoggingEnabled(LogLevel::error)) log({Item(items)...}, " ", platform::LogLevel::error);
     }
-    /// The level setting treats faults as errors, and notices and warnings as info.
+    /// Logs the items. The level `error` also applies to faults, and `info` to notices and warnings.
     static void log(std::initializer_list<Item> items, std::string_view separator, platform::LogLevel type,
                     std::string_view terminator = "") {
         write(Origin::subsystem, Origin::category, items, separator, type, terminator);

@@ -21,7 +21,8 @@ const std::string logPrefix = "[ModelDownloader] ";
 
 std::string quoted(const std::string& text) { return '"' + text + '"'; }
 
-/// Returns whether the folder before the pattern's first "*" contains anything.
+/// Returns whether the mirror has anything in the folder that the pattern names before its first "*". For
+/// "encoder/beta/*", that is "encoder/beta".
 bool existsLocally(const std::string& pattern, const Path& mirror) {
     Path folder = mirror;
     bool isNamed = false;
@@ -38,7 +39,8 @@ bool existsLocally(const std::string& pattern, const Path& mirror) {
     }
 }
 
-/// Returns whether the mirror's files differ from its records. A download must not trust the records then.
+/// Returns whether the error means that files in the mirror are damaged. The next download must then check
+/// their contents, instead of trusting the mirror's records.
 bool isIntegrityError(const platform::Error& error) {
     const auto* const failure = dynamic_cast<const EnvironmentError*>(&error);
     return failure && failure->kind == EnvironmentError::Case::fileIntegrityError;
@@ -81,9 +83,9 @@ ModelDownloader::ModelDownloader(std::string endpoint, std::string repoName,
                                           .endpoint = std::move(endpoint),
                                           .revision = std::move(revision)}) {}
 
-HubApi ModelDownloader::hub(const Base& downloadBase, std::optional<bool> useOfflineMode,
+HubApi ModelDownloader::hub(const OptionalPath& downloadBase, std::optional<bool> useOfflineMode,
                             bool verifiesFiles) const {
-    return HubApi({.downloadBase = downloadBase ? downloadBase : Base(config_.downloadBase),
+    return HubApi({.downloadBase = downloadBase ? downloadBase : OptionalPath(config_.downloadBase),
                    .hfToken = config_.modelToken,
                    .endpoint = config_.endpoint,
                    .useBackgroundSession = config_.useBackgroundSession,
@@ -91,12 +93,12 @@ HubApi ModelDownloader::hub(const Base& downloadBase, std::optional<bool> useOff
                    .verifiesFiles = verifiesFiles});
 }
 
-Path ModelDownloader::localRepoLocation(const Base& downloadBase) const {
+Path ModelDownloader::localRepoLocation(const OptionalPath& downloadBase) const {
     return hub(downloadBase).localRepoLocation(repo());
 }
 
 std::vector<std::string> ModelDownloader::fetchFilenames(const std::vector<std::string>& patterns,
-                                                         const Base& downloadBase) const {
+                                                         const OptionalPath& downloadBase) const {
     return hub(downloadBase).getFilenames(repo(), config_.revision, patterns);
 }
 
@@ -105,7 +107,7 @@ std::optional<Path> ModelDownloader::modelURLIfExists(const Path& folder, const 
     return files::exists(model) ? std::optional(model) : std::nullopt;
 }
 
-Path ModelDownloader::downloadModel(const ModelInfo& modelInfo, const Base& downloadBase,
+Path ModelDownloader::downloadModel(const ModelInfo& modelInfo, const OptionalPath& downloadBase,
                                     std::optional<bool> useOfflineMode) const {
     return fetch(modelInfo, hub(downloadBase, useOfflineMode), useOfflineMode.value_or(false));
 }
@@ -124,14 +126,14 @@ Path ModelDownloader::fetch(const ModelInfo& modelInfo, const HubApi& client, bo
 }
 
 Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& modelInfo,
-                                   const Base& modelFolder, const Base& downloadBase, bool download,
-                                   const StateCallback& modelStateCallback) const {
+                                   const OptionalPath& modelFolder, const OptionalPath& downloadBase,
+                                   bool download, const StateCallback& modelStateCallback) const {
     const auto modelIn = [&](const Path& root) { return modelURLIfExists(modelInfo.modelURL(root), name); };
     const auto reportState = [&](ModelState state) {
         if (modelStateCallback) modelStateCallback(state);
     };
 
-    if (const Base folder = modelFolder ? modelFolder : Base(config_.modelFolder))
+    if (const OptionalPath folder = modelFolder ? modelFolder : OptionalPath(config_.modelFolder))
         if (const auto model = modelIn(*folder)) {
             Logging::debug(logPrefix + "Found " + name + " in model folder");
             return *model;
@@ -139,7 +141,7 @@ Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& mod
 
     bool isDamaged = false;
     try {
-        if (const auto model = modelIn(downloadModel(modelInfo, downloadBase, true))) {
+        if (const auto model = modelIn(downloadModel(modelInfo, downloadBase, /*useOfflineMode=*/true))) {
             Logging::debug(logPrefix + "Found existing " + name + " in cache");
             reportState(ModelState::downloaded);
             return *model;
@@ -152,21 +154,22 @@ Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& mod
     if (!download) throw ModelDownloaderError("No model found for " + name + " (download disabled)");
 
     reportState(ModelState::downloading);
-    const auto model = modelIn(fetch(modelInfo, hub(downloadBase, {}, isDamaged), false));
+    const auto model = modelIn(fetch(modelInfo, hub(downloadBase, {}, isDamaged), /*isOffline=*/false));
     if (!model) throw ModelDownloaderError("No model found for " + name);
     Logging::debug(logPrefix + "Downloaded " + name);
     reportState(ModelState::downloaded);
     return *model;
 }
 
-Path ModelDownloader::resolveRepo(const std::vector<std::string>& patterns, const Base& downloadBase,
+Path ModelDownloader::resolveRepo(const std::vector<std::string>& patterns, const OptionalPath& downloadBase,
                                   bool download, const HubApi::ProgressHandler& progressCallback) const {
     const Path mirror = localRepoLocation(downloadBase);
     bool isDamaged = false;
     if (std::all_of(patterns.begin(), patterns.end(),
                     [&](const auto& pattern) { return existsLocally(pattern, mirror); })) {
         try {
-            const Path folder = hub(downloadBase, true).snapshot(repo(), config_.revision, patterns);
+            const Path folder =
+                hub(downloadBase, /*useOfflineMode=*/true).snapshot(repo(), config_.revision, patterns);
             Logging::debug(logPrefix + "Found valid local cache at " + folder.string());
             return folder;
         } catch (const platform::Error& error) {

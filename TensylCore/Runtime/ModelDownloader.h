@@ -13,11 +13,12 @@
 
 namespace tensyl {
 
+/// The repository to use, and where to store its files.
 struct ModelDownloadConfig {
-    std::optional<std::string> downloadBase; ///< folder; by default the hub client's own
+    std::optional<std::string> downloadBase; ///< folder for downloads; by default that of HubApi
     std::string modelRepo;                   ///< "owner/name"
-    std::optional<std::string> modelToken;   ///< by default from the environment
-    std::optional<std::string> modelFolder;  ///< searched for models before anything else
+    std::optional<std::string> modelToken;   ///< the hub's access token; by default from the environment
+    std::optional<std::string> modelFolder;  ///< the user's own models, which are used first
     bool useBackgroundSession = false;
     std::string endpoint;
     std::string revision;
@@ -25,17 +26,18 @@ struct ModelDownloadConfig {
 
 /// A model in a repository, in the folder "name/version/variant".
 struct ModelInfo {
-    std::optional<std::string> version, variant; ///< if missing: "*" in the pattern, no folder in paths
+    /// If one of these is absent, `downloadPattern` matches any folder there, and paths don't contain it.
+    std::optional<std::string> version, variant;
     std::string name;
-    platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all; ///< for callers; no effect here
+    platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all; ///< for callers; not used here
 
-    std::string downloadPattern() const; ///< "encoder/beta/*/*"
+    std::string downloadPattern() const; ///< such as "encoder/beta/*/*"
     /// Returns the folder with the model's files, given the repository's root.
     platform::Path modelURL(const platform::Path& base) const;
     /// Returns the repository's root for a path within the model, or nothing if the path isn't in the model.
     std::optional<platform::Path> findBaseFolder(const platform::Path& path) const;
 
-    std::string description() const; ///< "encoder/beta/small"
+    std::string description() const; ///< such as "encoder/beta/small"
     std::string debugDescription() const;
 };
 
@@ -45,47 +47,48 @@ public:
     using Error::Error;
 };
 
-/// Finds the models of one repository: on this computer if they are there, otherwise on the hub. Has no
-/// state, so it is thread-safe.
+/// Finds the models of one repository, on this computer if possible, otherwise on the hub. Thread-safe.
 ///
-/// A `downloadBase` argument overrides the configuration's. The hub client's exceptions pass through.
+/// A `downloadBase` argument overrides the one in the configuration. All functions also throw like HubApi.
 class ModelDownloader {
 public:
     explicit ModelDownloader(ModelDownloadConfig config) : config_(std::move(config)) {}
     ModelDownloader(std::string endpoint, std::string repoName, std::optional<std::string> modelToken,
                     std::string revision, bool useBackgroundSession);
 
-    using Base = std::optional<platform::Path>;
+    using OptionalPath = std::optional<platform::Path>;
 
-    /// Downloads the model's files and returns the repository's folder. Offline, the files must already be
-    /// here and intact, but the hub is still asked whether it has any. Throws ModelDownloaderError.
-    platform::Path downloadModel(const ModelInfo& modelInfo, const Base& downloadBase = {},
+    /// Downloads the model's files and returns the repository's folder. With `useOfflineMode`, downloads
+    /// nothing and only checks that the files are here and intact. Even then, the hub is asked for a list of
+    /// the files. Throws ModelDownloaderError if the list is empty.
+    platform::Path downloadModel(const ModelInfo& modelInfo, const OptionalPath& downloadBase = {},
                                  std::optional<bool> useOfflineMode = {}) const;
 
     using StateCallback = std::function<void(ModelState)>;
-    /// Returns the path of the model "NAME.mlmodelc": in the user's own folder, in the mirror or, if
-    /// `download` is true, after downloading it from the hub. Throws ModelDownloaderError.
+    /// Returns the path of the model "NAME.mlmodelc". Searches the user's own folder first, then the mirror
+    /// of the repository. If the model is missing and `download` is true, downloads it. Throws
+    /// ModelDownloaderError if it isn't found.
     platform::Path resolveModel(const std::string& name, const ModelInfo& modelInfo,
-                                const Base& modelFolder = {}, const Base& downloadBase = {},
+                                const OptionalPath& modelFolder = {}, const OptionalPath& downloadBase = {},
                                 bool download = true, const StateCallback& modelStateCallback = {}) const;
 
-    /// Makes all files that match the patterns available and returns the repository's folder. Throws
-    /// ModelDownloaderError.
-    platform::Path resolveRepo(const std::vector<std::string>& patterns, const Base& downloadBase = {},
-                               bool download = true,
+    /// Makes sure that all files that match the patterns are on this computer, and returns the repository's
+    /// folder. Throws ModelDownloaderError if they aren't and `download` is false.
+    platform::Path resolveRepo(const std::vector<std::string>& patterns,
+                               const OptionalPath& downloadBase = {}, bool download = true,
                                const HubApi::ProgressHandler& progressCallback = {}) const;
 
-    /// Returns the hub client's mirror of the repository.
-    platform::Path localRepoLocation(const Base& downloadBase = {}) const;
+    /// Returns the repository's folder in the mirror, whether it exists or not.
+    platform::Path localRepoLocation(const OptionalPath& downloadBase = {}) const;
     /// Returns the names of the repository's files that match any of the patterns.
     std::vector<std::string> fetchFilenames(const std::vector<std::string>& patterns,
-                                            const Base& downloadBase = {}) const;
-    /// Returns the model if it is directly in this folder.
+                                            const OptionalPath& downloadBase = {}) const;
+    /// Returns the path of the model if it is directly in this folder.
     std::optional<platform::Path> modelURLIfExists(const platform::Path& folder,
                                                    const std::string& name) const;
 
 private:
-    HubApi hub(const Base& downloadBase, std::optional<bool> useOfflineMode = {},
+    HubApi hub(const OptionalPath& downloadBase, std::optional<bool> useOfflineMode = {},
                bool verifiesFiles = false) const;
     platform::Path fetch(const ModelInfo& modelInfo, const HubApi& client, bool isOffline) const;
     HubApi::Repo repo() const { return {config_.modelRepo}; }

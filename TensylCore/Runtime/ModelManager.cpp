@@ -12,7 +12,7 @@ bool ModelManager::isAvailable() const {
     return state == loading || state == loaded || state == downloaded;
 }
 
-bool ModelManager::advance(ModelState from, ModelState to) {
+bool ModelManager::changeState(ModelState from, ModelState to) {
     if (ModelState expected = from; !state_.compare_exchange_strong(expected, to)) return false;
     if (const auto callback = callback_.get()) callback(from, to);
     return true;
@@ -26,7 +26,7 @@ Path ModelManager::resolvedPath() const {
 
 void ModelManager::run(ModelState from, ModelState during, ModelState after, const std::string& verb,
                        const std::function<void()>& operation) {
-    if (!advance(from, during))
+    if (!changeState(from, during))
         throw TensylCoreError("Cannot " + verb + " in state: " + std::string(description(modelState())));
     finish(during, after, verb, operation);
 }
@@ -36,14 +36,14 @@ void ModelManager::finish(ModelState during, ModelState after, const std::string
     try {
         operation();
     } catch (const platform::CancellationError&) {
-        advance(during, unloaded);
+        changeState(during, unloaded);
         throw;
     } catch (const std::exception& error) {
-        advance(during, unloaded);
+        changeState(during, unloaded);
         Logging::error(logLine("Failed to " + verb + " models: " + error.what()));
         throw;
     }
-    advance(during, after);
+    changeState(during, after);
 }
 
 void ModelManager::downloadModels(const HubApi::ProgressHandler& progressCallback) {
@@ -55,10 +55,10 @@ void ModelManager::downloadModels(const HubApi::ProgressHandler& progressCallbac
     if (auto folder = modelFolder()) {
         Logging::debug(logLine("modelFolder is set, skipping download"));
         path_.set(folder);
-        advance(unloaded, downloaded);
+        changeState(unloaded, downloaded);
         return;
     }
-    if (!advance(unloaded, downloading)) return skip(); // another thread was faster
+    if (!changeState(unloaded, downloading)) return skip(); // another thread was faster
     Logging::info(logLine("Starting download process..."));
     finish(downloading, downloaded, "download",
            [&] { path_.set(loader_->resolveModels(downloader_, progressCallback)); });
@@ -72,7 +72,7 @@ void ModelManager::prewarmModels() {
         Logging::debug(logLine("Models already prewarmed, skipping"));
         return;
     }
-    run(downloaded, prewarming, prewarmed, "prewarm", [&] { loader_->load(path, true); });
+    run(downloaded, prewarming, prewarmed, "prewarm", [&] { loader_->load(path, /*prewarm=*/true); });
     Logging::info(logLine("Models prewarmed successfully"));
 }
 
@@ -85,14 +85,14 @@ void ModelManager::loadModels() {
         return;
     }
     run(state == prewarmed ? prewarmed : downloaded, loading, loaded, "load",
-        [&] { loader_->load(path, false); });
+        [&] { loader_->load(path, /*prewarm=*/false); });
     Logging::info(logLine("Models loaded successfully"));
 }
 
 void ModelManager::unloadModels() {
-    if (!advance(loaded, unloading) && !advance(prewarmed, unloading)) return;
+    if (!changeState(loaded, unloading) && !changeState(prewarmed, unloading)) return;
     loader_->unload();
-    advance(unloading, unloaded);
+    changeState(unloading, unloaded);
 }
 
 void ModelManager::ensureModelsLoaded() {
@@ -100,8 +100,8 @@ void ModelManager::ensureModelsLoaded() {
     platform::Task<> load;
     {
         std::lock_guard lock(inflightMutex_);
-        // The task has no parent, so one caller's cancellation doesn't affect the others. All callers wait
-        // for it, so the manager outlives it. A caller that retries after a failure starts a new run.
+        // The task has a cancellation of its own, so that a cancelled caller doesn't affect the others. All
+        // callers wait for it, so the manager outlives it. After a failure, the next caller starts another.
         if (!inflightLoad_ || inflightLoad_.isFinished())
             inflightLoad_ = platform::Task<>(
                 [this] {

@@ -16,16 +16,16 @@
 
 namespace tensyl {
 
-/// The operations that differ between families of models. All of them block.
+/// Loads the models of one family; each family has its own subclass. All functions block.
 class ModelLoader {
 public:
     virtual ~ModelLoader() = default;
-    /// Returns the folder of models that the user already has, if any. Nothing is downloaded then.
+    /// Returns a folder of models that the user already has, if any. Nothing is downloaded then.
     virtual std::optional<platform::Path> modelFolder() const = 0;
-    /// Obtains the files and returns their folder.
+    /// Downloads the files unless they are here, and returns their folder.
     virtual platform::Path resolveModels(const ModelDownloader& downloader,
                                          const HubApi::ProgressHandler& progressCallback) = 0;
-    /// With `prewarm`, only prepares the models for this machine, ahead of the actual loading.
+    /// Loads the models. With `prewarm`, only prepares them for this machine, ahead of the actual loading.
     virtual void load(const platform::Path& folder, bool prewarm) = 0;
     virtual void unload() noexcept = 0;
 };
@@ -36,20 +36,24 @@ public:
     using Error::Error;
 };
 
-/// Downloads, prewarms and loads one set of models, and reports each change of state. An operation fails or
-/// returns at once while another one is running; only `ensureModelsLoaded` is made for concurrent callers.
-/// The loader's exceptions pass through and leave the state `unloaded`.
+/// Downloads and loads one set of models, and reports each change of state.
+///
+/// Several threads can call `ensureModelsLoaded` at the same time. The other operations don't wait for each
+/// other: if another one is in progress, they return or throw at once. Exceptions of the loader are passed
+/// on, and the state is `unloaded` afterwards.
 class ModelManager {
 public:
     ModelManager(std::shared_ptr<ModelLoader> loader, ModelDownloader downloader)
         : downloader_(std::move(downloader)), loader_(std::move(loader)) {}
     virtual ~ModelManager() = default;
 
-    /// Downloads and loads the models. Concurrent callers share one run and its outcome.
+    /// Downloads and loads the models if they aren't loaded yet. Threads that call this at the same time
+    /// share one attempt and its outcome.
     virtual void ensureModelsLoaded();
 
     virtual void downloadModels(const HubApi::ProgressHandler& progressCallback = {});
-    /// An optional step before `loadModels`. Both download the models if necessary. Throw TensylCoreError.
+    /// Prepares the models for this machine, as an optional step before `loadModels`. Both functions download
+    /// missing models first, and throw TensylCoreError in the wrong state.
     virtual void prewarmModels();
     virtual void loadModels();
     virtual void unloadModels();
@@ -64,7 +68,7 @@ public:
     void setModelStateCallback(StateCallback callback) { callback_.set(std::move(callback)); }
     StateCallback modelStateCallback() const { return callback_.get(); }
 
-    /// The models' folder, once it is known.
+    /// Returns the models' folder, or nothing before they have been downloaded.
     std::optional<platform::Path> modelPath() const { return path_.get(); }
     std::optional<platform::Path> modelFolder() const { return loader_->modelFolder(); }
 
@@ -74,9 +78,13 @@ protected:
 
 private:
     /// Changes the state and returns true, or returns false if the state is no longer `from`.
-    bool advance(ModelState from, ModelState to);
+    bool changeState(ModelState from, ModelState to);
+    /// Runs an operation. The state changes from `from` to `during`, and then to `after` or, if the operation
+    /// throws, to `unloaded`. `verb` is for messages, as in "Cannot load". Throws TensylCoreError if the
+    /// state isn't `from`.
     void run(ModelState from, ModelState during, ModelState after, const std::string& verb,
              const std::function<void()>& operation);
+    /// Does the same when the state is already `during`.
     void finish(ModelState during, ModelState after, const std::string& verb,
                 const std::function<void()>& operation);
     platform::Path resolvedPath() const;
@@ -88,8 +96,8 @@ private:
     const ModelDownloader downloader_;
     const std::shared_ptr<ModelLoader> loader_;
 
-    std::mutex inflightMutex_; ///< guards only the task's handle
-    platform::Task<> inflightLoad_;
+    std::mutex inflightMutex_;      ///< guards `inflightLoad_`
+    platform::Task<> inflightLoad_; ///< the task that callers of `ensureModelsLoaded` share
 };
 
 } // namespace tensyl

@@ -23,7 +23,7 @@ inline std::string description(ModelState state) {
     return texts[static_cast<int>(state)];
 }
 
-/// Returns whether an operation is in progress.
+/// Returns whether an operation is in progress. Each operation is listed before its result.
 inline bool isBusy(ModelState state) { return static_cast<int>(state) % 2 == 0; }
 
 } // namespace tensyl

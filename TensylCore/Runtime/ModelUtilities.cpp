@@ -31,6 +31,7 @@ namespace ModelUtilities {
 
 namespace {
 
+/// Where the model is inside an ".mlpackage" folder.
 const Path modelInPackage = "Data/com.apple.CoreML/model.mlmodel";
 
 std::optional<Shape> shapeOf(const std::map<std::string, platform::MLFeatureDescription>& features,

@@ -9,30 +9,33 @@
 
 namespace tensyl {
 
-/// Return the name of the value, such as "cpuAndGPU", and a text for the user, such as "GPU".
+/// Returns the name of the value, such as "cpuAndGPU".
 std::string description(platform::MLComputeUnits units);
+/// Returns a text for the user, such as "GPU".
 std::string displayName(platform::MLComputeUnits units);
 
-/// An object that holds one model.
+/// The interface of objects that load and hold one model.
 class MLModelLoading {
 public:
     virtual ~MLModelLoading() = default;
-    /// Blocks. With `prewarmMode`, only prepares the model for this machine.
+    /// Loads a model, and returns when it is ready. With `prewarmMode`, only prepares it for this machine.
     virtual void loadModel(const platform::Path& file, platform::MLComputeUnits computeUnits,
                            bool prewarmMode = false) = 0;
     virtual void unloadModel() = 0;
 };
 
-/// Finds models on the disk and array sizes in their descriptions. Never throws; thread-safe.
+/// Finds model files, and reads the sizes of arrays from a model's description. Never throws; thread-safe.
 namespace ModelUtilities {
 
-/// Returns "NAME.mlmodelc" in the folder, or the model file of "NAME.mlpackage" if only that exists. The path
-/// may not exist. With `recursive`, also searches subfolders, but not for packages.
+/// Returns the path of the compiled model "NAME.mlmodelc" in the folder, even if it doesn't exist. If there
+/// is only a package "NAME.mlpackage", returns the model file inside it. With `recursive`, also searches
+/// subfolders, but ignores packages.
 platform::Path detectModelURL(const platform::Path& folder, const std::string& name, bool recursive = false);
-/// Returns any model in the folder, preferably a compiled one.
+/// Returns any model in the folder, preferably a compiled one. Returns nothing if there is none.
 std::optional<platform::Path> detectModelURL(const platform::Path& folder);
 
-/// These functions return nothing if there is no model, or if it has no such array or dimension.
+/// The next four functions return nothing if `model` is absent or has no such array or dimension. Positions
+/// of dimensions count from 0.
 using Shape = platform::MLMultiArray::Shape;
 std::optional<Shape> getModelInputShape(const std::optional<platform::MLModel>& model,
                                         const std::string& name);

@@ -27,9 +27,10 @@ Element converted(double value) {
     }
 }
 
-/// Calls write(pointer to the first element, value as an element).
+/// Calls `write` with a pointer to the array's first element, and with the value converted to the same type.
 template<class Write>
 void withElements(const MLMultiArray& array, double value, Write write) {
+    // The argument is always null. It only tells the element type.
     const auto as = [&]<class Element>(Element*) { write(array.data<Element>(), converted<Element>(value)); };
     switch (array.dataType()) {
     case MLMultiArrayDataType::float16:
@@ -54,6 +55,7 @@ bool isInside(const std::vector<std::int64_t>& index, const MLMultiArray::Shape&
 } // namespace
 
 MLMultiArray filled(MLMultiArray::Shape shape, MLMultiArrayDataType dataType, MLScalar initialValue) {
+    // These are in the same order as the types in MLScalar.
     constexpr MLMultiArrayDataType types[] = {MLMultiArrayDataType::float16, MLMultiArrayDataType::float32,
                                               MLMultiArrayDataType::float64, MLMultiArrayDataType::int8,
                                               MLMultiArrayDataType::int32};

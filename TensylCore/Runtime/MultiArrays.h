@@ -9,24 +9,25 @@
 
 namespace tensyl {
 
-/// A number of any element type. `filled` relies on the order of the types.
+/// A number of any type that an array can contain. `filled` relies on the order of the types.
 using MLScalar = std::variant<platform::Float16, float, double, std::int8_t, std::int32_t>;
 
-/// Creates and changes the arrays that models exchange. All functions throw MLModelError `invalidInput`
-/// rather than write outside an array.
+/// Creates and fills the arrays that models exchange. Functions never write outside an array, and throw
+/// MLModelError `invalidInput` for unusable arguments.
 namespace MultiArrays {
 
-/// Returns a new array, filled with the value if that has the same element type, otherwise with zeros: an
-/// integer 1 doesn't fill an array of floats.
+/// Returns a new array filled with the value. If the value's type isn't the array's element type, as for an
+/// integer in an array of floats, the array contains zeros instead.
 platform::MLMultiArray filled(platform::MLMultiArray::Shape shape, platform::MLMultiArrayDataType dataType,
                               MLScalar initialValue);
-/// Returns an array of 32-bit integers with `dims` dimensions, all but the last of size 1.
+/// Returns an array of 32-bit integers with `dims` dimensions. All but the last have the size 1.
 platform::MLMultiArray from(const std::vector<std::int32_t>& numbers, std::size_t dims = 1);
 
-/// Returns the offset of an element, in elements. Ignores dimensions without a stride or an index.
+/// Returns the position of an element in the array's memory, counted in elements. Ignores dimensions without
+/// a stride or an index.
 std::int64_t linearOffset(std::span<const std::int64_t> index, std::span<const std::int64_t> strides);
 
-/// Sets the elements at these indexes, converting the value to the array's type. Skips indexes outside.
+/// Sets the elements at these indexes. Converts the value to the array's type, and skips invalid indexes.
 void fill(const platform::MLMultiArray& array, const std::vector<std::vector<std::int64_t>>& indexes,
           double value);
 /// Sets the elements from `begin` up to, but not including, `end` in an array of the shape [1, 1, N].

@@ -4,14 +4,14 @@
 
 namespace tensyl {
 
-/// Facts about this machine, read once. Empty if the system doesn't provide them.
+/// Facts about this machine. Each is read once, and is empty if the system doesn't provide it.
 struct ProcessInfo {
-    static const std::string& hwModel(); ///< the manufacturer's name for the model
+    static const std::string& hwModel(); ///< the manufacturer's name for this machine's model
     static const std::string& processor();
     static const std::string& cores();
     static const std::string& threads();
-    static const std::string& vendor();
-    static const std::string& family();
+    static const std::string& vendor(); ///< the processor's manufacturer
+    static const std::string& family(); ///< the processor's family
 };
 
 } // namespace tensyl

@@ -62,12 +62,14 @@ lastNaturalBoundary(std::string_view value, std::size_t minTokenCount,
     const auto isLongEnough = [&](std::string_view beginning) {
         return encode(text::trimmed(beginning, text::Space::blanksAndBreaks)).size() >= minTokenCount;
     };
+    // Returns the text up to the end of `piece`, which is a part of it.
     const auto upTo = [&](std::string_view piece) {
         return value.substr(0, std::size_t(piece.data() + piece.size() - value.data()));
     };
 
     const auto sentences = text::sentences(value);
     for (auto sentence = sentences.rbegin(); sentence != sentences.rend(); ++sentence) {
+        // The last sentence may be incomplete.
         if (sentence == sentences.rbegin() && !looksFinished(*sentence)) continue;
         if (isLongEnough(upTo(*sentence))) return upTo(*sentence);
     }

@@ -12,14 +12,15 @@ namespace tensyl {
 std::string_view trimmingFromEnd(std::string_view text, std::string_view character, int upTo = 1);
 std::string_view trimmingFromStart(std::string_view text, std::string_view character, int upTo = 1);
 
-/// Returns the longest beginning of the text that `encode` turns into at least `minTokenCount` tokens and
-/// that ends with a sentence. Failing that, it ends with a clause, or else before a space.
+/// Returns the beginning of a text, cut at a natural place: after the last complete sentence, otherwise after
+/// the last comma or similar mark, otherwise before the last space. The result has at least `minTokenCount`
+/// tokens, as counted with `encode`. Returns nothing if that isn't possible.
 std::optional<std::string_view>
 lastNaturalBoundary(std::string_view text, std::size_t minTokenCount,
                     const std::function<std::vector<int>(std::string_view)>& encode);
 
-/// Rounds to `places` decimal places, halves away from zero, in 32-bit arithmetic. Negative places round to
-/// tens, hundreds and so on.
+/// Rounds to `places` decimal places, halves away from zero. Negative places round to tens, hundreds and so
+/// on.
 float rounded(float value, int places);
 
 /// Expands "~" to the user's home, and resolves a relative path against the current folder.

@@ -24,6 +24,7 @@ AddedTokenSplitter::AddedTokenSplitter(std::vector<Token> tokens) : tokens_(std:
         return platform::text::characterCount(a.content) > platform::text::characterCount(b.content);
     });
     for (std::size_t rank = 0; rank < tokens_.size(); ++rank)
+        // Tokens that remove the white space before them are searched separately.
         (tokens_[rank].lstrip ? lstripped_ : plain_).add(tokens_[rank].content, static_cast<int>(rank));
 }
 
@@ -48,23 +49,24 @@ std::optional<int> AddedTokenSplitter::Literals::at(std::string_view text, std::
 
 std::vector<std::string_view> AddedTokenSplitter::split(std::string_view text) const {
     std::vector<std::string_view> sections;
-    std::size_t start = 0;            // of the text after the last token
-    std::size_t withoutLstripped = 0; // no lstripped token starts before this position
+    std::size_t start = 0;             // start of the text after the last token
+    std::size_t noLstrippedBefore = 0; // no lstripped token starts before this position
     for (std::size_t position = 0; position < text.size();) {
         std::optional<int> rank = plain_.at(text, position);
         std::size_t tokenBegin = position;
-        if (!lstripped_.ranks.empty() && position >= withoutLstripped) {
-            // The token may itself begin with white space, so the last matching position counts.
+        if (!lstripped_.ranks.empty() && position >= noLstrippedBefore) {
+            // White space may come before the token, which may itself begin with white space. So the last
+            // position that matches counts.
             const std::size_t end = endOfWhiteSpace(text, position);
             bool found = false;
             for (std::size_t candidate = end + 1; candidate-- > position;) {
-                const auto other = lstripped_.at(text, candidate);
-                found = found || other;
-                if (!other || (rank && *rank <= *other)) continue;
-                rank = other;
+                const auto lstrippedRank = lstripped_.at(text, candidate);
+                found = found || lstrippedRank;
+                if (!lstrippedRank || (rank && *rank <= *lstrippedRank)) continue;
+                rank = lstrippedRank;
                 tokenBegin = candidate;
             }
-            if (!found) withoutLstripped = end + 1;
+            if (!found) noLstrippedBefore = end + 1;
         }
         if (!rank) {
             ++position;

@@ -11,25 +11,25 @@
 
 namespace tensyl {
 
-/// Splits text at a tokenizer's added tokens. If several match at one position, the one with the most
-/// characters wins, then the first listed.
-///
-/// Equivalent to the regular expression "\s*(token)\s*|…", with an alternative for each token and "\s*" where
-/// white space is stripped. With Whisper's 1,600 tokens, it would take a millisecond for every "<".
+/// Splits text at a tokenizer's added tokens, which are fixed texts such as "<|en|>". If several match at one
+/// position, the longest wins, then the first listed. A regular expression would take a millisecond for every
+/// "<", given Whisper's 1,600 added tokens.
 class AddedTokenSplitter {
 public:
     struct Token {
         std::string content;
-        bool lstrip = false; ///< strips the white space before it
-        bool rstrip = false; ///< strips the white space after it
+        bool lstrip = false; ///< whether to remove the white space before the token
+        bool rstrip = false; ///< whether to remove the white space after the token
     };
     explicit AddedTokenSplitter(std::vector<Token> tokens);
 
-    /// Returns the added tokens and the texts between them, without stripped white space and empty texts.
+    /// Returns the added tokens and the texts between them, in order. Leaves out empty texts, and the white
+    /// space that a token removes.
     std::vector<std::string_view> split(std::string_view text) const;
 
 private:
-    /// Texts with their ranks. Lookups try only first bytes and lengths that occur.
+    /// The texts of added tokens, each with its rank: lower ranks win. To be fast, a lookup tries only the
+    /// first bytes and the lengths that occur.
     struct Literals {
         void add(const std::string& text, int rank);
         /// Returns the lowest rank among the texts found at the position.
@@ -40,7 +40,7 @@ private:
         std::array<bool, 256> firstBytes = {};
     };
 
-    std::vector<Token> tokens_; ///< by rank
+    std::vector<Token> tokens_; ///< the longest first; a token's position is its rank
     Literals plain_, lstripped_;
 };
 

@@ -13,13 +13,14 @@ class HubApi;
 /// A loaded tokenizer. Copies share it. Immutable and thread-safe.
 using TokenizerWrapper = std::shared_ptr<const Tokenizer>;
 
-/// Loads the tokenizer described by "tokenizer_config.json" and "tokenizer.json". Blocks. `strict` rejects
-/// unknown tokenizer classes. Throws TokenizerError and the exceptions of LanguageModelConfigurationFromHub.
+/// Loads a model's tokenizer from the files "tokenizer_config.json" and "tokenizer.json". The functions
+/// block. If `strict` is true, an unknown tokenizer class is an error. They throw TokenizerError and the
+/// exceptions of LanguageModelConfigurationFromHub.
 namespace AutoTokenizerWrapper {
 
-/// Loads it from a repository's main revision on the hub, through the mirror.
+/// Loads the tokenizer of a repository on the hub, from its main revision.
 TokenizerWrapper fromPretrained(const std::string& pretrained, const HubApi& hubApi, bool strict = true);
-/// Loads it from a local folder. A Llama tokenizer follows its files exactly, without its class's changes.
+/// Loads the tokenizer in a local folder. Always returns a PreTrainedTokenizer, even for a Llama model.
 TokenizerWrapper fromModelFolder(const platform::Path& modelFolder, bool strict = true);
 
 } // namespace AutoTokenizerWrapper

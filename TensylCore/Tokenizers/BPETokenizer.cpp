@@ -16,8 +16,10 @@ BPETokenizer::BPETokenizer(const Config& tokenizerConfig, const Config& tokenize
     const Config::Dictionary* vocabulary = model["vocab"].dictionary();
     if (!vocabulary) throw TokenizerError(TokenizerError::Case::missingVocab);
 
+    // Returns the symbol's number. A new symbol gets the next one.
     auto number = [&](std::string symbol) {
-        return symbols_.try_emplace(std::move(symbol), static_cast<int>(symbols_.size())).first->second;
+        return symbolNumbers_.try_emplace(std::move(symbol), static_cast<int>(symbolNumbers_.size()))
+            .first->second;
     };
     bpeRanks_.reserve(merges->size());
     for (std::size_t rank = 0; rank < merges->size(); ++rank) {
@@ -33,6 +35,7 @@ BPETokenizer::BPETokenizer(const Config& tokenizerConfig, const Config& tokenize
     for (const auto& [token, id] : addedTokens) tokensToIds_.insert_or_assign(token, id);
     idsToTokens_ = Utils::invert(tokensToIds_);
 
+    // BOS and EOS are the tokens for the beginning and the end of a sequence.
     unknown_ = role(tokensToIds_, TokenizerModel::unknownToken(tokenizerConfig));
     eos_ = role(tokensToIds_, addedTokenAsString(tokenizerConfig["eosToken"]));
     bos_ = role(tokensToIds_, addedTokenAsString(tokenizerConfig["bosToken"]));
@@ -57,7 +60,7 @@ std::optional<std::vector<std::vector<std::string>>> BPETokenizer::mergesFromCon
 
 namespace {
 
-/// Splits at spaces and drops them. A space with a combining mark is a character like any other.
+/// Splits at spaces and drops them. A space with a combining accent is kept, like any other character.
 std::vector<std::string_view> splitAtSpaces(std::string_view symbol) {
     if (symbol.find(' ') == symbol.npos) return {symbol};
     std::vector<std::string_view> parts;
@@ -100,7 +103,7 @@ std::vector<std::string_view> BPETokenizer::mergedSymbols(std::string_view token
     std::vector<Symbol> word;
     word.reserve(texts.size());
     for (int i = 0; i < count; ++i) {
-        const int number = valueIn(symbols_, texts[static_cast<std::size_t>(i)]).value_or(none);
+        const int number = valueIn(symbolNumbers_, texts[static_cast<std::size_t>(i)]).value_or(none);
         word.push_back({number, i - 1, i + 1 < count ? i + 1 : none});
     }
     auto mergeAt = [&](int left) -> const Merge* {
@@ -117,7 +120,7 @@ std::vector<std::string_view> BPETokenizer::mergedSymbols(std::string_view token
     };
     for (int i = 0; i < count; ++i) consider(i);
 
-    // A pair merges everywhere in the word before the pairs that result from it are considered.
+    // All pairs of the same rank merge before the new pairs that result from them are considered.
     std::vector<int> changed;
     while (!candidates.empty()) {
         const int rank = candidates.top().first;
@@ -126,9 +129,11 @@ std::vector<std::string_view> BPETokenizer::mergedSymbols(std::string_view token
             const int left = candidates.top().second;
             candidates.pop();
             const Merge* merge = mergeAt(left);
+            // An earlier merge may have changed this pair.
             if (!merge || merge->rank != rank) continue;
             Symbol& symbol = word[static_cast<std::size_t>(left)];
             Symbol& right = word[static_cast<std::size_t>(symbol.next)];
+            // The left symbol takes over the text of the right one, which is removed from the list.
             auto& text = texts[static_cast<std::size_t>(left)];
             auto& rightText = texts[static_cast<std::size_t>(symbol.next)];
             text = {text.data(), text.size() + rightText.size()};
@@ -153,12 +158,12 @@ std::string BPETokenizer::bpe(std::string_view token) const {
 std::vector<std::string> BPETokenizer::tokenize(std::string_view text) const {
     std::vector<std::string> tokens;
     for (std::string_view symbol : mergedSymbols(text)) {
-        for (std::string_view part : splitAtSpaces(symbol)) {
-            const auto id = valueIn(tokensToIds_, part);
+        for (std::string_view piece : splitAtSpaces(symbol)) {
+            const auto id = valueIn(tokensToIds_, piece);
             if (id && id != unknownTokenId()) {
-                tokens.emplace_back(part);
+                tokens.emplace_back(piece);
             } else {
-                const auto bytes = hexaEncode(part);
+                const auto bytes = hexaEncode(piece);
                 tokens.insert(tokens.end(), bytes.begin(), bytes.end());
             }
         }

@@ -7,8 +7,9 @@
 
 namespace tensyl {
 
-/// Byte-pair encoding: neighbouring symbols merge in the order of the model's merge list. Text that is
-/// missing from the vocabulary becomes byte tokens ("<0x0A>"), never the unknown token.
+/// Splits text into tokens with byte-pair encoding (BPE). At first, each character is a symbol. Neighbouring
+/// symbols then merge in the order of the model's list, such as "t" and "h" to "th". Text that isn't in the
+/// vocabulary becomes one token per byte, such as "<0x0A>".
 class BPETokenizer : public TokenizingModel {
 public:
     /// Throws TokenizerError.
@@ -20,16 +21,18 @@ public:
 
     /// Returns the symbols that remain after all merges, separated by spaces.
     std::string bpe(std::string_view token) const;
-    static std::vector<std::string> hexaEncode(std::string_view text);
+    static std::vector<std::string> hexaEncode(std::string_view text); ///< such as "<0x0A>"
     /// Reads merges written as "a b" or ["a", "b"]. Returns nothing if there is no list.
     static std::optional<std::vector<std::vector<std::string>>> mergesFromConfig(const Config& merges);
 
 private:
-    /// Two neighbouring symbols, by number.
+    /// The numbers of two neighbouring symbols.
     struct BytePair {
         int a, b;
         bool operator==(const BytePair&) const = default;
     };
+    /// Multiplies by 2^64 divided by the golden ratio, which spreads the hashes well. The lowest 16 bits,
+    /// which are the least mixed, are dropped.
     struct PairHash {
         std::size_t operator()(BytePair pair) const {
             return (static_cast<std::uint64_t>(static_cast<unsigned>(pair.a)) << 32 |
@@ -39,15 +42,15 @@ private:
         }
     };
     struct Merge {
-        int rank;   ///< the lowest merges first
-        int symbol; ///< the result of the merge
+        int rank;   ///< position in the model's list; lower ranks merge first
+        int symbol; ///< number of the merged symbol
     };
 
     const Merge* mergeOf(int a, int b) const;
     std::vector<std::string_view> mergedSymbols(std::string_view token) const;
 
     std::unordered_map<BytePair, Merge, PairHash> bpeRanks_;
-    std::unordered_map<std::string, int, platform::text::Hash, platform::text::Equal> symbols_;
+    std::unordered_map<std::string, int, platform::text::Hash, platform::text::Equal> symbolNumbers_;
     TokenIds tokensToIds_;
     std::unordered_map<int, std::string> idsToTokens_;
 };

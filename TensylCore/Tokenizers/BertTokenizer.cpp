@@ -13,10 +13,12 @@ namespace tensyl {
 
 namespace {
 
+/// The special tokens, which aren't split at their brackets.
 constexpr std::array<std::string_view, 5> neverSplit = {"[UNK]", "[SEP]", "[PAD]", "[CLS]", "[MASK]"};
 
 bool isPunctuation(std::string_view character) {
     const char32_t first = platform::utf8::first(character);
+    // All ASCII symbols count as punctuation marks, even "$" and "+".
     const bool asciiSymbol = (first >= 33 && first <= 47) || (first >= 58 && first <= 64) ||
                              (first >= 91 && first <= 96) || (first >= 123 && first <= 126);
     return asciiSymbol || platform::codepoints::isPunctuation(first);
@@ -52,12 +54,14 @@ BertTokenizer::Settings readSettings(const Config& config) {
 std::vector<std::string> BasicTokenizer::tokenize(std::string_view text) const {
     const std::string source = doLowerCase_ ? platform::text::withoutMarks(text) : std::string(text);
     std::vector<std::string> words;
-    for (std::string_view part : platform::text::splitAtSpace(source, platform::text::Space::blanks)) {
-        if (std::find(neverSplit.begin(), neverSplit.end(), part) != neverSplit.end()) {
-            words.emplace_back(part);
+    for (std::string_view originalWord :
+         platform::text::splitAtSpace(source, platform::text::Space::blanks)) {
+        if (std::find(neverSplit.begin(), neverSplit.end(), originalWord) != neverSplit.end()) {
+            words.emplace_back(originalWord);
             continue;
         }
-        const std::string word = doLowerCase_ ? platform::text::lowercased(part) : std::string(part);
+        const std::string word =
+            doLowerCase_ ? platform::text::lowercased(originalWord) : std::string(originalWord);
         std::string pending;
         for (std::string_view character : platform::text::characters(word)) {
             if (!isPunctuation(character)) {
@@ -81,6 +85,7 @@ std::vector<std::string> WordpieceTokenizer::tokenize(std::string_view word) con
         std::size_t end = characters.size();
         std::string candidate;
         for (; end > start; --end) {
+            // The longest piece is tried first.
             candidate = start > 0 ? "##" : "";
             candidate.append(begin, characters[end - 1].data() + characters[end - 1].size());
             if (vocab_.contains(candidate)) break;

@@ -10,7 +10,7 @@ namespace tensyl {
 /// Splits text into words, at white space and around every punctuation mark.
 class BasicTokenizer {
 public:
-    /// `doLowerCase` also removes accents.
+    /// With `doLowerCase`, the words are in lower case and without accents.
     explicit BasicTokenizer(bool doLowerCase) : doLowerCase_(doLowerCase) {}
     std::vector<std::string> tokenize(std::string_view text) const;
 
@@ -18,13 +18,14 @@ private:
     bool doLowerCase_;
 };
 
-/// Splits a word into the longest pieces in the vocabulary, greedily from the start. All but the first begin
-/// with "##". If a part isn't in the vocabulary, the whole word is unknown.
+/// Splits a word into pieces that are in the vocabulary. From the start of the word on, each piece is as long
+/// as possible. All but the first begin with "##": "tokens" may become "token" and "##s". If a part of the
+/// word fits no piece, the whole word becomes the unknown token.
 class WordpieceTokenizer {
 public:
     using Vocabulary = std::unordered_map<std::string, int, platform::text::Hash, platform::text::Equal>;
     static constexpr std::string_view unkToken = "[UNK]";
-    static constexpr std::size_t maxInputCharsPerWord = 100;
+    static constexpr std::size_t maxInputCharsPerWord = 100; ///< longer words are unknown
 
     explicit WordpieceTokenizer(Vocabulary vocab) : vocab_(std::move(vocab)) {}
     std::vector<std::string> tokenize(std::string_view word) const;
@@ -34,7 +35,7 @@ private:
     Vocabulary vocab_;
 };
 
-/// The WordPiece model.
+/// The tokenizer of BERT models. Splits text into words, then each word into pieces.
 class BertTokenizer : public TokenizingModel {
 public:
     struct Settings {

@@ -12,7 +12,7 @@
 
 namespace tensyl {
 
-/// One character (extended grapheme cluster) as its UTF-16 code units.
+/// One character as the reader sees it (a grapheme cluster), in UTF-16.
 struct BinaryDistinctCharacter {
     std::u16string bytes; ///< 16-bit units, despite the name
 
@@ -25,8 +25,8 @@ struct BinaryDistinctCharacter {
     std::string description() const;
 };
 
-/// A text that is compared by UTF-16 code units: a precomposed "é" and an "e" with a combining accent are
-/// different keys. Positions and `count` are in characters.
+/// A text that is compared by its UTF-16 code units. A precomposed "é" is therefore another key than an "e"
+/// with a combining accent. Positions and `count` are in characters.
 class BinaryDistinctString {
 public:
     BinaryDistinctString() = default;
@@ -46,7 +46,7 @@ public:
 
     /// Moves a position by a distance. Throws std::out_of_range if the result isn't between 0 and `count`.
     std::size_t index(std::size_t position, std::ptrdiff_t distance) const;
-    /// Returns nothing if the sum exceeds the limit. There is no lower bound.
+    /// Adds a distance to a position. Returns nothing if the sum exceeds the limit. There is no lower limit.
     static std::optional<std::ptrdiff_t> index(std::ptrdiff_t position, std::ptrdiff_t distance,
                                                std::ptrdiff_t limit);
     /// Returns the characters from `begin` up to, but not including, `end`. Throws std::out_of_range.
@@ -56,7 +56,7 @@ public:
     bool hasPrefix(const BinaryDistinctString& other) const { return value_.starts_with(other.value_); }
     bool hasSuffix(const BinaryDistinctString& other) const { return value_.ends_with(other.value_); }
     BinaryDistinctString lowercased() const;
-    /// Also replaces canonically equivalent forms.
+    /// Replaces all occurrences, even if they are encoded differently, like the two kinds of "é".
     BinaryDistinctString replacingOccurrences(const BinaryDistinctString& what,
                                               const BinaryDistinctString& with) const;
 
@@ -70,11 +70,11 @@ private:
     std::u16string value_;
 };
 
-/// A type that can be converted to a key.
+/// A type that can be converted to a BinaryDistinctString.
 template<class Text>
 concept StringConvertible = std::constructible_from<BinaryDistinctString, const Text&>;
 
-/// Adds all entries of `other`. If a key already exists, its value becomes strategy(old, new).
+/// Adds all entries of `other`. If the dictionary already has a key, its value becomes strategy(old, new).
 template<class Dictionary, class Other, class Strategy>
 requires StringConvertible<typename Other::key_type>
 void merge(Dictionary& dictionary, const Other& other, Strategy strategy) {

@@ -5,7 +5,7 @@
 
 namespace tensyl {
 
-/// Puts a space on both sides of every CJK ideograph, so that each becomes a word.
+/// Puts a space on both sides of every Chinese character, so that each becomes a word.
 std::string spacingOutChineseCharacters(std::string_view text);
 
 } // namespace tensyl

@@ -12,7 +12,7 @@ namespace tensyl {
 
 namespace {
 
-/// Reads the elements with `convert`: the two ways to read a JSON tree differ only in leaves and pairs.
+/// Converts the elements with `convert`, which is `convertToBinaryDistinctKeys` or `decode`.
 template<class Convert>
 Config convertArray(const platform::Json::Array& values, Convert convert) {
     Config::Array array;
@@ -35,6 +35,7 @@ Config convertNumber(const platform::Json& json) {
     return *json.number();
 }
 
+/// Combines two hashes. The constant, 2^64 divided by the golden ratio, spreads the results well.
 std::size_t combined(std::size_t seed, std::size_t hash) {
     return seed ^ (hash + 0x9e3779b97f4a7c15u + (seed << 6) + (seed >> 2));
 }
@@ -149,6 +150,7 @@ std::optional<std::vector<std::string>> Config::get() const {
 }
 
 bool Config::operator==(const Config& other) const {
+    // If one side is a Boolean, the other one is converted to a Boolean.
     const bool isFlag = std::holds_alternative<bool>(value_);
     if (isFlag || std::holds_alternative<bool>(other.value_)) {
         const auto converted = (isFlag ? other : *this).boolean();
@@ -199,7 +201,7 @@ std::string Config::description() const {
     if (auto text = string()) return '"' + *text + '"';
     if (const auto* flag = std::get_if<bool>(&value_)) return *flag ? "true" : "false";
     if (auto whole = integer()) return fmt::format("{}", *whole);
-    if (auto number = floating()) return platform::numbers::shortest(*number, true);
+    if (auto number = floating()) return platform::numbers::shortest(*number, /*wholeWithPoint=*/true);
     if (const auto* token = std::get_if<Token>(&value_))
         return fmt::format("({}, {})", token->id, token->text);
     return "null";

@@ -24,12 +24,13 @@ class Config {
 public:
     using Dictionary = std::unordered_map<BinaryDistinctString, Config>;
     using Array = std::vector<Config>;
+    /// A token of the vocabulary, with its id.
     struct Token {
         std::uint64_t id = 0;
         std::string text;
         bool operator==(const Token&) const = default;
     };
-    /// string, integer, boolean, floating, dictionary, array, token, null. The pointers are never null.
+    /// A string, integer, Boolean, float, dictionary, array, token or null. The pointers are never null.
     using Data =
         std::variant<BinaryDistinctString, std::int64_t, bool, float, std::shared_ptr<const Dictionary>,
                      std::shared_ptr<const Array>, Token, std::monostate>;
@@ -51,16 +52,16 @@ public:
     /// If a key is repeated, the last value wins.
     static Config dictionary(std::initializer_list<std::pair<BinaryDistinctString, Config>> members);
 
-    /// Converts whole numbers to integers, even 2.0, and true and false to the integers 1 and 0.
+    /// Converts JSON. Whole numbers become integers, even 2.0; true and false become the integers 1 and 0.
     static Config convertToBinaryDistinctKeys(const platform::Json& json);
 
     const Data& value() const { return value_; }
     bool isNull() const { return std::holds_alternative<std::monostate>(value_); }
 
-    /// Returns the member with exactly this name or, failing that, with its snake_case form. Null if there is
-    /// none or this isn't a dictionary.
+    /// Returns the member with this name or, if there is none, with its snake_case form: "bosToken" also
+    /// finds "bos_token". Returns null if there is neither, or if this isn't a dictionary.
     const Config& operator[](const BinaryDistinctString& name) const;
-    /// The same, but returns nothing if this isn't a dictionary.
+    /// Does the same as operator[], but returns nothing if this isn't a dictionary.
     std::optional<Config> member(const BinaryDistinctString& name) const;
     /// Turns "bosToken" into "bos_token", and "addBOSToken" into "add_bostoken".
     static BinaryDistinctString uncamelCase(const BinaryDistinctString& name);
@@ -68,12 +69,13 @@ public:
     // These return nothing if the value has another type.
     std::optional<std::string> string() const;
     std::optional<std::int64_t> integer() const;
-    std::optional<float> floating() const; ///< also from integers
-    /// Also from integers (only 1 is true) and from "true", "t", "1", "false", "f", "0", upper or lower case.
+    std::optional<float> floating() const; ///< also converts integers
+    /// Also converts integers, of which only 1 is true, and the texts "true", "t", "1", "false", "f" and "0"
+    /// in upper or lower case.
     std::optional<bool> boolean() const;
     const Array* array() const;
     const Dictionary* dictionary() const;
-    /// Also from an array [text, id].
+    /// Also converts an array [text, id].
     std::optional<Token> token() const;
     /// Returns the strings in an array and skips other elements.
     std::optional<std::vector<std::string>> get() const;
@@ -83,7 +85,7 @@ public:
     std::size_t hash() const;
     std::string description() const;
 
-    /// Reads what `encode` wrote. Booleans stay Booleans.
+    /// Reads what `encode` wrote. Booleans stay Booleans, unlike in `convertToBinaryDistinctKeys`.
     static Config decode(const platform::Json& json);
     platform::Json encode() const;
 

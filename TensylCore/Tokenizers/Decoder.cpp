@@ -19,7 +19,7 @@ namespace {
 
 using Tokens = std::vector<std::string>;
 
-/// Collects bytes, which may be parts of characters, and turns them into text when something else follows.
+/// Collects bytes. A character may have several, so they become text only when something else follows.
 class PendingBytes {
 public:
     void add(char byte) { bytes_ += byte; }
@@ -32,6 +32,7 @@ private:
     std::string bytes_;
 };
 
+/// Applies several decoders, one after the other.
 class DecoderSequence : public Decoder {
 public:
     explicit DecoderSequence(const Config& config) {
@@ -50,6 +51,7 @@ private:
     std::vector<std::unique_ptr<Decoder>> decoders_;
 };
 
+/// Joins pieces of words, such as "token" and "##s". "cleanup" removes spaces before punctuation marks.
 class WordPieceDecoder : public Decoder {
 public:
     explicit WordPieceDecoder(const Config& config)
@@ -82,6 +84,7 @@ private:
     platform::Regex re_;
 };
 
+/// Decodes text in the byte alphabet, in which each byte is written as a printable character.
 class ByteLevelDecoder : public Decoder {
 public:
     explicit ByteLevelDecoder(std::unordered_set<std::string> addedTokens)
@@ -98,7 +101,7 @@ public:
             }
             for (std::size_t position = 0; position < token.size();) {
                 const std::size_t begin = position;
-                // A character outside the byte alphabet stays as it is.
+                // A character that isn't in the byte alphabet stays as it is.
                 if (auto byte = platform::text::byteDecoder(platform::utf8::next(token, position)))
                     pending.add(static_cast<char>(*byte));
                 else
@@ -127,7 +130,7 @@ private:
     std::optional<StringReplacePattern> pattern_;
 };
 
-/// Reads the byte tokens "<0x00>" to "<0xFF>".
+/// Turns tokens for single bytes, "<0x00>" to "<0xFF>", back into text.
 class ByteFallbackDecoder : public Decoder {
 public:
     Tokens decode(const Tokens& tokens) const override {
@@ -156,11 +159,13 @@ private:
     }
 };
 
+/// Joins all tokens to a single text.
 class FuseDecoder : public Decoder {
 public:
     Tokens decode(const Tokens& tokens) const override { return {platform::text::joined(tokens, "")}; }
 };
 
+/// Removes a certain character from the start and end of each token, up to a given number of times.
 class StripDecoder : public Decoder {
 public:
     explicit StripDecoder(const Config& config) {
@@ -195,6 +200,7 @@ private:
     int start_ = 0, stop_ = 0; ///< the most characters to strip at each end
 };
 
+/// Restores the spaces, for which the tokens have a visible character such as "▁".
 class MetaspaceDecoder : public Decoder {
 public:
     explicit MetaspaceDecoder(const Config& config)

@@ -9,7 +9,7 @@ namespace tensyl {
 
 class Config;
 
-/// Converts tokens back into pieces of plain text, to be joined. Immutable and thread-safe.
+/// Converts tokens back into plain text, in pieces that the caller joins. Immutable and thread-safe.
 class Decoder {
 public:
     virtual ~Decoder() = default;
@@ -18,8 +18,8 @@ public:
 
 namespace DecoderFactory {
 
-/// Creates the decoder that "type" names, or returns null if there is no type. Byte-level decoding leaves the
-/// added tokens unchanged. Throws TokenizerError.
+/// Creates the decoder for the configured "type", or returns null without one. A byte-level decoder leaves
+/// the added tokens unchanged, unless it is part of a sequence. Throws TokenizerError.
 std::unique_ptr<Decoder> fromConfig(const Config& config, std::unordered_set<std::string> addedTokens = {});
 
 } // namespace DecoderFactory

@@ -26,6 +26,7 @@ private:
     Function function_;
 };
 
+/// Applies several normalizers, one after the other.
 class NormalizerSequence : public Normalizer {
 public:
     explicit NormalizerSequence(const Config& config) {
@@ -83,6 +84,7 @@ public:
     }
 
 private:
+    /// Turns tabs and line breaks into spaces, and removes other control characters.
     static std::string cleanText(std::string_view text) {
         using platform::codepoints::Category;
         std::string result;
@@ -109,6 +111,7 @@ private:
     static std::string stripAccents(std::string_view text) {
         std::string result;
         for (char32_t codePoint : platform::utf8::codePoints(platform::text::nfd(text)))
+            // U+0300 to U+036F are combining accents.
             if (codePoint < 0x300 || codePoint > 0x36F) platform::utf8::append(result, codePoint);
         return result;
     }
@@ -116,7 +119,8 @@ private:
     bool shouldCleanText_, shouldHandleChineseChars_, shouldLowercase_, shouldStripAccents_;
 };
 
-/// Used in place of the character map that a "Precompiled" stage contains.
+/// Removes control characters, turns unusual spaces into ordinary ones and applies the Unicode form NFKC.
+/// This replaces the character map that a "Precompiled" stage contains.
 std::string normalizePrecompiled(std::string_view text) {
     constexpr char32_t fullwidthTilde = 0xFF5E;
     std::string result, pending;
@@ -128,7 +132,7 @@ std::string normalizePrecompiled(std::string_view text) {
                            c == 0xFEFF || c == 0xFFFD;
         if (removed) continue;
         if (c == fullwidthTilde) {
-            // NFKC would turn it into an ordinary tilde.
+            // This character is kept. NFKC would turn it into an ordinary tilde.
             result += platform::text::nfkc(std::exchange(pending, {}));
             platform::utf8::append(result, c);
         } else {

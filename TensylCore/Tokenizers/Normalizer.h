@@ -8,7 +8,7 @@ namespace tensyl {
 
 class Config;
 
-/// Rewrites text before it is split. Immutable and thread-safe.
+/// Rewrites text, for example in lower case, before it is split into tokens. Immutable and thread-safe.
 class Normalizer {
 public:
     virtual ~Normalizer() = default;
@@ -17,7 +17,7 @@ public:
 
 namespace NormalizerFactory {
 
-/// Creates the normalizer that "type" names, or returns null if there is no type. Throws TokenizerError.
+/// Creates the normalizer for the configured "type", or returns null without one. Throws TokenizerError.
 std::unique_ptr<Normalizer> fromConfig(const Config& config);
 
 } // namespace NormalizerFactory

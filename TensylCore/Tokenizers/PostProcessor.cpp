@@ -33,6 +33,8 @@ void append(Tokens& tokens, const std::optional<Tokens>& more) {
     if (more) tokens.insert(tokens.end(), more->begin(), more->end());
 }
 
+/// Arranges special tokens and inputs as in a template. The configuration has one template for a single
+/// input, and one for a pair of inputs, "A" and "B".
 class TemplateProcessing : public PostProcessor {
 public:
     explicit TemplateProcessing(const Config& config)
@@ -72,6 +74,7 @@ private:
     std::vector<Item> single_, pair_;
 };
 
+/// Changes nothing.
 class ByteLevelPostProcessor : public PostProcessor {
 public:
     Tokens postProcess(const Tokens& tokens, const std::optional<Tokens>&, bool) const override {
@@ -79,6 +82,7 @@ public:
     }
 };
 
+/// With special tokens, returns "[CLS] first [SEP]" or, for two inputs, "[CLS] first [SEP] second [SEP]".
 class BertProcessing : public PostProcessor {
 public:
     explicit BertProcessing(const Config& config)
@@ -99,7 +103,8 @@ private:
     std::string sep_, cls_;
 };
 
-/// Adds its special tokens even without `addSpecialTokens`.
+/// Puts special tokens around the inputs, even if `addSpecialTokens` is false. With "trimOffset", also
+/// removes excess white space from the tokens.
 class RobertaProcessing : public PostProcessor {
 public:
     explicit RobertaProcessing(const Config& config)
@@ -129,8 +134,8 @@ private:
                                                      token, platform::text::Space::blanks)));
     }
 
-    /// Reduces the white space at each end to the character next to the text. Two or more spaces alone become
-    /// an empty text.
+    /// Leaves only one white-space character at each end of the token, the one next to the text. A token of
+    /// two or more spaces becomes empty.
     static std::string withSingleSpaces(const std::string& token) {
         const auto isSpace = [](std::string_view character) {
             return platform::codepoints::isWhiteSpace(platform::utf8::first(character));
@@ -149,6 +154,7 @@ private:
     bool trimOffset_, addPrefixSpace_;
 };
 
+/// Applies several post-processors, one after the other.
 class SequenceProcessing : public PostProcessor {
 public:
     explicit SequenceProcessing(const Config& config) {
@@ -163,6 +169,7 @@ public:
         std::optional<Tokens> second = tokensPair;
         for (const auto& processor : processors_) {
             result = processor->postProcess(result, second, addSpecialTokens);
+            // The first processor has already joined the two inputs.
             second.reset();
         }
         return result;

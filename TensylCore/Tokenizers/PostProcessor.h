@@ -20,7 +20,7 @@ public:
 
 namespace PostProcessorFactory {
 
-/// Creates the post-processor that "type" names, or returns null if there is no type. Throws TokenizerError.
+/// Creates the post-processor for the configured "type", or returns null without one. Throws TokenizerError.
 std::unique_ptr<PostProcessor> fromConfig(const Config& config);
 
 } // namespace PostProcessorFactory

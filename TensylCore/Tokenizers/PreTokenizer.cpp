@@ -13,11 +13,14 @@ namespace {
 
 using platform::Regex;
 
+/// Matches a word or a single punctuation mark. All ASCII symbols, such as "$", count as punctuation marks.
 constexpr std::string_view bertExpression =
     R"([^\s\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+|[\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E])";
+/// Matches several punctuation marks in a row, or everything between them.
 constexpr std::string_view punctuationExpression =
     R"([^\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+|[\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+)";
-/// With "\s+" instead of "[\s]+", the search would remember every single space and run out of memory.
+/// Matches endings such as "'ll", then words, numbers and symbols with the space before them, then white
+/// space. With "\s+" instead of "[\s]+", the search would remember every single space and run out of memory.
 constexpr std::string_view byteLevelExpression =
     R"('s|'t|'re|'ve|'m|'ll|'d| ?\p{L}+| ?\p{N}+| ?[^\s\p{L}\p{N}]+|[\s]+(?!\S)|[\s]+)";
 
@@ -25,7 +28,7 @@ std::vector<std::string> toStrings(const std::vector<std::string_view>& pieces) 
     return {pieces.begin(), pieces.end()};
 }
 
-/// Returns the matches of an expression and drops the rest.
+/// Returns the parts of a text that match a regular expression, and drops the rest.
 class MatchPreTokenizer : public PreTokenizer {
 public:
     explicit MatchPreTokenizer(std::string_view expression) : re_(expression) {}
@@ -39,6 +42,7 @@ private:
     Regex re_;
 };
 
+/// Applies several pre-tokenizers. Each one splits the pieces of the previous one.
 class PreTokenizerSequence : public PreTokenizer {
 public:
     explicit PreTokenizerSequence(const Config& config) {
@@ -60,7 +64,7 @@ private:
     std::vector<std::unique_ptr<PreTokenizer>> preTokenizers_;
 };
 
-/// Encodes each piece in the byte alphabet.
+/// Writes each piece in the byte alphabet, which has a printable character for each byte.
 class ByteLevelPreTokenizer : public PreTokenizer {
 public:
     explicit ByteLevelPreTokenizer(const Config& config)
@@ -87,6 +91,7 @@ private:
     Regex re_;
 };
 
+/// Splits text at a literal text or a regular expression.
 class SplitPreTokenizer : public PreTokenizer {
 public:
     explicit SplitPreTokenizer(const Config& config) {
@@ -105,10 +110,10 @@ public:
 
 private:
     std::optional<Separator> pattern_;
-    bool keepSeparators_ = true; ///< false with "invert", which counts for literal texts only
+    bool keepSeparators_ = true; ///< false with "invert", which only affects literal texts
 };
 
-/// Marks the beginnings of words with a visible character instead of a space.
+/// Marks the beginning of each word with a visible character such as "▁", instead of a space.
 class MetaspacePreTokenizer : public PreTokenizer {
 public:
     explicit MetaspacePreTokenizer(const Config& config)
@@ -123,9 +128,9 @@ public:
 
     std::vector<std::string> preTokenize(std::string_view text, PreTokenizerOptions options) const override {
         std::string marked = platform::text::replacing(text, " ", stringReplacement_);
-        const bool wanted = prependScheme_ == PrependScheme::always ||
-                            (prependScheme_ == PrependScheme::first && options.firstSection);
-        if (addPrefixSpace_ && wanted && !marked.starts_with(replacement_))
+        const bool schemeAddsPrefix = prependScheme_ == PrependScheme::always ||
+                                      (prependScheme_ == PrependScheme::first && options.firstSection);
+        if (addPrefixSpace_ && schemeAddsPrefix && !marked.starts_with(replacement_))
             marked.insert(0, stringReplacement_);
         return toStrings(split(marked, separator_, SplitDelimiterBehavior::mergedWithNext));
     }

@@ -10,7 +10,7 @@ namespace tensyl {
 class Config;
 
 struct PreTokenizerOptions {
-    bool firstSection = false; ///< the text is the start of the input
+    bool firstSection = false; ///< whether the text is the start of the input
 };
 
 /// Splits normalized text into the pieces that the model tokenizes one by one. Immutable and thread-safe.
@@ -26,7 +26,7 @@ public:
 
 namespace PreTokenizerFactory {
 
-/// Creates the pre-tokenizer that "type" names, or returns null if there is no type. Throws TokenizerError.
+/// Creates the pre-tokenizer for the configured "type", or returns null without one. Throws TokenizerError.
 std::unique_ptr<PreTokenizer> fromConfig(const Config& config);
 
 } // namespace PreTokenizerFactory

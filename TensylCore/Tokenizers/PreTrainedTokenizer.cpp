@@ -14,6 +14,7 @@ namespace tensyl {
 
 namespace {
 
+/// The character "▁", which stands for the space before a word.
 constexpr std::string_view metaspace = "\u2581";
 
 /// Turns a regular expression's failure on a text into a TokenizerError.
@@ -36,6 +37,8 @@ std::vector<AddedTokenSplitter::Token> readAddedTokens(const Config& addedTokens
     return patterns;
 }
 
+/// Returns the tokenizer's data with the changes that Llama models need: how the beginnings of words are
+/// marked, unless the tokenizer is a legacy one, and which special tokens are added.
 Config updatedLlamaData(const Config& tokenizerConfig, const Config& tokenizerData, bool isLegacy) {
     Config::Dictionary data;
     if (const Config::Dictionary* members = tokenizerData.dictionary()) data = *members;
@@ -88,7 +91,7 @@ PreTrainedTokenizer::~PreTrainedTokenizer() = default;
 
 std::vector<std::string> PreTrainedTokenizer::tokenize(std::string_view text) const {
     std::vector<std::string> tokens;
-    // Only the first section is the start of the text, even if it is an added token.
+    // Only the first section counts as the start of the text, even if that is an added token.
     PreTokenizerOptions options{.firstSection = true};
     for (std::string_view part : splitter_.split(text)) {
         if (std::string section(part); addedTokens_.contains(section)) {
@@ -196,15 +199,17 @@ std::optional<Config> maybeUpdatePostProcessor(const Config& tokenizerConfig, co
     PostProcessorFactory::fromConfig(processorConfig);
     if (processorConfig["type"].string() == "TemplateProcessing") return std::nullopt;
 
-    auto wanted = [&](const char* flag, const char* name, const char* message) -> std::optional<std::string> {
+    auto requestedToken = [&](const char* flag, const char* name,
+                              const char* message) -> std::optional<std::string> {
         if (tokenizerConfig[flag].boolean() != true) return std::nullopt;
         auto token = addedTokenAsString(tokenizerConfig[name]);
         if (!token) throw TokenizerError(TokenizerError::Case::mismatchedConfig, message);
         return token;
     };
-    const auto bos = wanted("addBosToken", "bosToken", "add_bos_token is True but bos_token is nil");
-    const auto eos = wanted("addEosToken", "eosToken", "add_eos_token is True but eos_token is nil");
+    const auto bos = requestedToken("addBosToken", "bosToken", "add_bos_token is True but bos_token is nil");
+    const auto eos = requestedToken("addEosToken", "eosToken", "add_eos_token is True but eos_token is nil");
 
+    // Builds a template such as "BOS, first input, EOS". BOS and EOS are the begin and end tokens.
     Config::Array items;
     auto add = [&](const char* kind, const std::optional<std::string>& id, int type) {
         if (id)

@@ -15,11 +15,11 @@ class Normalizer;
 class PostProcessor;
 class TokenizingModel;
 
-/// The tokenizer described by a model's "tokenizer_config.json" and "tokenizer.json". Splits text at the
-/// added tokens, and normalizes, pre-tokenizes and tokenizes each section between them.
+/// The tokenizer that a model's files "tokenizer_config.json" and "tokenizer.json" describe. Splits text at
+/// the added tokens, then normalizes and tokenizes each section between them.
 class PreTrainedTokenizer : public Tokenizer {
 public:
-    /// `strict` rejects unknown tokenizer classes. Throws TokenizerError.
+    /// If `strict` is true, rejects unknown tokenizer classes. Throws TokenizerError.
     PreTrainedTokenizer(const Config& tokenizerConfig, const Config& tokenizerData, bool strict = true);
     ~PreTrainedTokenizer() override;
 
@@ -29,16 +29,18 @@ public:
     std::optional<int> convertTokenToId(std::string_view token) const override;
     std::optional<std::string> convertIdToToken(int id) const override;
 
-    // The individual steps. A step that the files don't define returns its input unchanged.
+    // The individual steps of tokenizing and decoding. A step that the files don't define changes nothing.
     std::string normalize(std::string_view text) const;
     std::vector<std::string> preTokenize(std::string_view text, PreTokenizerOptions options) const;
+    /// Reduces each run of unknown tokens to a single one, if the model requests it.
     std::vector<std::string> fuseUnknown(std::vector<std::string> tokens) const;
     std::vector<std::string> postProcess(std::vector<std::string> tokens, bool addSpecialTokens = true) const;
     std::vector<std::string> decodeTokens(std::vector<std::string> tokens) const;
+    /// Removes the spaces before punctuation marks and endings such as "n't", unless this is turned off.
     std::string cleanUp(std::string text) const;
 
     const std::unordered_set<std::string>& addedTokens() const { return addedTokens_; }
-    /// The added tokens that decoding can leave out.
+    /// Returns the added tokens that `decode` can leave out.
     const TokenIds& specialTokens() const { return specialTokens_; }
 
 private:
@@ -54,8 +56,8 @@ private:
     bool cleanUpTokenizationSpaces_;
 };
 
-/// Adds the begin and end tokens that the configuration requests. Without "legacy", also marks the start of
-/// the text like that of any word.
+/// The tokenizer of Llama models. Adds the begin and end tokens that the configuration requests. If "legacy"
+/// is false in the configuration, the start of the text is marked like the start of any word.
 class LlamaPreTrainedTokenizer : public PreTrainedTokenizer {
 public:
     LlamaPreTrainedTokenizer(const Config& tokenizerConfig, const Config& tokenizerData, bool strict = true);
@@ -65,8 +67,9 @@ private:
     bool isLegacy_;
 };
 
-/// Returns a post-processor section with the tokens that "add_bos_token" and "add_eos_token" request, or
-/// nothing if the given section is already a template. Throws TokenizerError.
+/// Returns the configuration of a post-processor that adds the tokens requested by "add_bos_token" (begin)
+/// and "add_eos_token" (end). Returns nothing if the given post-processor already uses a template. Throws
+/// TokenizerError.
 std::optional<Config> maybeUpdatePostProcessor(const Config& tokenizerConfig, const Config& processorConfig);
 
 } // namespace tensyl

@@ -11,11 +11,11 @@ namespace tensyl {
 
 class Config;
 
-/// Replaces a literal text, including its canonically equivalent forms, or the matches of a regular
-/// expression. "$1" in the replacement is then the first group.
+/// Replaces a fixed text or the matches of a regular expression. A fixed text is also found if it is encoded
+/// differently, like the two kinds of "é". For an expression, "$1" in the replacement means the first group.
 class StringReplacePattern {
 public:
-    /// Reads "pattern" and "content" of a stage. Returns nothing if either is missing. Throws TokenizerError.
+    /// Reads a stage's "pattern" and "content". Returns nothing if either is missing. Throws TokenizerError.
     static std::optional<StringReplacePattern> from(const Config& config);
     std::string applied(std::string_view text) const;
 

@@ -42,8 +42,10 @@ std::vector<std::string_view> split(std::string_view text, const Separator& sepa
 
 std::vector<std::string_view> split(std::string_view text, const Separator& separator,
                                     SplitDelimiterBehavior behavior) {
-    if (behavior == SplitDelimiterBehavior::removed) return split(text, separator, false);
-    if (behavior == SplitDelimiterBehavior::isolated) return split(text, separator, true);
+    if (behavior == SplitDelimiterBehavior::removed)
+        return split(text, separator, /*includeSeparators=*/false);
+    if (behavior == SplitDelimiterBehavior::isolated)
+        return split(text, separator, /*includeSeparators=*/true);
     std::vector<std::string_view> pieces;
     std::size_t start = 0;
     for (const auto& range : ranges(text, separator)) {

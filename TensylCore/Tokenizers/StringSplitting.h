@@ -9,12 +9,15 @@
 
 namespace tensyl {
 
-/// What to split at: a literal text, including its canonically equivalent forms, or a regular expression.
+/// The places at which to split: a fixed text, in any encoding of its accents, or a regular expression.
 using Separator = std::variant<std::string, platform::Regex>;
 
+/// What happens to the separators. `isolated` makes each a piece of its own. For "a-b", the results are "a",
+/// "b" (`removed`), "a", "-", "b" (`isolated`), "a-", "b" (`mergedWithPrevious`) and "a", "-b"
+/// (`mergedWithNext`).
 enum class SplitDelimiterBehavior { removed, isolated, mergedWithPrevious, mergedWithNext };
 
-/// Returns all matches from left to right, without overlaps.
+/// Returns the positions of all separators, from left to right and without overlaps.
 std::vector<platform::Regex::Range> ranges(std::string_view text, const Separator& separator);
 
 /// Returns the non-empty pieces as views into the text, with or without the separators.
@@ -22,7 +25,8 @@ std::vector<std::string_view> split(std::string_view text, const Separator& sepa
                                     bool includeSeparators);
 std::vector<std::string_view> split(std::string_view text, const Separator& separator,
                                     SplitDelimiterBehavior behavior);
-/// Keeps a part of each match as a piece: the last group that matched or, without groups, the whole match.
+/// Splits at the matches of an expression, and returns a part of each match, too: the last group that matched
+/// or, without groups, the whole match.
 std::vector<std::string_view> split(std::string_view text, const platform::Regex& expression);
 
 } // namespace tensyl

@@ -12,14 +12,15 @@ namespace tensyl {
 std::string TokenLatticeNode::description() const {
     return fmt::format(
         "TokenLatticeNode(tokenId: {}, startOffset: {}, length: {}, score: {}, prev: {}, backtraceScore: {})",
-        tokenId, startOffset, length, platform::numbers::shortest(score, true), prev != none,
-        platform::numbers::shortest(backtraceScore, true));
+        tokenId, startOffset, length, platform::numbers::shortest(score, /*wholeWithPoint=*/true),
+        prev != none, platform::numbers::shortest(backtraceScore, /*wholeWithPoint=*/true));
 }
 
 TokenLattice::TokenLattice(std::string_view sentence, int bosTokenId, int eosTokenId)
     : characters_(platform::text::characters(sentence)),
       nodesStartingAt_(characters_.size() + 1),
       nodesEndingAt_(characters_.size() + 1) {
+    // Node 0 is the beginning of the sentence, and node 1 its end.
     allNodes_ = {{.tokenId = bosTokenId}, {.tokenId = eosTokenId, .startOffset = characters_.size()}};
     nodesEndingAt_.front().push_back(0);
     nodesStartingAt_.back().push_back(1);
@@ -34,6 +35,7 @@ void TokenLattice::insert(std::size_t startOffset, std::size_t length, float sco
 
 std::vector<TokenLatticeNode> TokenLattice::viterbi() {
     auto node = [&](int index) -> TokenLatticeNode& { return allNodes_[static_cast<std::size_t>(index)]; };
+    // From left to right, finds the best previous node for each node.
     for (std::size_t position = 0; position < nodesStartingAt_.size(); ++position) {
         if (nodesStartingAt_[position].empty()) return {};
         for (int right : nodesStartingAt_[position]) {
@@ -47,6 +49,7 @@ std::vector<TokenLatticeNode> TokenLattice::viterbi() {
             }
         }
     }
+    // Follows the best nodes back from the end, and leaves out the beginning and the end.
     std::vector<TokenLatticeNode> path;
     const int end = nodesStartingAt_.back().front();
     for (int index = node(end).prev;

@@ -7,20 +7,20 @@
 
 namespace tensyl {
 
-/// A candidate token. Positions and lengths are in characters.
+/// A candidate for a token at a certain place in a sentence. Positions and lengths are in characters.
 struct TokenLatticeNode {
     int tokenId = 0;
     std::size_t startOffset = 0;
     std::size_t length = 0;
     float score = 0;
     int prev = none;          ///< index of the best node before this one
-    float backtraceScore = 0; ///< of the best path that ends here
+    float backtraceScore = 0; ///< total score of the best path up to here
 
     static constexpr int none = -1;
     std::string description() const;
 };
 
-/// All candidate tokens of a sentence and the best path through them.
+/// Finds the best way to split a sentence into tokens, given all candidates and their scores.
 class TokenLattice {
 public:
     /// The sentence must outlive the lattice.
@@ -30,16 +30,16 @@ public:
     /// The token must lie within the sentence.
     void insert(std::size_t startOffset, std::size_t length, float score, int tokenId);
 
-    /// Returns the path with the highest total score; if several are equal, that with the longest last token.
-    /// Empty if the tokens leave a gap.
+    /// Returns the tokens with the highest total score. If several ways are equally good, the one whose last
+    /// token was inserted first wins. Empty unless a token starts at every character.
     std::vector<TokenLatticeNode> viterbi();
-    /// Returns the texts of that path.
+    /// Returns the texts of the tokens that `viterbi` finds.
     std::vector<std::string> tokens();
 
 private:
     std::vector<std::string_view> characters_;
     std::vector<TokenLatticeNode> allNodes_;
-    std::vector<std::vector<int>> nodesStartingAt_, nodesEndingAt_; ///< by position, in order of insertion
+    std::vector<std::vector<int>> nodesStartingAt_, nodesEndingAt_; ///< node indexes for each position
 };
 
 } // namespace tensyl

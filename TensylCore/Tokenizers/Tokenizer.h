@@ -9,28 +9,31 @@
 
 namespace tensyl {
 
+/// Thrown if a tokenizer's files are unusable or a text is too long for it.
 class TokenizerError : public platform::Error {
 public:
     enum class Case {
-        unsupportedTokenizer, ///< the detail is the class name
+        unsupportedTokenizer, ///< `detail` is the name of the class
         tooLong,
         mismatchedConfig,
         missingConfig,
         missingTokenizerClassInConfig,
         missingVocab,
         malformedVocab,
-        unusableStage, ///< a stage of the tokenizer can't be created; the detail is the whole message
+        unusableStage, ///< a stage can't be created; `detail` is the whole message
     };
     explicit TokenizerError(Case kind, const std::string& detail = "");
 
     Case kind;
 };
 
-/// Converts between tokens and ids, and has the begin, end and unknown tokens. Immutable and thread-safe.
+/// Converts between tokens and their ids, and knows the special tokens: BOS begins a sequence, EOS ends it,
+/// and the unknown token replaces those that aren't in the vocabulary. Immutable and thread-safe.
 class TokenLookup {
 public:
     virtual ~TokenLookup() = default;
 
+    /// Returns the id of the unknown token, if there is one, for a token that isn't in the vocabulary.
     virtual std::optional<int> convertTokenToId(std::string_view token) const = 0;
     virtual std::optional<std::string> convertIdToToken(int id) const = 0;
     std::vector<std::optional<int>> convertTokensToIds(const std::vector<std::string>& tokens) const;
@@ -51,7 +54,7 @@ protected:
     Role bos_, eos_, unknown_;
 };
 
-/// Converts text to token ids and back. Throws `tooLong` if a regular expression fails on a text.
+/// Converts text to token ids and back. Throws TokenizerError `tooLong` if a regular expression fails.
 class Tokenizer : public TokenLookup {
 public:
     virtual std::vector<std::string> tokenize(std::string_view text) const = 0;

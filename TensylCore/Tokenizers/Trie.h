@@ -7,10 +7,10 @@
 
 namespace tensyl {
 
-/// A prefix tree: sequences of numbers, each with a value.
+/// A prefix tree. Stores sequences of numbers, each with a value, and finds those that a text begins with.
 class Trie {
 public:
-    /// Elements must not be negative.
+    /// Adds a sequence, or changes its value. The elements and the value must not be negative.
     void insert(std::span<const int> sequence, int value) {
         int node = root;
         for (int element : sequence) {
@@ -47,8 +47,8 @@ private:
         return static_cast<std::uint64_t>(static_cast<unsigned>(node)) << 32 | static_cast<unsigned>(element);
     }
 
-    std::unordered_map<std::uint64_t, int> children_;
-    std::vector<int> values_ = {none}; ///< by node; `none` if no sequence ends there
+    std::unordered_map<std::uint64_t, int> children_; ///< the next node for a node and an element
+    std::vector<int> values_ = {none}; ///< value of each node; `none` if no sequence ends there
 };
 
 } // namespace tensyl

@@ -12,7 +12,7 @@ UnigramTokenizer::UnigramTokenizer(const Config& tokenizerConfig, const Config& 
     const Config& model = tokenizerData["model"];
     const Config::Array* pieces = model["vocab"].array();
     if (!pieces) throw TokenizerError(TokenizerError::Case::missingVocab);
-    float minScore = 999;
+    float minScore = 999; // greater than any score: scores are log probabilities
     vocab_.reserve(pieces->size());
     for (const Config& piece : *pieces) {
         const Config::Array* parts = piece.array();
@@ -33,12 +33,13 @@ UnigramTokenizer::UnigramTokenizer(const Config& tokenizerConfig, const Config& 
         std::vector<int> sequence;
         for (std::string_view character : platform::text::characters(vocab_[id].token))
             sequence.push_back(
-                characters_.try_emplace(std::string(character), static_cast<int>(characters_.size()))
+                characterNumbers_
+                    .try_emplace(std::string(character), static_cast<int>(characterNumbers_.size()))
                     .first->second);
         trie_.insert(sequence, static_cast<int>(id));
     }
 
-    unknownScore_ = minScore - 10;
+    unknownScore_ = minScore - 10; // much less likely than any piece of the vocabulary
     unknown_ = {vocab_[static_cast<std::size_t>(*unknownId)].token, unknownId};
     bos_ = role(tokensToIds_, " ");
     eos_ = role(tokensToIds_, tokenizerConfig["eosToken"].string());
@@ -49,7 +50,8 @@ std::vector<std::string> UnigramTokenizer::tokenize(std::string_view text) const
     TokenLattice lattice(text, bosTokenId().value_or(0), eosTokenId().value_or(0));
     std::vector<int> sequence;
     for (std::string_view character : lattice.characters())
-        sequence.push_back(valueIn(characters_, character).value_or(-1));
+        // -1 stands for a character that is in no piece of the vocabulary.
+        sequence.push_back(valueIn(characterNumbers_, character).value_or(-1));
     for (std::size_t start = 0; start < sequence.size(); ++start) {
         bool hasSingle = false;
         for (const auto& [length, id] : trie_.leavesWithCommonPrefix(std::span(sequence).subspan(start))) {

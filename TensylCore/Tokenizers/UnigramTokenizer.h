@@ -5,7 +5,8 @@
 
 namespace tensyl {
 
-/// Splits text into the pieces with the highest total score. A piece's id is its position in the vocabulary.
+/// Splits text into the pieces with the highest total score. Each piece of the vocabulary has a score, and
+/// its position is its id.
 class UnigramTokenizer : public TokenizingModel {
 public:
     struct SentencePieceToken {
@@ -22,9 +23,9 @@ public:
 
 private:
     std::vector<SentencePieceToken> vocab_;
-    float unknownScore_ = 0;
+    float unknownScore_ = 0; ///< for a character that isn't in the vocabulary
     TokenIds tokensToIds_;
-    TokenIds characters_; ///< a number for each character of the vocabulary, for the trie
+    TokenIds characterNumbers_; ///< a number for each character of the vocabulary, for the trie
     Trie trie_;
 };
 

@@ -64,7 +64,7 @@ void visitIncludes(const std::function<void(const std::string& file, const std::
 
 } // namespace
 
-TEST(Includes, NeverRunUp) {
+TEST(Includes, PointOnlyToLowerLevels) {
     visitIncludes([](const std::string& file, const std::string& included) {
         if (included.front() != '"') return;
         const long room = roomOf(file);
@@ -75,7 +75,7 @@ TEST(Includes, NeverRunUp) {
     });
 }
 
-TEST(Includes, LibrariesAreReadWhereTheyAreCalled) {
+TEST(Includes, KeepThirdPartyHeadersInTheirWrappers) {
     const std::pair<std::string, std::string> callers[] = {
         {"<openssl/", "Platform/System/"},   {"<zlib", "Platform/System/"},
         {"<unicode/", "Platform/Text/"},     {"<curl/", "Platform/Net/"},

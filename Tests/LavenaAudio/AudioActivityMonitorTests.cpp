@@ -40,7 +40,7 @@ TEST(AudioActivityMonitorTests, NamesTheApplicationsOfProcesses) {
     EXPECT_THAT(AudioActivityMonitor::snapshot(), expected) << "as remembered";
 }
 
-TEST(AudioActivityMonitorTests, ACallIsNoticedFromTheFirstRingToTheEnd) {
+TEST(AudioActivityMonitorTests, DetectsTheStartAndEndOfACall) {
     test::PrivateSoundServer server;
     const auto microphone = server.plugInMicrophone();
     CallDetector detector(3, 1);

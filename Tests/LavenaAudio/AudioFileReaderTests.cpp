@@ -11,7 +11,7 @@
 
 using namespace lavena;
 
-TEST(AudioFileReaderTests, ReadsAnyFileWhole) {
+TEST(AudioFileReaderTests, ReadsTheWholeFileInAnyFormat) {
     const platform::Path resources = test::resources();
     const auto samples = AudioFileReader::samples(resources / "voices-mini/meetings/meeting1.flac");
     EXPECT_NEAR(double(samples.size()), 34 * 16'000.0, 16'000);

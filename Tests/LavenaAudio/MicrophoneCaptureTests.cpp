@@ -41,9 +41,9 @@ protected:
         });
     }
 
-    /// Plugs in microphones in the same room, where they hear what the programs play. The room goes on while
-    /// this process is suspended.
-    void furnishRoom(const std::vector<std::string>& microphones) {
+    /// Plugs in microphones in the same room, where they hear what the programs play. The sound continues
+    /// while this process is suspended.
+    void plugInSharedMicrophones(const std::vector<std::string>& microphones) {
         server.control({"load-module", "module-null-sink", "sink_name=room", "norewinds=1"});
         for (const auto& name : microphones)
             server.control(
@@ -59,7 +59,7 @@ protected:
     MicrophoneCapture capture;
 };
 
-TEST_P(MicrophoneCaptureTests, HearsEveryMicrophoneAtItsLevel) {
+TEST_P(MicrophoneCaptureTests, RecordsEveryMicrophoneAtItsOriginalLevel) {
     const struct {
         int channels;
         float spoken, offset;
@@ -102,7 +102,7 @@ TEST_P(MicrophoneCaptureTests, FollowsTheUserToAnotherDevice) {
     capture.stop();
 }
 
-TEST_P(MicrophoneCaptureTests, GoesOnAfterARestartOfTheSoundServer) {
+TEST_P(MicrophoneCaptureTests, ContinuesAfterARestartOfTheSoundServer) {
     auto desk = server.plugInMicrophone();
     capture.start();
     EXPECT_TRUE(isSilentNow());
@@ -118,7 +118,7 @@ TEST_P(MicrophoneCaptureTests, GoesOnAfterARestartOfTheSoundServer) {
 }
 
 TEST_P(MicrophoneCaptureTests, TimestampsMatchTheSound) {
-    furnishRoom({"desk"});
+    plugInSharedMicrophones({"desk"});
     std::vector<float> beats(16'000 * 60);
     for (std::size_t i = 0; i < beats.size(); ++i) beats[i] = i % 8000 < 800 ? 0.5f : 0;
     const auto player = server.play(beats);
@@ -149,7 +149,7 @@ TEST_P(MicrophoneCaptureTests, TimestampsMatchTheSound) {
 }
 
 TEST_P(MicrophoneCaptureTests, SwitchesMicrophonesWithoutGapOrOverlap) {
-    furnishRoom({"desk", "head"});
+    plugInSharedMicrophones({"desk", "head"});
     std::vector<float> rising = tone(1000, 16'000, 60, 1); // its level tells when it was played
     for (std::size_t i = 0; i < rising.size(); ++i) rising[i] *= float(i) / float(rising.size());
     const auto player = server.play(rising);

@@ -17,7 +17,7 @@ std::vector<float> samples(std::size_t count, float value = 0.5f) { return std::
 
 constexpr float half = 16383 / 32768.0f; // 0.5 after storage in 16 bits
 
-TEST(SpeakerAudioBufferTests, KeepsStretchesAtTheirPlaces) {
+TEST(SpeakerAudioBufferTests, KeepsSoundAtItsPosition) {
     std::vector<std::string> log;
     const platform::LogCapture capture([&](const auto& entry) { log.push_back(entry.message); });
     SpeakerAudioBuffer buffer(60);

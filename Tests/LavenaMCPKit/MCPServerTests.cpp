@@ -29,7 +29,8 @@ protected:
         const std::string text = *result.find("content")->arrayValue()->at(0).find("text")->stringValue();
         return *result.find("isError")->boolValue() ? "error " + text : text;
     }
-    void say(std::int64_t meeting, Speaker speaker, double start, double end, const std::string& text) {
+    void addUtterance(std::int64_t meeting, Speaker speaker, double start, double end,
+                      const std::string& text) {
         store.append({meeting, start, end, speaker, text, {}});
     }
 };
@@ -115,9 +116,9 @@ TEST_F(MCPServerTests, ReturnsTranscripts) {
     const std::string header = "Spotkanie id=1: A (start 2025-03-14T10:15:07+01:00, trwa)\n";
     EXPECT_EQ(call("get_transcript"), header + "Brak nowych wypowiedzi.");
 
-    say(1, Speaker::me, 10, 30, "a");
-    say(1, Speaker::others, 60, 70, "b");
-    say(1, Speaker::me, 90, 100, "c");
+    addUtterance(1, Speaker::me, 10, 30, "a");
+    addUtterance(1, Speaker::others, 60, 70, "b");
+    addUtterance(1, Speaker::me, 90, 100, "c");
     store.replaceSpeakerTurns(1, {{60, 70, 1}}, 70, false);
     store.setSpeakerNames(1, {{1, "Anna"}});
     const std::string newest = header + "Ostatnia wypowiedź: #3\n\n";
@@ -141,7 +142,8 @@ TEST_F(MCPServerTests, ReturnsTranscripts) {
 
 TEST_F(MCPServerTests, PaginatesLongTranscripts) {
     store.createMeeting("A", {0});
-    for (int count = 0; count < 3; ++count) say(1, Speaker::me, 0, 1, "żółć"); // lines of 22 characters
+    for (int count = 0; count < 3; ++count)
+        addUtterance(1, Speaker::me, 0, 1, "żółć"); // lines of 22 characters
     const auto transcript = [&](int budget, const std::string& arguments) {
         server.maxResultCharacters = budget;
         const std::string text = call("get_transcript", arguments);
@@ -171,8 +173,8 @@ TEST_F(MCPServerTests, SearchesTranscripts) {
         EXPECT_EQ(call("search_transcripts", arguments), "error Błąd: Brak argumentu query.");
     store.createMeeting("A", {0});
     store.createMeeting("B", {0});
-    say(1, Speaker::others, 0, 2, "Łódź");
-    say(2, Speaker::me, 3, 4, "w Łodzi");
+    addUtterance(1, Speaker::others, 0, 2, "Łódź");
+    addUtterance(2, Speaker::me, 3, 4, "w Łodzi");
     EXPECT_EQ(call("search_transcripts", R"({"query":"LODZ"})"),
               "spotkanie 2 #2 [00:00:03] Ja: w Łodzi\nspotkanie 1 #1 [00:00:00] Rozmówcy: Łódź");
     EXPECT_EQ(call("search_transcripts", R"({"query":"lodz","limit":-1})"),

@@ -48,7 +48,7 @@ private:
     std::string received_;
 };
 
-TEST(ProgramTests, MakesAnEmptyDatabaseAndAnswers) {
+TEST(ProgramTests, CreatesADatabaseAndAnswers) {
     const platform::TemporaryFolder folder;
     const auto result =
         platform::run(serverOn(folder / "new" / "lavena.sqlite"),
@@ -96,12 +96,12 @@ TEST(ProgramTests, WorksWithNonBlockingPipes) {
     options.program = "/usr/bin/python3";
     options.arguments = {"-c", script, LAVENA_MCP};
     if (!platform::files::exists(options.program)) GTEST_SKIP() << "needs python3";
-    const std::string said = platform::run(options, "").output;
-    EXPECT_GT(std::stoi("0" + said), 100'000) << said;
-    EXPECT_THAT(said, testing::EndsWith(" 0\n"));
+    const std::string output = platform::run(options, "").output;
+    EXPECT_GT(std::stoi("0" + output), 100'000) << output;
+    EXPECT_THAT(output, testing::EndsWith(" 0\n"));
 }
 
-TEST(ProgramTests, SaysWhyItCannotStart) {
+TEST(ProgramTests, ReportsWhyItCannotStart) {
     const platform::TemporaryFolder folder;
     platform::files::write(folder / "file", "");
     const auto result =
@@ -162,10 +162,10 @@ TEST(ProgramTests, FollowsAMeetingWhileItIsWritten) {
         const std::string text =
             *response.find("result")->find("content")->arrayValue()->at(0).find("text")->stringValue();
         ASSERT_THAT(text, StartsWith("Spotkanie id=1000: Spotkanie (start "));
-        const std::string mark = "Ostatnia wypowiedź: #";
-        if (const std::size_t at = text.find(mark); at != text.npos) {
+        const std::string label = "Ostatnia wypowiedź: #";
+        if (const std::size_t at = text.find(label); at != text.npos) {
             ASSERT_THAT(text, HasSubstr("\n\n#" + std::to_string(last + 1) + " [")) << "nothing is skipped";
-            last = std::stoll(text.substr(at + mark.size()));
+            last = std::stoll(text.substr(at + label.size()));
         }
     }
     EXPECT_GT(last, 0);

@@ -22,13 +22,13 @@ std::shared_ptr<const SpeakerAudioSnapshot> seconds(int length) {
 
 TEST(DiarizationEngineTests, RunsPassesOneAtATimeDespiteFailures) {
     Stream<int> begun;
-    Stream<bool> mayGoOn;
+    Stream<bool> mayContinue;
     std::atomic<int> running = 0;
     DiarizationEngine engine([&](const auto& audio, auto&) {
         const int length = int(audio->duration());
         EXPECT_EQ(++running, 1);
         begun.push(length);
-        mayGoOn.next();
+        mayContinue.next();
         --running;
         if (length == 1) throw platform::Error("first");
         return std::vector<SpeakerTurn>{{0, audio->duration(), 1}};
@@ -45,7 +45,7 @@ TEST(DiarizationEngineTests, RunsPassesOneAtATimeDespiteFailures) {
         }
     }
     passes[1].cancel(); // a cancelled caller still gets its turns
-    for (int pass = 0; pass < 3; ++pass) mayGoOn.push(true);
+    for (int pass = 0; pass < 3; ++pass) mayContinue.push(true);
     EXPECT_THROW(passes[0].value(), platform::Error);
     EXPECT_THAT(passes[1].value(), ElementsAre(SpeakerTurn{0, 2, 1}));
     EXPECT_THAT(passes[2].value(), ElementsAre(SpeakerTurn{0, 3, 1}));

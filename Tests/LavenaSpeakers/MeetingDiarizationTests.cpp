@@ -131,10 +131,10 @@ TEST_F(MeetingDiarizationTests, LastPassWaitsWhileTheDiskIsFull) {
 }
 
 TEST_F(MeetingDiarizationTests, FinishWaitsForARunningPass) {
-    Stream<bool> begun, mayGoOn;
+    Stream<bool> begun, mayContinue;
     find = [&](double seconds) {
         begun.push(true);
-        mayGoOn.next();
+        mayContinue.next();
         return std::vector<SpeakerTurn>{{0, seconds, 1}};
     };
     hear(60);
@@ -149,9 +149,9 @@ TEST_F(MeetingDiarizationTests, FinishWaitsForARunningPass) {
     EXPECT_EQ(meeting.audio->storedSamples(), 2);
 
     const Task<bool> end([&] { return meeting.finish(); });
-    mayGoOn.push(true);
+    mayContinue.push(true);
     EXPECT_TRUE(live.value());
-    mayGoOn.push(true);
+    mayContinue.push(true);
     EXPECT_TRUE(end.value());
     EXPECT_EQ(stored().coveredUntil, 600);
 }

@@ -33,7 +33,7 @@ public:
         }
     }
     /// Delivers 1.2 s of sound and 1.2 s of silence, which ends the utterance.
-    void say(float loudness = 0.1f, std::optional<double> time = {}) {
+    void speak(float loudness = 0.1f, std::optional<double> time = {}) {
         std::vector<float> sound(38'400);
         std::fill_n(sound.begin(), 19'200, loudness);
         deliver(sound, time);

@@ -113,12 +113,12 @@ TEST_F(SlowLiveCallTests, TranscribesBothSidesLive) {
         Speaker speaker;
         const char *sound, *text;
         double seconds;
-    } said[] = {{Speaker::others, "en-meeting", "The meeting starts at ten.", 1.68},
-                {Speaker::me, "en-report", "Please finish the report next week.", 2.18},
-                {Speaker::others, "en-room", "Room number seven is open.", 1.51},
-                {Speaker::me, "en-number", "My number is eight nine two six.", 1.99}};
+    } spoken[] = {{Speaker::others, "en-meeting", "The meeting starts at ten.", 1.68},
+                  {Speaker::me, "en-report", "Please finish the report next week.", 2.18},
+                  {Speaker::others, "en-room", "Room number seven is open.", 1.51},
+                  {Speaker::me, "en-number", "My number is eight nine two six.", 1.99}};
     std::vector<double> begun;
-    for (const auto& [speaker, sound, text, seconds] : said) {
+    for (const auto& [speaker, sound, text, seconds] : spoken) {
         begun.push_back(Date::now() - database.startedAt);
         if (speaker == Speaker::others) {
             server.play(phrase(sound), 16'000, "zoom")->wait();
@@ -139,14 +139,14 @@ TEST_F(SlowLiveCallTests, TranscribesBothSidesLive) {
 
     begun.push_back(Date::now() - database.startedAt);
     const auto segments = stored(database);
-    ASSERT_THAT(segments, SizeIs(std::size(said)));
+    ASSERT_THAT(segments, SizeIs(std::size(spoken)));
     for (std::size_t i = 0; i < segments.size(); ++i) {
-        EXPECT_EQ(segments[i].speaker, said[i].speaker);
-        EXPECT_EQ(segments[i].text, said[i].text);
+        EXPECT_EQ(segments[i].speaker, spoken[i].speaker);
+        EXPECT_EQ(segments[i].text, spoken[i].text);
         EXPECT_GT(segments[i].start, begun[i]);
         EXPECT_LT(segments[i].end, begun[i + 1]);
         // An utterance begins 0.2 s before its first sound and ends 0.7 s after the last.
-        EXPECT_NEAR(segments[i].end - segments[i].start, said[i].seconds + 0.9, 0.3);
+        EXPECT_NEAR(segments[i].end - segments[i].start, spoken[i].seconds + 0.9, 0.3);
     }
     EXPECT_EQ(echoes, 2);
     std::uintmax_t bytes = 0;
@@ -231,7 +231,7 @@ private:
     std::shared_ptr<SpeechTranscriber> inner_;
 };
 
-TEST_F(SlowLiveCallTests, WhatWasSaidBeforeAFailureIsKept) {
+TEST_F(SlowLiveCallTests, KeepsUtterancesFromBeforeAFailure) {
     test::PrivateSoundServer server;
     const auto microphone = server.plugInMicrophone();
     const auto transcriber = std::make_shared<UnreliableTranscriber>(smallModel(models.path()));

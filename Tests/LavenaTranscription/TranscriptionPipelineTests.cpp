@@ -53,13 +53,13 @@ RecognisedSpeech loudness(std::span<const float> samples) {
     return {loudest > 0.5f ? "loud" : "quiet", {}};
 }
 
-TEST_F(TranscriptionPipelineTests, GoesOnAfterAnUtteranceThatIsNotRecognised) {
+TEST_F(TranscriptionPipelineTests, ContinuesAfterAnUnrecognisedUtterance) {
     const auto source = std::make_shared<ManualSource>(Speaker::others);
     const auto meeting = pipeline(loudness);
     std::vector<std::string> heard;
     meeting->onSegment = [&](const Segment& segment) { heard.push_back(segment.text); };
     meeting->start({source});
-    for (const float level : {0.9f, 0.02f, 0.1f}) source->say(level);
+    for (const float level : {0.9f, 0.02f, 0.1f}) source->speak(level);
     source->deliver(std::vector<float>(16'000, 0.8f)); // cut off by the end of the meeting
     meeting->stop();
     EXPECT_TRUE(source->stopped);
@@ -88,10 +88,10 @@ TEST_F(TranscriptionPipelineTests, KeepsTheOthersSoundAndTheTimesOfTheirWords) {
         },
         true, speakerAudio);
     meeting->start({me, others});
-    others->say(0.9f);
-    others->say(0.9f);
-    others->say(0.1f);
-    me->say(0.4f);
+    others->speak(0.9f);
+    others->speak(0.9f);
+    others->speak(0.1f);
+    me->speak(0.4f);
     meeting->stop();
     meeting->drain();
 
@@ -104,14 +104,14 @@ TEST_F(TranscriptionPipelineTests, KeepsTheOthersSoundAndTheTimesOfTheirWords) {
     EXPECT_GT(speakerAudio->snapshot()->floats()[2 * 19'200], 0.8f);
 }
 
-TEST_F(TranscriptionPipelineTests, AMissingBeginningIsSilence) {
+TEST_F(TranscriptionPipelineTests, MissingBeginningCountsAsSilence) {
     TranscriptionPipeline meeting(database.store, database.meetingId, platform::Date::now() - 100,
                                   std::make_shared<ScriptedTranscriber>(loudness), HallucinationFilter({}),
                                   false);
     const auto source = std::make_shared<ManualSource>(Speaker::me);
     meeting.start({source});
-    source->say();
-    source->say();
+    source->speak();
+    source->speak();
     meeting.stop();
     meeting.drain();
     const auto segments = database.store->segments(database.meetingId);
@@ -121,7 +121,7 @@ TEST_F(TranscriptionPipelineTests, AMissingBeginningIsSilence) {
     EXPECT_NEAR(segments[1].start - segments[0].start, 2.2, 0.04);
 }
 
-TEST_F(TranscriptionPipelineTests, HearsAQuietUserButNotTheirHeadphones) {
+TEST_F(TranscriptionPipelineTests, TranscribesAQuietUserButNotTheirHeadphones) {
     auto sentence = AudioFileReader::samples(test::resources() / "speech-mini/speech/en-report.wav");
     sentence.resize(4 * 16'000);
     std::vector<float> quiet = sentence, silence(sentence.size());
@@ -159,7 +159,7 @@ TEST_F(TranscriptionPipelineTests, PlacesLateSoundByItsTimestamp) {
     meeting.start({source});
     const double begun = platform::clocks::steadySeconds() - 100;
     // All of it arrives now. 10 s were never recorded.
-    for (const double time : {50.0, 52.4, 64.8, 67.2}) source->say(0.1f, begun + time);
+    for (const double time : {50.0, 52.4, 64.8, 67.2}) source->speak(0.1f, begun + time);
     meeting.stop();
     meeting.drain();
     std::vector<double> starts;
@@ -173,7 +173,7 @@ TEST_F(TranscriptionPipelineTests, SideWithoutSoundCountsAsSilent) {
     const auto meeting = pipeline(loudness);
     const auto source = std::make_shared<ManualSource>(Speaker::others);
     meeting->start({source});
-    source->say();
+    source->speak();
     const double silent = meeting->silentSeconds(Speaker::others);
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     EXPECT_GT(meeting->silentSeconds(Speaker::others), silent + 0.1);
@@ -192,9 +192,9 @@ TEST_F(TranscriptionPipelineTests, DropsTheEchoOfTheOthers) {
     std::atomic<std::int64_t> suppressed = 0;
     meeting->onEchoSuppressed = [&](std::int64_t count) { suppressed = count; };
     meeting->start({me, others});
-    me->say(0.9f);
-    me->say(0.1f);
-    others->say(0.8f);
+    me->speak(0.9f);
+    me->speak(0.1f);
+    others->speak(0.8f);
     meeting->stop();
     meeting->drain();
     EXPECT_THAT(stored(), ElementsAre("others: loud", "me: quiet"));
@@ -222,21 +222,21 @@ protected:
 
 TEST_F(LateEchoTests, HoldsTheUsersWordsUntilTheOthersAreRecognised) {
     others->deliver(std::vector<float>(10 * 16'000, 0.8f), begun + 50); // and they go on talking
-    me->say(0.9f, begun + 53);
-    me->say(0.1f, begun + 56);
+    me->speak(0.9f, begun + 53);
+    me->speak(0.1f, begun + 56);
     while (backlog != 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_THAT(stored(), IsEmpty());
-    others->say(0.8f, begun + 60);
+    others->speak(0.8f, begun + 60);
     waitForSegments(2);
     EXPECT_THAT(stored(), ElementsAre("others: loud", "me: quiet"));
 }
 
 TEST_F(LateEchoTests, DoesNotWaitForUnrecognisableSpeech) {
-    others->say(0.02f, begun + 50); // can't be recognised
-    me->say(0.1f, begun + 50);
+    others->speak(0.02f, begun + 50); // can't be recognised
+    me->speak(0.1f, begun + 50);
     waitForSegments(1);
     others->deliver(std::vector<float>(16'000, 0.8f), begun + 60); // then their source dies
-    me->say(0.9f, begun + 60);
+    me->speak(0.9f, begun + 60);
     waitForSegments(2);
     EXPECT_THAT(stored(), ElementsAre("me: quiet", "me: loud"));
 }
@@ -251,7 +251,7 @@ TEST_F(TranscriptionPipelineTests, DrainWaitsForWordsBeingStored) {
         isStored = true;
     };
     meeting->start({me});
-    me->say();
+    me->speak();
     // They are held back for four seconds, then released by the clock.
     while (!storing) std::this_thread::sleep_for(std::chrono::milliseconds(5));
     meeting->stop();
@@ -263,7 +263,7 @@ TEST_F(TranscriptionPipelineTests, DrainWaitsForWordsBeingStored) {
 TEST_F(TranscriptionPipelineTests, ASourceThatFailsToStartEndsTheMeeting) {
     const auto good = std::make_shared<ManualSource>(Speaker::me);
     const auto bad = std::make_shared<ManualSource>(Speaker::others, [&] {
-        good->say();
+        good->speak();
         throw platform::Error("no sound");
     });
     const auto never = std::make_shared<ManualSource>(Speaker::others, [] { ADD_FAILURE(); });
@@ -286,13 +286,13 @@ TEST_F(TranscriptionPipelineTests, OutlivesTheTaskThatStartedIt) {
     const platform::Task<> starter([&] { meeting->start({source}); });
     starter.wait();
     starter.cancel();
-    source->say();
+    source->speak();
     meeting->stop();
     meeting->drain();
     EXPECT_THAT(stored(), ElementsAre("others: quiet"));
 }
 
-TEST_F(TranscriptionPipelineTests, RetriesWhatAFullDiskRefused) {
+TEST_F(TranscriptionPipelineTests, RetriesStoringAfterAFullDisk) {
     Database disk(database.store->path(), false);
     const auto fill = [&] {
         disk.execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(ABORT, 'full'); END");
@@ -300,19 +300,19 @@ TEST_F(TranscriptionPipelineTests, RetriesWhatAFullDiskRefused) {
     const auto source = std::make_shared<ManualSource>(Speaker::others);
     const auto meeting = pipeline(loudness);
     meeting->start({source});
-    const auto say = [&](float level, int failures) {
-        source->say(level);
+    const auto speak = [&](float level, int failures) {
+        source->speak(level);
         while (backlog != 0 || errors != failures) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     };
     fill();
-    say(0.9f, 1);
-    say(0.1f, 2);
+    speak(0.9f, 1);
+    speak(0.1f, 2);
     disk.execute("DROP TRIGGER full");
-    say(0.9f, 2);
+    speak(0.9f, 2);
     EXPECT_THAT(stored(), ElementsAre("others: loud", "others: quiet", "others: loud"));
 
     fill();
-    say(0.1f, 3);
+    speak(0.1f, 3);
     meeting->stop();
     EXPECT_FALSE(meeting->drain());
     EXPECT_EQ(errors, 3) << "as reported";
@@ -335,9 +335,9 @@ TEST_F(TranscriptionPipelineTests, ReportsWhatCannotBeStored) {
         sourceErrors.emplace_back(rawValue(speaker));
     };
     meeting.start({source});
-    source->say();
+    source->speak();
     source->onError(std::make_exception_ptr(platform::Error("gone")));
-    source->say();
+    source->speak();
     meeting.stop();
     source->onError(std::make_exception_ptr(platform::Error("gone")));
     EXPECT_FALSE(meeting.drain());

@@ -47,7 +47,7 @@ protected:
     WhisperTranscriber::Settings settings;
 };
 
-TEST_F(WhisperTranscriberTests, WritesDownWhatIsSaid) {
+TEST_F(WhisperTranscriberTests, TranscribesSpeechWithWordTimes) {
     settings.vocabularyPrompt = "report, Friday";
     WhisperTranscriber transcriber(settings);
     EXPECT_EQ(transcriber.transcribe(recording("en-report.wav")), "Please finish the report next week.");
@@ -63,7 +63,7 @@ TEST_F(WhisperTranscriberTests, WritesDownWhatIsSaid) {
     EXPECT_EQ(transcriber.transcribe(std::vector<float>(40'000)), "");
 }
 
-TEST_F(WhisperTranscriberTests, HearsUtterancesOfLessThanASecond) {
+TEST_F(WhisperTranscriberTests, TranscribesUtterancesOfLessThanASecond) {
     WhisperTranscriber transcriber(settings);
     const auto sound = recording("en-call.wav");
     EXPECT_THAT(transcriber.transcribe(std::span(sound).subspan(7000, 14'000)), Not(IsEmpty()));

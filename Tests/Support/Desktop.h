@@ -12,8 +12,9 @@
 #include <utility>
 #include <vector>
 
-/// Fake desktop services that do as they are told and record what they were asked for. With `failure` set, a
-/// service throws that instead. Thread-safe.
+/// Fake desktop services that do as they are told and record what they were asked for. A service whose
+/// `failure` is set throws that instead. They are thread-safe, but `failure` may only be changed while no
+/// other thread uses the service.
 namespace test {
 
 class Keyring : public platform::Keyring {
@@ -76,7 +77,7 @@ private:
     ClickHandler handler_;
 };
 
-/// Not thread-safe.
+/// Unlike the others, not thread-safe at all.
 class Autostart : public platform::Autostart {
 public:
     bool installed = true, on = false;

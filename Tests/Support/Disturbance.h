@@ -4,7 +4,7 @@
 
 namespace test {
 
-/// Whether something disturbed the test that isn't the fault of the code it tests.
+/// Whether the test was disturbed by something other than the code it tests.
 inline std::atomic<bool> isDisturbed = false;
 
 } // namespace test

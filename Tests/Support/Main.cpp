@@ -17,12 +17,13 @@
 
 namespace {
 
-/// Set once the environment is clean: a test that restarts its own program chooses what that finds.
-constexpr const char* mark = "LAVENA_TESTS";
+/// Set once the environment is clean. A test that restarts its own program can thus choose that program's
+/// environment.
+constexpr const char* cleanFlag = "LAVENA_TESTS";
 
 /// Hides what belongs to the person who runs the tests: their files and settings, desktop and sound, proxies,
 /// tokens and programs. Processes that the tests start inherit this.
-void leaveTheUser(const platform::Path& home) {
+void isolateEnvironment(const platform::Path& home) {
     namespace environment = platform::environment;
     const std::set<std::string> kept{"TMPDIR", "FONTCONFIG_FILE", "TZ"}; // suites may have set a time zone
     for (const auto& [name, value] : environment::all())
@@ -36,16 +37,16 @@ void leaveTheUser(const platform::Path& home) {
     environment::set("PATH", LAVENA_SOUND_SERVER ":/usr/sbin:/usr/bin:/sbin:/bin");
     for (const char* bus : {"DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS"})
         environment::set(bus, "disabled:");
-    environment::set(mark, "");
+    environment::set(cleanFlag, "");
 }
 
-/// Notices when the machine stands still, as shared ones do now and then, while sound and timeouts run on.
+/// Notices when the whole machine stalls, as shared ones do now and then, while sound and timeouts continue.
 /// Even the busiest machine wakes a sleeping thread within a few hundredths of a second.
-class StandstillWatch {
+class StallWatch {
 public:
     /// Waits until the thread runs. While it starts, it may hold the allocator's lock; if a test forked at
     /// that moment, the child process would wait for the lock forever.
-    StandstillWatch() { begun_.wait(); }
+    StallWatch() { begun_.wait(); }
 
 private:
     std::latch begun_{1};
@@ -71,9 +72,9 @@ int main(int argc, char** argv) {
     const int tries = std::stoi(environment::get(triesLeft).value_or("2"));
     testing::InitGoogleMock(&argc, argv);
     std::optional<platform::TemporaryFolder> home;
-    if (!environment::get(mark)) leaveTheUser(home.emplace("home").path());
+    if (!environment::get(cleanFlag)) isolateEnvironment(home.emplace("home").path());
     platform::ignoreBrokenPipes();
-    std::optional<StandstillWatch> watch(std::in_place);
+    std::optional<StallWatch> watch(std::in_place);
     const int status = RUN_ALL_TESTS();
     watch.reset();
     platform::waitForAllTasks();
@@ -82,7 +83,7 @@ int main(int argc, char** argv) {
         std::puts("The machine stood still in the meantime, or a server crashed. Once more:");
         std::fflush(nullptr);
         home.reset();
-        environment::set(mark, std::nullopt);
+        environment::set(cleanFlag, std::nullopt);
         environment::set(triesLeft, std::to_string(tries - 1));
         execv("/proc/self/exe", arguments.data());
     }

@@ -35,7 +35,7 @@ PrivateSessionManager::PrivateSessionManager(Welcome welcome) : state_(std::make
 
 PrivateSessionManager::~PrivateSessionManager() { exit(); }
 
-void PrivateSessionManager::tell(const std::string& order) { state_->process->write(order + "\n"); }
+void PrivateSessionManager::send(const std::string& order) { state_->process->write(order + "\n"); }
 
 std::vector<std::string> PrivateSessionManager::notes() const {
     auto lines = state_->written();

@@ -15,9 +15,9 @@ public:
     ~PrivateSessionManager();
     PrivateSessionManager(const PrivateSessionManager&) = delete;
 
-    /// Takes one of these orders: "end" the session, "save" it, "cancel" its end, or make the program "die".
-    /// Any other word is only logged.
-    void tell(const std::string& order);
+    /// Gives the manager one of these orders: "end" the session, "save" it, "cancel" its end, or make the
+    /// program "die". Any other word is only logged.
+    void send(const std::string& order);
     /// Returns the orders so far and the program's replies, in the manager's words.
     std::vector<std::string> notes() const;
     /// Suspends the manager, so that it no longer answers.

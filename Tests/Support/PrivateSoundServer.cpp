@@ -132,7 +132,7 @@ void pauseThisProcess(double seconds) {
                    .arguments = {"-c", "kill -STOP $1; sleep $2; kill -CONT $1", "sh",
                                  std::to_string(getpid()), std::to_string(seconds)}},
                   "");
-    // The pause belongs to the test, so it must not count as a disturbance once the watch has noticed it.
+    // The test asked for the pause, so it must not count as a disturbance. Gives the watch time to notice it.
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     isDisturbed = wasDisturbed;
 }
@@ -153,10 +153,10 @@ PrivateSoundServer::startProgram(const std::string& name, std::vector<std::strin
     platform::files::copy("/usr/bin/pacat", program);
     arguments.insert(arguments.begin(), {program, "--raw", "--format=float32le", "--channels=1"});
     auto process = startServer(std::move(arguments), state_->folder.path());
-    const auto mark = "application.process.id = \"" + std::to_string(process->id()) + '"';
+    const auto processProperty = "application.process.id = \"" + std::to_string(process->id()) + '"';
     waitUntil("the first sound of " + name, [&] {
         const std::string streams = control({"list", "sink-inputs"}) + control({"list", "source-outputs"});
-        const std::size_t found = streams.find(mark);
+        const std::size_t found = streams.find(processProperty);
         // PipeWire lists a stream before it runs, and reports it as paused until then.
         return found != std::string::npos &&
                streams.compare(streams.rfind("Corked: ", found), 10, "Corked: no") == 0;

@@ -78,7 +78,7 @@ TEST_F(AskTests, SendsTheChosenMeetingAndPrintsTheAnswer) {
     }
 }
 
-TEST_F(AskTests, SaysWhatIsMissing) {
+TEST_F(AskTests, ReportsMissingArgumentsProgramsAndMeetings) {
     const std::string noQuestion = "podaj pytanie\n\n" + lavena::cli::usage();
     const auto expect = [&](std::vector<std::string> arguments, const std::string& message) {
         arguments.insert(arguments.begin(), "ask");

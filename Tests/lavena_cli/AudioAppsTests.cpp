@@ -8,7 +8,7 @@ using testing::MatchesRegex;
 
 namespace {
 
-TEST(AudioAppsTests, DescribesWhoUsesSound) {
+TEST(AudioAppsTests, ListsProgramsThatUseSound) {
     const std::string nobody = "(żadna aplikacja nie używa teraz mikrofonu ani nie odtwarza dźwięku)";
     const std::pair<std::vector<lavena::AudioClientActivity>, std::string> cases[] = {
         {{}, nobody},
@@ -23,7 +23,7 @@ TEST(AudioAppsTests, DescribesWhoUsesSound) {
 }
 
 /// Also checks that watching ends when nobody reads any more, even if there is nothing new to print.
-TEST(AudioAppsTests, WatchTellsWhenACallBegins) {
+TEST(AudioAppsTests, WatchReportsTheStartOfACall) {
     test::PrivateSoundServer server;
     const auto microphone = server.plugInMicrophone();
     const auto call = server.record("zoom");

@@ -39,7 +39,7 @@ TEST(CommandLineTests, ParsesOptionsAndRejectsTheRest) {
     for (const auto& [words, expected] : cases) EXPECT_EQ(outcome(words), expected);
 }
 
-TEST(CommandLineTests, EndsWithTheRightStatusAndText) {
+TEST(CommandLineTests, PrintsUsageAndReportsMistakes) {
     const test::Program program;
     const std::string usage = lavena::cli::usage() + "\n";
     EXPECT_THAT(usage, StartsWith("Użycie:\n  lavena-cli download-model [--model <wariant>]\n"));

@@ -43,7 +43,7 @@ TEST_F(DiarizeTests, PrintsWhoSpokeWhen) {
                 HasSubstr(" · rozmówców 2 · "));
 }
 
-TEST_F(DiarizeTests, SilenceIsNoFailure) {
+TEST_F(DiarizeTests, AcceptsSilentRecordings) {
     const auto silence = program.run({"diarize", test::speech + "/silence.wav"});
     EXPECT_EQ(silence.exit.code, 0);
     EXPECT_EQ(silence.output, "");

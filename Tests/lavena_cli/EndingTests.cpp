@@ -31,7 +31,7 @@ TEST_F(EndingTests, StopsWhenTheOutputIsClosed) {
     EXPECT_THAT(transcribe.errors, HasSubstr("status 0"));
 }
 
-TEST_F(EndingTests, AFullDiskIsAFailure) {
+TEST_F(EndingTests, FailsOnAFullDisk) {
     const auto output = shell("\"$0\" transcribe " + recording + " > /dev/full");
     EXPECT_EQ(output.exit.code, 1);
     EXPECT_THAT(output.errors, HasSubstr("lavena-cli: "));

@@ -14,7 +14,7 @@ using testing::Not;
 
 namespace {
 
-TEST(MeetingTests, AFileIsPlayedInPiecesAndEndsInSilence) {
+TEST(MeetingTests, PlaysFilesInPiecesAndAppendsSilence) {
     std::vector<std::size_t> pieces;
     float last = 0;
     lavena::cli::FileSource source(std::vector<float>(4000, 1.0f));
@@ -40,7 +40,7 @@ TEST(MeetingTests, UsesOneLabelWithoutSpeakers) {
     EXPECT_THAT(program.leftovers(), IsEmpty());
 }
 
-TEST(MeetingTests, TheOthersAreNumberedSpeakers) {
+TEST(MeetingTests, NumbersTheSpeakers) {
     const test::Program program;
     const auto result = program.run({"meeting", test::meetings + "/meeting2.flac", "--language", "en",
                                      "--reference", test::meetings + "/meeting2-reference.txt"});

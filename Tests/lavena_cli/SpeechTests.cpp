@@ -41,7 +41,7 @@ TEST(SpeechTests, TranscribeAmplifiesQuietRecordings) {
     EXPECT_EQ(result.output, "[00:00:00] Please finish the report next week.\n");
 }
 
-TEST(SpeechTests, CompareWordsPrintsWhatDiffersOrFails) {
+TEST(SpeechTests, CompareWordsPrintsDifferencesAndFailures) {
     const auto ala = lavena::RecognisedSpeech{"Ala ma.", {{" Ala", 0, 1}, {" ma.", 1, 2}}};
     const struct {
         std::optional<lavena::RecognisedSpeech> plain, timed;

@@ -8,27 +8,29 @@
 
 namespace vantor {
 
-/// The input and output arrays of the audio language model's functions. They are created once and overwritten
-/// by every call.
+/// The arrays for the inputs and outputs of the audio language model's networks. They are created once and
+/// overwritten by every call.
 namespace LFM3AudioArrays {
 
 using Arrays = std::map<std::string, platform::MLMultiArray>;
 
-/// Returns a zeroed array for every input: int32 if the model requires it, otherwise half precision.
+/// Returns an array of zeros for every input. Its elements are int32 if the model requires it, otherwise half
+/// precision.
 Arrays zeroInputs(const platform::MLModelDescription& model);
-/// Returns the same for the outputs. Throws LFM3AudioError `invalidModel` for an output without a fixed shape
-/// or of another type.
+/// Returns an array for every output. Throws LFM3AudioError `invalidModel` for an output without a fixed
+/// shape or of another type.
 Arrays outputBackings(const platform::MLModelDescription& model);
 
-/// Throws LFM3AudioError `invalidModel` if there is no such array.
+/// Returns the array with this name. Throws LFM3AudioError `invalidModel` if there is none.
 const platform::MLMultiArray& tensor(const Arrays& arrays, const std::string& name);
-/// Throws LFM3AudioError `invalidModel` if the array exists, but has fewer values or another type.
+/// Checks an array that not every model has. Throws LFM3AudioError `invalidModel` if it exists, but has fewer
+/// than `values` elements or another type.
 void requireCapacity(const Arrays& arrays, const std::string& name, std::int64_t values,
                      platform::MLMultiArrayDataType type = platform::MLMultiArrayDataType::float16);
 
 } // namespace LFM3AudioArrays
 
-/// The inputs of a function, some of which are replaced between calls.
+/// The inputs of a network. Some of the arrays are replaced between calls.
 class LFM3AudioInputs : public platform::MLFeatureProvider {
 public:
     explicit LFM3AudioInputs(const LFM3AudioArrays::Arrays& arrays) : values_(arrays) {}

@@ -13,6 +13,7 @@ Prompt asrPrompt(const std::optional<std::string>& language) {
 std::vector<std::span<const float>> splitLongAudio(std::span<const float> samples, const Split& split) {
     const auto lengthOf = [&](double seconds) { return std::size_t(seconds * split.sampleRate); };
     if (samples.size() <= lengthOf(split.singlePass)) return {samples};
+    // The cut is in the middle of the quietest 20 ms.
     const std::size_t frame = lengthOf(0.02), longest = lengthOf(split.maxSegment),
                       search = lengthOf(split.search);
     const auto energyOf = [&](std::size_t index) {
@@ -24,6 +25,8 @@ std::vector<std::span<const float>> splitLongAudio(std::span<const float> sample
     std::vector<std::span<const float>> pieces;
     std::size_t start = 0;
     while (samples.size() - start > longest) {
+        // `energy` is the energy of 20 ms of sound. From sample to sample, one square is added and one
+        // subtracted.
         const std::size_t boundary = start + longest;
         std::size_t quietest = boundary - search;
         double energy = 0;

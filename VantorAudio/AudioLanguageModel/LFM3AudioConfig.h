@@ -11,7 +11,7 @@
 
 namespace vantor {
 
-/// The model's runtimes. Only `coreML` is supported.
+/// The runtimes for which the model exists. Only `coreML` is supported here.
 enum class LFM3AudioBackend { coreML, coreAI };
 constexpr std::string_view rawValue(LFM3AudioBackend backend) {
     return backend == LFM3AudioBackend::coreML ? "coreml" : "coreai";
@@ -26,31 +26,35 @@ constexpr std::optional<LFM3AudioBackend> lfm3AudioBackend(std::string_view text
 namespace LFM3AudioConfig {
 
 constexpr int sampleRate = 16000;
-constexpr int hiddenSize = 2048; ///< values per row, both for audio and for tokens
+constexpr int hiddenSize = 2048; ///< values per row of the decoder's input, both for audio and for tokens
 
+/// The ids of tokens with a special meaning.
 namespace Token {
 constexpr std::int32_t audio = 125031; ///< in a prompt, placeholder for one row of audio
-constexpr std::array<std::int32_t, 2> placeholders{audio, 125032};
-constexpr std::array<std::int32_t, 2> eos{124900, 125014};
+constexpr std::array<std::int32_t, 2> placeholders{audio, 125032}; ///< never part of an answer
+constexpr std::array<std::int32_t, 2> eos{124900, 125014};         ///< tokens that end an answer
 } // namespace Token
 
-/// Decoder functions with these numbers of rows per call are loaded on first use.
+/// The decoder has a function for each number of rows per call. To save time, those for 13 and 16 rows are
+/// loaded only when they are needed.
 constexpr std::array<int, 2> deferredPrefillRows{13, 16};
 
 constexpr bool contains(std::span<const std::int32_t> ids, std::int32_t id) {
     return std::find(ids.begin(), ids.end(), id) != ids.end();
 }
 
-/// The text before and after the audio of a recording.
+/// A prompt that asks for a transcript: the text before the audio, and the text after it.
 struct Prompt {
     std::string prefix, suffix;
 };
+/// Returns the prompt for a recording. `language` is an English name such as "French".
 Prompt asrPrompt(const std::optional<std::string>& language);
 
+/// How to split a long recording. Times are in seconds.
 struct Split {
-    double maxSegment = 30; ///< in seconds, like the next two
+    double maxSegment = 30; ///< maximum length of a piece
     double singlePass = 40; ///< recordings up to this length aren't split
-    double search = 5;      ///< how far before the maximum length to look for silence
+    double search = 5;      ///< pieces are shorter than the maximum by up to this much
     int sampleRate = LFM3AudioConfig::sampleRate;
 };
 /// Cuts a long recording where it is quietest. The pieces contain all samples, in order.

@@ -59,8 +59,9 @@ LFM3AudioCoreMLBackbone::LFM3AudioCoreMLBackbone(LFM3AudioPackConfig config,
                          [](const Function& a, const Function& b) { return a.span < b.span; });
 
     headInputs_ = LFM3AudioArrays::zeroInputs(head_.modelDescription());
-    tensor(headInputs_, "h");
+    tensor(headInputs_, "h"); // throws if this input is missing
     requireCapacity(headInputs_, "h", config_.hiddenSize);
+    // The network expects this input, but it is always zero.
     headInputs_.insert_or_assign("rp",
                                  MLMultiArray({1, 1, config_.vocabSize}, MLMultiArrayDataType::float16));
     headOptions_.outputBackings = LFM3AudioArrays::outputBackings(head_.modelDescription());
@@ -71,6 +72,7 @@ LFM3AudioCoreMLBackbone::LFM3AudioCoreMLBackbone(LFM3AudioPackConfig config,
             throw LFM3AudioError::invalidModel("a function has more stages than the decode function");
 }
 
+/// Loads the function's models if necessary, and creates the arrays for their inputs and outputs.
 void LFM3AudioCoreMLBackbone::build(Function& function) const {
     if (function.pending.empty()) return;
     std::vector<MLModel> models;
@@ -111,6 +113,8 @@ void LFM3AudioCoreMLBackbone::requireSizes(const Function& function, const Array
     }
 }
 
+/// Creates an empty cache: a state for each stage. All functions of a stage can use it, so the one for single
+/// rows creates it.
 std::vector<platform::MLState> LFM3AudioCoreMLBackbone::makeStates() {
     Function& decode = functions_.at(1).front();
     build(decode);
@@ -131,7 +135,8 @@ void LFM3AudioCoreMLBackbone::prepare(int rows) {
         for (Function& function : found->second) build(function);
 }
 
-/// Returns the function with the smallest sufficient span, which is the fastest.
+/// Returns the function for `q` rows per call. If there are several, returns the one with the fewest cache
+/// slots that are enough, because it is the fastest.
 LFM3AudioCoreMLBackbone::Function& LFM3AudioCoreMLBackbone::functionFor(int q) {
     const std::int64_t needed = std::int64_t(q) + slot_;
     const auto found = functions_.find(q);
@@ -144,7 +149,8 @@ LFM3AudioCoreMLBackbone::Function& LFM3AudioCoreMLBackbone::functionFor(int q) {
     throw LFM3AudioError::contextFull(needed, found->second.back().span);
 }
 
-/// Writes the positions of the rows, and what they attend to, into the stages' inputs.
+/// Writes the positions of the rows, and which cache slots they can see, into the stages' inputs. Names that
+/// end in "_g" belong to layers that see all slots, and "_s" to layers with a sliding window.
 void LFM3AudioCoreMLBackbone::writePositions(const LFM3AudioChunk& chunk, const Arrays& shared) const {
     const auto valuesOf = [&](const char* name) {
         const auto found = shared.find(name);
@@ -156,6 +162,7 @@ void LFM3AudioCoreMLBackbone::writePositions(const LFM3AudioChunk& chunk, const 
     };
     writeRope(ropeFull_, "cos_g", "sin_g");
     writeRope(ropeSliding_, "cos_s", "sin_s");
+    // This mask covers the cache from its first slot on, without a limit for the window.
     if (Float16* const mask = valuesOf("mask_g"))
         LFM3AudioPrefill::writeMask(chunk, nPad_, 0, int(shared.at("mask_g").shape()[3]),
                                     std::numeric_limits<int>::max(), mask);
@@ -164,6 +171,7 @@ void LFM3AudioCoreMLBackbone::writePositions(const LFM3AudioChunk& chunk, const 
                                     config_.fifoLen + chunk.q, config_.slidingWindow, mask);
     if (const auto position = shared.find("write_pos"); position != shared.end())
         *position->second.data<std::int32_t>() = chunk.slotStart;
+    // Marks the first slot that the call writes with a 1.
     if (Float16* const slots = valuesOf("onehot")) {
         std::fill_n(slots, shared.at("onehot").count(), Float16(0));
         slots[chunk.slotStart] = 1;
@@ -177,6 +185,7 @@ const MLMultiArray& LFM3AudioCoreMLBackbone::call(const LFM3AudioChunk& chunk,
     Function& function = functionFor(chunk.q);
     if (function.stages.empty()) throw LFM3AudioError::invalidModel("function has no stages");
     if (chunk.slotStart == 0) nPad_ = chunk.nPad;
+    // The padding rows come first, and are zero. `fill` writes the others after them.
     Float16* const x = tensor(function.shared, "x").data<Float16>();
     fill(std::fill_n(x, std::int64_t(chunk.nPad) * config_.hiddenSize, Float16(0)));
     writePositions(chunk, function.shared);
@@ -202,9 +211,10 @@ LFM3AudioFeedResult LFM3AudioCoreMLBackbone::feed(const LFM3AudioRows& rows, con
     std::int64_t next = 0, audioRow = 0;
     const Float16* last = nullptr;
     for (const LFM3AudioChunk& chunk : chunks) {
-        const std::int64_t real = chunk.q - chunk.nPad;
+        const std::int64_t real = chunk.q - chunk.nPad; // rows without padding
         const MLMultiArray& hidden =
             call(chunk, [&](Float16* into) { rows.write(next, real, into, embedding_, audioRow); });
+        // The output has a row for each row of the input. Only the last one predicts what comes next.
         last = hidden.data<Float16>() + std::int64_t(chunk.q - 1) * config_.hiddenSize;
         next += real;
     }
@@ -213,12 +223,15 @@ LFM3AudioFeedResult LFM3AudioCoreMLBackbone::feed(const LFM3AudioRows& rows, con
     return {-1, {last, last + config_.hiddenSize}};
 }
 
-/// Returns the most likely token. The head outputs the best candidates of each part of the vocabulary.
+/// Returns the most likely token that isn't in `suppress`. The head returns the best tokens of each part of
+/// the vocabulary, with their numbers within that part.
 std::int32_t LFM3AudioCoreMLBackbone::greedy(const Float16* row, std::span<const std::int32_t> suppress) {
     std::copy_n(row, config_.hiddenSize, headInputs_.at("h").data<Float16>());
     head_.prediction(LFM3AudioInputs(headInputs_), headOptions_);
     const MLMultiArray &scores = tensor(headOptions_.outputBackings, "topk_v"),
                        &indices = tensor(headOptions_.outputBackings, "topk_i");
+    // With 3 dimensions, the second one stands for the parts of the vocabulary. Otherwise, there is only one
+    // part.
     const std::int64_t chunks = scores.shape().size() == 3 ? scores.shape()[1] : 1;
     if (chunks < 1 || indices.count() != scores.count())
         throw LFM3AudioError::invalidModel("head outputs don't fit each other");
@@ -227,17 +240,17 @@ std::int32_t LFM3AudioCoreMLBackbone::greedy(const Float16* row, std::span<const
     const auto* const score = scores.data<Float16>();
     const auto* const index = indices.data<std::int32_t>();
     float best = -std::numeric_limits<float>::infinity();
-    std::int64_t choice = -1;
+    std::int64_t bestToken = -1; // no token yet
     for (std::int64_t i = 0; i < scores.count(); ++i) {
         if (!(float(score[i]) > best)) continue;
         const std::int64_t id = i / perChunk * chunkSize + index[i];
         if (LFM3AudioConfig::contains(suppress, std::int32_t(id))) continue;
         best = float(score[i]);
-        choice = id;
+        bestToken = id;
     }
-    if (!std::in_range<std::int32_t>(choice) || choice < 0)
+    if (!std::in_range<std::int32_t>(bestToken) || bestToken < 0)
         throw LFM3AudioError::processingFailed("head returned no candidate");
-    return std::int32_t(choice);
+    return std::int32_t(bestToken);
 }
 
 } // namespace vantor

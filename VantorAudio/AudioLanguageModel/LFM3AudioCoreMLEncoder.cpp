@@ -14,7 +14,7 @@ using platform::MLMultiArray;
 
 namespace {
 
-constexpr std::array stateNames{"conv", "k", "v"};
+constexpr std::array stateNames{"conv", "k", "v"}; ///< inputs that contain the state
 
 void copy(const std::vector<float>& values, const MLMultiArray& into) {
     if (std::ssize(values) != into.count())
@@ -61,7 +61,7 @@ void LFM3AudioCoreMLEncoder::run(const std::vector<LFM3AudioEncoderCall>& calls,
         LFM3AudioArrays::requireCapacity(outputs, "emb", values);
 
         function.model.prediction(function.inputs, function.options);
-        // The next call reads the state from this call's output arrays, and updates it in place.
+        // From now on, the state is in the output arrays. Each call reads it there and replaces it.
         for (auto& [name, array] : state_) array = tensor(outputs, name + "_out");
         const auto* const first = tensor(outputs, "emb").data<Float16>();
         rows.insert(rows.end(), first, first + values);
@@ -71,7 +71,8 @@ void LFM3AudioCoreMLEncoder::run(const std::vector<LFM3AudioEncoderCall>& calls,
 std::vector<Float16> LFM3AudioCoreMLEncoder::encode(const LFM3AudioMelBuffer& mel) {
     const std::int64_t needed =
         (mel.frames + LFM3AudioEncoderPlanner::framesPerRow - 1) / LFM3AudioEncoderPlanner::framesPerRow;
-    // The smallest function that needs only one call, otherwise the largest.
+    // Uses the smallest function that can encode everything in one call. If there is none, uses the largest
+    // one.
     int tokensPerCall = liveTokensPerCall;
     for (const auto& [size, function] : functions_) {
         if (size == liveTokensPerCall) continue;

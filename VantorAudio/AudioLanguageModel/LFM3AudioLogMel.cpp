@@ -41,7 +41,7 @@ LFM3AudioMelBuffer LFM3AudioLogMel::frames(std::span<const float> samples) {
     if (std::ssize(samples) < window) return {};
     const platform::Matrix<float> mel = spectrogram_.compute(samples);
     LFM3AudioMelBuffer result{{mel.values().begin(), mel.values().end()}, std::int64_t(mel.columns())};
-    // Scale the natural logarithms as in the encoder's training: log10 / 4 + 1.
+    // These are natural logarithms. The encoder was trained with log10(energy) / 4 + 1.
     for (float& value : result.data) value = value * (0.25f / std::numbers::ln10_v<float>)+1;
     return result;
 }
@@ -52,7 +52,8 @@ LFM3AudioMelBuffer LFM3AudioMelStream::push(std::span<const float> samples, bool
     pending_.insert(pending_.end(), samples.begin(), samples.end());
     totalSamples_ += std::ssize(samples);
     if (isFinal) {
-        // If the last frame was returned already, this completes no other.
+        // Pads the samples up to the end of the last frame. If that frame has already been returned, the
+        // remaining samples are too few for another one.
         const std::int64_t missing =
             LFM3AudioLogMel::paddedLength(totalSamples_) - emittedFrames_ * LFM3AudioLogMel::hop;
         pending_.resize(std::size_t(std::max<std::int64_t>(missing, 0)));

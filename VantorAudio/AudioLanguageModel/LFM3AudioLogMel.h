@@ -8,17 +8,20 @@
 
 namespace vantor {
 
-/// A log-mel spectrogram, stored band by band.
+/// A log-mel spectrogram: for each frame of sound, the logarithms of its energy in 128 frequency bands.
+/// `data` contains all frames of the first band, then those of the second, and so on.
 struct LFM3AudioMelBuffer {
     static constexpr std::int64_t bands = 128;
     std::vector<float> data;
-    std::int64_t frames = 0; ///< of 10 ms
+    std::int64_t frames = 0; ///< number of frames, 10 ms each
 
+    /// Returns all frames of a band.
     std::span<const float> band(std::int64_t index) const {
         return std::span(data).subspan(std::size_t(index * frames), std::size_t(frames));
     }
+    /// Adds the frames of another spectrogram after those of this one.
     void append(const LFM3AudioMelBuffer& other);
-    /// Returns the frames in [`first`, `end`).
+    /// Returns the frames from `first` up to, but not including, `end`.
     LFM3AudioMelBuffer columns(std::int64_t first, std::int64_t end) const;
 };
 
@@ -31,7 +34,8 @@ public:
     LFM3AudioMelBuffer operator()(std::span<const float> samples);
     /// Returns only the complete frames.
     LFM3AudioMelBuffer frames(std::span<const float> samples);
-    /// Returns the number of samples including that padding.
+    /// Returns the length of the samples after their last frame has been padded. For example, 401 samples
+    /// become 560: two frames, the second of which begins at sample 160 and has 400 samples.
     static std::int64_t paddedLength(std::int64_t samples);
 
 private:
@@ -45,17 +49,18 @@ private:
                                       .windowPeriodic = true}};
 };
 
-/// Computes the same frames for audio that arrives in pieces. `mel` must outlive it.
+/// Like LFM3AudioLogMel, but for audio that arrives in pieces. `mel` must outlive this object.
 class LFM3AudioMelStream {
 public:
     explicit LFM3AudioMelStream(LFM3AudioLogMel& mel) : mel_(&mel) {}
 
-    /// Returns the frames that these samples complete; none after the final push.
+    /// Adds samples, and returns the frames that they complete. With `isFinal`, also returns the last frame,
+    /// padded with silence. Returns none after that.
     LFM3AudioMelBuffer push(std::span<const float> samples, bool isFinal);
 
 private:
     LFM3AudioLogMel* mel_;
-    std::vector<float> pending_; ///< from the start of the next frame
+    std::vector<float> pending_; ///< samples from the start of the next frame
     std::int64_t totalSamples_ = 0, emittedFrames_ = 0;
     bool isFinished_ = false;
 };

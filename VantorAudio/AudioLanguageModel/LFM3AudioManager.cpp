@@ -19,21 +19,26 @@ namespace {
 constexpr auto livePrompt =
     "<|startoftext|><|im_start|>system\nPerform live ASR.<|im_end|>\n<|im_start|>assistant\n";
 
-constexpr std::int32_t turnEnd = 125014; ///< the model is waiting for more audio
+constexpr std::int32_t turnEnd = 125014; ///< token with which the model asks for more audio
+/// Ids of tokens that the model must not choose, because they don't belong in a transcript: in a recording,
+/// and in a live session until its last chunk.
 constexpr std::array<std::int32_t, 4> recordingSuppressed{125012, 125015, 125031, 125032};
 constexpr std::array<std::int32_t, 7> liveSuppressed{124895, 124900, 125012, 125015, 125016, 125031, 125032};
+/// After any of these tokens, the transcript of a live session is complete.
 constexpr std::array<std::int32_t, 3> transcriptEnds{124895, 124899, 124900};
 
+/// Limits for the number of tokens, in case the model repeats itself without end: for a piece of a recording,
+/// a live chunk, and the last live chunk.
 constexpr std::size_t maxSegmentTokens = 1024;
 constexpr int maxChunkTokens = 48, maxFinalTokens = 96;
-constexpr std::int64_t chunkFrames = 96;
-constexpr int preparedRows = 13;  ///< a chunk's 12 rows and the end of the previous turn
-constexpr int contextChunks = 31; ///< after which the model starts over
+constexpr std::int64_t chunkFrames = 96; ///< frames per live chunk, 0.96 s
+constexpr int preparedRows = 13;         ///< rows per live chunk: 12 of audio, and `turnEnd`
+constexpr int contextChunks = 31;        ///< after as many chunks (30 s), the model forgets the earlier ones
 
 /// Appends a placeholder to `ids` for each row of audio.
 std::vector<std::int32_t> withAudioPlaceholders(std::vector<std::int32_t> ids,
-                                                const std::vector<Float16>& sound) {
-    ids.insert(ids.end(), sound.size() / LFM3AudioConfig::hiddenSize, Token::audio);
+                                                const std::vector<Float16>& audioRows) {
+    ids.insert(ids.end(), audioRows.size() / LFM3AudioConfig::hiddenSize, Token::audio);
     return ids;
 }
 
@@ -82,14 +87,15 @@ std::int32_t LFM3AudioManager::nextToken(const LFM3AudioRows& rows, std::span<co
 
 std::vector<std::int32_t> LFM3AudioManager::transcribeSegment(std::span<const float> samples,
                                                               const std::optional<std::string>& language) {
-    const std::vector<Float16> sound = encoder_.encode(mel_(samples));
+    const std::vector<Float16> audioRows = encoder_.encode(mel_(samples));
     const auto [prefix, suffix] = LFM3AudioConfig::asrPrompt(language);
-    std::vector<std::int32_t> prompt = withAudioPlaceholders(tokenizer_.encode(prefix), sound);
+    std::vector<std::int32_t> prompt = withAudioPlaceholders(tokenizer_.encode(prefix), audioRows);
     const std::vector<std::int32_t> end = tokenizer_.encode(suffix);
     prompt.insert(prompt.end(), end.begin(), end.end());
 
     languageModel_.reset();
-    std::int32_t token = nextToken(LFM3AudioRows::mixed(prompt, sound, Token::audio), recordingSuppressed);
+    std::int32_t token =
+        nextToken(LFM3AudioRows::mixed(prompt, audioRows, Token::audio), recordingSuppressed);
     std::vector<std::int32_t> ids;
     while (!contains(Token::eos, token) && ids.size() < maxSegmentTokens) {
         ids.push_back(token);
@@ -144,7 +150,7 @@ void LFM3AudioManager::cancelLiveTranscription() {
 }
 
 std::string LFM3AudioManager::appendLiveAudio(std::span<const float> samples) {
-    const std::int64_t session = currentSession(); // to which this audio belongs
+    const std::int64_t session = currentSession(); // this audio belongs to it
     const platform::OperationGate::Turn turn(gate_);
     LiveState state = liveState(session);
     state.melBuffer.append(state.melStream.push(samples, false));
@@ -166,7 +172,7 @@ std::string LFM3AudioManager::finishLiveTranscription() {
     try {
         turn.emplace(gate_);
     } catch (const platform::CancellationError&) {
-        endSession(session); // otherwise no other could ever start
+        endSession(session); // otherwise no new session could ever start
         throw;
     }
     LiveState state = liveState(session, [this] { live_.reset(); });
@@ -190,20 +196,22 @@ std::string LFM3AudioManager::liveTranscript() const {
 
 void LFM3AudioManager::transcribeLiveChunk(const LFM3AudioMelBuffer& mel, bool isFinal, LiveState& state) {
     if (state.isFresh) encoder_.resetState(); // recordings may have used it since the session began
-    std::vector<Float16> sound;
-    encoder_.run(state.planner.push(mel, isFinal), LFM3AudioCoreMLEncoder::liveTokensPerCall, sound);
+    std::vector<Float16> audioRows;
+    encoder_.run(state.planner.push(mel, isFinal), LFM3AudioCoreMLEncoder::liveTokensPerCall, audioRows);
+    // Starts over regularly, because the decoder's cache is limited.
     if (state.isFresh || (state.chunks > 0 && state.chunks % contextChunks == 0)) {
         languageModel_.reset();
         state.pendingIds = livePrompt_;
         state.isFresh = false;
     }
     ++state.chunks;
-    if (sound.empty() && (!isFinal || state.pendingIds.empty())) return;
+    if (audioRows.empty() && (!isFinal || state.pendingIds.empty())) return;
 
-    const std::vector<std::int32_t> ids = withAudioPlaceholders(std::exchange(state.pendingIds, {}), sound);
+    const std::vector<std::int32_t> ids =
+        withAudioPlaceholders(std::exchange(state.pendingIds, {}), audioRows);
     const std::span<const std::int32_t> suppress =
         isFinal ? std::span<const std::int32_t>(Token::placeholders) : liveSuppressed;
-    std::int32_t token = nextToken(LFM3AudioRows::mixed(ids, sound, Token::audio), suppress);
+    std::int32_t token = nextToken(LFM3AudioRows::mixed(ids, audioRows, Token::audio), suppress);
     for (int kept = 0; token != turnEnd && kept < (isFinal ? maxFinalTokens : maxChunkTokens); ++kept) {
         if (isFinal && contains(transcriptEnds, token)) return;
         state.tokens.push_back(token);

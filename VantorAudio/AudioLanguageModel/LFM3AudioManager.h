@@ -18,7 +18,7 @@ struct LFM3AudioTranscription {
     double processingTime = 0; ///< seconds, without waiting for other operations
     int tokenCount = 0;
 
-    /// How many times faster than real time.
+    /// Returns how many times faster than real time the transcription was.
     double rtfx() const { return processingTime > 0 ? audioDuration / processingTime : 0; }
 };
 
@@ -32,7 +32,7 @@ struct LFM3AudioTranscription {
 class LFM3AudioManager {
 public:
     explicit LFM3AudioManager(const LFM3AudioModels& models);
-    /// Throws what LFM3AudioModels throws.
+    /// Downloads missing models, and loads them. Throws like LFM3AudioModels.
     static LFM3AudioManager downloadAndLoad(const LFM3AudioOptions& options = {},
                                             const ProgressHandler& progressHandler = {}) {
         return LFM3AudioManager(LFM3AudioModels::downloadAndLoad(options, progressHandler));
@@ -41,40 +41,45 @@ public:
     LFM3AudioBackend backend() const { return backend_; }
     bool includesSpeech() const { return includesSpeech_; }
 
-    /// `language` is its English name. Throws if there is a live session.
+    /// Transcribes a recording. `language` is an English name such as "French". Throws if there is a live
+    /// session.
     LFM3AudioTranscription transcribe(std::span<const float> samples,
                                       const std::optional<std::string>& language = {});
-    /// Accepts any audio format; also throws what AudioConverter throws.
+    /// Transcribes a file of any audio format. Also throws like AudioConverter.
     LFM3AudioTranscription transcribe(const platform::Path& file,
                                       const std::optional<std::string>& language = {});
 
-    /// These two hardly wait for other operations, but a start may have to load a network first.
+    /// These functions start a live session, and end it without a result. They don't wait until a recording
+    /// has been transcribed. The first start takes longer, because it loads a network.
     void startLiveTranscription();
     void cancelLiveTranscription();
-    /// Returns the transcript so far. If it fails, the session stays as it was before.
+    /// Adds audio, and returns the transcript so far. If it fails, the session continues without this audio.
     std::string appendLiveAudio(std::span<const float> samples);
     /// Ends the session, even if it fails, and returns its whole transcript.
     std::string finishLiveTranscription();
-    /// Empty without a session.
+    /// Returns the transcript so far; empty without a session.
     std::string liveTranscript() const;
 
 private:
     struct LiveState {
-        std::int64_t session; ///< unique
+        std::int64_t session; ///< unique number of the session
         LFM3AudioMelStream melStream;
         LFM3AudioEncoderPlanner planner{LFM3AudioCoreMLEncoder::liveTokensPerCall};
-        LFM3AudioMelBuffer melBuffer = {};         ///< less than a chunk
-        std::vector<std::int32_t> pendingIds = {}; ///< to be read before the next chunk's audio
-        bool isFresh = true;                       ///< the networks haven't started on it yet
-        int chunks = 0;
-        std::vector<std::int32_t> tokens = {}; ///< the transcript
+        LFM3AudioMelBuffer melBuffer = {};         ///< frames that don't fill a chunk yet
+        std::vector<std::int32_t> pendingIds = {}; ///< tokens to read before the next chunk's audio
+        bool isFresh = true;                       ///< no audio of the session has been processed yet
+        int chunks = 0;                            ///< number of chunks processed so far
+        std::vector<std::int32_t> tokens = {};     ///< the transcript
     };
 
+    /// Returns the tokens for a recording, or for a piece of a long one.
     std::vector<std::int32_t> transcribeSegment(std::span<const float> samples,
                                                 const std::optional<std::string>& language);
+    /// Transcribes the next chunk of a live session, and adds its tokens to `state`.
     void transcribeLiveChunk(const LFM3AudioMelBuffer& mel, bool isFinal, LiveState& state);
     std::int32_t nextToken(const LFM3AudioRows& rows, std::span<const std::int32_t> suppress);
     void requireNoSession() const;
+    /// Returns the number of the live session, or 0 if there is none.
     std::int64_t currentSession() const;
     LiveState liveState(std::int64_t session, const std::function<void()>& change = {}) const;
     void endSession(std::int64_t session);

@@ -31,7 +31,8 @@ void requireCoreML(const LFM3AudioOptions& options) {
             "The LFM3-Audio Core AI backend needs macOS 27 / iOS 27 (Core AI); use .coreML");
 }
 
-/// Functions of one package share its weights in memory, as long as one of them exists.
+/// Loads a function of a model package. All functions that are loaded from a package share its weights in
+/// memory.
 MLModel loadModel(const std::string& package, const Path& folder, const std::string& function,
                   MLComputeUnits units) {
     const std::string name = names::compiledModelFile(package);
@@ -46,6 +47,7 @@ std::string withoutExtension(const std::string& package) {
     return Path(package).replace_extension().string();
 }
 
+/// Loads the functions of the decoder. Those for some numbers of rows are loaded only on first use.
 LFM3AudioStageModels loadStages(const LFM3AudioPackConfig& config, const Path& folder, MLComputeUnits units) {
     LFM3AudioStageModels stages;
     for (const auto& plan : config.callPlans()) {
@@ -101,6 +103,7 @@ LFM3AudioModels LFM3AudioModels::load(const Path& folder, const LFM3AudioOptions
         .tokenizer = std::move(tokenizer),
         .stages = std::move(stages),
         .head = loadModel(withoutExtension(config.head.package), folder, "", units.languageModel),
+        // The first function is for live sound, the others are for short and long recordings.
         .encoder = {loadEncoder(12, units.liveEncoder), loadEncoder(96, units.offlineEncoder),
                     loadEncoder(375, units.offlineEncoder)},
     };

@@ -28,7 +28,7 @@ struct LFM3AudioOptions {
 /// Everything that the audio language model needs to recognise speech. Copies share the networks.
 struct LFM3AudioModels {
     LFM3AudioBackend backend = LFM3AudioBackend::coreML;
-    bool includesSpeech = false;
+    bool includesSpeech = false; ///< speech output isn't supported
     LFM3AudioPackConfig config;
     LFM3AudioEmbeddingTable embedding;
     LFM3AudioTokenizer tokenizer;
@@ -36,13 +36,13 @@ struct LFM3AudioModels {
     platform::MLModel head;
     std::map<int, platform::MLModel> encoder; ///< by rows per call: 12 for live audio, otherwise 96 and 375
 
-    /// Downloads what is missing or damaged. Throws what ModelHub and `load` throw.
+    /// Downloads missing and damaged files, and loads the models. Throws like ModelHub and `load`.
     static LFM3AudioModels downloadAndLoad(const LFM3AudioOptions& options = {},
                                            const ProgressHandler& progressHandler = {});
     /// Loads the models from the repository's folder. Throws LFM3AudioError, MLModelError, JsonError,
     /// RegexError and FileError.
     static LFM3AudioModels load(const platform::Path& folder, const LFM3AudioOptions& options = {});
-    /// No-op: this system has no such cache.
+    /// Does nothing, because this system has no such cache.
     static void clearCoreAICache() {}
 };
 

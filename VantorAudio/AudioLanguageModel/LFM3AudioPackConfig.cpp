@@ -93,6 +93,7 @@ Json LFM3AudioPackConfig::json() const {
 std::vector<LFM3AudioPackConfig::CallPlan> LFM3AudioPackConfig::callPlans() const {
     std::vector<CallPlan> plans;
     if (stages.empty()) return plans;
+    // The last stage's functions say which functions of the earlier stages belong to them.
     for (const Function& function : stages.back().functions) {
         if (function.role != "decode" && function.role != "prefill") continue;
         CallPlan plan{function.q, function.span.value_or(cacheLen),

@@ -18,6 +18,8 @@ std::vector<LFM3AudioChunk> LFM3AudioPrefill::plan(int n, std::vector<int> bucke
         slot += q;
         n -= q - nPad;
     };
+    // Pads the rows that don't fill a call of the largest size. Uses the smallest call that has room for
+    // them.
     if (const int rest = n % buckets.front(); padFirst && startSlot == 0 && rest > 0) {
         const int smallest =
             *std::find_if(buckets.rbegin(), buckets.rend(), [&](int bucket) { return bucket >= rest; });
@@ -31,7 +33,7 @@ std::vector<LFM3AudioChunk> LFM3AudioPrefill::plan(int n, std::vector<int> bucke
 
 void LFM3AudioPrefill::writeMask(const LFM3AudioChunk& chunk, int nPad, int firstSlot, int width, int window,
                                  platform::Float16* mask) {
-    constexpr platform::Float16 masked = -30000, visible = 0;
+    constexpr platform::Float16 masked = -30000, visible = 0; // -30000 is so low that a slot is ignored
     for (int slot = chunk.slotStart; slot < chunk.slotStart + chunk.q; ++slot, mask += width) {
         const int first = std::max(slot >= nPad ? nPad : 0, slot - window + 1);
         const int from = std::clamp(first - firstSlot, 0, width),
@@ -49,12 +51,12 @@ LFM3AudioRope::LFM3AudioRope(double theta, int pairs, int headDim) : headDim_(he
 
 void LFM3AudioRope::write(int firstPosition, int rows, platform::Float16* cosines,
                           platform::Float16* sines) const {
-    const auto half = std::ptrdiff_t(invFreq_.size());
+    const auto pairCount = std::ptrdiff_t(invFreq_.size());
     for (int row = 0; row < rows; ++row, cosines += headDim_, sines += headDim_)
-        for (std::ptrdiff_t i = 0; i < half; ++i) {
+        for (std::ptrdiff_t i = 0; i < pairCount; ++i) {
             const float angle = invFreq_[std::size_t(i)] * float(firstPosition + row);
-            cosines[i] = cosines[half + i] = platform::Float16(std::cos(angle));
-            sines[i] = sines[half + i] = platform::Float16(std::sin(angle));
+            cosines[i] = cosines[pairCount + i] = platform::Float16(std::cos(angle));
+            sines[i] = sines[pairCount + i] = platform::Float16(std::sin(angle));
         }
 }
 

@@ -6,7 +6,7 @@
 
 namespace vantor {
 
-/// One call of the decoder.
+/// One call of the decoder, which reads `q` rows and writes them into its cache.
 struct LFM3AudioChunk {
     int slotStart = 0; ///< the first cache slot that it writes
     int q = 0;         ///< rows
@@ -14,31 +14,42 @@ struct LFM3AudioChunk {
     bool operator==(const LFM3AudioChunk&) const = default;
 };
 
+/// Helpers for reading a prompt with few calls, which is called prefill.
 namespace LFM3AudioPrefill {
 
-/// Splits `n` rows into calls of the sizes in `buckets`. Only an empty cache can begin with padding;
-/// otherwise the remaining rows are passed one by one.
+/// Divides `n` rows into calls. `buckets` are the possible numbers of rows per call, and remaining rows are
+/// read one by one. With buckets of 4 and 16, 22 rows become calls of 16, 4, 1 and 1.
+///
+/// With `padFirst`, an empty cache (`startSlot` 0) begins with padding rows instead, so that no rows remain.
+/// The example then becomes two calls of 16, the first of which has 10 padding rows.
 std::vector<LFM3AudioChunk> plan(int n, std::vector<int> buckets, bool padFirst, int startSlot);
 
-/// Writes the attention mask of a call. Each row sees the last `window` slots up to its own, but not the
-/// `nPad` padding slots, unless it is one of them. The mask has `width` columns, starting at `firstSlot`.
+/// Writes the attention mask of a call, which says which cache slots each row sees: 0 for these, -30000 for
+/// any other. The mask has a line of `width` values for each row, beginning with the value for the slot
+/// `firstSlot`.
+///
+/// A row sees its own slot and those before it, `window` in all. The first `nPad` slots contain padding,
+/// which only padding rows see.
 void writeMask(const LFM3AudioChunk& chunk, int nPad, int firstSlot, int width, int window,
                platform::Float16* mask);
 
 } // namespace LFM3AudioPrefill
 
-/// Rotary position embedding: how far each pair of a row's values rotates from one position to the next.
+/// The rotary position embedding, which tells the decoder where each row is. It rotates pairs of a row's
+/// values by angles that grow with the row's position.
 class LFM3AudioRope {
 public:
     LFM3AudioRope() = default;
+    /// A row has `headDim` / 2 pairs of values, of which the first `pairs` rotate. Each pair rotates more
+    /// slowly than the one before. The greater `theta` is, the greater is the difference.
     LFM3AudioRope(double theta, int pairs, int headDim);
 
-    /// Writes `rows` rows of `headDim` values.
+    /// Writes the cosines and sines of the angles for `rows` positions, `headDim` values each.
     void write(int firstPosition, int rows, platform::Float16* cosines, platform::Float16* sines) const;
 
 private:
     int headDim_ = 0;
-    std::vector<float> invFreq_;
+    std::vector<float> invFreq_; ///< each pair's angle from one position to the next; 0 if it doesn't rotate
 };
 
 } // namespace vantor

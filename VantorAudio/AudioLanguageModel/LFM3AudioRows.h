@@ -10,7 +10,8 @@
 
 namespace vantor {
 
-/// The embedding of each token. Copies share the data.
+/// A table with the embedding of each token: the row of numbers that represents it in the decoder. Copies
+/// share the data.
 struct LFM3AudioEmbeddingTable {
     int vocab = 0, hidden = 0;                     ///< rows, and values per row
     std::shared_ptr<const platform::Float16> data; ///< row-major
@@ -26,18 +27,22 @@ public:
     using Ids = std::span<const std::int32_t>;
     using Values = std::span<const platform::Float16>;
 
+    /// Rows for tokens, which are looked up in the embedding table.
     static LFM3AudioRows tokens(Ids ids) { return {ids, {}, std::nullopt, false}; }
+    /// Rows that the caller has already calculated.
     static LFM3AudioRows embeddings(Values rows) { return {{}, rows, std::nullopt, true}; }
-    /// Each `placeholder` in `ids` stands for the next row of `audio`.
+    /// Rows for tokens and audio. Each `placeholder` in `ids` is replaced by the next row of `audio`.
     static LFM3AudioRows mixed(Ids ids, Values audio, std::int32_t placeholder) {
         return {ids, audio, placeholder, false};
     }
 
+    /// Returns the number of rows. `hidden` is the number of values in each.
     std::int64_t count(int hidden) const {
         return areEmbeddings_ ? std::ssize(audio_) / hidden : std::ssize(ids_);
     }
-    /// Writes `count` rows from `start` on. `audioRow` is the next row of audio, and is updated for the next
-    /// call. Throws LFM3AudioError `processingFailed`.
+    /// Writes `count` rows, beginning with the row `start`. `audioRow` counts the rows of audio written so
+    /// far: pass 0 to the first call, and the same variable to the next ones. Throws LFM3AudioError
+    /// `processingFailed` for an unknown token or missing audio.
     void write(std::int64_t start, std::int64_t count, platform::Float16* into,
                const LFM3AudioEmbeddingTable& embedding, std::int64_t& audioRow) const;
 

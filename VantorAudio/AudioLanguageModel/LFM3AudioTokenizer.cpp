@@ -18,17 +18,20 @@ namespace {
 using platform::Json;
 namespace utf8 = platform::utf8;
 
-constexpr std::size_t maxCachedPieces = 50'000;
+constexpr std::size_t maxCachedPieces = 50'000; ///< so that the cache can't grow for ever
+/// Matches words, numbers of up to 3 digits, punctuation and white space, one at a time.
 constexpr auto defaultPattern =
     R"((?i:'s|'t|'re|'ve|'m|'ll|'d)|[^\r\n\p{L}\p{N}]?\p{L}+|\p{N}{1,3}| ?[^\s\p{L}\p{N}]+[\r\n]*|\s*[\r\n]+|\s+(?!\S)|\s+)";
 
+/// Returns a token id, or nothing if the value is missing or no such number.
 std::optional<std::int32_t> idOf(const Json* json) {
     const auto number = json ? json->wholeNumber() : std::nullopt;
     return number && std::in_range<std::int32_t>(*number) ? std::optional(std::int32_t(*number))
                                                           : std::nullopt;
 }
 
-/// Merges are written as "left right" or [left, right]. If any has another form, the whole list is ignored.
+/// Returns the pairs of symbols that byte-pair encoding merges, ranked by their order in the file. A pair is
+/// written as "left right" or ["left", "right"]. If any of them has another form, there are no pairs.
 PairRanks readRanks(const Json::Array& merges) {
     PairRanks ranks;
     const auto isText = [](const Json& json) { return json.string() != nullptr; };
@@ -46,6 +49,7 @@ PairRanks readRanks(const Json::Array& merges) {
     return ranks;
 }
 
+/// Returns the regular expression that splits a text into words, or the default one if the file has none.
 std::string readPattern(const Json& json) {
     std::string pattern = defaultPattern;
     const Json* outer = json.find("pre_tokenizer");
@@ -98,6 +102,7 @@ LFM3AudioTokenizer::LFM3AudioTokenizer(const platform::Path& file) : regex_(defa
 std::vector<std::int32_t> LFM3AudioTokenizer::encode(std::string_view text) {
     std::vector<std::int32_t> ids;
     while (!text.empty()) {
+        // Finds the next added token. If several begin at the same position, the longest one counts.
         std::size_t position = text.npos;
         const AddedToken* next = nullptr;
         for (const AddedToken& token : added_)
@@ -141,7 +146,7 @@ std::vector<std::int32_t> LFM3AudioTokenizer::bpe(std::string_view word) const {
     std::vector<std::int32_t> ids;
     for (const std::string_view symbol : mergePairs(std::move(symbols), ranks_)) {
         const auto id = vocab_.find(std::string(symbol));
-        ids.push_back(id == vocab_.end() ? 0 : id->second);
+        ids.push_back(id == vocab_.end() ? 0 : id->second); // 0 stands for an unknown symbol
     }
     return ids;
 }
@@ -156,6 +161,7 @@ std::string LFM3AudioTokenizer::decode(std::span<const std::int32_t> ids, bool s
             bytes += text;
             continue;
         }
+        // Each character of an ordinary token stands for a byte. A letter's bytes may be in several tokens.
         for (std::size_t position = 0; position < text.size();)
             if (const auto byte = platform::text::byteDecoder(utf8::next(text, position)))
                 bytes += char(*byte);

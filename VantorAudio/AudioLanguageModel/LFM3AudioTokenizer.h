@@ -13,8 +13,9 @@
 
 namespace vantor {
 
-/// Turns prompts into token ids of the audio language model, and its answers into text, by the byte-pair
-/// encoding of a "tokenizer.json".
+/// Converts prompts into token ids of the audio language model, and its answers into text. Uses byte-pair
+/// encoding: frequent words are a single token, and others are composed of several. The tokens are from a
+/// "tokenizer.json".
 ///
 /// `encode` has a cache, so only one thread at a time may call it; `decode` may run in parallel.
 class LFM3AudioTokenizer {
@@ -24,7 +25,7 @@ public:
 
     /// Recognises added tokens such as "<|im_end|>" anywhere in the text.
     std::vector<std::int32_t> encode(std::string_view text);
-    /// Skips unknown tokens, and special ones on request.
+    /// Skips unknown tokens and, with `skipSpecial`, special ones.
     std::string decode(std::span<const std::int32_t> ids, bool skipSpecial) const;
 
 private:
@@ -37,16 +38,18 @@ private:
         std::string content;
         std::int32_t id;
     };
+    /// Encodes text without added tokens, and appends the ids to `ids`.
     void encodeOrdinary(std::string_view text, std::vector<std::int32_t>& ids);
+    /// Splits a word into tokens by byte-pair encoding (BPE).
     std::vector<std::int32_t> bpe(std::string_view word) const;
 
-    std::unordered_map<std::string, std::int32_t> vocab_;
+    std::unordered_map<std::string, std::int32_t> vocab_; ///< id of each token
     std::unordered_map<std::int32_t, Token> tokens_;
     PairRanks ranks_;
     std::vector<AddedToken> added_; ///< longest first
     platform::Regex regex_;         ///< matches words
-    bool ignoreMerges_ = false;     ///< for words that are tokens themselves
-    std::unordered_map<std::string, std::vector<std::int32_t>> cache_;
+    bool ignoreMerges_ = false;     ///< words that are tokens themselves aren't split
+    std::unordered_map<std::string, std::vector<std::int32_t>> cache_; ///< ids of earlier words
 };
 
 } // namespace vantor

@@ -39,10 +39,10 @@ enum class CanaryLanguage {
 };
 
 struct CanaryLanguageInfo {
-    std::string_view rawValue; ///< ISO 639-1
-    std::int32_t tokenId;
+    std::string_view rawValue; ///< code of ISO 639-1
+    std::int32_t tokenId;      ///< the language's token in a prompt
 };
-/// In the order of CanaryLanguage.
+/// All languages, in the order of CanaryLanguage.
 inline constexpr std::array<CanaryLanguageInfo, 25> canaryLanguages{{
     {"bg", 46},  {"hr", 58},  {"cs", 59},  {"da", 60},  {"nl", 62},  {"en", 64},  {"et", 66},
     {"fi", 70},  {"fr", 71},  {"de", 78},  {"el", 79},  {"hu", 89},  {"it", 99},  {"lv", 117},
@@ -52,26 +52,32 @@ inline constexpr std::array<CanaryLanguageInfo, 25> canaryLanguages{{
 constexpr const CanaryLanguageInfo& languageInfo(CanaryLanguage language) {
     return canaryLanguages[std::size_t(language)];
 }
+/// Returns the language with that code, if there is one.
 std::optional<CanaryLanguage> canaryLanguage(std::string_view rawValue);
 
-/// Constants of the Canary networks, and their prompts.
+/// Constants of the Canary networks. A prompt is a list of tokens that tells the decoder what to do: which
+/// language is spoken, and in which language to write.
 namespace CanaryConfig {
 
 constexpr int sampleRate = 16000;
-constexpr std::int64_t maxSamples = 240'000; ///< of one window
+constexpr std::int64_t maxSamples = 240'000; ///< length of one window: 15 s
 constexpr double chunkOverlapSeconds = 3;
 constexpr std::int64_t chunkOverlapSamples = 48'000;
+/// The sizes of the networks' arrays for one window: the number of values in a frame, and the number of
+/// frames.
 constexpr std::int64_t melDim = 128, melFrames = 1501;
 constexpr std::int64_t encoderHidden = 1024, encoderFrames = 188;
-constexpr std::int64_t maxDecoderSteps = 128; ///< if the decoder doesn't declare it
+constexpr std::int64_t maxDecoderSteps = 128; ///< maximum number of tokens, if the decoder declares none
+/// The size of the vocabulary, and its tokens for the end of the text, for padding and for the beginning.
 constexpr int vocabSize = 16384, eosId = 3, padId = 2, bosId = 4;
+/// The positions of the spoken and of the written language in a prompt.
 constexpr std::size_t promptSourceLangIndex = 4, promptTargetLangIndex = 5;
 
 using Prompt = std::vector<std::int32_t>;
 /// Returns the prompt to write speech in the language `source` as text in `target`, with or without
 /// punctuation and capitals (`pnc`). Throws ASRError `processingFailed` for translations without English.
 Prompt makePrompt(CanaryLanguage source, CanaryLanguage target, bool pnc);
-/// Transcribes English speech, with punctuation.
+/// The prompt to transcribe English speech, with punctuation and capitals.
 inline const Prompt promptEnTranscribePnc =
     makePrompt(CanaryLanguage::english, CanaryLanguage::english, true);
 

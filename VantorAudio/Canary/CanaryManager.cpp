@@ -40,8 +40,8 @@ ModelFamily familyOf(CanaryPrecision precision) {
             variant,  " (" + variant + ")"};
 }
 
-void checkForNaN(const NanCheck& answers) {
-    answers.require("Canary projection", "tokens", logger(), ASRError::processingFailed);
+void checkForNaN(const NanCheck& nanCheck) {
+    nanCheck.requireSomeNumbers("Canary projection", "tokens", logger(), ASRError::processingFailed);
 }
 
 /// Returns how many tokens the decoder takes, including the prompt's.
@@ -113,9 +113,9 @@ std::string CanaryManager::transcribe(std::span<const float> audio) const {
                                      "unreliable for translation output. Use transcribe(audio:vad:) to split "
                                      "at pauses.",
                                      audio.size()));
-    NanCheck answers;
-    const Tokens tokens = transcribeOverlapping(audio, answers);
-    checkForNaN(answers);
+    NanCheck nanCheck;
+    const Tokens tokens = transcribeOverlapping(audio, nanCheck);
+    checkForNaN(nanCheck);
     return detokenize(tokens);
 }
 
@@ -131,15 +131,15 @@ std::string CanaryManager::transcribe(std::span<const float> audio,
         ranges[i].end = std::max(ranges[i].start, ranges[i].end);
     }
 
-    NanCheck answers;
+    NanCheck nanCheck;
     std::vector<std::string> texts;
     for (const SampleRange& group : packSegments(ranges, maxSamples)) {
         const auto sound = audio.subspan(std::size_t(group.start), std::size_t(group.end - group.start));
-        const std::string text = detokenize(transcribeOverlapping(sound, answers));
+        const std::string text = detokenize(transcribeOverlapping(sound, nanCheck));
         const auto words = platform::text::trimmed(text, platform::text::Space::blanksAndBreaks);
         if (!words.empty()) texts.emplace_back(words);
     }
-    checkForNaN(answers);
+    checkForNaN(nanCheck);
     return platform::text::joined(texts, " ");
 }
 
@@ -158,18 +158,22 @@ std::string CanaryManager::transcribe(const platform::Path& file, const VadManag
 }
 
 CanaryManager::Tokens CanaryManager::transcribeOverlapping(std::span<const float> audio,
-                                                           NanCheck& answers) const {
+                                                           NanCheck& nanCheck) const {
     const std::int64_t count = std::ssize(audio);
     Tokens tokens;
     for (std::int64_t start = 0;; start += maxSamples - chunkOverlapSamples) {
         const std::int64_t length = std::min(maxSamples, count - start);
+        // The overlap of 3 s is looked for within 32 tokens of each window. Fewer than 4 common tokens in a
+        // row may be a coincidence.
         tokens = mergeTokenStreams(
-            tokens, transcribeWindow(audio.subspan(std::size_t(start), std::size_t(length)), answers), 32, 4);
+            tokens, transcribeWindow(audio.subspan(std::size_t(start), std::size_t(length)), nanCheck), 32,
+            4);
         if (start + length == count) return tokens;
     }
 }
 
-CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> audio, NanCheck& answers) const {
+CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> audio,
+                                                      NanCheck& nanCheck) const {
     platform::checkCancellation();
     const MLMultiArray signal({1, maxSamples}, MLMultiArrayDataType::float32);
     std::ranges::copy(audio, signal.data<float>());
@@ -191,37 +195,39 @@ CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> aud
         valid && valid->count() > 0 ? std::int64_t(valid->toInts().front()) : encoderFrames;
     const MLMultiArray mask({1, encoderFrames}, MLMultiArrayDataType::float32);
     std::fill_n(mask.data<float>(), std::clamp<std::int64_t>(validFrames, 1, encoderFrames), 1.0f);
-    return greedyDecode(frameMajor(*frames), mask, answers);
+    return greedyDecode(frameMajor(*frames), mask, nanCheck);
 }
 
 CanaryManager::Tokens CanaryManager::greedyDecode(const MLMultiArray& embeddings, const MLMultiArray& mask,
-                                                  NanCheck& answers) const {
+                                                  NanCheck& nanCheck) const {
     const std::int64_t capacity = capacityOf(models_.decoder), promptLength = std::ssize(prompt_);
     Tokens tokens;
     if (promptLength >= capacity) return tokens;
     const MLMultiArray ids({1, capacity}, MLMultiArrayDataType::int32),
-        filled({1, capacity}, MLMultiArrayDataType::float32),
+        decoderMask({1, capacity}, MLMultiArrayDataType::float32),
         hidden({1, encoderHidden}, MLMultiArrayDataType::float32);
     std::ranges::copy(prompt_, ids.data<std::int32_t>());
-    std::fill_n(filled.data<float>(), promptLength, 1.0f);
+    std::fill_n(decoderMask.data<float>(), promptLength, 1.0f);
     const SpeechFrames::Inputs inputs{{"input_ids", ids},
-                                      {"decoder_mask", filled},
+                                      {"decoder_mask", decoderMask},
                                       {"encoder_embeddings", embeddings},
                                       {"encoder_mask", mask}};
     for (std::int64_t position = promptLength; position < capacity; ++position) {
         platform::checkCancellation();
+        // The decoder gets all tokens so far and returns a state for each. The last state yields the next
+        // token.
         const MLMultiArray states =
             SpeechFrames::predict(models_.decoder, inputs, "decoder", "Canary decoder");
         hidden.copyFrom(SpeechFrames::slice(states, position - 1, 1));
         const std::vector<float> scores =
             SpeechFrames::predict(models_.projection, {{"hidden", hidden}}, "logits", "Canary projection")
                 .toFloats();
-        if (!answers.add(scores)) break;
+        if (!nanCheck.add(scores)) break;
         const int token = int(platform::indexOfGreatest(scores));
         if (token == eosId) break;
         tokens.push_back(token);
         ids.data<std::int32_t>()[position] = token;
-        filled.data<float>()[position] = 1;
+        decoderMask.data<float>()[position] = 1;
     }
     return tokens;
 }

@@ -17,11 +17,12 @@ namespace vantor {
 class NanCheck;
 class VadManager;
 
+/// The networks of Canary with their tokenizer.
 struct CanaryModels {
     platform::MLModel preprocessor, encoder, decoder, projection;
     Tokenizer tokenizer;
 
-    /// Returns the folder. Throws like ModelHub.
+    /// Downloads what is missing, or everything with `force`. Returns the folder. Throws like ModelHub.
     static platform::Path download(CanaryPrecision precision, bool force = false,
                                    const ProgressHandler& progressHandler = {});
     static bool modelsExist(const platform::Path& folder, CanaryPrecision precision);
@@ -36,9 +37,10 @@ struct CanaryModels {
 ///     const auto recognizer = CanaryManager::load(CanaryPrecision::int8, CanaryLanguage::german);
 ///     recognizer.transcribe(samples, VadManager(), CanaryConfig::vadSegmentation(0.5));
 ///
-/// The networks process 15 s at a time. Without a detector of pauses, longer sound is cut into overlapping
-/// windows, which doesn't suit translations. Stateless and thread-safe. Throws ASRError `processingFailed`,
-/// MLModelError and CancellationError.
+/// The networks process 15 s at a time. With a VadManager, longer sound is cut at pauses. Without one, it is
+/// cut into overlapping windows, which doesn't suit translations.
+///
+/// Stateless and thread-safe. Throws ASRError `processingFailed`, MLModelError and CancellationError.
 class CanaryManager {
 public:
     /// Throws for an empty prompt.
@@ -50,26 +52,29 @@ public:
                               bool pnc = true, const ProgressHandler& progressHandler = {}) {
         return {CanaryModels::downloadAndLoad(precision, progressHandler), source, target, pnc};
     }
-    /// For transcription without translation.
+    /// Loads a recogniser that transcribes without translating.
     static CanaryManager load(CanaryPrecision precision, CanaryLanguage language = CanaryLanguage::english,
                               const ProgressHandler& progressHandler = {}) {
         return load(precision, language, language, true, progressHandler);
     }
 
     std::string transcribe(std::span<const float> audio) const;
-    /// Transcribes only these segments, and the pauses between those that fit into one window together.
+    /// Transcribes only these segments. Consecutive ones that fit into one window of 15 s are decoded
+    /// together, including the pauses between them.
     std::string transcribe(std::span<const float> audio, std::span<const VadSegment> speechSegments) const;
-    /// Finds the segments first. Also throws VadError.
+    /// Finds the segments of speech and transcribes them. Also throws VadError.
     std::string transcribe(std::span<const float> audio, const VadManager& vad,
                            const VadSegmentationConfig& segmentation) const;
-    /// Accept files of any format. Also throw like AudioConverter.
+    /// Both functions for files accept any format. They also throw like AudioConverter.
     std::string transcribe(const platform::Path& file) const;
     std::string transcribe(const platform::Path& file, const VadManager& vad,
                            const VadSegmentationConfig& segmentation) const;
 
-    /// Joins the tokens of two overlapping windows. Looks for the longest run of at least `minMatch` tokens
-    /// that is in both the last `windowTokens` of `prefix` and the first ones of `suffix`, and appends what
-    /// follows it in `suffix`.
+    /// Joins the tokens of two overlapping windows.
+    ///
+    /// To find the overlap, looks for the longest run of tokens that is in both the last `windowTokens` of
+    /// `prefix` and the first `windowTokens` of `suffix`. Appends what follows it in `suffix`. If no run has
+    /// at least `minMatch` tokens, appends all of `suffix`.
     static std::vector<int> mergeTokenStreams(const std::vector<int>& prefix, const std::vector<int>& suffix,
                                               std::size_t windowTokens, int minMatch);
 
@@ -77,16 +82,17 @@ public:
         std::int64_t start = 0, end = 0;
         bool operator==(const SampleRange&) const = default;
     };
-    /// Merges consecutive ranges as long as they fit into `maxSamples`. They must be sorted and not overlap.
+    /// Merges consecutive ranges as long as the result has at most `maxSamples`. The ranges must be sorted
+    /// and not overlap.
     static std::vector<SampleRange> packSegments(std::span<const SampleRange> ranges,
                                                  std::int64_t maxSamples);
 
 private:
     using Tokens = std::vector<int>;
-    Tokens transcribeWindow(std::span<const float> audio, NanCheck& answers) const;
-    Tokens transcribeOverlapping(std::span<const float> audio, NanCheck& answers) const;
+    Tokens transcribeWindow(std::span<const float> audio, NanCheck& nanCheck) const;
+    Tokens transcribeOverlapping(std::span<const float> audio, NanCheck& nanCheck) const;
     Tokens greedyDecode(const platform::MLMultiArray& embeddings, const platform::MLMultiArray& mask,
-                        NanCheck& answers) const;
+                        NanCheck& nanCheck) const;
     std::string detokenize(const Tokens& tokens) const;
 
     const CanaryModels models_;

@@ -14,26 +14,29 @@ namespace vantor {
 namespace CohereAsrConfig {
 
 constexpr int sampleRate = 16000;
-constexpr float maxAudioSeconds = 35; ///< of one window
+constexpr float maxAudioSeconds = 35; ///< length of one window
 constexpr float chunkOverlapSeconds = 5;
 constexpr float chunkHopSeconds = maxAudioSeconds - chunkOverlapSeconds; ///< from one window to the next
-constexpr std::int64_t maxSamples = 560'000, chunkHopSamples = 480'000;  ///< the same in samples
+/// `maxAudioSeconds` and `chunkHopSeconds` in samples.
+constexpr std::int64_t maxSamples = 560'000, chunkHopSamples = 480'000;
 constexpr int vocabSize = 16384;
 constexpr std::int64_t numEncoderLayers = 48, encoderHiddenSize = 1280;
 constexpr std::int64_t numDecoderLayers = 8, decoderHiddenSize = 1024, numDecoderHeads = 8, headDim = 128;
 constexpr std::int64_t maxSeqLen = 108; ///< the usual number of tokens; each decoder declares its own
 constexpr std::int64_t numMelBins = 128;
 
-/// The settings of the mel spectrogram that they were trained with.
+/// The settings of the mel spectrogram that the networks were trained with.
 namespace MelSpec {
 constexpr int nFFT = 512, hopLength = 160, nMels = 128;
 constexpr float fMin = 0, fMax = 8000, preemphasis = 0.97f;
 } // namespace MelSpec
 
 namespace SpecialTokens {
+/// Tokens that stand for no text, such as the text's end (`eosToken`).
 constexpr int unkToken = 0, noSpeechToken = 1, padToken = 2, eosToken = 3, startToken = 4;
+/// Instructions in a prompt: no emotion, with punctuation, numbers as spoken, no times, no speakers.
 constexpr int startOfContext = 7, emoUndefined = 16, pnc = 5, noitn = 9, notimestamp = 11, nodiarize = 13;
-constexpr int wordBoundary = 13764;
+constexpr int wordBoundary = 13764; ///< the token "▁", with which a prompt begins
 } // namespace SpecialTokens
 
 enum class Language {
@@ -53,11 +56,11 @@ enum class Language {
     korean,
 };
 struct LanguageInfo {
-    std::string_view rawValue; ///< ISO 639-1
+    std::string_view rawValue; ///< code of ISO 639-1
     std::string_view englishName;
     int tokenId;
 };
-/// In the order of Language.
+/// All languages, in the order of Language.
 inline constexpr std::array<LanguageInfo, 14> languages{{
     {"en", "English", 62},
     {"fr", "French", 69},
@@ -75,10 +78,12 @@ inline constexpr std::array<LanguageInfo, 14> languages{{
     {"ko", "Korean", 110},
 }};
 constexpr const LanguageInfo& languageInfo(Language language) { return languages[std::size_t(language)]; }
+/// Returns the language with that code, if there is one.
 std::optional<Language> language(std::string_view rawValue);
 
 using Prompt = std::array<int, 10>;
-/// Returns the decoder's prompt. The language's id occurs twice: for the spoken and for the written language.
+/// Returns the tokens that tell the decoder what to do. The language's id occurs twice: for the spoken and
+/// for the written language.
 constexpr Prompt promptSequence(Language language) {
     using namespace SpecialTokens;
     const int id = languageInfo(language).tokenId;
@@ -88,6 +93,7 @@ constexpr Prompt promptSequence(Language language) {
 
 } // namespace CohereAsrConfig
 
+/// An error of CoherePipeline.
 class CohereAsrError : public platform::Error {
 public:
     enum class Case { modelNotFound, encodingFailed, decodingFailed, invalidInput, generationFailed };

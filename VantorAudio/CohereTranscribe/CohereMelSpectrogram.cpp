@@ -9,6 +9,7 @@ namespace vantor {
 
 namespace {
 
+/// Returns the smallest power of two that is at least the window's length.
 int transformLength(int windowLength) {
     int length = 2;
     while (length < windowLength) length *= 2;

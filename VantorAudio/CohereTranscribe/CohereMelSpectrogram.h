@@ -9,20 +9,22 @@
 
 namespace vantor {
 
-/// The preprocessing of Cohere Transcribe: a log-mel spectrogram, with each band normalised to mean 0 and
-/// deviation 1 over the recording. Immutable, so thread-safe.
+/// The preprocessing of Cohere Transcribe: a log-mel spectrogram. It describes sound as frames, with the
+/// loudness in each band of pitches. The values of a band are normalised to mean 0 and deviation 1 over the
+/// whole sound. Immutable, so thread-safe.
 class CohereMelSpectrogram {
 public:
+    /// Lengths are in samples, frequencies in Hz.
     struct Config {
         int sampleRate;
         int winLength; ///< at least 2
         int hopLength;
         int nMels;
         float fMin, fMax;
-        float preemph; ///< 0 for none
-        float magPower;
-        float logZeroGuard;
-        float cmvnEpsilon; ///< added to the deviation
+        float preemph;      ///< how much of the previous sample is subtracted from each; 0 for none
+        float magPower;     ///< exponent of the magnitudes that are added up
+        float logZeroGuard; ///< avoids the logarithm of 0
+        float cmvnEpsilon;  ///< added to the deviation before dividing by it, so that it isn't 0
     };
     /// Throws std::invalid_argument for sizes that don't fit together.
     explicit CohereMelSpectrogram(const Config& config);

@@ -25,7 +25,7 @@ using Case = CohereAsrError::Case;
 
 namespace {
 
-constexpr std::int64_t melFrames = 3500, encoderFrames = 438; ///< of a whole window
+constexpr std::int64_t melFrames = 3500, encoderFrames = 438; ///< frames of a whole window
 constexpr std::int64_t promptLength = std::tuple_size_v<Prompt>;
 
 const AppLogger& pipelineLogger() {
@@ -33,12 +33,14 @@ const AppLogger& pipelineLogger() {
     return instance;
 }
 
-void checkForNaN(const NanCheck& answers) {
-    answers.require("Cohere decoder", "tokens", pipelineLogger(),
-                    [](const std::string& message) { return CohereAsrError(Case::decodingFailed, message); });
+void checkForNaN(const NanCheck& nanCheck) {
+    nanCheck.requireSomeNumbers("Cohere decoder", "tokens", pipelineLogger(), [](const std::string& message) {
+        return CohereAsrError(Case::decodingFailed, message);
+    });
 }
 
-/// Returns a mask that allows attention to the first `open` positions.
+/// Returns a mask that lets the decoder see only the first `open` positions. The others get a score so low
+/// that they don't count.
 MLMultiArray attentionMask(std::int64_t length, std::int64_t open, MLMultiArrayDataType type) {
     std::vector<float> values(std::size_t(length), -10'000);
     std::fill_n(values.begin(), std::clamp<std::int64_t>(open, 0, length), 0.0f);
@@ -48,6 +50,7 @@ MLMultiArray attentionMask(std::int64_t length, std::int64_t open, MLMultiArrayD
     return mask;
 }
 
+/// Gives a token a score so low that it is never chosen.
 void ruleOut(std::span<float> scores, int id) {
     if (id >= 0 && id < std::ssize(scores)) scores[std::size_t(id)] = -1e9f;
 }
@@ -107,7 +110,7 @@ CoherePipeline::DecodeOutput CoherePipeline::decodeCacheExternal(const MLMultiAr
                                                                  std::int64_t validFrames,
                                                                  std::int64_t stepBudget,
                                                                  const LoadedModels& models,
-                                                                 const Options& options, NanCheck& answers) {
+                                                                 const Options& options, NanCheck& nanCheck) {
     const std::int64_t slots = models.cacheLength, steps = std::min(slots, promptLength + stepBudget - 1);
     const MLMultiArrayDataType type = models.cacheDataType;
     const bool isStatic = usesStaticSelfMask(models.decoderVariant);
@@ -134,14 +137,15 @@ CoherePipeline::DecodeOutput CoherePipeline::decodeCacheExternal(const MLMultiAr
         const auto logits = answer->multiArray("logits");
         if (!logits) throw CohereAsrError(Case::decodingFailed, "Decoder output missing 'logits'");
 
+        // The prompt's tokens are fed first, one in each step. Until the last one, the scores don't matter.
         if (step + 1 < promptLength) {
             history.push_back(token);
             token = prompt[std::size_t(step + 1)];
         } else {
             std::vector<float> scores = logits->toFloats();
-            if (!answers.add(scores)) return {std::move(output.tokens), false};
+            if (!nanCheck.add(scores)) return {std::move(output.tokens), false};
             applyRepetitionPenalty(scores, history, options.repetitionPenalty);
-            // The ban needs the token just fed. Otherwise a loop of two or more tokens would go unnoticed.
+            // Without the token just fed, `applyNoRepeatNgram` would miss loops of two or more tokens.
             history.push_back(token);
             applyNoRepeatNgram(scores, history, options.noRepeatNgram);
             token = int(platform::indexOfGreatest(scores));
@@ -166,7 +170,7 @@ CoherePipeline::DecodeOutput CoherePipeline::transcribeWindow(std::span<const fl
                                                               const LoadedModels& models,
                                                               const Options& options,
                                                               TranscriptionResult& result,
-                                                              NanCheck& answers) const {
+                                                              NanCheck& nanCheck) const {
     const auto features = CohereMelSpectrogram::padOrTruncate(mel_.compute(audio), melFrames);
     if (features.validFrames < 1)
         throw CohereAsrError(Case::invalidInput, "Audio too short to extract mel features");
@@ -188,10 +192,11 @@ CoherePipeline::DecodeOutput CoherePipeline::transcribeWindow(std::span<const fl
         1, std::min(hidden->shape()[1], (features.validFrames * encoderFrames + melFrames - 1) / melFrames));
 
     const double decoderStart = steadySeconds();
+    // The last token needs no slot in the cache, because it isn't fed to the decoder.
     const std::int64_t maxTokens = std::max<std::int64_t>(0, models.cacheLength - promptLength + 1),
                        budget =
                            std::clamp<std::int64_t>(options.maxNewTokens.value_or(maxTokens), 0, maxTokens);
-    DecodeOutput output = decodeCacheExternal(*hidden, validFrames, budget, models, options, answers);
+    DecodeOutput output = decodeCacheExternal(*hidden, validFrames, budget, models, options, nanCheck);
     result.encoderSeconds += decoderStart - encoderStart;
     result.decoderSeconds += steadySeconds() - decoderStart;
     if (output.hitCap) {
@@ -209,9 +214,9 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribe(std::span<const f
                                                                const Options& options) const {
     const double start = steadySeconds();
     TranscriptionResult result;
-    NanCheck answers;
-    result.tokenIds = transcribeWindow(audio, models, options, result, answers).tokens;
-    checkForNaN(answers);
+    NanCheck nanCheck;
+    result.tokenIds = transcribeWindow(audio, models, options, result, nanCheck).tokens;
+    checkForNaN(nanCheck);
     result.text = convertTokensToText(result.tokenIds, models.vocabulary);
     result.totalSeconds = steadySeconds() - start;
     return result;
@@ -223,20 +228,22 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribeLong(std::span<con
     const double startSeconds = steadySeconds();
     const std::int64_t count = std::ssize(audio);
     TranscriptionResult result;
-    NanCheck answers;
+    NanCheck nanCheck;
     for (std::int64_t start = 0, index = 0;; start += chunkHopSamples, ++index) {
         const std::int64_t end = std::min(count, start + maxSamples);
         const double encoderBefore = result.encoderSeconds, decoderBefore = result.decoderSeconds;
         const DecodeOutput output = transcribeWindow(
-            audio.subspan(std::size_t(start), std::size_t(end - start)), models, options, result, answers);
+            audio.subspan(std::size_t(start), std::size_t(end - start)), models, options, result, nanCheck);
         pipelineLogger().debug(fmt::format(
             "Window {} [{}s, {}s): {} tokens, encoder {:.2f}s, decoder {:.2f}s{}", index, start / sampleRate,
             end / sampleRate, output.tokens.size(), result.encoderSeconds - encoderBefore,
             result.decoderSeconds - decoderBefore, output.hitCap ? ", hit cap" : ""));
+        // The overlap of 5 s is looked for within 48 tokens of each window. Fewer than 4 common tokens in a
+        // row may be a coincidence.
         result.tokenIds = mergeTokenStreams(result.tokenIds, output.tokens, 48, 4);
         if (end == count) break;
     }
-    checkForNaN(answers);
+    checkForNaN(nanCheck);
     result.text = convertTokensToText(result.tokenIds, models.vocabulary);
     result.totalSeconds = steadySeconds() - startSeconds;
     return result;
@@ -252,7 +259,7 @@ std::vector<int> CoherePipeline::mergeTokenStreams(const std::vector<int>& prefi
             SequenceMatcher::findLongestRun(tail, head, minMatch, SequenceMatcher::TieBreak::latest)) {
         const std::size_t after = tail.size() - std::size_t(run->leftStartIndex + run->length),
                           before = std::size_t(run->rightStartIndex + run->length);
-        // Far from both ends, the run isn't the seam, but something that was said twice.
+        // A run that is far from both ends isn't the overlap, but something that was said twice.
         if (after + before <= windowTokens) {
             dropped = after;
             skipped = before;

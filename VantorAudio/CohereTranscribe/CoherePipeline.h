@@ -16,14 +16,15 @@ namespace vantor {
 
 class NanCheck;
 
-/// Transcribes speech in 14 languages from 16 kHz mono sound; use `transcribeLong` for any length. Stateless
-/// and thread-safe. Throws CohereAsrError, MLModelError and CancellationError.
+/// Transcribes speech in 14 languages. Sound is 16 kHz mono. Stateless and thread-safe. Throws
+/// CohereAsrError, MLModelError and CancellationError.
 class CoherePipeline {
 public:
-    /// Versions of the decoder. The caller keeps their KV cache.
+    /// Versions of the decoder. To remember earlier tokens, a decoder has a KV cache: arrays that are both
+    /// inputs and outputs.
     enum class DecoderVariant { v3, v2, v1 };
     static std::string compiledFileName(DecoderVariant variant);
-    /// Whether the decoder's mask always spans the whole cache. Otherwise it grows by one slot per step.
+    /// Whether the decoder's attention mask always spans the whole cache. Otherwise it grows with each token.
     static constexpr bool usesStaticSelfMask(DecoderVariant variant) { return variant != DecoderVariant::v1; }
 
     struct LoadedModels {
@@ -37,7 +38,7 @@ public:
     };
     struct LoadOptions {
         DecoderVariant decoderVariant = DecoderVariant::v3;
-        std::optional<platform::MLComputeUnits> computeUnits = {}; ///< for both
+        std::optional<platform::MLComputeUnits> computeUnits = {}; ///< default for the next two
         std::optional<platform::MLComputeUnits> encoderComputeUnits = {};
         std::optional<platform::MLComputeUnits> decoderComputeUnits = {};
     };
@@ -54,7 +55,7 @@ public:
         CohereAsrConfig::Language language = CohereAsrConfig::Language::english;
         std::optional<std::int64_t> maxNewTokens = {}; ///< per window; default: as many as fit the cache
         float repetitionPenalty = 1;                   ///< more than 1 makes repetitions less likely
-        std::int64_t noRepeatNgram = 0;                ///< length of token sequences that are never repeated
+        std::int64_t noRepeatNgram = 0; ///< no sequence of so many tokens is repeated; 0 allows all
     };
     struct TranscriptionResult {
         std::string text;
@@ -62,18 +63,23 @@ public:
         double encoderSeconds = 0, decoderSeconds = 0, totalSeconds = 0;
         int cappedWindows = 0; ///< windows cut off at the token limit, so speech is missing
     };
-    /// Transcribes the first 35 s.
+    /// Transcribes only the first 35 s.
     TranscriptionResult transcribe(std::span<const float> audio, const LoadedModels& models,
                                    const Options& options) const;
-    /// Transcribes everything, in windows of 35 s that overlap by 5 s.
+    /// Transcribes sound of any length, in windows of 35 s that overlap by 5 s.
     TranscriptionResult transcribeLong(std::span<const float> audio, const LoadedModels& models,
                                        const Options& options) const;
 
-    /// Joins the tokens of two overlapping windows at the longest run of at least `minMatch` tokens that is
-    /// in both the last `windowTokens` of `prefix` and the first ones of `suffix`.
+    /// Joins the tokens of two overlapping windows.
+    ///
+    /// To find the overlap, looks for the longest run of tokens that is in both the last `windowTokens` of
+    /// `prefix` and the first `windowTokens` of `suffix`. Cuts both lists there. If no run has at least
+    /// `minMatch` tokens, appends all of `suffix`.
     static std::vector<int> mergeTokenStreams(const std::vector<int>& prefix, const std::vector<int>& suffix,
                                               std::size_t windowTokens, int minMatch);
 
+    /// Lowers the scores of tokens that are already in the history, so that they are less likely to be
+    /// repeated. A penalty of 1 changes nothing.
     static void applyRepetitionPenalty(std::span<float> scores, std::span<const int> history, float penalty);
     /// Rules out every token that would complete a sequence of `n` tokens that is already in the history.
     static void applyNoRepeatNgram(std::span<float> scores, std::span<const int> history, std::int64_t n);
@@ -87,10 +93,10 @@ private:
     /// Adds the window's durations to `result`, and counts the window if it was cut off.
     DecodeOutput transcribeWindow(std::span<const float> audio, const LoadedModels& models,
                                   const Options& options, TranscriptionResult& result,
-                                  NanCheck& answers) const;
+                                  NanCheck& nanCheck) const;
     static DecodeOutput decodeCacheExternal(const platform::MLMultiArray& hidden, std::int64_t validFrames,
                                             std::int64_t stepBudget, const LoadedModels& models,
-                                            const Options& options, NanCheck& answers);
+                                            const Options& options, NanCheck& nanCheck);
 
     const CohereMelSpectrogram mel_;
 };

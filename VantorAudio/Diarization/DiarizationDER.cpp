@@ -12,13 +12,15 @@
 namespace vantor::DiarizationDER {
 namespace {
 
-/// Calls `mark` for each existing frame in [`first`, `end`).
-template<class Mark>
-void forFrames(double first, double end, std::size_t frames, const Mark& mark) {
+/// Calls `visit` for each frame from `first` up to, but not including, `end`. Skips frames outside the
+/// recording.
+template<class Visitor>
+void forFrames(double first, double end, std::size_t frames, const Visitor& visit) {
     const auto limit = [&](double frame) { return std::size_t(std::clamp(frame, 0.0, double(frames))); };
-    for (std::size_t frame = limit(first); frame < limit(end); ++frame) mark(frame);
+    for (std::size_t frame = limit(first); frame < limit(end); ++frame) visit(frame);
 }
 
+/// Which speakers talk in each frame.
 struct Activity {
     std::vector<std::string> speakers;
     platform::Matrix<char> frames; ///< one column per speaker
@@ -32,6 +34,7 @@ struct Activity {
             columns.push_back(entry->second);
         }
         frames = platform::Matrix<char>(frameCount, speakers.size());
+        // A frame belongs to a segment if its middle does.
         for (std::size_t i = 0; i < segments.size(); ++i)
             if (segments[i].start < segments[i].end)
                 forFrames(std::ceil(segments[i].start / step - 0.5), std::ceil(segments[i].end / step - 0.5),
@@ -39,6 +42,7 @@ struct Activity {
     }
 };
 
+/// Returns 1 for each frame that is scored, and 0 for those near the start or end of a reference segment.
 std::vector<char> collarMask(std::span<const DERSpeakerSegment> ref, std::size_t frameCount, double step,
                              double collar) {
     std::vector<char> isScored(frameCount, 1);
@@ -51,7 +55,8 @@ std::vector<char> collarMask(std::span<const DERSpeakerSegment> ref, std::size_t
     return isScored;
 }
 
-/// Maps hypothesis speakers to reference speakers with the greatest total overlap; -1 for none.
+/// Returns the reference speaker for each hypothesis speaker, or -1 for none. Chooses the pairs that talk at
+/// the same time for the greatest total number of frames.
 std::vector<int> mapSpeakers(const Activity& ref, const Activity& hyp) {
     const std::size_t n = std::max(ref.speakers.size(), hyp.speakers.size());
     platform::Matrix<std::int64_t> overlap(n, n);
@@ -91,6 +96,7 @@ DERResult compute(std::span<const DERSpeakerSegment> ref, std::span<const DERSpe
     for (std::size_t frame = 0; frame < frameCount; ++frame) {
         if (!isScored[frame]) continue;
         const auto refRow = reference.frames.row(frame), hypRow = hypothesis.frames.row(frame);
+        // In this frame, `r` speakers talk in the reference, and `h` in the hypothesis.
         const std::int64_t r = std::count(refRow.begin(), refRow.end(), 1),
                            h = std::count(hypRow.begin(), hypRow.end(), 1);
         std::int64_t correct = 0;

@@ -12,7 +12,8 @@ class Json;
 
 namespace vantor {
 
-/// One turn of one speaker. Times are seconds from the start of the recording.
+/// One turn of one speaker. Times are seconds from the start of the recording. The embedding is a list of
+/// numbers that describes the speaker's voice: similar voices have similar embeddings.
 struct TimedSpeakerSegment {
     TimedSpeakerSegment(std::string speakerId, std::vector<float> embedding, float startTimeSeconds,
                         float endTimeSeconds, float qualityScore);
@@ -24,20 +25,21 @@ struct TimedSpeakerSegment {
     std::vector<float> embedding;
     float startTimeSeconds;
     float endTimeSeconds;
-    float qualityScore;
+    float qualityScore; ///< the higher, the more certain
 };
 
-/// The voice of one speaker in one window.
+/// The embedding of one speaker in one window, a stretch of several seconds that the diarizer analyses at
+/// once.
 struct ChunkEmbedding {
-    std::string speakerId;
+    std::string speakerId;         ///< "S-1" if no speaker was found for it
     std::int64_t chunkIndex = 0;   ///< index of the window
     std::int64_t speakerIndex = 0; ///< index of the speaker within the window
     double startTimeSeconds = 0;
     double endTimeSeconds = 0;
     std::vector<float> embedding256;
-    std::vector<double> rho128; ///< empty if the diarizer doesn't compute it
+    std::vector<double> rho128; ///< `embedding256` projected by PLDATransform, or empty
 
-    /// Throws platform::JsonError unless every field is there.
+    /// Throws platform::JsonError if a field is missing or has the wrong type.
     static ChunkEmbedding fromJson(const platform::Json& json);
     platform::Json toJson() const;
     bool operator==(const ChunkEmbedding&) const = default;
@@ -49,12 +51,13 @@ struct PipelineTimings {
                     double embeddingExtractionSeconds, double speakerClusteringSeconds,
                     double postProcessingSeconds);
 
-    /// Returns each stage's percentage of the total time, by name; empty if that is 0.
+    /// Returns each stage's percentage of the total time, by the stage's name. Empty if the total is 0.
     std::map<std::string, double> stagePercentages() const;
     /// Returns the slowest stage, or the first of several equally slow ones.
     std::string bottleneckStage() const;
 
-    /// Reads the totals instead of adding them up. Throws platform::JsonError unless every field is there.
+    /// Reads the totals from the record instead of adding them up. Throws platform::JsonError if a field is
+    /// missing.
     static PipelineTimings fromJson(const platform::Json& json);
     platform::Json toJson() const;
     bool operator==(const PipelineTimings&) const = default;
@@ -69,7 +72,8 @@ struct PipelineTimings {
     double totalProcessingSeconds;
 };
 
-/// What a diarizer found in a recording.
+/// What a diarizer found in a recording. The diarizer and its settings determine which of the optional parts
+/// are there.
 struct DiarizationResult {
     std::vector<TimedSpeakerSegment> segments;
     std::optional<std::map<std::string, std::vector<float>>> speakerDatabase; ///< one embedding per speaker

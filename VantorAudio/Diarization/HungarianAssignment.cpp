@@ -6,8 +6,9 @@
 namespace vantor::HungarianAssignment {
 
 std::vector<int> solve(std::span<const std::int64_t> costSquare, int n) {
-    constexpr std::int64_t infinity = (std::int64_t(1) << 61) - 1;
-    // Rows and columns count from 1; column 0 is a dummy from which each row starts its search.
+    constexpr std::int64_t infinity = (std::int64_t(1) << 61) - 1; // higher than any cost
+    // Rows are added one by one. Each takes its cheapest column, and may move earlier rows to other columns.
+    // Rows and columns count from 1, because column 0 is a dummy from which each row starts its search.
     std::vector<std::int64_t> rowPotential(n + 1), columnPotential(n + 1), minCost(n + 1);
     std::vector<int> rowOfColumn(n + 1), previousColumn(n + 1);
     std::vector<char> used(n + 1);
@@ -17,6 +18,7 @@ std::vector<int> solve(std::span<const std::int64_t> costSquare, int n) {
         std::fill(minCost.begin(), minCost.end(), infinity);
         std::fill(used.begin(), used.end(), 0);
         int column = 0;
+        // Find the cheapest way to a free column. It may lead over columns whose rows then have to move.
         do {
             used[column] = 1;
             const int current = rowOfColumn[column];
@@ -45,6 +47,7 @@ std::vector<int> solve(std::span<const std::int64_t> costSquare, int n) {
             }
             column = next;
         } while (rowOfColumn[column] != 0);
+        // Move the rows along this way, from its end to its start. The new row gets the first column.
         while (column != 0) {
             const int previous = previousColumn[column];
             rowOfColumn[column] = rowOfColumn[previous];
@@ -62,6 +65,8 @@ std::vector<int> maxScoreAssignment(const platform::Matrix<double>& scores) {
     const int rows = int(scores.rows()), columns = int(scores.columns());
     if (columns == 0) return std::vector<int>(rows, -1);
 
+    // The solver looks for the lowest total cost, so a high score becomes a low cost. Scores that aren't
+    // finite are replaced by one that is lower than all others.
     double maxScore = 0, replacement = -1;
     bool anyFinite = false;
     for (double score : scores.values()) {
@@ -77,7 +82,7 @@ std::vector<int> maxScoreAssignment(const platform::Matrix<double>& scores) {
         for (int column = 0; column < columns; ++column) {
             const double score = scores(row, column);
             const double cost = maxScore - (std::isfinite(score) ? score : replacement);
-            costs[std::size_t(row) * n + column] = std::llround(cost * 1e6);
+            costs[std::size_t(row) * n + column] = std::llround(cost * 1e6); // keeps six decimal places
         }
 
     std::vector<int> assignment = solve(costs, n);

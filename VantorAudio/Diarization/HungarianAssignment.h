@@ -6,14 +6,15 @@
 #include <span>
 #include <vector>
 
-/// Assigns rows to columns one to one. Ties go to lower columns.
+/// Gives each row of a table a column of its own, so that the total cost is lowest or the total score
+/// highest. On a tie, the column with the lower index is preferred.
 namespace vantor::HungarianAssignment {
 
-/// Returns each row's column for the least total cost. `costSquare` holds n x n costs, row-major.
+/// Returns each row's column for the lowest total cost. `costSquare` holds n x n costs, row by row.
 std::vector<int> solve(std::span<const std::int64_t> costSquare, int n);
 
-/// Returns each row's column for the greatest total score, exact to a millionth; -1 for a row without a
-/// column. Scores that aren't finite rank below all finite ones.
+/// Returns each row's column for the highest total score, or -1 if no column is left for the row. Scores are
+/// rounded to six decimal places. Those that aren't finite count as the lowest.
 std::vector<int> maxScoreAssignment(const platform::Matrix<double>& scores);
 
 } // namespace vantor::HungarianAssignment

@@ -7,7 +7,7 @@ namespace vantor {
 namespace {
 
 constexpr std::int64_t frameRadius = 256; ///< samples on each side of a frame's middle
-constexpr std::int64_t window = 400;
+constexpr std::int64_t window = 400;      ///< samples, 25 ms
 
 } // namespace
 
@@ -19,6 +19,8 @@ MelChunkStream::MelChunkStream(const Settings& settings) : settings_(settings) {
 
 void MelChunkStream::reset() {
     converter_.reset();
+    // The first frame's middle is the first sample, so silence fills the frame's left half. One more sample
+    // is for the pre-emphasis filter, which subtracts from each sample a part of the one before.
     audioStart_ = -frameRadius - 1;
     audio_.assign(std::size_t(frameRadius + 1), 0);
     frames_.clear();
@@ -37,6 +39,7 @@ void MelChunkStream::end() {
 
 std::int64_t MelChunkStream::frameCount() const {
     const std::int64_t samples = sampleCount();
+    // After the end, silence stands in for the samples that the last frames lack.
     if (isEnded_) return samples < 1 ? 0 : (samples + 2 * frameRadius - window) / hopLength + 1;
     return samples < settings_.lookAhead ? 0 : (samples - settings_.lookAhead) / hopLength + 1;
 }
@@ -88,8 +91,9 @@ void MelChunkStream::computeFrames(std::int64_t end) {
     frames_.insert(frames_.end(), flat.mel.begin(), flat.mel.end());
     framesEnd_ = end;
 
-    // Keep the sample before the next frame for its pre-emphasis. Erase only once half of the buffer is done,
-    // because everything after it has to move.
+    // Drop the samples that no later frame needs. The one directly before the next frame is kept for the
+    // pre-emphasis filter. Wait until half of the buffer can go, because erasing moves all samples that
+    // remain.
     const std::int64_t done = std::min(std::ssize(audio_), end * hopLength - frameRadius - 1 - audioStart_);
     if (done < std::ssize(audio_) / 2) return;
     audio_.erase(audio_.begin(), audio_.begin() + done);

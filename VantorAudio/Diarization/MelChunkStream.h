@@ -10,9 +10,12 @@
 
 namespace vantor {
 
-/// Cuts 16 kHz audio into chunks of log-mel frames of 10 ms that overlap by their contexts. The frames don't
-/// depend on the pieces in which the audio arrives, and only those of the next chunk are in memory. One
-/// thread at a time.
+/// Turns a stream of audio into chunks of log-mel frames. Such a frame holds the loudness of 128 frequency
+/// bands, and there is one every 10 ms. A chunk consists of its core, which follows directly after the
+/// previous core, and of a context on each side, which repeats frames of the neighbouring chunks.
+///
+/// The audio may arrive in pieces of any size. Only the frames of the next chunk are kept in memory. Not
+/// thread-safe.
 ///
 ///     stream.append(samples, 48000);
 ///     for (; const auto chunk = stream.next(); stream.advance()) …
@@ -22,19 +25,20 @@ public:
     static constexpr double sampleRate = 16000;
 
     struct Settings {
-        std::int64_t core = 0; ///< mel frames from one chunk to the next
+        std::int64_t core = 0; ///< mel frames in a chunk without its contexts
         std::int64_t leftContext = 0, rightContext = 0;
-        std::int64_t lookAhead = 256; ///< samples needed after a frame's middle
+        std::int64_t lookAhead = 256; ///< samples needed after a frame's middle to compute it
     };
-    /// Throws std::invalid_argument for impossible lengths.
+    /// Throws std::invalid_argument if the core is empty or a context is negative.
     explicit MelChunkStream(const Settings& settings);
 
     struct Chunk {
         std::span<const float> features; ///< frame by frame; valid until the stream changes
-        std::int64_t length = 0;         ///< mel frames, contexts included
+        std::int64_t length = 0;         ///< mel frames in the chunk, contexts included
         std::int64_t leftContext = 0, rightContext = 0;
 
-        /// The contexts in encoder frames.
+        /// Return the lengths of the contexts in encoder frames, each of which covers `subsampling` mel
+        /// frames.
         std::int64_t leftFrames(std::int64_t subsampling) const {
             return (leftContext + subsampling / 2) / subsampling;
         }
@@ -43,23 +47,25 @@ public:
         }
     };
 
-    /// The pieces form one continuous signal, even if their rate isn't the model's. Throws
-    /// platform::AudioError for an impossible rate.
+    /// Adds audio, and resamples it to 16 kHz if its rate is different. The pieces form one continuous
+    /// signal. Throws platform::AudioError for an invalid rate.
     void append(std::span<const float> samples, double rate = sampleRate);
-    /// No more audio will follow: the last frames are padded with silence.
+    /// Ends the stream. Its last frames are padded with silence.
     void end();
     void reset();
 
-    /// Returns the next chunk once it is complete with its right context; `isLast` also returns what is left
-    /// at the end. `advance` consumes it.
+    /// Returns the next chunk, or nothing if its core or right context is incomplete. With `isLast`, returns
+    /// an incomplete chunk, too. Calling it again returns the same chunk, until `advance` moves on to the
+    /// following one.
     std::optional<Chunk> next(bool isLast = false);
-    /// Returns the next chunk of a recording, and removes the samples it needed from `recording`.
+    /// Returns the next chunk of a whole recording, or nothing after the last one. Samples that have been
+    /// read are removed from the beginning of `recording`, so pass the same variable each time.
     std::optional<Chunk> next(std::span<const float>& recording, double rate);
     void advance();
 
     bool isEnded() const { return isEnded_; }
     std::int64_t sampleCount() const { return audioStart_ + std::ssize(audio_); }
-    std::int64_t frameCount() const; ///< available so far
+    std::int64_t frameCount() const; ///< mel frames available so far
 
 private:
     void computeFrames(std::int64_t end);
@@ -70,7 +76,7 @@ private:
     std::vector<float> audio_;
     std::int64_t audioStart_ = 0; ///< position of the first sample in the stream; silence comes before 0
     std::vector<float> frames_;
-    std::int64_t framesStart_ = 0, framesEnd_ = 0; ///< the range in `frames_`
+    std::int64_t framesStart_ = 0, framesEnd_ = 0; ///< first frame in `frames_`, and the one after the last
     std::int64_t position_ = 0, nextPosition_ = 0; ///< where the cores of this chunk and the next begin
     bool isEnded_ = false;
 };

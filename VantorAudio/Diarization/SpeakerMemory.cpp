@@ -23,8 +23,9 @@ std::vector<float> takeFirst(std::vector<float>& values, std::int64_t count) {
     return first;
 }
 
-/// Scores how well each frame represents each speaker. Stored speaker by speaker: all frames, then the
-/// placeholders for silence.
+/// Scores how well each frame represents each speaker. The scores are stored speaker by speaker: first those
+/// of all frames, then those of the placeholders for silence. The latter are infinite, so that placeholders
+/// are always kept.
 class FrameScores {
 public:
     FrameScores(const SpeakerMemorySettings& settings, std::span<const float> probabilities)
@@ -36,10 +37,13 @@ public:
         const float quota = float(settings.spkcacheLen / speakers_ - settings.spkcacheSilFramesPerSpk);
         score(probabilities);
         dropWeak(probabilities, std::int64_t(quota * settings.minPosScoresRate));
-        // Give new frames a chance against those chosen before.
+        // The frames after the first `spkcacheLen` are new. Raise their scores, so that they have a chance
+        // against frames that were chosen before.
         for (std::int64_t speaker = 0; speaker < speakers_; ++speaker)
             for (std::int64_t frame = settings.spkcacheLen; frame < frames_; ++frame)
                 at(speaker, frame) += settings.scoresBoostLatest;
+        // Raise the best scores of each speaker, so that nobody is crowded out. Scores are logarithms of
+        // probabilities, so adding ln 2 doubles a probability.
         boostBest(std::int64_t(quota * settings.strongBoostRate), 2 * ln2);
         boostBest(std::int64_t(quota * settings.weakBoostRate), ln2);
     }
@@ -61,22 +65,24 @@ private:
         return scores_[std::size_t(speaker * rowLength_ + frame)];
     }
 
-    /// The score is high if this speaker is heard and nobody else.
+    /// Scores the probability that this speaker talks and nobody else does. The score is positive if the
+    /// probability is above 0.5.
     void score(std::span<const float> probabilities) {
         // With the arguments in this order, NaN becomes the threshold.
         const auto logarithm = [&](float p) { return std::log(std::max(settings_.predScoreThreshold, p)); };
         for (std::int64_t frame = 0; frame < frames_; ++frame) {
             const auto p = probabilities.subspan(std::size_t(frame * speakers_), std::size_t(speakers_));
-            float nobody = 0;
-            for (const float one : p) nobody += logarithm(1 - one);
+            float logSilence = 0;
+            for (const float probability : p) logSilence += logarithm(1 - probability);
             for (std::int64_t speaker = 0; speaker < speakers_; ++speaker) {
                 const float own = p[std::size_t(speaker)];
-                at(speaker, frame) = logarithm(own) - logarithm(1 - own) + ln2 + nobody;
+                at(speaker, frame) = logarithm(own) - logarithm(1 - own) + ln2 + logSilence;
             }
         }
     }
 
-    /// Drops frames in which a speaker is silent, and unclear ones of speakers with `enough` clear ones.
+    /// Drops the frames in which a speaker is silent. If a speaker has at least `enough` clear frames, drops
+    /// the unclear ones, too. A frame is clear if its score is positive.
     void dropWeak(std::span<const float> probabilities, std::int64_t enough) {
         for (std::int64_t speaker = 0; speaker < speakers_; ++speaker) {
             const auto speaks = [&](std::int64_t frame) {
@@ -91,6 +97,7 @@ private:
         }
     }
 
+    /// Adds `boost` to the `count` best scores of each speaker.
     void boostBest(std::int64_t count, float boost) {
         for (std::int64_t speaker = 0; speaker < speakers_; ++speaker) {
             std::vector<std::int64_t> positions(std::size_t(frames_), 0);
@@ -100,7 +107,8 @@ private:
         }
     }
 
-    /// Keeps the positions with the best scores, the first ones on a tie. Dropped frames are never kept.
+    /// Keeps the `count` positions with the best scores. Of equal scores, the first ones are kept. Dropped
+    /// frames are never kept.
     void keepBest(std::vector<std::int64_t>& positions, std::int64_t count) const {
         const auto score = [&](std::int64_t position) { return scores_[std::size_t(position)]; };
         std::erase_if(positions, [&](std::int64_t position) { return score(position) == -infinity; });
@@ -125,6 +133,7 @@ SpeakerFrames SpeakerMemory::enqueue(const SpeakerMemorySettings& settings, cons
         return chunk.predictions.subspan(std::size_t(first * speakers), std::size_t(count * speakers));
     };
     const auto queued = predictions(spkcacheLength, fifoLength);
+    // With each chunk, the network also returns new probabilities for the frames in the queue.
     fifoPreds.assign(queued.begin(), queued.end());
     append(fifoPreds, predictions(spkcacheLength + fifoLength + chunk.leftContext, chunk.coreFrames));
     append(fifo, chunk.embeddings.subspan(std::size_t(chunk.leftContext * dims),
@@ -145,6 +154,7 @@ void SpeakerMemory::store(const SpeakerMemorySettings& settings, const SpeakerFr
                           std::span<const float> predictions, std::span<const float> silence) {
     const std::int64_t speakers = settings.numSpeakers, dims = settings.preEncoderDims,
                        length = spkcacheLength + std::ssize(spilled.embeddings) / dims;
+    // The cache overflows for the first time, and needs its own copy of the probabilities from now on.
     if (length > settings.spkcacheLen && !spkcachePreds) {
         const auto fresh = predictions.first(std::size_t(spkcacheLength * speakers));
         spkcachePreds.emplace(fresh.begin(), fresh.end());

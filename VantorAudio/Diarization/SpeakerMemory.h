@@ -7,30 +7,35 @@
 
 namespace vantor {
 
-/// How much a streaming diarizer remembers, and which frames it prefers. Lengths count encoder frames.
+/// How much a SpeakerMemory holds, and which frames it prefers to keep. Lengths are in encoder frames. The
+/// memory consists of a queue ("fifo") and a cache ("spkcache").
 struct SpeakerMemorySettings {
     std::int64_t numSpeakers = 0;
-    std::int64_t preEncoderDims = 0; ///< values per embedding
-    std::int64_t fifoLen = 0;
-    std::int64_t spkcacheLen = 0;
+    std::int64_t preEncoderDims = 0;          ///< values per embedding
+    std::int64_t fifoLen = 0;                 ///< maximum length of the queue
+    std::int64_t spkcacheLen = 0;             ///< maximum length of the cache
     std::int64_t spkcacheUpdatePeriod = 0;    ///< minimum number of frames that leave the queue at once
     std::int64_t spkcacheSilFramesPerSpk = 0; ///< frames of silence per speaker in a full cache
-    float predScoreThreshold = 0;
-    float scoresBoostLatest = 0;
-    float strongBoostRate = 0, weakBoostRate = 0, minPosScoresRate = 0; ///< fractions of a speaker's frames
+    float predScoreThreshold = 0; ///< lower probabilities are raised to this one before frames are compared
+    float scoresBoostLatest = 0;  ///< added to the scores of frames that are new to the cache
+    /// How many frames of each speaker get a strong boost, how many a weak one, and how many clear frames
+    /// make the unclear ones unnecessary. All three are fractions of a speaker's share of the cache: 0.75
+    /// stands for three quarters of it.
+    float strongBoostRate = 0, weakBoostRate = 0, minPosScoresRate = 0;
+    /// Whether a chunk without core frames moves the whole queue into the cache.
     bool silentChunkEmptiesFifo = false;
 
-    /// Takes the settings from a model family's configuration, which uses the same names.
+    /// Copies the settings from a model's configuration, where they have the same names.
     template<class Config>
-    static SpeakerMemorySettings of(const Config& c) {
-        return {c.numSpeakers,        c.preEncoderDims,       c.fifoLen,
-                c.spkcacheLen,        c.spkcacheUpdatePeriod, c.spkcacheSilFramesPerSpk,
-                c.predScoreThreshold, c.scoresBoostLatest,    c.strongBoostRate,
-                c.weakBoostRate,      c.minPosScoresRate};
+    static SpeakerMemorySettings of(const Config& config) {
+        return {config.numSpeakers,        config.preEncoderDims,       config.fifoLen,
+                config.spkcacheLen,        config.spkcacheUpdatePeriod, config.spkcacheSilFramesPerSpk,
+                config.predScoreThreshold, config.scoresBoostLatest,    config.strongBoostRate,
+                config.weakBoostRate,      config.minPosScoresRate};
     }
 };
 
-/// Consecutive frames.
+/// Consecutive encoder frames.
 struct SpeakerFrames {
     std::vector<float> embeddings;    ///< the encoder's output
     std::vector<float> probabilities; ///< one per speaker and frame
@@ -38,32 +43,34 @@ struct SpeakerFrames {
 
 /// The network's output for a chunk.
 struct SpeakerChunk {
-    std::span<const float> embeddings;  ///< of the chunk's frames
-    std::span<const float> predictions; ///< for cache, queue and chunk, without gaps
+    std::span<const float> embeddings;  ///< the encoder's output for all frames of the chunk
+    std::span<const float> predictions; ///< probabilities for cache, queue and chunk, one after the other
     std::int64_t leftContext = 0;       ///< frames of the chunk before its core
     std::int64_t coreFrames = 0;
 };
 
-/// What a streaming diarizer passes to its network with every chunk, so that it recognises the speakers: a
-/// queue of the latest frames, and a cache of those earlier ones in which each speaker is heard best. Both
-/// have a maximum length, however long the stream is.
+/// What a streaming diarizer remembers of the speakers. Its network gets this memory with every chunk, so
+/// that it recognises the voices. The memory consists of a queue with the latest frames, and a cache with
+/// earlier frames in which each speaker is heard best. Both have a maximum length.
 ///
 ///     const SpeakerFrames spilled = memory.enqueue(settings, chunk);
 ///     memory.store(settings, spilled, chunk.predictions, silence);
 struct SpeakerMemory {
-    std::vector<float> spkcache;     ///< embeddings
+    std::vector<float> spkcache;     ///< embeddings of the cache's frames
     std::int64_t spkcacheLength = 0; ///< in frames
-    /// Empty until the cache has been full once; until then, the network's latest predictions are used.
+    /// The probabilities for the cache's frames. Empty until the cache has been full once, because the
+    /// network's latest predictions are used until then.
     std::optional<std::vector<float>> spkcachePreds;
-    std::vector<float> fifo;
+    std::vector<float> fifo; ///< embeddings of the queue's frames
     std::int64_t fifoLength = 0;
-    std::vector<float> fifoPreds; ///< as of the last chunk
+    std::vector<float> fifoPreds; ///< probabilities for the queue's frames, as of the last chunk
 
-    /// Appends the chunk's core to the queue. If it gets too long, removes and returns the oldest frames. The
-    /// chunk must contain all the frames that it claims to have.
+    /// Appends the chunk's core to the queue. If the queue gets too long, removes its oldest frames and
+    /// returns them. The chunk's spans must be long enough for all its frames.
     SpeakerFrames enqueue(const SpeakerMemorySettings& settings, const SpeakerChunk& chunk);
-    /// Adds these frames to the cache; if it gets too long, drops the least useful ones. `silence` is the
-    /// embedding of a frame without speech.
+    /// Adds the frames that `enqueue` returned to the cache. If the cache gets too long, drops the least
+    /// useful ones. `predictions` are those of the same chunk; `silence` is the embedding of a frame without
+    /// speech.
     void store(const SpeakerMemorySettings& settings, const SpeakerFrames& spilled,
                std::span<const float> predictions, std::span<const float> silence);
 };

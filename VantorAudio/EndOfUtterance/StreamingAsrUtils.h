@@ -12,13 +12,14 @@
 /// Helper functions for writing another live recogniser.
 namespace vantor::StreamingAsrUtils {
 
-/// Throws like the converter, and appends nothing then.
+/// Appends the sound as 16 kHz mono samples. Throws like the converter, and appends nothing then.
 inline void appendAudio(const platform::AVAudioPCMBuffer& buffer, const AudioConverter& converter,
                         std::vector<float>& samples) {
     const std::vector<float> converted = converter.resampleBuffer(buffer);
     samples.insert(samples.end(), converted.begin(), converted.end());
 }
 
+/// Empties the buffers and sets the counter to 0, for a new stream.
 inline void resetSharedState(std::vector<float>& audioBuffer, std::vector<int>& accumulatedTokenIds,
                              int& processedChunks) {
     audioBuffer.clear();
@@ -26,8 +27,10 @@ inline void resetSharedState(std::vector<float>& audioBuffer, std::vector<int>& 
     processedChunks = 0;
 }
 
-/// Passes the rest of the sound, padded with silence, to `processChunk` and empties the buffer. Returns false
-/// if there is none. Call this when no more than one chunk is left; anything after the first chunk is lost.
+/// Passes the rest of the sound, padded with silence, to `processChunk`, and empties the buffer. Returns
+/// false if there was no sound.
+///
+/// Call this when at most one chunk is left, because anything after the first chunk is lost.
 inline bool processRemainingAudio(std::vector<float>& audioBuffer, std::size_t chunkSamples,
                                   const std::function<void(std::span<const float>)>& processChunk) {
     if (audioBuffer.empty()) return false;

@@ -7,21 +7,21 @@
 
 namespace vantor {
 
-/// The three builds of the recogniser that detects the end of an utterance.
+/// The model sets of StreamingEouAsrManager, which differ in the length of a window.
 enum class StreamingChunkSize { ms160, ms320, ms1280 };
 
-/// The sizes of a build. Sample counts are at 16 kHz.
+/// The sizes of a model set. Samples are at 16 kHz.
 struct StreamingChunkGeometry {
-    std::int64_t chunkSamples; ///< one window
+    std::int64_t chunkSamples; ///< length of a window
     std::int64_t shiftSamples; ///< from one window to the next
-    int melFrames;             ///< of a window
-    int validOutputLen;        ///< encoder frames of a window that are decoded; the rest is look-ahead
-    int preCacheSize;
-    int durationMs; ///< for display; of the window, not of the shift
+    int melFrames;             ///< mel frames in a window
+    int validOutputLen;        ///< encoder frames of a window to decode; those after them are look-ahead
+    int preCacheSize;          ///< mel frames of the previous window that the encoder gets again
+    int durationMs;            ///< length of a window, for display
     const char* modelSubdirectory;
     Repo repo;
 
-    /// Returns the duration of an encoder frame, rounded.
+    /// Returns the duration of an encoder frame in milliseconds, rounded.
     constexpr int frameDurationMs() const {
         return int((shiftSamples * 1000 + validOutputLen * 8000) / (validOutputLen * 16000));
     }

@@ -32,6 +32,7 @@ const AppLogger& logger() {
 
 constexpr RnntDecoder::Settings decoderSettings{
     .blankId = 1026, .maxSymbolsPerFrame = 2, .endOfUtteranceId = 1024, .layers = 1};
+// The shapes of the arrays in which the encoder keeps its state.
 const MLMultiArray::Shape channelCache{17, 1, 70, 512}, timeCache{17, 1, 512, 8};
 
 } // namespace
@@ -111,7 +112,7 @@ void StreamingEouAsrManager::replaceModels(const std::function<StreamingEouModel
                                                std::move(models.vocabulary), initialEncoderState(),
                                                decoder.initialState()});
     };
-    replace(loaded_, prepare, [&](Loaded&) { audio_.clear(); });
+    loadAndReplace(loaded_, prepare, [&](Loaded&) { audio_.clear(); });
     logger().info("Models loaded successfully.");
 }
 
@@ -192,6 +193,7 @@ bool StreamingEouAsrManager::updateEndOfUtterance(bool hasTokens, bool reported)
         eouFirstDetectedAt_.reset();
         return false;
     }
+    // The end is confirmed if there are no new tokens for a while after the decoder has reported it.
     if (!eouFirstDetectedAt_ && !reported) return false;
     const std::int64_t now = (processedChunks_ + 1) * geometry_.shiftSamples;
     if (!eouFirstDetectedAt_) eouFirstDetectedAt_ = now;

@@ -20,14 +20,14 @@
 
 namespace vantor {
 
-/// The networks of one build.
+/// The networks of one model set with their vocabulary.
 struct StreamingEouModels {
     platform::MLModel encoder;
     RnntDecoder::Networks decoder;
     TokenPieces vocabulary;
 
     /// Uses the fused decoder if the environment variable VANTOR_EOU_FUSED is 1 and the folder has one.
-    /// Throws AsrModelsError for networks of another build, platform::MLModelError, platform::FileError and
+    /// Throws AsrModelsError for networks of another set, platform::MLModelError, platform::FileError and
     /// platform::JsonError.
     static StreamingEouModels load(const platform::Path& folder,
                                    const platform::MLModelConfiguration& configuration,
@@ -42,8 +42,8 @@ struct StreamingEouModels {
 ///     recognizer.appendAudio(buffer);
 ///     recognizer.processBufferedAudio();
 ///
-/// It reports only the first end; call `reset` to detect the next one. For the calls, see
-/// StreamingAsrManager. Those that only this class has return at once.
+/// It reports only the first end; call `reset` to detect the next one. For most functions, see
+/// StreamingAsrManager. All others return at once, except those that load models.
 class StreamingEouAsrManager : public LiveRecognizer,
                                public StreamingAsrTokenTimestampProvider,
                                public StreamingAsrRawTokenProvider,
@@ -79,7 +79,7 @@ public:
     int eouDebounceMs() const { return eouDebounceMs_; }
     void setEouDebounceMs(int milliseconds) { eouDebounceMs_ = milliseconds; }
 
-    /// Frames count from `baseFrame`.
+    /// Returns when the frames of tokens begin, in milliseconds. `baseFrame` is added to each frame's number.
     static std::vector<int> computeTokenTimestampsMs(std::int64_t baseFrame,
                                                      std::span<const std::int64_t> tokenFrames,
                                                      int frameDurationMs);
@@ -98,6 +98,7 @@ private:
     void resetStream() override;
     void unload() override;
 
+    /// Returns whether the utterance has just ended. `reported` tells whether the decoder has found an end.
     bool updateEndOfUtterance(bool hasTokens, bool reported);
 
     /// The encoder's state between two windows.
@@ -119,14 +120,15 @@ private:
     const bool debugFeatures_;
     std::atomic<int> eouDebounceMs_;
 
-    platform::MLModelConfiguration configuration_; ///< guarded by the loading gate
+    platform::MLModelConfiguration configuration_; ///< only used while models are loaded
 
-    // Guarded by the gate.
+    // Only for calls that hold `gate_`.
     std::unique_ptr<Loaded> loaded_;
     AudioMelSpectrogram melProcessor_;
     std::string text_;
     std::int64_t processedChunks_ = 0;
-    std::optional<std::int64_t> eouFirstDetectedAt_; ///< sample
+    /// Position, in samples, at which the decoder reported the end that is being confirmed.
+    std::optional<std::int64_t> eouFirstDetectedAt_;
 
     mutable std::mutex resultsMutex_; ///< guards everything below
     struct Results {

@@ -13,17 +13,19 @@
 
 namespace vantor {
 
+/// Returns how many frames of 16 ms the model processes in each call.
 constexpr std::int64_t framesPerCall(LocalVqeChunk chunk) {
     return chunk == LocalVqeChunk::realtime16ms ? 1 : 16;
 }
 
 struct LocalVqeConfig {
-    LocalVqeVariant variant = LocalVqeVariant::v13;
-    LocalVqeChunk chunk = LocalVqeChunk::batch256ms;
+    LocalVqeVariant variant = LocalVqeVariant::v13;  ///< version of the model
+    LocalVqeChunk chunk = LocalVqeChunk::batch256ms; ///< sound per call; 16 ms for a short delay
     platform::MLComputeUnits computeUnits = platform::MLComputeUnits::cpuOnly;
 };
 
-/// Cleans microphone recordings, and creates streams that do so live. Sound is 16 kHz mono.
+/// Removes the sound of the room and of the loudspeakers from microphone recordings. For live sound, use
+/// `makeStream`. Sound is 16 kHz mono.
 ///
 ///     LocalVqeManager enhancer;
 ///     const std::vector<float> clean = enhancer.process(mic, played);
@@ -36,7 +38,7 @@ public:
     static constexpr std::int64_t samplesPerCall(LocalVqeChunk chunk) {
         return framesPerCall(chunk) * hopSize;
     }
-    static constexpr std::int64_t outputDelaySamples = 256; ///< of the model; streams compensate for it
+    static constexpr std::int64_t outputDelaySamples = 256; ///< the model's delay; LocalVqeStream removes it
 
     /// Downloads the model if necessary. Also throws like ModelHub.
     explicit LocalVqeManager(const LocalVqeConfig& config = {}, const ProgressHandler& progressHandler = {});
@@ -46,13 +48,15 @@ public:
 
     const LocalVqeConfig& config() const { return config_; }
 
-    /// Returns as many samples as `mic` has. `reference`, just as long, is what the loudspeakers played.
+    /// Enhances a recording, and returns as many samples as `mic` has. `reference` is what the loudspeakers
+    /// played at the same time. It must be just as long.
     std::vector<float> process(std::span<const float> mic, std::span<const float> reference) const;
     std::vector<float> process(std::span<const float> mic) const; ///< for silent loudspeakers
     /// Accepts files of any format and length. Also throws like AudioConverter.
     std::vector<float> process(const platform::Path& mic,
                                const std::optional<platform::Path>& reference = {}) const;
 
+    /// Creates a stream for live sound, which shares this object's model.
     std::unique_ptr<LocalVqeStream> makeStream() const;
 
 private:

@@ -16,6 +16,7 @@ namespace {
 using platform::MLMultiArray;
 using platform::MLMultiArrayDataType;
 
+/// Creates an array for the microphone's samples. Throws if the model's inputs have another length.
 MLMultiArray makeInput(const platform::MLModel& model, std::int64_t samplesPerCall) {
     const auto& inputs = model.modelDescription().inputDescriptionsByName;
     const auto *mic = platform::arrayConstraint(inputs, "mic"),
@@ -47,6 +48,7 @@ LocalVqeStream::LocalVqeStream(platform::MLModel model, std::int64_t samplesPerC
       micInput_(makeInput(model_, samplesPerCall)),
       referenceInput_(micInput_.copy()),
       leadingSamplesToDrop_(LocalVqeManager::outputDelaySamples) {
+    // A state "x" is the input "in_x" and the output "out_x".
     constexpr std::string_view prefix = "in_";
     const platform::MLModelDescription& description = model_.modelDescription();
     for (const auto& [input, feature] : description.inputDescriptionsByName) {
@@ -60,7 +62,8 @@ LocalVqeStream::LocalVqeStream(platform::MLModel model, std::int64_t samplesPerC
         throw LocalVqeError::modelLoadingFailed("model exposes no in_*/out_* state tensors");
 }
 
-/// A cancellation before its turn leaves the clip unchanged.
+/// Runs an operation when it is its turn. If the operation fails, discards the clip. If it is cancelled while
+/// it waits for its turn, the clip stays unchanged.
 template<class Operation>
 std::vector<float> LocalVqeStream::exclusively(const Operation& operation) {
     const platform::OperationGate::Turn turn(gate_);
@@ -89,9 +92,10 @@ std::vector<float> LocalVqeStream::flush() {
         const std::int64_t remaining = samplesIn_ - samplesOut_;
         std::vector<float> rest;
         if (remaining > 0) {
-            // Silence pushes the last samples through.
-            const std::int64_t least = std::ssize(pendingMic_) + LocalVqeManager::outputDelaySamples;
-            const std::int64_t calls = (least + samplesPerCall_ - 1) / samplesPerCall_;
+            // The model returns the last samples only when more sound follows. So this adds silence, and
+            // fills the last call.
+            const std::int64_t samplesNeeded = std::ssize(pendingMic_) + LocalVqeManager::outputDelaySamples;
+            const std::int64_t calls = (samplesNeeded + samplesPerCall_ - 1) / samplesPerCall_;
             pendingMic_.resize(std::size_t(calls * samplesPerCall_));
             pendingReference_.resize(pendingMic_.size());
             rest = runCalls();
@@ -107,7 +111,7 @@ void LocalVqeStream::reset() {
     clearClip();
 }
 
-/// Makes as many calls as there are pending samples for.
+/// Enhances the pending samples, as far as they fill whole calls of the model. Returns the result.
 std::vector<float> LocalVqeStream::runCalls() {
     std::vector<float> enhanced;
     std::int64_t sent = 0;
@@ -135,7 +139,7 @@ void LocalVqeStream::runCall(const float* mic, const float* reference, std::vect
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const platform::Error& error) {
-        platform::checkCancellation(); // a cancellation takes precedence
+        platform::checkCancellation(); // if the task was cancelled, reports that instead
         throw LocalVqeError::modelProcessingFailed(error.what());
     }
     platform::checkCancellation();
@@ -153,7 +157,8 @@ void LocalVqeStream::runCall(const float* mic, const float* reference, std::vect
     enhanced.insert(enhanced.end(), samples.begin(), samples.begin() + samplesPerCall_);
 }
 
-/// Drops the first samples, which result from the model's delay.
+/// Removes the first samples of a clip from the model's output, and returns the rest. Because of the model's
+/// delay, they aren't part of the sound.
 std::vector<float> LocalVqeStream::aligned(std::vector<float> enhanced) {
     const std::int64_t dropped = std::min(leadingSamplesToDrop_, std::ssize(enhanced));
     enhanced.erase(enhanced.begin(), enhanced.begin() + dropped);

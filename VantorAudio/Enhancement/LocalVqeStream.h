@@ -25,23 +25,25 @@ private:
     LocalVqeError(Case kind, const std::string& text) : Error(text), kind(kind) {}
 };
 
-/// Removes the sound of the room and of the loudspeakers from live microphone sound. The output matches the
-/// input sample for sample, but is delayed.
+/// Removes the sound of the room and of the loudspeakers from live microphone sound. The output has as many
+/// samples as the input, but comes later.
 ///
-/// Thread-safe; operations run one at a time, in the order of their calls. One that fails or is cancelled
-/// while running ends the clip; the next one starts a new clip. Throws LocalVqeError and CancellationError.
+/// All sound up to `flush` or `reset` is one clip. An operation that fails or is cancelled while running also
+/// ends the clip. Thread-safe: operations run one at a time, in the order of their calls. Throws
+/// LocalVqeError and CancellationError.
 class LocalVqeStream {
 public:
-    /// The model's description defines the states that it keeps between calls.
+    /// `samplesPerCall` must be the length of the model's inputs. The model remembers earlier sound in
+    /// states: outputs of one call that become inputs of the next.
     LocalVqeStream(platform::MLModel model, std::int64_t samplesPerCall);
 
     std::int64_t samplesPerCall() const { return samplesPerCall_; }
     std::size_t stateCount() const { return stateShapes_.size(); }
 
-    /// Adds a piece of any length, and equally much of what the loudspeakers played, and returns the clean
-    /// samples that are ready.
+    /// Adds microphone sound of any length, and returns the clean samples that are ready. `reference` is what
+    /// the loudspeakers played meanwhile, and must be just as long.
     std::vector<float> enhance(std::span<const float> mic, std::span<const float> reference);
-    /// Returns the rest of the clip. The next sample starts a new one.
+    /// Returns the rest of the clip's sound, and ends the clip. The next sample starts a new one.
     std::vector<float> flush();
     /// Discards the rest of the clip and starts a new one.
     void reset();
@@ -56,12 +58,14 @@ private:
 
     const platform::MLModel model_;
     const std::int64_t samplesPerCall_;
-    std::map<std::string, platform::MLMultiArray::Shape> stateShapes_; ///< by name
+    std::map<std::string, platform::MLMultiArray::Shape> stateShapes_; ///< shape of each state, by name
     platform::MLMultiArray micInput_, referenceInput_;
 
-    platform::OperationGate gate_;                         ///< for the members below, and the two inputs
-    std::map<std::string, platform::MLMultiArray> states_; ///< empty: all zero
-    std::vector<float> pendingMic_, pendingReference_;     ///< less than one call needs
+    platform::OperationGate gate_;                         ///< protects the members below and the two inputs
+    std::map<std::string, platform::MLMultiArray> states_; ///< empty before a clip's first call
+    std::vector<float> pendingMic_, pendingReference_;     ///< samples that don't fill a call yet
+    /// Numbers of samples in the current clip: those still to be dropped because of the model's delay,
+    /// received ones, and returned ones.
     std::int64_t leadingSamplesToDrop_, samplesIn_ = 0, samplesOut_ = 0;
 };
 

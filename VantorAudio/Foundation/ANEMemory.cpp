@@ -27,6 +27,7 @@ const char* textOf(Case kind) {
     return "Array bounds exceeded for zero-copy view.";
 }
 
+/// Multiplies two lengths. Throws `invalidShape` if one is negative or the result is too large.
 std::int64_t product(std::int64_t a, std::int64_t b) {
     std::int64_t result;
     if (a < 0 || b < 0 || __builtin_mul_overflow(a, b, &result)) throw ANEMemoryError(Case::invalidShape);
@@ -45,7 +46,7 @@ std::int64_t extent(const Shape& shape, const Shape& strides) {
 
 } // namespace
 
-ANEMemoryError::ANEMemoryError(Case why) : Error(textOf(why)), kind(why) {}
+ANEMemoryError::ANEMemoryError(Case errorKind) : Error(textOf(errorKind)), kind(errorKind) {}
 
 Shape ANEMemoryUtils::calculateOptimalStrides(const Shape& shape) {
     Shape strides(shape.size(), 1);
@@ -84,9 +85,9 @@ MLMultiArray ANEMemoryUtils::createZeroCopyView(const MLMultiArray& source, std:
 
 MLMultiArray ANEMemoryUtils::convertToFloat16(const MLMultiArray& array) {
     if (array.dataType() != MLMultiArrayDataType::float32) throw ANEMemoryError(Case::unsupportedDataType);
-    MLMultiArray halves = createAlignedArray(array.shape(), MLMultiArrayDataType::float16);
-    halves.copyFrom(array);
-    return halves;
+    MLMultiArray converted = createAlignedArray(array.shape(), MLMultiArrayDataType::float16);
+    converted.copyFrom(array);
+    return converted;
 }
 
 void ANEMemoryUtils::optimizedCopy(std::span<const float> source, const MLMultiArray& destination,
@@ -97,6 +98,8 @@ void ANEMemoryUtils::optimizedCopy(std::span<const float> source, const MLMultiA
     const std::int64_t copied = std::min(count - offset, std::int64_t(source.size()));
     const std::int64_t end = pad ? count : offset + copied;
 
+    // Each pass of the outer loop copies one row. `position` counts elements without the padding, so the
+    // address of each row is calculated from the strides.
     const Shape &shape = destination.shape(), &strides = destination.strides();
     const std::int64_t rowLength = shape.empty() ? 1 : shape.back(),
                        step = shape.empty() ? 1 : strides.back();

@@ -20,9 +20,9 @@ public:
     Case kind;
 };
 
-/// Creates arrays with the layout of the models' inputs: memory aligned to 64 bytes, and rows padded to a
-/// multiple of 16 elements. platform::MLMultiArray::copyFrom copies between different layouts. All functions
-/// throw ANEMemoryError.
+/// Creates arrays in the layout that models expect: the memory is aligned to 64 bytes, and rows are padded to
+/// a multiple of 16 elements. "ANE" stands for "neural engine". To copy between different layouts, use
+/// platform::MLMultiArray::copyFrom. All functions throw ANEMemoryError.
 namespace ANEMemoryUtils {
 
 using platform::MLMultiArray;
@@ -31,18 +31,22 @@ using platform::MLMultiArrayDataType;
 constexpr std::int64_t aneAlignment = 64; ///< bytes
 constexpr std::int64_t aneTileSize = 16;  ///< elements
 
+/// Returns the strides of an array with padded rows: the distance between neighbouring elements in each
+/// dimension. For the shape {2, 3}, that is {16, 1}.
 MLMultiArray::Shape calculateOptimalStrides(const MLMultiArray::Shape& shape);
+/// Creates an array with padded rows. Without `zeroClear`, its contents are undefined.
 MLMultiArray createAlignedArray(const MLMultiArray::Shape& shape, MLMultiArrayDataType dataType,
                                 bool zeroClear = true);
-/// Returns an array that shares the source's memory from the element `offset` on and keeps it alive. Without
-/// `strides`, it has the padded layout.
+/// Returns an array that shares the memory of `source`, from the source's element `offset` on, and keeps it
+/// alive. Without `strides`, its rows are padded like those of `createAlignedArray`.
 MLMultiArray createZeroCopyView(const MLMultiArray& source, std::int64_t offset,
                                 const MLMultiArray::Shape& shape,
                                 const std::optional<MLMultiArray::Shape>& strides = {});
 /// Returns a half-precision copy of an array of 32-bit floats.
 MLMultiArray convertToFloat16(const MLMultiArray& array);
-/// Writes as many values as fit into an array of 32-bit floats, in row-major order from the element `offset`
-/// on. `pad` sets the rest to zero. Does nothing for arrays of another type.
+/// Copies values into an array of 32-bit floats, row by row, from the element `offset` on. Values that don't
+/// fit are left out. With `pad`, sets the elements after the last value to zero. Does nothing for arrays of
+/// another type.
 void optimizedCopy(std::span<const float> source, const MLMultiArray& destination, std::int64_t offset = 0,
                    bool pad = false);
 
@@ -51,11 +55,11 @@ void optimizedCopy(std::span<const float> source, const MLMultiArray& destinatio
 /// A pool of reusable arrays, by name. Thread-safe, but callers that use the same name share the array.
 class ANEMemoryOptimizer {
 public:
-    /// Returns the array with this name, which still has its last contents. If it is missing or has another
-    /// shape or type, returns a new one, filled with zeros.
+    /// Returns the array with this name, which still has its last contents. If there is none of this shape
+    /// and type, returns a new one, filled with zeros.
     platform::MLMultiArray getPooledBuffer(const std::string& key, const platform::MLMultiArray::Shape& shape,
                                            platform::MLMultiArrayDataType dataType);
-    /// Always replaces the array by a new one.
+    /// Creates a new array with this name, filled with zeros, even if there is one already.
     void initializePooledBuffer(const std::string& key, const platform::MLMultiArray::Shape& shape,
                                 platform::MLMultiArrayDataType dataType);
     void clearBufferPool();
@@ -71,13 +75,14 @@ public:
     using Features = std::map<std::string, platform::MLFeatureValue>;
     using MLDictionaryFeatureProvider::MLDictionaryFeatureProvider;
 
-    /// Makes an output of one model an input of the next, together with additional ones. Returns null if
-    /// there is no such output.
+    /// Returns the inputs for the next model: the output `outputName` of the previous one, renamed to
+    /// `inputName`, and `additionalFeatures`. Returns null if `source` has no such output.
     static std::shared_ptr<const ZeroCopyFeatureProvider> chain(const platform::MLFeatureProvider& source,
                                                                 const std::string& outputName,
                                                                 const std::string& inputName,
                                                                 Features additionalFeatures = {});
-    /// Returns one provider per pair, with the features "waveform" and "mask".
+    /// Returns the inputs for one prediction per waveform. Each consists of a waveform and the mask with the
+    /// same index, named "waveform" and "mask".
     static std::vector<std::shared_ptr<const platform::MLFeatureProvider>>
     batchProvider(std::span<const platform::MLMultiArray> waveforms,
                   std::span<const platform::MLMultiArray> masks);

@@ -29,6 +29,8 @@ struct LevelOutput {
     std::string_view name;
 };
 
+/// How each level is written, in the order of AppLogger::Level. The system's log has no level for warnings,
+/// so they are errors there.
 constexpr std::array<LevelOutput, 6> outputs{{{platform::LogLevel::debug, "DEBUG"},
                                               {platform::LogLevel::info, "INFO"},
                                               {platform::LogLevel::notice, "NOTICE"},
@@ -36,8 +38,8 @@ constexpr std::array<LevelOutput, 6> outputs{{{platform::LogLevel::debug, "DEBUG
                                               {platform::LogLevel::error, "ERROR"},
                                               {platform::LogLevel::fault, "FAULT"}}};
 
-/// Writes the line in one call, so that those of several threads don't mix. A failure can't be reported
-/// anywhere: standard output is for results.
+/// Writes a message to standard error. Does so in a single call, so that lines of different threads don't
+/// mix. A failure is ignored, because there is no other place to report it.
 void writeLine(AppLogger::Level level, std::string_view category, std::string_view message) {
     const std::string line = fmt::format("[{}] [{}] [VantorAudio.{}] {}\n",
                                          platform::calendar::format(platform::Date::now(), "HH:mm:ss.SSS"),

@@ -7,26 +7,27 @@
 
 namespace vantor {
 
-/// The toolkit's logger. It writes to the system's log, and warnings and errors to standard error, too. Every
-/// component has one with its own category. Never throws; thread-safe.
+/// Writes messages of the toolkit to the system's log. Warnings and errors also go to standard error. Every
+/// component has a logger with its own category. Never throws; thread-safe.
 class AppLogger {
 public:
     enum class Level { debug, info, notice, warning, error, fault };
-    /// Returns nothing for values outside 0 to 5.
+    /// Returns the level with this number: 0 is `debug` and 5 is `fault`. Returns nothing for other numbers.
     static constexpr std::optional<Level> level(int rawValue) {
         return rawValue >= 0 && rawValue <= int(Level::fault) ? std::optional(Level(rawValue)) : std::nullopt;
     }
 
-    /// Applies to the whole process.
+    /// The settings of all loggers in this process.
     struct Configuration {
         Level minimumLevel = Level::debug;
-        bool mirrorsToConsole = true;
+        bool mirrorsToConsole = true; ///< also writes warnings and errors to standard error
         bool operator==(const Configuration&) const = default;
     };
     static Configuration configuration();
     static void setConfiguration(const Configuration& configuration);
 
-    /// The subsystem of loggers that are created from now on.
+    /// Get and set the subsystem of new loggers. In the system's log, the subsystem names the program or
+    /// library that wrote a message, and the category its part.
     static std::string defaultSubsystem();
     static void setDefaultSubsystem(std::string subsystem);
 
@@ -49,7 +50,8 @@ private:
     std::string category_;
 };
 
-/// Writes lines to standard error in the same format as the loggers, one at a time. Thread-safe.
+/// Writes messages to standard error in the same format as the loggers, but not to the system's log.
+/// Thread-safe: lines of different threads don't mix.
 class LogConsole {
 public:
     void write(AppLogger::Level level, std::string_view category, std::string_view message);

@@ -16,25 +16,27 @@ namespace vantor {
 
 class AppLogger;
 
-/// Downloads single files to a fixed place. Sends one request per call, without retries. Throws Error,
-/// platform::HttpError, platform::FileError and the exceptions of the caller's functions.
+/// Downloads single files, each to a given place. Sends one request per file, without retries. Throws Error,
+/// platform::HttpError, platform::FileError, and whatever the caller's own `writer` or `mover` throws.
 namespace AssetDownloader {
 
+/// Thrown if the server responds with a status other than 200 to 299.
 class Error : public platform::Error {
 public:
     Error(const std::string& description, int statusCode);
     int statusCode;
 };
 
-/// These replace an existing file atomically.
+/// These functions store the downloaded file at its destination. An existing file is replaced atomically:
+/// other programs see either the old file or the complete new one.
 void defaultDataWriter(std::string_view bytes, const platform::Path& destination);
 void defaultFileMover(const platform::Path& temporaryFile, const platform::Path& destination);
 
-/// Downloads into memory, then stores the data with `writer`.
+/// Downloads the file into memory, then stores its content with `writer`.
 struct DataTransfer {
     std::function<void(std::string_view bytes, const platform::Path& destination)> writer = defaultDataWriter;
 };
-/// Downloads into a temporary file, then moves that with `mover`.
+/// Downloads the file to a temporary one, then moves that to the destination with `mover`. For large files.
 struct FileTransfer {
     std::function<void(const platform::Path& temporaryFile, const platform::Path& destination)> mover =
         defaultFileMover;
@@ -44,12 +46,13 @@ struct Descriptor {
     std::string description; ///< names the file in messages
     std::string remoteURL;
     platform::Path destination;
-    bool skipIfExists = true;
+    bool skipIfExists = true; ///< doesn't download a file that is already there
     std::variant<DataTransfer, FileTransfer> transferMode = {};
 };
 
-/// Makes sure that the file is at its destination, and returns that.
+/// Downloads a file, unless it already exists and `skipIfExists` is set. Returns the destination.
 platform::Path ensure(const Descriptor& descriptor, platform::HttpClient& session, const AppLogger& logger);
+/// Downloads a small file into memory, and returns its content. `description` names it in messages.
 std::string fetchData(const std::string& url, const std::string& description, platform::HttpClient& session,
                       const AppLogger& logger);
 

@@ -20,7 +20,7 @@ using Case = AudioConverterError::Case;
 
 namespace {
 
-constexpr std::size_t sliceFrames = 1 << 20;
+constexpr std::size_t sliceFrames = 1 << 20; ///< samples to convert before checking for cancellation again
 
 const AppLogger& logger() {
     static const AppLogger instance("AudioConverter");
@@ -32,13 +32,14 @@ std::string textOf(Case kind, const std::string& reason) {
                                           : "Failed to create audio converter";
 }
 
-/// Converts the samples as one complete stream.
+/// Converts a complete recording to another sample rate.
 std::vector<float> resampled(std::span<const float> samples, double sourceRate, double targetRate) {
     if (!AVAudioFormat::standard(sourceRate, 1).isValid())
         throw AudioConverterError(Case::failedToCreateConverter);
     try {
         platform::SampleConverter converter(targetRate);
         std::vector<float> result;
+        // The result may be a little longer than expected.
         result.reserve(std::size_t(double(samples.size()) * targetRate / sourceRate) + 4096);
         while (!samples.empty()) {
             platform::checkCancellation();
@@ -55,6 +56,7 @@ std::vector<float> resampled(std::span<const float> samples, double sourceRate, 
     }
 }
 
+/// Resamples by linear interpolation. `step` is the distance between two results, in samples of the source.
 std::vector<float> resampledLinearly(const std::vector<float>& samples, double step) {
     std::vector<float> result(std::size_t(double(samples.size()) / step));
     for (std::size_t i = 0; i < result.size(); ++i) {
@@ -70,8 +72,8 @@ std::vector<float> resampledLinearly(const std::vector<float>& samples, double s
 
 } // namespace
 
-AudioConverterError::AudioConverterError(Case why, const std::string& reason)
-    : Error(textOf(why, reason)), kind(why) {}
+AudioConverterError::AudioConverterError(Case errorKind, const std::string& reason)
+    : Error(textOf(errorKind, reason)), kind(errorKind) {}
 
 void AudioConverter::log(const char* activity, double frames, std::size_t samples) const {
     if (debug_)
@@ -87,7 +89,7 @@ std::vector<float> AudioConverter::resampleAudioFile(const platform::Path& path)
         while (!reader.isAtEnd()) reader.read(samples);
         if (reader.isTruncated()) logger().warning(path.string() + " breaks off: it promises more sound");
     } catch (const AudioError& error) {
-        // What could be read is better than nothing.
+        // The file is damaged. What could be read before is better than nothing.
         logger().warning(error.what());
     }
     log("Audio resample", double(reader.file().estimatedLength()), samples.size());
@@ -113,6 +115,7 @@ std::vector<float> AudioConverter::convertBuffer(const AVAudioPCMBuffer& buffer,
                                                  const AVAudioFormat& format) const {
     const AVAudioFormat& source = buffer.format();
     if (buffer.frameLength() == 0) return {};
+    // Mono or stereo. Sound with more channels is converted below.
     if (source.channelCount < 3) {
         const float* first = buffer.floatChannelData(0);
         const auto samples = resampled(
@@ -131,6 +134,8 @@ std::vector<float> AudioConverter::convertBuffer(const AVAudioPCMBuffer& buffer,
 }
 
 std::string AudioWAV::data(std::span<const float> samples, double sampleRate, bool normalize) {
+    // The header of a WAV file has 44 bytes. One of its fields is the number of bytes after this field: 36 of
+    // the header, and those of the samples. The fields have 32 bits.
     constexpr std::size_t headerBytes = 44;
     constexpr double maxFieldValue = 4294967295.0;
     const std::size_t bytes = samples.size() * 2;
@@ -144,11 +149,11 @@ std::string AudioWAV::data(std::span<const float> samples, double sampleRate, bo
         file.append(reinterpret_cast<const char*>(&number), sizeof number);
     };
     file += "RIFF";
-    append(std::uint32_t(bytes + 36));
+    append(std::uint32_t(bytes + 36)); // bytes after this field
     file += "WAVEfmt ";
-    append(std::uint32_t(16));
-    append(std::uint16_t(1)); // integer samples
-    append(std::uint16_t(1)); // channels
+    append(std::uint32_t(16)); // bytes in this part of the header
+    append(std::uint16_t(1));  // integer samples
+    append(std::uint16_t(1));  // channels
     append(std::uint32_t(sampleRate));
     append(std::uint32_t(sampleRate * 2)); // bytes per second
     append(std::uint16_t(2));              // bytes per frame
@@ -161,7 +166,7 @@ std::string AudioWAV::data(std::span<const float> samples, double sampleRate, bo
         for (const float sample : samples) peak = std::max(peak, std::abs(sample));
     for (float sample : samples) {
         if (peak > 0) sample /= peak;
-        append(std::int16_t(sample < 1 ? std::max(sample, -1.0f) * 32767 : 32767)); // also for NaN
+        append(std::int16_t(sample < 1 ? std::max(sample, -1.0f) * 32767 : 32767)); // NaN gives 32767
     }
     return file;
 }

@@ -23,8 +23,7 @@ public:
 };
 
 /// Converts any sound to the samples that models need, by default 16 kHz mono. Mixes several channels to
-/// their mean; if the target format has more than one, returns only the first. Each call is independent: use
-/// AudioStream for sound that arrives in pieces.
+/// their mean. Each call is independent: use AudioStream for sound that arrives in pieces.
 ///
 /// Throws AudioConverterError, platform::AudioError for files, and platform::CancellationError.
 class AudioConverter {
@@ -34,13 +33,17 @@ public:
     explicit AudioConverter(double sampleRate, bool debug = false)
         : AudioConverter(platform::AVAudioFormat::standard(sampleRate, 1), debug) {}
 
-    /// If the file is truncated, returns what could be read.
+    /// Converts an audio file. If the file breaks off or is damaged, returns the sound before that point.
     std::vector<float> resampleAudioFile(const platform::Path& file) const;
-    /// Resamples mono sound, unless it already has the target's rate.
+    /// Converts mono sound to the target's sample rate. If it already has this rate, returns it unchanged,
+    /// except that invalid samples become silence.
     std::vector<float> resample(std::vector<float> samples, double sampleRate) const;
+    /// Converts a buffer with any sample rate and number of channels.
     std::vector<float> resampleBuffer(const platform::AVAudioPCMBuffer& buffer) const;
-    /// Converts to another format than the target's. With three or more channels, the result is mono and
-    /// linearly interpolated.
+    /// Like `resampleBuffer`, but converts to the sample rate of `format`. The result is always a single
+    /// channel, the mean of the buffer's channels. There is one exception: if `format` has several channels,
+    /// a stereo buffer is reduced to its first channel. Buffers with more than two channels are resampled by
+    /// linear interpolation, which is less accurate.
     std::vector<float> convertBuffer(const platform::AVAudioPCMBuffer& buffer,
                                      const platform::AVAudioFormat& format) const;
 
@@ -53,8 +56,9 @@ private:
 
 namespace AudioWAV {
 
-/// Returns a WAV file with 16-bit samples. `normalize` scales them to the full range. Throws
-/// AudioConverterError if there are too many for a WAV file.
+/// Returns the content of a mono WAV file with 16-bit samples. `samples` are from -1 to 1, and louder ones
+/// are clipped. With `normalize`, they are first scaled so that the loudest one is 1 or -1. Throws
+/// AudioConverterError if there are more samples than fit into a WAV file.
 std::string data(std::span<const float> samples, double sampleRate, bool normalize);
 
 } // namespace AudioWAV

@@ -10,7 +10,8 @@
 namespace vantor {
 namespace {
 
-/// Slaney's mel scale: linear up to 1000 Hz, logarithmic above.
+/// The mel scale, in the version by Slaney. Up to 1000 Hz, a mel is 66.7 Hz. Above, the scale is logarithmic:
+/// 27 mels multiply the frequency by 6.4, and `logStep` is ln(6.4) / 27.
 constexpr float hertzPerMel = 200.0f / 3, breakHertz = 1000, breakMel = breakHertz / hertzPerMel,
                 logStep = 0.068751775f;
 
@@ -25,19 +26,22 @@ float hertzOf(float mel) {
 } // namespace
 
 AudioMelSpectrogram::AudioMelSpectrogram(Settings settings) : settings_(std::move(settings)) {
-    Settings& s = settings_;
-    if (s.nFFT < 1 || s.nMels < 1 || s.hopLength < 1 || s.winLength < 0 || s.winLength > s.nFFT)
+    Settings& config = settings_;
+    if (config.nFFT < 1 || config.nMels < 1 || config.hopLength < 1 || config.winLength < 0 ||
+        config.winLength > config.nFFT)
         throw std::invalid_argument("AudioMelSpectrogram: lengths");
-    s.padTo = std::max(s.padTo, 1);
-    if (s.window.empty()) s.window = createHannWindow(s.winLength, s.windowPeriodic);
-    if (s.window.size() != std::size_t(s.winLength))
+    config.padTo = std::max(config.padTo, 1);
+    if (config.window.empty()) config.window = createHannWindow(config.winLength, config.windowPeriodic);
+    if (config.window.size() != std::size_t(config.winLength))
         throw std::invalid_argument("AudioMelSpectrogram: window");
-    const auto rows = std::size_t(s.nMels), bins = std::size_t(s.nFFT / 2 + 1);
-    filterbank_ = s.filterbank.empty()
-                      ? createMelFilterbank(s.nFFT, s.nMels, s.sampleRate, 0, float(s.sampleRate) / 2)
-                      : platform::Matrix<float>(rows, bins, std::move(s.filterbank));
-    s.filterbank.clear();
+    const auto rows = std::size_t(config.nMels), bins = std::size_t(config.nFFT / 2 + 1);
+    filterbank_ = config.filterbank.empty()
+                      ? createMelFilterbank(config.nFFT, config.nMels, config.sampleRate, 0,
+                                            float(config.sampleRate) / 2)
+                      : platform::Matrix<float>(rows, bins, std::move(config.filterbank));
+    config.filterbank.clear();
 
+    // Most weights of a filter are 0. `bands_` says where the others are, so that only they are multiplied.
     for (std::size_t row = 0; row < rows; ++row) {
         const auto filter = filterbank_.row(row);
         const auto isWeight = [](float weight) { return weight != 0; };
@@ -46,13 +50,14 @@ AudioMelSpectrogram::AudioMelSpectrogram(Settings settings) : settings_(std::mov
         bands_.push_back(first < last ? Band{std::size_t(first - filter.begin()), std::size_t(last - first)}
                                       : Band{});
     }
-    if (s.nFFT % 2 == 0) transform_.emplace(s.nFFT);
-    frame_.resize(std::size_t(s.nFFT));
+    if (config.nFFT % 2 == 0) transform_.emplace(config.nFFT);
+    frame_.resize(std::size_t(config.nFFT));
     power_.resize(bins);
 }
 
 std::vector<float> AudioMelSpectrogram::createHannWindow(int length, bool periodic) {
     std::vector<float> window(std::size_t(std::max(length, 0)), 1);
+    // 6.283185 is 2 pi.
     const int steps = periodic ? length : length - 1;
     for (int k = 0; steps > 0 && k < length; ++k)
         window[std::size_t(k)] = 0.5f * (1 - std::cos(6.283185f * float(k) / float(steps)));
@@ -61,6 +66,9 @@ std::vector<float> AudioMelSpectrogram::createHannWindow(int length, bool period
 
 platform::Matrix<float> AudioMelSpectrogram::createMelFilterbank(int nFFT, int nMels, int sampleRate,
                                                                  float fMin, float fMax) {
+    // Filter i is a triangle: it begins at edges[i], has its peak at edges[i + 1] and ends at edges[i + 2].
+    // The edges are equally spaced on the mel scale. Wide filters have a lower peak, so that all have the
+    // same area.
     std::vector<float> edges;
     const float lowest = melOf(fMin), span = melOf(fMax) - lowest;
     for (int i = 0; i < nMels + 2; ++i) edges.push_back(hertzOf(lowest + span * float(i) / float(nMels + 1)));
@@ -84,12 +92,12 @@ void AudioMelSpectrogram::analyseFrame(float* mel, std::size_t step) {
     if (settings_.magPower != 2)
         for (float& power : power_) power = std::pow(power, settings_.magPower / 2);
     const float floor = settings_.logFloor;
-    const bool adds = settings_.logFloorMode == LogFloorMode::additive;
+    const bool addsFloor = settings_.logFloorMode == LogFloorMode::additive;
     for (std::size_t i = 0; i < bands_.size(); ++i) {
         const Band band = bands_[i];
         const float energy = platform::dotProduct(filterbank_.row(i).subspan(band.first, band.count),
                                                   std::span<const float>(power_).subspan(band.first));
-        mel[i * step] = std::log(adds ? energy + floor : std::max(energy, floor));
+        mel[i * step] = std::log(addsFloor ? energy + floor : std::max(energy, floor));
     }
 }
 
@@ -126,38 +134,41 @@ AudioMelSpectrogram::Flat AudioMelSpectrogram::computeFrames(std::span<const flo
                                                              float lastAudioSample, PaddingMode paddingMode,
                                                              std::optional<std::int64_t> expectedFrameCount,
                                                              bool frameByFrame) {
-    const Settings& s = settings_;
-    const std::int64_t samples = std::int64_t(audio.size()), hop = s.hopLength, window = s.winLength;
-    const std::int64_t padding = paddingMode == PaddingMode::center ? s.nFFT / 2 : 0;
+    const Settings& config = settings_;
+    const std::int64_t samples = std::int64_t(audio.size()), hop = config.hopLength,
+                       window = config.winLength;
+    const std::int64_t padding = paddingMode == PaddingMode::center ? config.nFFT / 2 : 0;
     const std::int64_t calculatedFrames = paddingMode == PaddingMode::center
                                               ? (samples + 2 * padding - window) / hop + 1
-                                              : std::max<std::int64_t>((samples - s.nFFT) / hop + 1, 0);
+                                              : std::max<std::int64_t>((samples - config.nFFT) / hop + 1, 0);
     const std::int64_t frames = expectedFrameCount.value_or(calculatedFrames);
-    const auto filters = std::size_t(s.nMels);
+    const auto filters = std::size_t(config.nMels);
     if (frames <= 0 || audio.empty()) return {std::vector<float>(filters)};
 
     std::vector<float> emphasised(audio.begin(), audio.end());
     platform::cleanSamples(emphasised);
     platform::cleanSamples({&lastAudioSample, 1});
-    if (s.preemph != 0) {
+    if (config.preemph != 0) {
         for (std::size_t i = emphasised.size() - 1; i > 0; --i)
-            emphasised[i] -= s.preemph * emphasised[i - 1];
-        emphasised[0] -= s.preemph * lastAudioSample;
+            emphasised[i] -= config.preemph * emphasised[i - 1];
+        emphasised[0] -= config.preemph * lastAudioSample;
     }
 
     Flat result;
     result.melLength = frames;
-    result.numFrames = (frames + s.padTo - 1) / s.padTo * s.padTo;
+    result.numFrames = (frames + config.padTo - 1) / config.padTo * config.padTo;
     result.mel.resize(filters * std::size_t(result.numFrames));
-    const std::int64_t offset = (s.nFFT - window) / 2;
+    // The window is in the middle of the frame.
+    const std::int64_t offset = (config.nFFT - window) / 2;
     for (std::int64_t t = 0; t < frames; ++t) {
-        // Only the part of the window over the sound, not over the padding, has values other than zero.
+        // The window may begin before the sound or end after it. Only its part over the sound is copied.
         const std::int64_t start = t * hop + offset - padding;
         const std::int64_t first = std::clamp<std::int64_t>(-start, 0, window),
                            end = std::clamp<std::int64_t>(samples - start, first, window);
         std::fill(frame_.begin(), frame_.end(), 0.0f);
         for (std::int64_t k = first; k < end; ++k)
-            frame_[std::size_t(offset + k)] = emphasised[std::size_t(start + k)] * s.window[std::size_t(k)];
+            frame_[std::size_t(offset + k)] =
+                emphasised[std::size_t(start + k)] * config.window[std::size_t(k)];
         if (frameByFrame)
             analyseFrame(result.mel.data() + std::size_t(t) * filters, 1);
         else

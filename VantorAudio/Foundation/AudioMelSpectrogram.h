@@ -10,8 +10,12 @@
 
 namespace vantor {
 
-/// Computes log-mel spectrograms, the input of diarizers and recognisers. Their models depend on these exact
-/// values. Samples that aren't finite count as silence. Not thread-safe, because it reuses buffers.
+/// Computes log-mel spectrograms, the input of diarizers and recognisers. Such a spectrogram describes each
+/// short frame of sound by the logarithms of its energy in several frequency bands. The bands are spaced by
+/// the mel scale, as people hear pitch.
+///
+/// The models depend on these exact values. Samples that aren't finite count as silence. Not thread-safe,
+/// because it reuses buffers.
 class AudioMelSpectrogram {
 public:
     enum class LogFloorMode {
@@ -19,25 +23,25 @@ public:
         clamped,  ///< log(max(x, floor))
     };
     enum class PaddingMode {
-        center,    ///< half a transform of silence on each side
-        prePadded, ///< none: the caller has added it
+        center,    ///< adds `nFFT` / 2 samples of silence on each side
+        prePadded, ///< adds nothing, because the caller has done so
     };
-    static constexpr float defaultPreemph = 0.97f;
+    static constexpr float defaultPreemph = 0.97f; ///< see `Settings::preemph`
 
     struct Settings {
         int sampleRate = 16000;
-        int nMels = 128;
-        int nFFT = 512;
-        int hopLength = 160;
-        int winLength = 400; ///< at most `nFFT`
-        float preemph = defaultPreemph;
-        int padTo = 1;      ///< `computeFlat` and its variant round the number of frames up to a multiple
-        float magPower = 2; ///< exponent of the magnitudes that the filters add up
-        float logFloor = 0x1p-24f;
+        int nMels = 128;                ///< mel filters: values per frame
+        int nFFT = 512;                 ///< samples per Fourier transform
+        int hopLength = 160;            ///< samples from one frame to the next
+        int winLength = 400;            ///< samples per frame, at most `nFFT`
+        float preemph = defaultPreemph; ///< how much of the previous sample is subtracted from each
+        int padTo = 1;                  ///< `Flat` is padded to a multiple of this number of frames
+        float magPower = 2;             ///< 2 to add up energies, 1 to add up magnitudes
+        float logFloor = 0x1p-24f;      ///< avoids the logarithm of 0, see LogFloorMode
         LogFloorMode logFloorMode = LogFloorMode::additive;
-        bool windowPeriodic = false;
-        std::vector<float> window = {};     ///< instead of the Hann window: `winLength` values
-        std::vector<float> filterbank = {}; ///< instead of the mel filters: `nMels` rows of `nFFT` / 2 + 1
+        bool windowPeriodic = false;        ///< ends the Hann window just before 0, not at 0
+        std::vector<float> window = {};     ///< `winLength` values; if empty, a Hann window is used
+        std::vector<float> filterbank = {}; ///< `nMels` rows of `nFFT` / 2 + 1 weights; if empty, mel filters
     };
     AudioMelSpectrogram() : AudioMelSpectrogram(Settings{}) {}
     /// Throws std::invalid_argument if the sizes don't fit together.
@@ -47,23 +51,29 @@ public:
     const platform::Matrix<float>& getFilterbank() const { return filterbank_; }
     const std::vector<float>& getHannWindow() const { return settings_.window; }
 
-    /// Returns one row per mel filter and one column per frame, without padding and pre-emphasis. The window
-    /// is at the start of the frame.
+    /// Returns one row per mel filter and one column per frame. Doesn't pad the sound, and ignores `preemph`.
+    /// If `nFFT` is longer than the window, the rest of each frame is silent.
     platform::Matrix<float> compute(std::span<const float> audio);
 
+    /// A spectrogram as a plain list of values.
     struct Flat {
         std::vector<float> mel;
         std::int64_t melLength = 0; ///< frames computed
-        std::int64_t numFrames = 1; ///< frames in `mel`; those after the computed ones are zero
+        std::int64_t numFrames = 1; ///< all frames in `mel`, including zeros for padding
     };
-    /// Returns the values filter by filter. `lastAudioSample` is the sample before `audio` in the stream.
+    /// Returns the values of the first mel filter for all frames, then those of the second filter, and so on.
+    /// `lastAudioSample` is the sample before `audio` in the stream, which `preemph` needs.
     Flat computeFlat(std::span<const float> audio, float lastAudioSample = 0);
-    /// Returns the values frame by frame. `expectedFrameCount` overrides the calculated number of frames.
+    /// Returns all values of the first frame, then those of the second, and so on. `expectedFrameCount`
+    /// overrides the calculated number of frames.
     Flat computeFlatTransposed(std::span<const float> audio, float lastAudioSample = 0,
                                PaddingMode paddingMode = PaddingMode::center,
                                std::optional<std::int64_t> expectedFrameCount = {});
 
+    /// Returns a Hann window: factors that rise from 0 to 1 and fall again, to fade a frame in and out.
     static std::vector<float> createHannWindow(int length, bool periodic);
+    /// Returns one row per mel filter: its weight for each frequency of the Fourier transform. The filters
+    /// cover `fMin` to `fMax`, in hertz.
     static platform::Matrix<float> createMelFilterbank(int nFFT, int nMels, int sampleRate, float fMin,
                                                        float fMax);
 
@@ -73,17 +83,18 @@ private:
         std::size_t first = 0, count = 0;
     };
 
+    /// Implements `computeFlat` and, with `frameByFrame`, `computeFlatTransposed`.
     Flat computeFrames(std::span<const float> audio, float lastAudioSample, PaddingMode paddingMode,
                        std::optional<std::int64_t> expectedFrameCount, bool frameByFrame);
-    /// Writes the frame's energies to `mel`, `step` values apart.
+    /// Applies the mel filters to `frame_`. Writes the results to `mel`, `step` elements apart.
     void analyseFrame(float* mel, std::size_t step);
 
     Settings settings_;
     platform::Matrix<float> filterbank_;
-    std::vector<Band> bands_;
-    std::optional<platform::RealFourierTransform> transform_; ///< none for an odd `nFFT`: silence then
-    std::vector<float> frame_;
-    std::vector<float> power_;
+    std::vector<Band> bands_;                                 ///< one per mel filter
+    std::optional<platform::RealFourierTransform> transform_; ///< missing if `nFFT` is odd: energies are 0
+    std::vector<float> frame_;                                ///< samples of the current frame
+    std::vector<float> power_;                                ///< its energy at each frequency
 };
 
 } // namespace vantor

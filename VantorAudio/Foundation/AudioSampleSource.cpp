@@ -11,11 +11,11 @@ static_assert(std::endian::native == std::endian::little);
 
 namespace {
 
-/// Returns the start and the number of the samples to copy.
-std::pair<std::size_t, std::size_t> rangeOf(std::int64_t sampleCount, std::size_t wanted,
+/// Limits the samples to copy to those that exist. Returns the index of the first one, and their number.
+std::pair<std::size_t, std::size_t> rangeOf(std::int64_t sampleCount, std::size_t wantedCount,
                                             std::int64_t offset) {
     const std::int64_t start = std::clamp<std::int64_t>(offset, 0, sampleCount);
-    return {std::size_t(start), std::min(wanted, std::size_t(sampleCount - start))};
+    return {std::size_t(start), std::min(wantedCount, std::size_t(sampleCount - start))};
 }
 
 template<class T>
@@ -27,7 +27,9 @@ T numberAt(std::string_view bytes, std::size_t position) {
 
 constexpr std::uint16_t pcmFormat = 1, extensibleFormat = 0xFFFE;
 
-/// `body` is that of a "fmt " chunk with at least 16 bytes.
+/// Checks the part of a WAV file that describes the samples (its "fmt " chunk). `body` must have at least 16
+/// bytes. They contain the format at byte 0, the number of channels at 2, the sample rate at 4 and the bits
+/// per sample at 14. An extensible description has 40 bytes, and the actual format at byte 24.
 bool isMono16Bit(std::string_view body, std::uint32_t size, int sampleRate) {
     auto format = numberAt<std::uint16_t>(body, 0);
     if (format == extensibleFormat && size >= 40 && body.size() >= 26)
@@ -48,11 +50,14 @@ std::optional<PcmWavLayout> PcmWavLayout::parse(std::string_view head, std::uint
                                                 int sampleRate) {
     if (head.size() < 20 || !head.starts_with("RIFF") || head.substr(8, 4) != "WAVE") return std::nullopt;
     bool isSupported = false;
+    // After the first 12 bytes, a WAV file consists of chunks. Each has a name of 4 bytes, its size in 4
+    // bytes, and its body. So the first body begins at byte 20.
     for (std::size_t body = 20; body <= head.size();) {
         const std::string_view id = head.substr(body - 8, 4);
         const auto size = numberAt<std::uint32_t>(head, body - 4);
         if (id == "data") {
-            // A size of 0 was never filled in, so there may still be sound.
+            // Live recorders fill in the size at the end. If it is still 0, the file may have sound
+            // nevertheless.
             if (!isSupported || size == 0) return std::nullopt;
             return PcmWavLayout{body, std::int64_t(std::min<std::uint64_t>(fileSize - body, size) / 2)};
         }
@@ -73,16 +78,17 @@ DiskBackedAudioSampleSource::DiskBackedAudioSampleSource(platform::File wavFile,
 
 void DiskBackedAudioSampleSource::copySamples(std::span<float> destination, std::int64_t offset) const {
     const auto [start, count] = rangeOf(sampleCount_, destination.size(), offset);
-    // Not memory-mapped: if a mapped file is truncated, the program crashes.
+    // The file isn't mapped into memory: if another program truncated it, this one would crash.
     const auto read = [this](std::size_t position, auto samples) {
         if (file_.readAt(position, samples.data(), samples.size_bytes()) < samples.size_bytes())
             throw AudioSourceError("The file was cut while it was read.");
     };
     if (!pcm16Offset_) return read(start * sizeof(float), destination.first(count));
-    std::array<std::int16_t, 8192> piece;
+    std::array<std::int16_t, 8192> piece; // samples are converted in pieces of this size
     for (std::size_t done = 0; done < count;) {
         const auto samples = std::span(piece).first(std::min(piece.size(), count - done));
         read(*pcm16Offset_ + (start + done) * sizeof(std::int16_t), samples);
+        // Dividing by 2^15 scales the integers to -1 to 1.
         for (const std::int16_t sample : samples) destination[done++] = float(sample) * 0x1p-15f;
     }
 }

@@ -21,11 +21,12 @@ public:
     virtual ~AudioSampleSource() = default;
     virtual std::int64_t sampleCount() const = 0;
 
-    /// Copies the samples from `offset` on to the start of `destination`, as many as there are, and leaves
-    /// the rest of `destination` unchanged. A negative offset counts as 0. May throw.
+    /// Copies samples to `destination`, beginning with the sample `offset`. If the recording ends before
+    /// `destination` is full, the rest of that stays unchanged. A negative offset counts as 0. May throw.
     virtual void copySamples(std::span<float> destination, std::int64_t offset) const = 0;
 };
 
+/// A recording in memory.
 class ArrayAudioSampleSource : public AudioSampleSource {
 public:
     /// Replaces samples that aren't finite by silence.
@@ -40,14 +41,15 @@ private:
     std::vector<float> samples_;
 };
 
-/// The position of the samples in a WAV file.
+/// Where the samples are in a WAV file.
 struct PcmWavLayout {
-    std::size_t dataOffset = 0;
+    std::size_t dataOffset = 0; ///< position of the first sample, in bytes
     std::int64_t sampleCount = 0;
     bool operator==(const PcmWavLayout&) const = default;
 
-    /// Returns nothing unless the file has 16-bit integer mono samples at this rate, and states how many.
-    /// `head` is the beginning of the file.
+    /// Finds the samples of a WAV file, given its first bytes (`head`) and its length. Supports only mono
+    /// files with 16-bit integers at this sample rate. Returns nothing for any other file, and if the file
+    /// doesn't state how many samples it has.
     static std::optional<PcmWavLayout> parse(std::string_view head, std::uint64_t fileSize, int sampleRate);
 };
 
@@ -64,11 +66,11 @@ public:
 
 private:
     platform::File file_;
-    std::optional<std::size_t> pcm16Offset_; ///< if missing: floats from the start
+    std::optional<std::size_t> pcm16Offset_; ///< start of 16-bit samples; missing for floats
     std::int64_t sampleCount_;
 };
 
-/// An audio file can't be converted to samples.
+/// Thrown if an audio file can't be read or converted.
 class AudioSourceError : public platform::Error {
 public:
     explicit AudioSourceError(const std::string& message) : Error("Processing failed: " + message) {}
@@ -80,13 +82,14 @@ struct Result {
     std::shared_ptr<const DiskBackedAudioSampleSource> source;
     double loadDuration = 0; ///< seconds
 };
-/// Reads a suitable WAV file in place. Converts any other audio file to a temporary one, which disappears
-/// with the source or the process. Throws AudioSourceError and platform::CancellationError.
+/// Opens an audio file as a source of mono samples at the given rate. A WAV file that already has this format
+/// is read directly. Any other file is first converted to a temporary one, which disappears with the source
+/// or when the program ends. Throws AudioSourceError and platform::CancellationError.
 Result makeDiskBackedSource(const platform::Path& file, int targetSampleRate);
 
 } // namespace AudioSourceFactory
 
-/// A live input.
+/// An input for live sound: the microphone, or the sound that the computer plays.
 enum class AudioSource { microphone, system };
 constexpr std::string_view description(AudioSource source) {
     return source == AudioSource::microphone ? "microphone" : "system";

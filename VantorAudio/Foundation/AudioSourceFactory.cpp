@@ -34,7 +34,8 @@ void warnAboutTruncation(const Path& file) {
     logger().warning(file.string() + " breaks off: it promises more sound");
 }
 
-/// Opens an unnamed temporary file for writing and for reading.
+/// Creates a temporary file, and opens it twice: for writing and for reading. Its name is removed at once, so
+/// the system deletes it when both are closed.
 std::pair<platform::File, platform::File> temporaryFile() {
     const Path path = platform::folders::temporary() / ("vantoraudio-streaming-" + platform::uuid() + ".raw");
     platform::File output(path, platform::File::Mode::create);
@@ -43,7 +44,7 @@ std::pair<platform::File, platform::File> temporaryFile() {
     return {std::move(output), std::move(input)};
 }
 
-/// Returns the number of samples written.
+/// Writes all samples of the recording to `output`, as 32-bit floats. Returns their number.
 std::int64_t convert(platform::SampleReader& audio, platform::File& output) {
     std::int64_t written = 0;
     for (std::vector<float> samples; !audio.isAtEnd(); samples.clear()) {
@@ -80,6 +81,7 @@ std::shared_ptr<const DiskBackedAudioSampleSource> makeSource(const Path& file, 
     const auto info = platform::files::info(file);
     if (platform::text::lowercased(file.extension().string()) == ".wav" && info && info->isFile) {
         platform::File wav(file, platform::File::Mode::read);
+        // The samples of a WAV file usually begin within the first 64 KB.
         std::string head(1 << 16, '\0');
         head.resize(wav.readAt(0, head.data(), head.size()));
         if (const auto layout = PcmWavLayout::parse(head, wav.size(), targetSampleRate)) {

@@ -25,13 +25,14 @@ const char* textOf(Case kind) {
     return "Chunks must hold at least one sample";
 }
 
-/// Returns the number of samples. Throws `errorCase` if it is below `minimum`.
+/// Converts seconds to a number of samples. Throws an AudioStreamError `errorCase` if it is below `minimum`.
 std::int64_t samplesIn(double seconds, double sampleRate, std::int64_t minimum, Case errorCase) {
     const auto count = platform::numbers::truncated(std::round(seconds * sampleRate));
     if (!count || *count < minimum) throw AudioStreamError(errorCase);
     return *count;
 }
 
+/// Sets `chunkSkip` to its default if it is missing.
 AudioStream::Settings withSkip(AudioStream::Settings settings) {
     if (!settings.chunkSkip) settings.chunkSkip = settings.chunkDuration;
     return settings;
@@ -39,7 +40,7 @@ AudioStream::Settings withSkip(AudioStream::Settings settings) {
 
 } // namespace
 
-AudioStreamError::AudioStreamError(Case why) : Error(textOf(why)), kind(why) {}
+AudioStreamError::AudioStreamError(Case errorKind) : Error(textOf(errorKind)), kind(errorKind) {}
 
 AudioStream::AudioStream(const Settings& settings)
     : settings_(withSkip(settings)),
@@ -53,6 +54,7 @@ AudioStream::AudioStream(const Settings& settings)
     buffer_.resize(std::size_t(samplesIn(capacity, settings_.sampleRate, chunkSize_, Case::bufferTooSmall)));
     switch (settings_.startupStrategy) {
     case AudioStreamStartupStrategy::startSilent:
+        // The silence is as long as the part that a chunk shares with the previous one.
         writeIndex_ = overlapSize();
         bufferStartTime_ -= chunkOverlap();
         break;
@@ -93,6 +95,7 @@ void AudioStream::write(const platform::AVAudioPCMBuffer& buffer, std::optional<
         if (!converter_) converter_.emplace(settings_.sampleRate);
         converter_->convert(buffer.mean(), buffer.format().sampleRate, samples);
         if (samples.empty()) return;
+        // The converter holds back the last samples, so the added ones end a little earlier.
         if (endTime) *endTime -= converter_->pendingSamples() / settings_.sampleRate;
         append(samples, endTime);
     }
@@ -124,6 +127,8 @@ std::optional<AudioStream::Chunk> AudioStream::readChunkIfAvailable() {
     const std::int64_t start = skipsMissed ? writeIndex_ - requiredSize_ : 0;
     Chunk chunk{{buffer_.begin() + start, buffer_.begin() + start + requiredSize_},
                 bufferStartTime_ + double(start) / settings_.sampleRate};
+    // Removes the samples that aren't part of the next chunk. After one of the shorter first chunks, there
+    // are none: the next chunk begins with the same samples.
     if (requiredSize_ < chunkSize_)
         requiredSize_ = std::min(chunkSize_, requiredSize_ + skipSize_);
     else
@@ -131,24 +136,28 @@ std::optional<AudioStream::Chunk> AudioStream::readChunkIfAvailable() {
     return chunk;
 }
 
+/// Converts a time to a number of samples.
 std::int64_t AudioStream::positionOf(double time) const {
-    constexpr double maxPosition = 1e15;
+    constexpr double maxPosition = 1e15; // sums of such positions can't overflow
     const double position = std::round(time * settings_.sampleRate);
     return std::isnan(position) ? 0 : std::int64_t(std::clamp(position, -maxPosition, maxPosition));
 }
 
 void AudioStream::append(std::span<const float> samples, std::optional<double> endTime) {
     const auto capacity = std::int64_t(buffer_.size()), count = std::int64_t(samples.size());
+    // How many samples to keep when the buffer is full. If only the most recent chunk matters, that is its
+    // length.
     const std::int64_t keep =
         settings_.chunkingStrategy == AudioStreamChunkingStrategy::useMostRecent ? requiredSize_ : capacity;
     if (endTime) {
         const std::int64_t gap = positionOf(*endTime) - (positionOf(bufferStartTime_) + writeIndex_ + count);
         if (gap > 0) {
-            // Leaves room for the block itself after the silence.
+            // Fills the gap with silence, and leaves room for the block itself.
             const std::int64_t zeros = makeRoom(gap, capacity - count, keep - count);
             std::fill_n(buffer_.begin() + std::max<std::int64_t>(writeIndex_, 0), zeros, 0.0f);
             writeIndex_ += zeros;
         } else {
+            // The block overlaps earlier samples: go back to where it begins, which may be before the buffer.
             writeIndex_ += gap;
             if (writeIndex_ < 0) {
                 bufferStartTime_ += double(writeIndex_) / settings_.sampleRate;
@@ -161,13 +170,15 @@ void AudioStream::append(std::span<const float> samples, std::optional<double> e
     writeIndex_ += added;
 }
 
-/// Makes room for `count` new samples. If there would be more than `limit`, drops the oldest, so that
-/// `shiftTo` remain. Returns how many of the new ones to add, counted from their end.
-std::int64_t AudioStream::makeRoom(std::int64_t count, std::int64_t limit, std::int64_t shiftTo) {
+/// Makes room for `count` new samples, and returns how many of them to add. Usually, that is all. If the
+/// buffer would then have more than `limit` samples, drops the oldest until only `reducedSize` remain,
+/// including the new ones. If `reducedSize` is less than `count`, only the last ones of the new samples are
+/// added.
+std::int64_t AudioStream::makeRoom(std::int64_t count, std::int64_t limit, std::int64_t reducedSize) {
     std::int64_t end = writeIndex_ + count;
     if (end > limit) {
-        forgetOldest(end - shiftTo);
-        end = shiftTo;
+        forgetOldest(end - reducedSize);
+        end = reducedSize;
     }
     if (end <= 0) {
         writeIndex_ = end;

@@ -17,17 +17,17 @@ class AVAudioPCMBuffer;
 
 namespace vantor {
 
-/// How chunks advance if their reader is too slow.
+/// Which chunk comes next if chunks are read more slowly than sound arrives.
 enum class AudioStreamChunkingStrategy {
-    useFixedSkip,  ///< no sample is skipped
-    useMostRecent, ///< missed samples are skipped
+    useFixedSkip,  ///< the next one in order; nothing is skipped until the buffer is full
+    useMostRecent, ///< the newest one; older samples are skipped
 };
 
-/// How the stream starts.
+/// How a stream begins, before there is enough sound for a chunk.
 enum class AudioStreamStartupStrategy {
-    startSilent,     ///< full length, beginning with silence
-    rampUpChunkSize, ///< shorter chunks, until there is enough sound
-    waitForFullChunk,
+    startSilent,      ///< the first chunk begins with silence
+    rampUpChunkSize,  ///< the first chunks are shorter
+    waitForFullChunk, ///< the first chunk comes when it is full
 };
 
 class AudioStreamError : public platform::Error {
@@ -43,21 +43,22 @@ class AudioStream {
 public:
     struct Settings {
         double chunkDuration = 1;
-        std::optional<double> chunkSkip = {}; ///< from one chunk to the next; the duration by default
-        double streamStartTime = 0;
+        std::optional<double> chunkSkip = {}; ///< from chunk to chunk; by default `chunkDuration`
+        double streamStartTime = 0;           ///< time of the first sample
         AudioStreamChunkingStrategy chunkingStrategy = AudioStreamChunkingStrategy::useFixedSkip;
         AudioStreamStartupStrategy startupStrategy = AudioStreamStartupStrategy::startSilent;
         double sampleRate = 16000;
-        std::optional<double> bufferCapacitySeconds = {}; ///< one chunk and one skip by default
+        std::optional<double> bufferCapacitySeconds = {}; ///< by default `chunkDuration` + `chunkSkip`
     };
-    /// Throws AudioStreamError.
+    /// Throws AudioStreamError if the settings contradict each other.
     explicit AudioStream(const Settings& settings);
 
     const Settings& settings() const { return settings_; }
+    /// Lengths in samples: of a chunk, from one chunk's start to the next, and shared by two chunks.
     std::int64_t chunkSize() const { return chunkSize_; }
     std::int64_t skipSize() const { return skipSize_; }
     std::int64_t overlapSize() const { return chunkSize_ - skipSize_; }
-    double chunkOverlap() const { return settings_.chunkDuration - *settings_.chunkSkip; }
+    double chunkOverlap() const { return settings_.chunkDuration - *settings_.chunkSkip; } ///< seconds
 
     struct Chunk {
         std::vector<float> samples;
@@ -65,28 +66,33 @@ public:
         bool operator==(const Chunk&) const = default;
     };
     using Callback = std::function<void(const Chunk&)>;
-    /// Sets the callback that receives each chunk as soon as it is complete. The writer gets its exceptions.
-    /// It may use the stream.
+    /// Sets the callback that receives each chunk as soon as it is complete. It may use the stream. If it
+    /// throws, `write` throws the same exception.
     void bind(Callback callback);
-    /// The same, but on a new thread for each chunk, in no particular order. The writer doesn't wait.
+    /// Like `bind`, but calls the callback on a new thread for each chunk. `write` doesn't wait for it, so
+    /// chunks may arrive in any order.
     void bindDetached(Callback callback);
     void unbind();
 
-    /// Adds a block that ends at `endTime`. Fills a gap before it with silence, and replaces earlier samples
-    /// that it overlaps. Without a time, it follows the last block. If the buffer is full, only the newest
-    /// samples stay.
+    /// Adds a block of sound after the previous one. If `endTime` is given, the block ends at that time
+    /// instead: a gap before it is filled with silence, and it replaces earlier samples that it overlaps. If
+    /// the buffer is full, the oldest samples are dropped.
     void write(std::span<const float> samples, std::optional<double> endTime = {});
-    /// Accepts any format. The buffers are one signal, so the last samples of one may be added with the next.
+    /// Adds a buffer of any format. All buffers are converted as one signal, so the last few samples of a
+    /// buffer may only be added with the next one.
     void write(const platform::AVAudioPCMBuffer& buffer, std::optional<double> endTime = {});
 
+    /// Returns whether `readChunkIfAvailable` would return a chunk.
     bool hasNewChunk() const;
+    /// Removes and returns the next chunk. Returns nothing if there isn't enough sound yet.
     std::optional<Chunk> readChunkIfAvailable();
 
 private:
+    /// Passes all complete chunks to the callback.
     void deliver();
-    // The caller holds the lock.
+    // The caller of these functions must hold the lock.
     void append(std::span<const float> samples, std::optional<double> endTime);
-    std::int64_t makeRoom(std::int64_t count, std::int64_t limit, std::int64_t shiftTo);
+    std::int64_t makeRoom(std::int64_t count, std::int64_t limit, std::int64_t reducedSize);
     void forgetOldest(std::int64_t count);
     std::int64_t positionOf(double time) const;
 
@@ -97,9 +103,11 @@ private:
     Callback callback_;
     std::optional<platform::SampleConverter> converter_; ///< created with the first buffer
     std::vector<float> buffer_;
-    std::int64_t writeIndex_ = 0; ///< samples in the buffer; if negative, how many of the next ones to drop
-    std::int64_t requiredSize_;   ///< length of the next chunk
-    double bufferStartTime_;
+    /// Where the next sample is written in the buffer, which is also the number of samples in it. It is
+    /// negative if samples must be dropped. For example, -5 means that the next 5 are.
+    std::int64_t writeIndex_ = 0;
+    std::int64_t requiredSize_; ///< length of the next chunk, in samples
+    double bufferStartTime_;    ///< time of the first sample in the buffer
 };
 
 /// A queue of samples with a fixed capacity. Thread-safe.
@@ -111,12 +119,14 @@ public:
     void append(std::span<const float> samples);
     /// Removes and returns the oldest samples, or returns nothing if there are fewer than `size`.
     std::optional<std::vector<float>> getChunk(std::size_t size) { return getChunkWithPartial(size, false); }
-    /// With `allowPartial`, fewer samples are enough, but at least one.
+    /// Like `getChunk`. With `allowPartial`, returns all samples if there are fewer than `requestedSize`, and
+    /// nothing only if there are none.
     std::optional<std::vector<float>> getChunkWithPartial(std::size_t requestedSize, bool allowPartial);
+    /// Returns all samples, but doesn't remove them.
     std::vector<float> peekAvailable() const;
     std::size_t availableSamples() const;
     void clear();
-    float utilization() const; ///< 0 to 1
+    float utilization() const; ///< how full the queue is, from 0 to 1
 
 private:
     const std::size_t capacity_;

@@ -18,7 +18,8 @@ namespace AudioValidation {
 
 /// Requires at least a second of sound at 16 kHz that isn't silent.
 AudioValidationResult validateAudio(std::span<const float> samples);
-/// Returns whether a speaker's embedding has only finite values and isn't close to zero.
+/// Returns whether a speaker's embedding, the numbers that describe a voice, can be used: all numbers are
+/// finite, and they aren't all close to zero.
 bool validateEmbedding(std::span<const float> embedding);
 
 } // namespace AudioValidation

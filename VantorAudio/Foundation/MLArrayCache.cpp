@@ -9,6 +9,7 @@ namespace vantor {
 
 using platform::MLMultiArray;
 
+/// The most arrays in the pool. Each shape and type gets an equal share of this number.
 constexpr std::size_t maxCacheSize = 100;
 
 MLMultiArray MLArrayCache::getArray(const MLMultiArray::Shape& shape,
@@ -39,6 +40,7 @@ void MLArrayCache::returnArray(MLMultiArray array) {
 
 void MLArrayCache::prewarm(const std::vector<Key>& shapes) {
     if (shapes.empty()) return;
+    // 5 arrays of each kind are enough to begin with.
     const std::size_t count = std::min<std::size_t>(5, maxCacheSize / shapes.size());
     for (const Key& key : shapes) {
         std::vector<MLMultiArray> arrays;
@@ -46,7 +48,7 @@ void MLArrayCache::prewarm(const std::vector<Key>& shapes) {
             while (arrays.size() < count)
                 arrays.push_back(ANEMemoryUtils::createAlignedArray(key.first, key.second));
         } catch (const ANEMemoryError&) {
-            continue; // `getArray` throws if one is needed
+            continue; // there is too little memory now; `getArray` tries again
         }
         std::lock_guard lock(mutex_);
         cache_.insert_or_assign(key, std::move(arrays));

@@ -17,10 +17,11 @@ public:
     /// Returns an array of this shape and type, which may have old contents. Throws ANEMemoryError.
     platform::MLMultiArray getArray(const platform::MLMultiArray::Shape& shape,
                                     platform::MLMultiArrayDataType dataType);
-    /// Puts an array back. The caller must not keep another handle to it. Never throws.
+    /// Puts an array back into the pool. The caller must not keep a copy of it, because copies share the
+    /// memory. Never throws.
     void returnArray(platform::MLMultiArray array);
 
-    /// An array that returns to the pool automatically.
+    /// An array from the pool, which is put back when this object is destroyed.
     class Loan {
     public:
         Loan(MLArrayCache& cache, platform::MLMultiArray array) : cache_(cache), array_(std::move(array)) {}
@@ -33,11 +34,12 @@ public:
         MLArrayCache& cache_;
         platform::MLMultiArray array_;
     };
+    /// Like `getArray`, but the array is put back automatically.
     Loan borrow(const platform::MLMultiArray::Shape& shape, platform::MLMultiArrayDataType dataType) {
         return {*this, getArray(shape, dataType)};
     }
 
-    /// Creates a few arrays of each kind, if there is enough memory.
+    /// Puts up to 5 new arrays of each shape and type into the pool, if there is enough memory.
     void prewarm(const std::vector<Key>& shapes);
     void clear();
 

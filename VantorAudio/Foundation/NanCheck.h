@@ -12,7 +12,8 @@
 
 namespace vantor {
 
-/// Counts a network's results that contain NaN. They must count neither as silence nor as speech.
+/// Counts the results of a neural network that contain NaN ("not a number"). Such a result says nothing about
+/// the sound, not even that it is silent.
 class NanCheck {
 public:
     /// Adds the result for one frame or token. Returns false if it contains NaN.
@@ -27,8 +28,8 @@ public:
     /// Logs a warning if some results contained NaN. If all did, throws what `makeError` returns for the
     /// message. `unit` names what was counted, such as "frames".
     template<class MakeError>
-    void require(const std::string& network, const char* unit, const AppLogger& logger,
-                 const MakeError& makeError) const {
+    void requireSomeNumbers(const std::string& network, const char* unit, const AppLogger& logger,
+                            const MakeError& makeError) const {
         if (nanCount_ == 0) return;
         const std::string message =
             fmt::format("{} returned no numbers for {} of {} {}", network, nanCount_, count_, unit);

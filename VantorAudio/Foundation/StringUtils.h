@@ -12,6 +12,8 @@ namespace vantor::StringUtils {
 /// Returns how many elements must be inserted, removed or replaced to turn one list into the other.
 template<class T, class Equal = std::equal_to<>>
 int levenshteinDistance(std::span<const T> a, std::span<const T> b, const Equal& equal = {}) {
+    /// After i passes of the outer loop, `row[j]` is the distance between the first i elements of `a` and the
+    /// first j elements of `b`.
     std::vector<int> row(b.size() + 1);
     std::iota(row.begin(), row.end(), 0);
     for (std::size_t i = 0; i < a.size(); ++i) {
@@ -25,7 +27,8 @@ int levenshteinDistance(std::span<const T> a, std::span<const T> b, const Equal&
     return row.back();
 }
 
-/// The same for the characters of two texts.
+/// Returns how many characters must be inserted, removed or replaced to turn one text into the other. For
+/// "cat" and "cart", that is 1.
 int levenshteinDistance(std::string_view a, std::string_view b);
 
 } // namespace vantor::StringUtils

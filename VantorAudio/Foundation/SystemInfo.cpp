@@ -14,6 +14,7 @@ namespace host = platform::host;
 
 namespace {
 
+/// Returns nothing for 0, which means that the system doesn't provide the number.
 std::optional<std::uint64_t> known(std::uint64_t bytes) {
     return bytes > 0 ? std::optional(bytes) : std::nullopt;
 }

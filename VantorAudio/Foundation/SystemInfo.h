@@ -16,10 +16,11 @@ std::string summary();
 /// Logs the summary the first time it is called in this process.
 void logOnce(const AppLogger& logger);
 
-/// These return nothing if the system doesn't provide the number.
+/// These functions return nothing if the system doesn't provide the number.
 std::optional<std::uint64_t> currentResidentMemoryBytes();
 std::optional<std::uint64_t> peakResidentMemoryBytes();
-/// Excludes memory-mapped files, such as a model's weights, because the system can drop those.
+/// Returns how much memory the data of this process takes up. Excludes files that are mapped into memory,
+/// such as a model's weights, because the system can remove them from memory at any time.
 std::optional<std::uint64_t> currentPhysicalFootprintBytes();
 
 } // namespace SystemInfo

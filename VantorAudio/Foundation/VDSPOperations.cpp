@@ -10,6 +10,7 @@ namespace vantor::VDSPOperations {
 
 float logSumExp(std::span<const float> values) {
     if (values.empty()) return -std::numeric_limits<float>::infinity();
+    // Subtracting the largest value first keeps `exp` from overflowing.
     const float largest = *std::max_element(values.begin(), values.end());
     float total = 0;
     for (float value : values) total += std::exp(value - largest);
@@ -36,7 +37,7 @@ void standardize(std::span<float> values, double epsilon) {
     const double mean = sum / double(values.size());
     for (const float value : values) squares += (double(value) - mean) * (double(value) - mean);
     double deviation = std::sqrt(squares / double(values.size() - 1));
-    if (!std::isfinite(deviation)) deviation = 0; // a single value has none
+    if (!std::isfinite(deviation)) deviation = 0; // undefined for a single value
     for (float& value : values) value = float((double(value) - mean) / (deviation + epsilon));
 }
 

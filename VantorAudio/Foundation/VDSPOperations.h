@@ -5,15 +5,17 @@
 
 namespace vantor::VDSPOperations {
 
-/// Returns ln(sum of exp(x)) without overflow; -infinity for no values.
+/// Adds numbers that are given as logarithms, and returns the logarithm of their sum: ln(exp(a) + exp(b) +
+/// ...). Large logarithms don't overflow. Returns -infinity, the logarithm of 0, if there are no values.
 float logSumExp(std::span<const float> values);
-/// The same for two values, which may be -infinity.
+/// Like `logSumExp`, for two values. Either or both may be -infinity, the logarithm of 0.
 float logAddExp(float a, float b);
 
-/// Scales the vector to length 1, or by 10^12 if it is too short to have a direction.
+/// Scales the vector to length 1. A length below 10^-12 counts as 10^-12, so that nothing is divided by 0.
 std::vector<float> l2Normalize(std::vector<float> vector);
 
-/// Shifts and scales the values to a mean of 0 and a deviation of about 1: `epsilon` is added to the divisor.
+/// Shifts and scales the values to a mean of 0 and a standard deviation of about 1. `epsilon` is added to the
+/// divisor, so that it isn't 0.
 void standardize(std::span<float> values, double epsilon);
 
 } // namespace vantor::VDSPOperations

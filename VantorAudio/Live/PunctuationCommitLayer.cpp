@@ -23,13 +23,19 @@ namespace {
 
 bool isBlank(std::string_view character) { return text::trimmed(character, text::Space::property).empty(); }
 
-/// Returns whether a character directly after a sentence's mark closes a quotation or bracket: “Go.”, (Go.)
-/// Ambiguous ones („Go.“) do after ASCII marks, because a space would precede the next sentence.
-bool closesQuote(std::string_view character, std::string_view mark) {
+/// Returns whether a character after a punctuation mark still belongs to the sentence, because it closes a
+/// quotation or bracket, as in “Go.” and (Go.).
+///
+/// Some characters can both open and close a quotation, such as the last one in „Go.“. After an ASCII mark,
+/// they close it: if they opened the next sentence, there would be a space before them. After other marks,
+/// such as the Chinese full stop, sentences follow without a space, so these characters may open the next
+/// one.
+bool closesQuote(std::string_view character, std::string_view punctuationMark) {
     using enum platform::codepoints::Category;
     const auto category = platform::codepoints::category(platform::utf8::first(character));
     return category == closePunctuation || category == finalPunctuation ||
-           (text::isAscii(mark) && (character == "\"" || character == "'" || category == initialPunctuation));
+           (text::isAscii(punctuationMark) &&
+            (character == "\"" || character == "'" || category == initialPunctuation));
 }
 
 /// Joins the texts with a space, unless there is already white space between them.
@@ -46,10 +52,11 @@ struct PunctuationCommitLayer::State {
     explicit State(Settings settings) : settings(std::move(settings)) {}
 
     const Settings settings;
-    platform::OperationGate gate; ///< for everything except the callback
+    platform::OperationGate gate; ///< protects everything except `updateCallback`
     std::string committedText, ghostText;
     platform::Task<> timer;
-    std::uint64_t generation = 0; ///< of the timer: one from an older generation does nothing
+    // The number of the current timer. A timer with an older number does nothing.
+    std::uint64_t generation = 0;
 
     std::mutex callbackMutex;
     UpdateCallback updateCallback;
@@ -59,6 +66,7 @@ struct PunctuationCommitLayer::State {
         timer = {};
         ++generation;
     }
+    // Passes the current text to the callback, and returns it.
     CommitLayerUpdate publish(std::optional<CommitReason> reason) {
         const CommitLayerUpdate update{committedText, ghostText, joined(committedText, ghostText),
                                        std::move(reason), platform::Date::now()};
@@ -84,12 +92,12 @@ PunctuationCommitLayer::~PunctuationCommitLayer() {
         const platform::OperationGate::UncancellableTurn turn(state_->gate);
         state_->invalidateTimer();
     } catch (const std::logic_error&) {
-        state_->invalidateTimer(); // destroyed by its callback, which has the turn
+        state_->invalidateTimer(); // the layer's own callback destroys it, and has the turn already
     }
 }
 
 CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view partial) {
-    const std::shared_ptr<State> alive = state_; // even if the callback destroys the layer
+    const std::shared_ptr<State> alive = state_; // the callback may destroy the layer
     State& state = *alive;
     const platform::OperationGate::UncancellableTurn turn(state.gate);
     state.invalidateTimer();
@@ -99,13 +107,14 @@ CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view pa
         if (!state.settings.punctuationMarks.contains(std::string(characters[i]))) return false;
         if (i + 1 == characters.size() || !text::isAscii(characters[i])) return true;
         const char32_t next = platform::utf8::first(characters[i + 1]);
-        return !platform::codepoints::isLetter(next) && !platform::codepoints::isNumber(next); // "3.5"
+        return !platform::codepoints::isLetter(next) && !platform::codepoints::isNumber(next); // not in "3.5"
     };
     std::size_t end = characters.size();
     while (end > 0 && !endsSentence(end - 1)) --end;
     if (end > 0) {
-        const std::string mark(characters[end - 1]);
-        while (end < characters.size() && closesQuote(characters[end], mark)) ++end;
+        const std::string punctuationMark(characters[end - 1]);
+        while (end < characters.size() && closesQuote(characters[end], punctuationMark)) ++end;
+        // The blanks after the sentence are committed with it. If there are none, a space is added.
         std::size_t rest = end;
         while (rest < characters.size() && isBlank(characters[rest])) ++rest;
         const std::size_t restStart =
@@ -113,11 +122,12 @@ CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view pa
         state.committedText = joined(state.committedText, partial.substr(0, restStart));
         if (rest == end) state.committedText += ' ';
         state.ghostText = partial.substr(restStart);
-        return state.publish(CommitReason{CommitReason::Kind::punctuation, mark});
+        return state.publish(CommitReason{CommitReason::Kind::punctuation, punctuationMark});
     }
 
     state.ghostText = partial;
     if (state.settings.commitOnTimeout) {
+        // The wait is limited to 1e9 seconds, which is about 30 years.
         const double seconds = state.settings.debounceTimeout;
         state.timer = platform::Task<>(
             [weak = std::weak_ptr(state_), generation = state.generation,
@@ -127,7 +137,7 @@ CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view pa
                 if (!layer) return;
                 const platform::OperationGate::Turn timersTurn(layer->gate);
                 if (layer->generation != generation || layer->ghostText.empty()) return;
-                layer->timer = {}; // must not be cancelled during the callback
+                layer->timer = {}; // this task, which must not be cancelled during the callback
                 layer->commitAll({CommitReason::Kind::debounceTimeout});
             },
             platform::Cancellation());

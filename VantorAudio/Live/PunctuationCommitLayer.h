@@ -16,20 +16,22 @@ namespace vantor {
 struct CommitReason {
     enum class Kind { punctuation, debounceTimeout, manualCommit, endOfUtterance };
     Kind kind = Kind::punctuation;
-    std::string mark = {}; ///< if the reason is punctuation
+    std::string punctuationMark = {}; ///< if the reason is punctuation
     bool operator==(const CommitReason&) const = default;
 };
 
+/// The text of a live transcript, after a change.
 struct CommitLayerUpdate {
     std::string committedText;                    ///< never changes again
     std::string ghostText;                        ///< replaced by the next partial text
-    std::string totalText;                        ///< both, for a display
-    std::optional<CommitReason> lastCommitReason; ///< of this update
+    std::string totalText;                        ///< both texts together, for a display
+    std::optional<CommitReason> lastCommitReason; ///< missing if this update committed nothing
     platform::Date timestamp;
 };
 
-/// A layer between a live recogniser, which revises its last words, and a display. Text up to the last
-/// punctuation mark is committed for good, the rest when the speaker pauses or the caller asks for it.
+/// Separates the final text of a live recogniser from its last words, which may still change. Text up to the
+/// last punctuation mark is final: it is committed. The rest is committed when the speaker pauses or the
+/// caller asks for it.
 ///
 /// Thread-safe. The callback receives every update, in order. It may destroy the layer, but not call it.
 class PunctuationCommitLayer {
@@ -42,10 +44,15 @@ public:
     explicit PunctuationCommitLayer(Settings settings);
     ~PunctuationCommitLayer();
 
-    /// `text` is everything that isn't committed yet, in its current form.
+    /// Takes the recogniser's latest version of everything since the last commit. If there is a punctuation
+    /// mark in it, commits the text up to the last one. Otherwise, commits it after `debounceTimeout`, unless
+    /// a newer version arrives before.
     CommitLayerUpdate processPartialText(std::string_view text);
+    /// Commits everything at the end of an utterance (EOU), when the recogniser notices a pause.
     CommitLayerUpdate processEOU();
+    /// Commits everything at the caller's request.
     CommitLayerUpdate manualCommit();
+    /// Forgets all text, even what has been committed.
     void reset();
 
     using UpdateCallback = std::function<void(const CommitLayerUpdate&)>;

@@ -43,17 +43,19 @@ AsrModels SlidingWindowAsrSession::ensureModels() {
     if (auto existing = loadedModels()) return *std::move(existing);
     const platform::RunningOperations::Scope scope(operations_);
     const platform::OperationGate::Turn turn(modelsGate_);
+    // Another caller may have loaded the models during the wait.
     if (auto existing = loadedModels()) return *std::move(existing);
     logger_.info("Loading ASR models for session...");
     AsrModels models = AsrModels::downloadAndLoad({});
     std::lock_guard lock(mutex_);
-    platform::checkCancellation(); // `cleanup` must leave nothing behind
+    platform::checkCancellation(); // `cleanup` may have run meanwhile
     logger_.info("ASR models loaded successfully");
     if (!loadedModels_) loadedModels_ = std::move(models);
     return *loadedModels_;
 }
 
-/// Returns the source's recogniser, or creates it with `make`. Only callers that want the same one wait.
+/// Returns the source's recogniser, or creates it with `make`. If several callers need the same recogniser,
+/// one of them creates it and the others wait. Callers that need another one don't wait.
 template<class Recognizer, class Make>
 std::shared_ptr<Recognizer> SlidingWindowAsrSession::findOrCreate(BySource<Recognizer>& recognizers,
                                                                   Gates& gates, AudioSource source,
@@ -73,10 +75,10 @@ std::shared_ptr<Recognizer> SlidingWindowAsrSession::findOrCreate(BySource<Recog
                                     description(source), platform::text::lowercased(kind)));
         return existing;
     }
-    std::shared_ptr<Recognizer> made = make();
+    std::shared_ptr<Recognizer> created = make();
     std::lock_guard lock(mutex_);
-    platform::checkCancellation(); // `cleanup` must leave nothing behind
-    return recognizers[source] = std::move(made);
+    platform::checkCancellation(); // `cleanup` may have run meanwhile
+    return recognizers[source] = std::move(created);
 }
 
 std::shared_ptr<SlidingWindowAsrManager>
@@ -117,7 +119,8 @@ SlidingWindowAsrSession::Streams SlidingWindowAsrSession::activeStreams() const 
     return streams_;
 }
 
-// The destructor of a recogniser may wait for it to end, so it runs after the lock is released.
+// The destructor of a recogniser may wait until its work has ended. `removed` keeps the recogniser until the
+// lock is released, so that nobody else has to wait.
 void SlidingWindowAsrSession::removeStream(AudioSource source) {
     const auto removed = [&] {
         std::lock_guard lock(mutex_);
@@ -135,6 +138,7 @@ void SlidingWindowAsrSession::removeEngine(AudioSource source) {
 }
 
 void SlidingWindowAsrSession::cleanup() {
+    // Everything is released even if the calling task is cancelled.
     const platform::CancellationScope uncancellable{platform::Cancellation()};
     logger_.info("Cleaning up SlidingWindowAsrSession...");
     operations_.cancelAll();
@@ -151,7 +155,7 @@ void SlidingWindowAsrSession::cleanup() {
         try {
             engine->reset();
         } catch (const std::exception&) {
-            // It is released anyway.
+            // The engine is released anyway, so it doesn't matter if it can't be reset.
         }
         logger_.info(fmt::format("Reset engine for source: {}", description(source)));
     }

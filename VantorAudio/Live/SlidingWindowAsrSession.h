@@ -15,18 +15,19 @@
 
 namespace vantor {
 
-/// Live recognisers for several sources. Each source can have a stream, which is a recogniser with a sliding
-/// window, and an engine, which is one of any other kind. All streams share one set of models.
+/// Manages live recognisers for several sources, such as the microphone. Each source can have two: a stream,
+/// which is a recogniser with a sliding window, and an engine, which is one of any other kind. All streams
+/// share one set of models.
 ///
-/// Thread-safe. Callers that need the same source's recogniser or the shared models wait for each other, so
-/// nothing is loaded twice. Nobody else waits. A removed recogniser still works for those who have it.
+/// Thread-safe. Callers that need the same recogniser or the shared models wait for each other, so nothing is
+/// loaded twice. A removed recogniser still works for callers that have a pointer to it.
 class SlidingWindowAsrSession {
 public:
     using Streams = std::map<AudioSource, std::shared_ptr<SlidingWindowAsrManager>>;
 
     SlidingWindowAsrSession();
 
-    /// Throws like AsrModels.
+    /// Loads the shared models, unless they are loaded. Throws like AsrModels.
     void loadModels();
     /// Shares these models from now on, even if others are still being loaded.
     void loadModels(AsrModels models);
@@ -38,15 +39,15 @@ public:
     std::shared_ptr<StreamingAsrManager> createEngine(const StreamingModelVariant& variant,
                                                       AudioSource source);
 
-    /// Returns null if there is none.
+    /// Return the source's stream or engine, or null if there is none.
     std::shared_ptr<SlidingWindowAsrManager> getStream(AudioSource source) const;
     std::shared_ptr<StreamingAsrManager> getEngine(AudioSource source) const;
     Streams activeStreams() const;
     void removeStream(AudioSource source);
     void removeEngine(AudioSource source);
 
-    /// Cancels the streams, resets the engines and releases everything. Also cancels what is still being
-    /// created or loaded: its caller gets CancellationError. Never throws.
+    /// Cancels the streams, resets the engines and releases everything. Calls that are still creating or
+    /// loading something are cancelled, and throw CancellationError. Never throws itself.
     void cleanup();
 
 private:
@@ -64,11 +65,11 @@ private:
     platform::RunningOperations operations_;
     platform::OperationGate modelsGate_; ///< held while loading the models
 
-    mutable std::mutex mutex_; ///< for everything below
+    mutable std::mutex mutex_; ///< protects everything below
     std::optional<AsrModels> loadedModels_;
     Streams streams_;
     BySource<StreamingAsrManager> engines_;
-    Gates streamGates_, engineGates_; ///< held while creating one; never removed
+    Gates streamGates_, engineGates_; ///< held while a source's recogniser is created
 };
 
 } // namespace vantor

@@ -17,6 +17,7 @@ namespace {
 
 using platform::MLModelConfiguration;
 
+/// The name of a family, and the function that creates a recogniser for one of its variants.
 struct Engine {
     Variant::EngineFamily family;
     std::string_view name;
@@ -63,6 +64,8 @@ std::span<const Variant> Variant::allCases() {
         const auto nemotronOf = [](const char* name, const char* title, NemotronChunkSize size) {
             return Variant{name, title, vantor::repo(size), nemotron, {}, size};
         };
+        // The delay in the name is the length of a chunk and of the sound after it, in frames of 80 ms. For
+        // example, 13 and 13 frames are 2080 ms.
         const auto unified = [](const char* name, const char* title, int chunkFrames, int rightFrames) {
             return Variant{name,
                            title,

@@ -25,9 +25,9 @@ struct StreamingModelVariant {
     std::string_view displayName;
     Repo repo;
     EngineFamily engineFamily;
-    std::optional<StreamingChunkSize> eouChunkSize = {};
-    std::optional<NemotronChunkSize> nemotronChunkSize = {};
-    std::optional<UnifiedConfig> unifiedConfig = {}; ///< none for the one that processes whole recordings
+    std::optional<StreamingChunkSize> eouChunkSize = {};     ///< only for `parakeetEou`
+    std::optional<NemotronChunkSize> nemotronChunkSize = {}; ///< only for `nemotron`
+    std::optional<UnifiedConfig> unifiedConfig = {}; ///< only for `parakeetUnified`; missing if it isn't live
 
     static std::span<const StreamingModelVariant> allCases();
     /// Returns null for an unknown name.
@@ -37,6 +37,8 @@ struct StreamingModelVariant {
     std::unique_ptr<StreamingAsrManager>
     createManager(const platform::MLModelConfiguration& configuration = {}) const;
 };
+/// Convert between a family and its name, such as "parakeet-eou". `engineFamily` returns nothing for an
+/// unknown name.
 std::string_view rawValue(StreamingModelVariant::EngineFamily family);
 std::optional<StreamingModelVariant::EngineFamily> engineFamily(std::string_view rawValue);
 

@@ -17,10 +17,10 @@ public:
         modelNotFound,
         htmlErrorResponse, ///< a web page instead of a listing
         invalidArtifact,   ///< the received data can't be the file
-        wrongContent,      ///< the right size, but twice the wrong content
+        wrongContent,      ///< twice in a row, a file had the right size but the wrong content
         stalled,
         networkDisabled, ///< offline mode forbids the request
-        modelMissing,    ///< offline mode, and the cache lacks files
+        modelMissing,    ///< offline mode forbids downloading missing files
         invalidResponse,
     };
 
@@ -36,7 +36,7 @@ public:
     static DownloadError invalidResponse();
 
     Case kind;
-    int statusCode = 0; ///< of the rejected response, if there was one
+    int statusCode = 0; ///< status of the rejected response, if there was one
 
 private:
     DownloadError(Case kind, const std::string& text, int statusCode = 0)

@@ -6,6 +6,8 @@
 namespace vantor {
 namespace {
 
+/// Returns which part of a download is complete, from 0 to 1. If the number of bytes is unknown, counts the
+/// files instead.
 double fraction(double bytes, std::int64_t totalBytes, int files, int totalFiles) {
     if (totalFiles < 1) return 1;
     return std::min(1.0, totalBytes >= 1 ? bytes / double(totalBytes) : double(files) / totalFiles);

@@ -12,10 +12,11 @@ namespace vantor {
 /// Settings for downloads.
 struct DownloadConfig {
     double timeout = 1800; ///< seconds without any data before a request fails
-    /// A transfer that gets fewer bytes in `stallWindow` seconds has stalled. 0 in either disables the check.
+    /// A transfer that receives fewer than `minStallBytes` in `stallWindow` seconds is interrupted and tried
+    /// again. If either is 0, that never happens.
     std::int64_t minStallBytes = 1'048'576;
     double stallWindow = 120;
-    int maxConcurrentFiles = 4; ///< below 1: one at a time
+    int maxConcurrentFiles = 4; ///< files to download at the same time; at least 1
     bool operator==(const DownloadConfig&) const = default;
 };
 
@@ -28,19 +29,20 @@ struct Downloading {
     bool operator==(const Downloading&) const = default;
 };
 struct Compiling {
-    std::string modelName; ///< empty: all models are loaded
+    std::string modelName; ///< the model that is loaded next; empty when all are loaded
     bool operator==(const Compiling&) const = default;
 };
 } // namespace downloadPhase
+/// What is being done: listing the hub's files, downloading them, or loading models.
 using DownloadPhase =
     std::variant<downloadPhase::Listing, downloadPhase::Downloading, downloadPhase::Compiling>;
 
 struct DownloadProgress {
-    double fractionCompleted = 0; ///< of the whole operation
+    double fractionCompleted = 0; ///< fraction of the whole operation
     DownloadPhase phase;
     bool operator==(const DownloadProgress&) const = default;
 };
-/// Called on the thread that started the operation. Transfers don't wait for it.
+/// Called on the thread that started the operation. A slow handler doesn't delay the transfers.
 using ProgressHandler = std::function<void(const DownloadProgress&)>;
 
 /// Receives the number of bytes that a file has so far, including those from earlier attempts.
@@ -49,24 +51,28 @@ using BytesHandler = std::function<void(std::int64_t written)>;
 /// Reports the progress of a download that is part of a longer operation.
 struct ProgressReporter {
     ProgressHandler handler;
-    double downloadPhaseWeight = 1; ///< the download's share of the whole
+    double downloadPhaseWeight = 1; ///< the download's share of the operation, such as 0.5
 
+    /// Reports that so many files and bytes are complete.
     void reportDownload(int completedFiles, int totalFiles, std::int64_t completedBytes,
                         std::int64_t totalBytes) const;
-    /// Returns a callback for the file `fileIndex`; those before have `baseBytes`. Empty without a handler.
+    /// Returns a callback that reports the progress while one file is downloaded. `baseBytes` is the size of
+    /// the files before it. The callback is empty if there is no handler.
     BytesHandler liveBytesCallback(std::int64_t baseBytes, std::int64_t totalBytes, int fileIndex,
                                    int totalFiles) const;
 };
 
-/// Combines files that are downloaded at the same time into one fraction, which never decreases. Thread-safe;
-/// holds its lock while it calls the handler.
+/// Reports the overall progress of files that are downloaded at the same time. The fraction never decreases.
+/// Thread-safe, but the handler must not use this object.
 class ConcurrentProgress {
 public:
     ConcurrentProgress(ProgressReporter reporter, std::int64_t totalBytes, int totalFiles);
 
-    /// Returns a callback that must not outlive this object. Empty without a handler.
+    /// Returns a callback that reports the progress of this file. It must not outlive this object. It is
+    /// empty if there is no handler.
     BytesHandler liveBytesCallback(int fileIndex);
-    /// `bytes` is the file's size in the listing. Returns how many files are complete now.
+    /// Reports that a file is complete. `bytes` is its size according to the hub. Returns how many files are
+    /// complete now.
     int fileCompleted(int fileIndex, std::int64_t bytes);
 
 private:
@@ -76,7 +82,7 @@ private:
     const std::int64_t totalBytes_;
     const int totalFiles_;
     std::mutex mutex_;
-    std::map<int, std::int64_t> inFlightBytes_;
+    std::map<int, std::int64_t> inFlightBytes_; ///< bytes of each unfinished file so far, by index
     double completedBytes_ = 0;
     int completedFiles_ = 0;
     double maxFraction_ = 0;

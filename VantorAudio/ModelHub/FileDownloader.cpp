@@ -30,7 +30,7 @@ void requireNetwork(const char* operation, const std::string& name) {
     if (HFClient::offlineMode()) throw DownloadError::networkDisabled(fmt::format("{}({})", operation, name));
 }
 
-/// Throws the error for an unexpected status.
+/// Throws the error for a response with an unexpected status. 429 and 503 mean that the hub is busy.
 void throwStatusError(const HttpResponse& response, const char* activity, const std::string& name) {
     if (platform::isBlockedByNetwork(response)) throw platform::HttpError(platform::HttpError::Case::proxy);
     if (response.status != 429 && response.status != 503)
@@ -73,6 +73,7 @@ Path download(const platform::HttpRequest& request, const std::string& path, con
     if (options.expectedSize >= 1) transfer.expectedSize = std::uint64_t(options.expectedSize);
     return RetryPolicy::withRetry(path, options.maxAttempts, options.minBackoff, logger(), [&](int attempt) {
         requireNetwork("download", path);
+        // At first, `written` is the number of bytes that were received by earlier attempts.
         transfer.onProgress = [&, begins = true](std::uint64_t written) mutable {
             if (std::exchange(begins, false) && written > 0)
                 logger().info(fmt::format("Resuming {} from byte {} (attempt {})", path, written, attempt));

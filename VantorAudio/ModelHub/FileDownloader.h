@@ -14,23 +14,27 @@
 namespace vantor::FileDownloader {
 
 struct Options {
-    std::int64_t expectedSize = 0; ///< below 1: unknown
-    std::optional<platform::ContentID> contentID = {};
-    /// For the received bytes; by default in the temporary folder. Nobody else may write to it meanwhile.
+    std::int64_t expectedSize = 0;                     ///< in bytes; 0 or less if unknown
+    std::optional<platform::ContentID> contentID = {}; ///< to verify the content
+    /// Where to store the received bytes, by default in the temporary folder. Nobody else may write to this
+    /// file during the download.
     std::optional<platform::Path> partialFile = {};
-    BytesHandler onProgress = {}; ///< called for each received piece
+    BytesHandler onProgress = {}; ///< called whenever more bytes have arrived
     int maxAttempts = 4;
     double minBackoff = 1;      ///< seconds before the second attempt
-    DownloadConfig config = {}; ///< defines stalled transfers
+    DownloadConfig config = {}; ///< defines when a transfer has stalled
 };
-/// Downloads a file, and resumes an earlier transfer if the hub still has the same file. Returns the partial
-/// file, now complete and verified, for the caller to move. After a failure, it stays for the next call, with
-/// "<partial>.etag" next to it.
-/// `path` names the file in messages.
+/// Downloads and verifies a file. Returns the path of the complete partial file, which the caller then moves
+/// to its destination. `path` names the file in messages.
+///
+/// After a failure, the partial file stays, with its version in "<partial>.etag". The next call resumes the
+/// transfer if the hub still has the same version.
 platform::Path download(const platform::HttpRequest& request, const std::string& path,
                         const Options& options);
 
-/// Downloads a small file into memory. `description` names it in messages.
+/// Downloads a small file into memory, and returns its content. `description` names it in messages.
+/// `minBackoff` is the wait before the second attempt. An attempt fails after `idleTimeoutSeconds` without
+/// any data.
 std::string fetchData(const std::string& url, const std::string& description, int maxAttempts = 4,
                       double minBackoff = 1, double idleTimeoutSeconds = 1800);
 

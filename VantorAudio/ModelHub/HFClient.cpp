@@ -25,14 +25,15 @@ namespace {
 
 std::atomic<bool> offline = false;
 
-constexpr std::size_t inspectedBytes = 512;
-constexpr std::size_t snippetCharacters = 100;
+constexpr std::size_t inspectedBytes = 512;    ///< how much of a response is checked for a web page
+constexpr std::size_t snippetCharacters = 100; ///< how much of a web page is quoted in the error
 
-bool isNext(std::string_view parameters) {
+/// Returns whether a link leads to the next page. Its parameters then contain rel="next".
+bool linksToNextPage(std::string_view parameters) {
     const std::string lowered = text::lowercased(parameters);
     const auto start = lowered.find("rel=");
     if (start == std::string::npos) return false;
-    std::string_view relation = std::string_view(lowered).substr(start + 4);
+    std::string_view relation = std::string_view(lowered).substr(start + 4); // after "rel="
     relation = text::trimmed(relation.substr(0, relation.find(';')), text::Space::blanks);
     while (relation.starts_with('"')) relation.remove_prefix(1);
     while (relation.ends_with('"')) relation.remove_suffix(1);
@@ -62,13 +63,14 @@ platform::HttpRequest request(const std::string& url, double timeoutSeconds) {
 }
 
 std::optional<std::string> nextPageURL(const platform::HttpResponse& response) {
+    // The header contains links such as <https://example.com/files?page=2>; rel="next", separated by commas.
     const std::string link = response.headers.get("Link").value_or("");
     for (std::size_t position = 0;;) {
         const auto open = link.find('<', position);
         const auto close = link.find('>', open);
         if (open == link.npos || close == link.npos) return std::nullopt;
         const auto end = std::min(link.find(',', close), link.size());
-        if (isNext(std::string_view(link).substr(close + 1, end - close - 1))) {
+        if (linksToNextPage(std::string_view(link).substr(close + 1, end - close - 1))) {
             const std::string target = link.substr(open + 1, close - open - 1);
             const auto page = Url::parse(response.url);
             const auto url = page ? page->resolving(target) : Url::parse(target);

@@ -9,7 +9,7 @@
 /// Helpers for requests to the model hub.
 namespace vantor::HFClient {
 
-/// While set, nothing here uses the network. Applies to the whole process; off by default.
+/// While this is set, the toolkit sends no requests to the hub. Applies to the whole process; off by default.
 bool offlineMode();
 void setOfflineMode(bool offline);
 
@@ -20,12 +20,13 @@ std::optional<std::string> huggingFaceToken();
 /// Creates a GET request. Only requests to the hub itself contain the user's token.
 platform::HttpRequest request(const std::string& url, double timeoutSeconds = 1800);
 
-/// Returns the address of the next page, from the header "Link".
+/// Returns the address of a list's next page, from the header "Link", or nothing after the last page.
 std::optional<std::string> nextPageURL(const platform::HttpResponse& response);
-/// Returns how many seconds the server asks to wait. Its header may contain a number or a date.
+/// Returns how many seconds the server asks to wait before the next request, or nothing if it doesn't. Its
+/// header "Retry-After" contains a number of seconds or a date.
 std::optional<double> retryAfter(const platform::HttpResponse& response);
 
-/// Throws DownloadError `htmlErrorResponse` if the body is markup.
+/// Throws DownloadError `htmlErrorResponse`, which names `path`, if the body is a web page.
 void validateJSONResponse(std::string_view body, const std::string& path);
 
 } // namespace vantor::HFClient

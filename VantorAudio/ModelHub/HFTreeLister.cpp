@@ -27,12 +27,15 @@ using platform::Json;
 
 namespace {
 
+/// Returns the text with this key, or null if there is none.
 const std::string* textAt(const Json& object, const char* key) {
     const Json* value = object.find(key);
     return value ? value->string() : nullptr;
 }
 
-/// A large file's Git ID identifies a pointer to the content, not the content itself.
+/// Returns the digest of a file's content, or nothing if the hub doesn't report one. For large files, it is
+/// the SHA-256 digest below "lfs", with 64 digits. Their Git ID, with 40 digits, belongs to a small file that
+/// only refers to the content.
 std::optional<platform::ContentID> contentID(const Json& entry) {
     using Kind = platform::ContentID::Kind;
     const Json* lfs = entry.find("lfs");
@@ -41,6 +44,7 @@ std::optional<platform::ContentID> contentID(const Json& entry) {
     return platform::ContentID{lfs ? Kind::sha256 : Kind::gitBlob, *digest};
 }
 
+/// Returns whether the hub rejected the request because it gets too many.
 bool isBusy(const platform::HttpResponse& response) {
     return response.status == 429 || response.status == 503;
 }
@@ -53,7 +57,8 @@ Json parseJson(const platform::HttpResponse& answer, const std::string& path) {
     try {
         return Json::parse(answer.body);
     } catch (const platform::JsonError&) {
-        // Callers distinguish the hub's failures from those of local files by their type.
+        // A JsonError would look like a damaged local file to the callers, so this throws an error of the hub
+        // instead.
         throw DownloadError::invalidResponse();
     }
 }
@@ -66,18 +71,20 @@ Json parsePage(const platform::HttpResponse& page, const std::string& folder) {
             throw DownloadError::invalidResponse();
         return json;
     } catch (DownloadError& error) {
-        error.statusCode = page.status; // distinguishes a missing folder from a failing hub
+        error.statusCode = page.status; // 404 tells callers that the folder doesn't exist
         throw;
     }
 }
 
-/// Lists a repository, with limits in case the hub sends endless pages or nested folders.
+/// Lists a repository. Its limits protect against a hub that sends endless pages or nested folders.
 class Listing {
 public:
     Listing(const std::string& repository, const std::string& revision, const IncludeRule& include,
             const Fetch& fetchPage)
         : repository_(repository), revision_(revision), include_(include), fetchPage_(fetchPage) {}
 
+    // Adds the files of a folder, page by page, and those of its subfolders. `depth` is 0 for the first
+    // folder.
     void addFolder(const std::string& folder, int depth) {
         const std::string path = folder.empty() ? "" : "/" + platform::Url::encodedPath(folder);
         std::optional<std::string> url =
@@ -102,15 +109,15 @@ public:
     std::vector<RemoteFile> files;
 
 private:
-    // Both far exceed any repository of models.
+    // No repository of models comes near these limits.
     static constexpr int maxDepth = 32, maxRequests = 5000;
 
     void addEntry(const Json& entry, const std::string& folder, int depth) {
         const std::string *path = textAt(entry, "path"), *type = textAt(entry, "type");
         if (!path || !type || (*type != "directory" && *type != "file")) return;
         const bool isFolder = *type == "directory";
-        // A hub that sends one path outside the folder can't be trusted with the others either, and a folder
-        // inside itself would be listed for ever.
+        // Rejects the whole list if a path leads outside the folder, because the hub can't be trusted then.
+        // Also rejects a folder that contains itself, because it would be listed for ever.
         if (!platform::files::joinedSafely("/", *path) || (isFolder && path->size() <= folder.size()) ||
             depth > maxDepth)
             throw DownloadError::invalidResponse();
@@ -149,7 +156,7 @@ platform::HttpResponse sendWithRetry(const char* method, const std::string& url)
                                                 maxAttempts, 1, logger);
             if (!delay) return response;
         } catch (const platform::HttpError& error) {
-            // Any other failure would only happen again.
+            // A lost connection is worth a second attempt. Other failures would only happen again.
             if (error.kind == platform::HttpError::Case::connectionLost)
                 delay = RetryPolicy::delayAfter(error, 0, path, attempt, 2, 1, logger);
             if (!delay) throw;
@@ -179,7 +186,8 @@ std::optional<std::string> fetchCommit(const std::string& repoRemotePath, const 
     const auto answer = fetchPage(ModelRegistry::apiModels(repoRemotePath, "revision/" + revision));
     if (isBusy(answer)) throw DownloadError::rateLimited(answer.status, "listing files");
     if (answer.status >= 500 && answer.status != 501) throw DownloadError::invalidResponse();
-    // A mirror may have the files but not support this request, and respond in any way.
+    // Some mirrors have the files, but don't support this request. Their response may be anything, for
+    // example the status 501 or no JSON at all.
     try {
         const Json json = Json::parse(answer.body);
         const std::string* commit = answer.status == 200 ? textAt(json, "sha") : nullptr;

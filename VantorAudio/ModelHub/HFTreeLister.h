@@ -19,15 +19,19 @@ struct RemoteFile {
     std::int64_t size = -1; ///< in bytes; -1 if the hub doesn't report it
     std::optional<platform::ContentID> contentID;
 
-    /// Returns the path relative to a folder of the repository, or the whole path for a file outside it.
+    /// Returns the path relative to a folder of the repository: "160ms/vocab.json" below "160ms" is
+    /// "vocab.json". For a file outside the folder, returns the whole path.
     std::string pathBelow(const std::optional<std::string>& folder) const;
 
     bool operator==(const RemoteFile&) const = default;
 };
 
+/// Lists the files of repositories on the hub.
 namespace HFTreeLister {
 
+/// Decides which files are listed and which folders are searched.
 using IncludeRule = std::function<bool(const std::string& path, bool isFolder)>;
+/// Sends a GET request. Tests can pass their own function.
 using Fetch = std::function<platform::HttpResponse(const std::string& url)>;
 
 /// Returns whether the text has exactly `digits` hexadecimal digits, like a digest or a commit.
@@ -38,8 +42,8 @@ bool isHex(std::string_view text, std::size_t digits);
 platform::HttpResponse fetch(const std::string& url);
 
 /// Returns the files below a folder of the repository ("" for its root) that `include` accepts, in the hub's
-/// order. Doesn't enter folders that it rejects. Throws platform::HttpError and DownloadError, also if a path
-/// leads outside the repository or the list never ends.
+/// order. Throws platform::HttpError and DownloadError, also if a path leads outside the repository or the
+/// list never ends.
 std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::string& revision,
                                  const std::string& startingAt, const IncludeRule& include,
                                  const Fetch& fetch = HFTreeLister::fetch);
@@ -49,7 +53,8 @@ std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::s
 std::optional<std::string> fetchCommit(const std::string& repoRemotePath, const std::string& revision,
                                        const Fetch& fetch = HFTreeLister::fetch);
 
-/// Returns the ETag of the file at an address or, without one, its modification date; "" without either.
+/// Returns the ETag of the file at an address or, without one, its modification date. Returns "" without
+/// either.
 std::string fetchEtag(const std::string& url);
 
 } // namespace HFTreeLister

@@ -25,12 +25,12 @@ using platform::Path;
 namespace {
 
 constexpr auto compiledModel = ".mlmodelc";
-constexpr auto modelData = "coremldata.bin";
-constexpr auto revisionFile = ".vantoraudio-revision";
-constexpr auto releaseFile = ".vantoraudio-commit";
-constexpr auto loadedFile = ".vantoraudio-loaded";
-constexpr auto pendingMarker = ".pending.partial";
-constexpr auto replacements = ".replacements";
+constexpr auto modelData = "coremldata.bin";           ///< a file of every compiled model
+constexpr auto revisionFile = ".vantoraudio-revision"; ///< contains the folder's revision
+constexpr auto releaseFile = ".vantoraudio-commit";    ///< contains the folder's release
+constexpr auto loadedFile = ".vantoraudio-loaded";     ///< lists what has been loaded
+constexpr auto pendingMarker = ".pending.partial";     ///< marks an incomplete model
+constexpr auto replacements = ".replacements";         ///< suffix of the folder for files of complete models
 
 const AppLogger& logger() {
     static const AppLogger instance("DownloadUtils");
@@ -39,7 +39,7 @@ const AppLogger& logger() {
 
 Path withSuffix(Path path, const char* suffix) { return path += suffix; }
 
-/// Returns nothing if the note is missing or can't be read.
+/// Reads a small text file. Returns nothing if it is missing or can't be read.
 std::optional<std::string> tryRead(const Path& file) {
     try {
         return files::readIfPresent(file);
@@ -56,20 +56,23 @@ bool isPartialTransfer(const std::string& name) {
     return name.ends_with(".partial") || name.ends_with(".partial.etag");
 }
 
-/// Hidden files are notes, some by model families, and leftovers of interrupted writes.
+/// Returns whether a file is hidden. Hidden files aren't part of a repository: they contain notes by this
+/// program, or remain after an interrupted write.
 bool isHidden(const Path& path) { return path.filename().string().starts_with('.'); }
 
-/// Returns the path of a hidden file or folder next to the folder.
+/// Returns the path of a hidden file next to the folder: ".vad.lock" for the folder "vad" and the suffix
+/// ".lock".
 Path hiddenSibling(const Path& folder, const char* suffix) {
     return folder.parent_path() / ("." + folder.filename().string() + suffix);
 }
 
-/// Returns the relative path of the compiled model that a file belongs to; "" if that is the folder itself.
+/// Returns the compiled model that a file belongs to, or nothing. For "a/Encoder.mlmodelc/weights.bin", that
+/// is "a/Encoder.mlmodelc". If the folder is itself a compiled model, returns "".
 std::optional<std::string> bundleOf(const std::string& name, const Path& folder) {
     if (folder.extension() == compiledModel) return "";
     for (auto end = name.find('/');; end = name.find('/', end + 1)) {
-        const std::string part = name.substr(0, end);
-        if (part.ends_with(compiledModel)) return part;
+        const std::string pathPrefix = name.substr(0, end);
+        if (pathPrefix.ends_with(compiledModel)) return pathPrefix;
         if (end == name.npos) return std::nullopt;
     }
 }
@@ -94,7 +97,7 @@ std::string fingerprintOf(const Path& folder, const std::set<std::string>& names
     return digest.finishHex();
 }
 
-/// Partial files that no longer belong to the model would keep it incomplete for ever.
+/// Removes partial files from a complete model, which would otherwise count as incomplete for ever.
 void removePartialTransfers(const Path& model) {
     std::vector<Path> partialFiles;
     files::walk(model, [&](const Path& entry, const files::Info& info) {
@@ -106,7 +109,7 @@ void removePartialTransfers(const Path& model) {
     for (const Path& file : partialFiles) files::remove(file);
 }
 
-/// A folder with a partial file is incomplete, too.
+/// Returns whether a file or folder is missing, or has been downloaded only in part.
 bool isIncomplete(const Path& path, const std::string& name, bool needModelData) {
     if (!files::exists(path)) return true;
     if (name.ends_with(compiledModel) &&
@@ -124,23 +127,25 @@ bool isIncomplete(const Path& path, const std::string& name, bool needModelData)
 } // namespace
 
 bool hasRevision(const Path& folder, const std::string& revision) {
-    const auto mark = tryRead(folder / revisionFile);
-    if (!mark) return revision == "main";
-    return platform::utf8::isValid(*mark) &&
-           platform::text::trimmed(*mark, platform::text::Space::blanksAndBreaks) == revision;
+    const auto revisionMark = tryRead(folder / revisionFile);
+    if (!revisionMark) return revision == "main";
+    return platform::utf8::isValid(*revisionMark) &&
+           platform::text::trimmed(*revisionMark, platform::text::Space::blanksAndBreaks) == revision;
 }
 
 std::optional<std::string> release(const Path& folder) {
     if (files::exists(folder / revisionFile)) return std::nullopt;
     const std::string note = tryRead(folder / releaseFile).value_or("");
     const std::string_view release = platform::text::trimmed(note, platform::text::Space::ascii);
+    // A commit has 40 digits, and a digest 64.
     const bool isRelease = HFTreeLister::isHex(release, 40) || HFTreeLister::isHex(release, 64);
     return isRelease ? std::optional(std::string(release)) : std::nullopt;
 }
 
 std::optional<std::string> commit(const Path& folder) {
-    auto noted = release(folder);
-    return noted && noted->size() == 40 ? std::move(noted) : std::nullopt;
+    auto recordedRelease = release(folder);
+    // A commit has 40 digits.
+    return recordedRelease && recordedRelease->size() == 40 ? std::move(recordedRelease) : std::nullopt;
 }
 
 void recordRelease(const Path& folder, const std::string& release) {
@@ -149,13 +154,14 @@ void recordRelease(const Path& folder, const std::string& release) {
 
 std::set<std::string> recordLoaded(const Path& folder, double seconds, std::set<std::string> names) {
     const auto fingerprintOfOne = [&](const std::string& name) {
-        return fingerprintOf(folder, {name}, true);
+        return fingerprintOf(folder, {name}, /*ignoresInodes=*/true);
     };
     std::map<std::string, std::string> fingerprints;
     for (const std::string& name : names) fingerprints[name] = fingerprintOfOne(name);
     const std::string note = tryRead(folder / loadedFile).value_or("");
     bool isUnchanged = true;
     for (const std::string_view line : platform::text::split(note, "\n")) {
+        // Each line contains the fingerprint of a file or model, a blank, and its name.
         const auto blank = line.find(' ');
         if (blank == line.npos) continue;
         const std::string name(line.substr(blank + 1)), fingerprint(line.substr(0, blank));
@@ -204,6 +210,7 @@ std::optional<Contents> legacyCacheContents(const Path& folder, const std::strin
 
 bool containsOnly(const Path& folder, const std::vector<RemoteFile>& remote,
                   const std::optional<std::string>& subPath, const std::vector<RemoteFile>& mayDiffer) {
+    // The hub's files by their local names, or null for a file that can have any content.
     std::map<std::string, const RemoteFile*> published;
     for (const RemoteFile& file : remote) published.emplace(file.pathBelow(subPath), &file);
     for (const RemoteFile& file : mayDiffer) published[file.pathBelow(subPath)] = nullptr;
@@ -223,7 +230,8 @@ void adoptLegacyCache(const Path& folder, const std::string& revision, const std
                       const std::optional<std::string>& subPath) {
     const auto found = legacyCacheContents(folder, revision);
     if (!found) return;
-    // Files that the hub doesn't list are stale; the others must match.
+    // Models and files that the hub doesn't list are stale. So these begin with everything in the folder, and
+    // lose what the hub lists. Files that differ from the hub's are added again below.
     auto [staleBundles, staleFiles] = *found;
     for (const RemoteFile& file : remote) {
         localPath(file, folder, subPath); // rejects a bad name before anything is removed
@@ -231,6 +239,7 @@ void adoptLegacyCache(const Path& folder, const std::string& revision, const std
         staleFiles.erase(name);
         if (const auto bundle = bundleOf(name, folder)) staleBundles.erase(*bundle);
     }
+    // Partial transfers of these files may be from another revision, so they are removed, too.
     std::vector<Path> leftovers;
     for (const RemoteFile& file : remote) {
         const std::string name = file.pathBelow(subPath);
@@ -274,32 +283,35 @@ void discard(const Path& path) {
     files::remove(trash);
 }
 
-void replaceContents(const Path& folder, const Path& other) {
+void replaceContents(const Path& folder, const Path& source) {
     const Path successor = hiddenSibling(folder, replacements);
     files::remove(successor);
-    std::uint64_t left = 0;
-    files::walk(other, [&](const Path&, const files::Info& info) {
+    std::uint64_t left = 0; // bytes that are still to be copied
+    files::walk(source, [&](const Path&, const files::Info& info) {
         if (!info.isFolder) left += info.size;
         return files::Walk::into;
     });
     try {
         files::createFolder(successor);
-        files::walk(other, [&](const Path& entry, const files::Info& info) {
+        files::walk(source, [&](const Path& entry, const files::Info& info) {
             platform::checkCancellation();
-            const Path destination = successor / entry.lexically_relative(other);
+            const Path destination = successor / entry.lexically_relative(source);
             if (info.isFolder) {
                 files::createFolder(destination);
                 return files::Walk::into;
             }
             left -= info.size;
+            // Partial transfers aren't copied. The mark of an incomplete model is, because the copy is
+            // incomplete, too.
             if (entry.filename() != pendingMarker && isPartialTransfer(entry.filename().string()))
                 return files::Walk::into;
             files::linkOrCopy(entry, destination);
-            // If files are copied, the remaining ones must fit, too: a full disk would affect all programs.
-            std::error_code unknown;
-            if (std::filesystem::hard_link_count(destination, unknown) < 2 &&
-                std::filesystem::space(successor, unknown).available < left)
-                throw FileError("copy", other, ENOSPC);
+            // A copied file has a single link. If files are copied, stops before the disk is full, which
+            // would affect all programs.
+            std::error_code ignoredError;
+            if (std::filesystem::hard_link_count(destination, ignoredError) < 2 &&
+                std::filesystem::space(successor, ignoredError).available < left)
+                throw FileError("copy", source, ENOSPC);
             return files::Walk::into;
         });
     } catch (...) {
@@ -313,11 +325,12 @@ void replaceContents(const Path& folder, const Path& other) {
 void removeReplacements(const Path& folder) { files::remove(hiddenSibling(folder, replacements)); }
 
 std::string fingerprint(const Path& folder, const std::set<std::string>& names) {
-    return fingerprintOf(folder, names, false);
+    return fingerprintOf(folder, names, /*ignoresInodes=*/false);
 }
 
 std::optional<UnusableFiles> unusableFiles(const Path& folder) {
     const std::string note = tryRead(hiddenSibling(folder, ".useless")).value_or("");
+    // The file has a line for each field.
     const auto fields = platform::text::split(note, "\n");
     if (fields.size() < 3) return std::nullopt;
     return UnusableFiles{std::string(fields[0]), std::string(fields[1]), std::string(fields[2])};
@@ -405,7 +418,8 @@ void createDirectoryRobustly(const Path& folder) {
 PendingModels::PendingModels(const Path& folder, const std::vector<Path>& destinations,
                              const std::set<std::string>& names, bool needModelData)
     : folder_(folder), names_(names) {
-    std::set<Path> begun;
+    // Models with at least one file that is already here.
+    std::set<Path> startedModels;
     for (const Path& destination : destinations) {
         const bool isMissing = !files::exists(destination);
         for (const Path& model : modelsOf(destination)) {
@@ -413,15 +427,15 @@ PendingModels::PendingModels(const Path& folder, const std::vector<Path>& destin
             if (isMissing)
                 missing.insert(destination);
             else
-                begun.insert(model);
+                startedModels.insert(model);
         }
     }
     for (auto& [model, missing] : missing_) {
         if (missing.empty())
             removePartialTransfers(model);
-        else if ((begun.contains(model) || files::exists(model / modelData)) &&
+        else if ((startedModels.contains(model) || files::exists(model / modelData)) &&
                  !isIncomplete(model, model.filename().string(), needModelData))
-            missing.clear(); // stays usable
+            missing.clear(); // the model is complete, and stays usable
         else {
             createDirectoryRobustly(model);
             files::write(model / pendingMarker, "");
@@ -446,9 +460,10 @@ void PendingModels::markComplete(const Path& destination) {
     }
 }
 
-/// None for a file that doesn't belong to a model.
+/// Returns the folders of the models that a file belongs to.
 std::vector<Path> PendingModels::modelsOf(const Path& destination) const {
     std::set<std::string> models;
+    // The name "" stands for the folder itself.
     if (names_.contains("")) models.insert("");
     const std::string name = destination.lexically_relative(folder_).string();
     for (auto end = name.find('/'); end != name.npos; end = name.find('/', end + 1))

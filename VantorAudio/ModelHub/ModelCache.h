@@ -11,76 +11,86 @@
 #include <string_view>
 #include <vector>
 
-/// The files in the local folder of a repository, and whether they can be trusted. Names are relative to that
-/// folder. Files of a pinned revision are marked with its name; those of "main" never are. Callers that
-/// change a folder must hold its lock, see ModelHub. Throws platform::FileError.
+/// Manages the files in a repository's local folder, and checks whether they are complete. Names are relative
+/// to that folder. If the folder corresponds to a subfolder of the hub's repository, `subPath` is that
+/// subfolder. Callers that change a folder must hold its lock, see ModelHub. Functions throw
+/// platform::FileError.
+///
+/// A hidden file in the folder records the revision to which its files belong. Without it, the revision is
+/// "main".
 namespace vantor::ModelCache {
 
 /// Returns whether the folder's files belong to the revision.
 bool hasRevision(const platform::Path& folder, const std::string& revision);
 
-/// Returns the release of all files in a folder of "main": a commit of the hub's repository or, if the hub
-/// doesn't report commits, a digest of its file list. Returns nothing if it isn't recorded.
+/// Returns the recorded release of a folder with the revision "main", or nothing. A release is identified by
+/// a commit of the hub's repository or, if the hub doesn't report commits, by a digest of its file list.
 std::optional<std::string> release(const platform::Path& folder);
-/// The same, but only if it is a commit.
+/// Returns the release if it is a commit, otherwise nothing.
 std::optional<std::string> commit(const platform::Path& folder);
 void recordRelease(const platform::Path& folder, const std::string& release);
 
-/// Records that `names` have been loaded. Returns all names on record, or none if the newest is younger than
-/// `seconds` or one has changed since: a damaged one must be loaded again first.
+/// Records that these files and models have been loaded from the folder, and returns everything on record.
+/// Returns nothing if that isn't reliable yet: the record must not have changed for `seconds`, and no file
+/// may have changed since it was loaded.
 std::set<std::string> recordLoaded(const platform::Path& folder, double seconds, std::set<std::string> names);
 
-/// The contents of a folder without hidden files and partial transfers: compiled models ("" for the folder
-/// itself) and other files.
+/// The compiled models (`bundles`) and the other files in a folder. Hidden files and partial transfers don't
+/// count. If the folder is itself a compiled model, its name is "".
 struct Contents {
     std::set<std::string> bundles, files;
     bool isEmpty() const { return bundles.empty() && files.empty(); }
     bool operator==(const Contents&) const = default;
 };
 Contents contents(const platform::Path& folder);
-/// The same for a folder from before revisions were marked. Returns nothing for any other folder.
+/// Returns the contents of a folder that has no record of its revision although it isn't for "main". Such
+/// folders were created before revisions were recorded. Returns nothing for any other folder.
 std::optional<Contents> legacyCacheContents(const platform::Path& folder, const std::string& revision);
 
-/// Returns whether the contents are the same. False if the hub doesn't report a digest.
+/// Returns whether a local file has the same content as the hub's. Returns false if the hub doesn't report a
+/// digest of the content.
 bool hasMatchingContent(const RemoteFile& remote, const platform::Path& local);
-/// Returns whether the folder has only `files`, with the hub's contents except for those in `mayDiffer`.
+/// Returns whether every file in the folder is one of `files` and identical to the hub's. Some may be
+/// missing. Files in `mayDiffer` can have any content.
 bool containsOnly(const platform::Path& folder, const std::vector<RemoteFile>& files,
                   const std::optional<std::string>& subPath, const std::vector<RemoteFile>& mayDiffer = {});
-/// Marks a folder from before revisions were marked. First removes models and files that differ from the
-/// hub's.
+/// Records the revision of a folder without such a record. First removes models and files that differ from
+/// the hub's.
 void adoptLegacyCache(const platform::Path& folder, const std::string& revision,
                       const std::vector<RemoteFile>& files, const std::optional<std::string>& subPath);
 /// Creates the folder. Empties it first if it has files of another revision.
 void prepareForDownload(const platform::Path& folder, const std::string& revision);
-/// Removes a file or folder. Other programs see that as a single step.
+/// Removes a file or folder. Other programs never see a folder that is only partly removed.
 void discard(const platform::Path& path);
 
-/// Replaces the files in `folder` by those of `other`. Uses hard links, which take no extra space, if the
-/// disk supports them. Removes the old files only when all new ones are there.
-void replaceContents(const platform::Path& folder, const platform::Path& other);
+/// Replaces the files in `folder` with those in `source`. The old files are removed only when all new ones
+/// are there. If the disk supports hard links, the new ones take up no extra space.
+void replaceContents(const platform::Path& folder, const platform::Path& source);
 
-/// Removes partial replacements for models that are in use.
+/// Removes the hidden folder with unfinished downloads for models that were already complete, see
+/// PendingModels.
 void removeReplacements(const platform::Path& folder);
 
 /// Returns a text that changes whenever one of the files or models does.
 std::string fingerprint(const platform::Path& folder, const std::set<std::string>& names);
 
-/// Files that can't be used although they are identical to the hub's. A note next to the folder records them
-/// and the error, because downloading them again wouldn't help.
+/// Files that can't be used although they are identical to the hub's. They are recorded next to the folder,
+/// together with the error, because downloading them again wouldn't help.
 struct UnusableFiles {
-    std::string fingerprint; ///< of the local files
-    std::string published;   ///< of the hub's files
+    std::string fingerprint; ///< fingerprint of the local files
+    std::string published;   ///< fingerprint of the hub's files
     std::string error;
 };
 std::optional<UnusableFiles> unusableFiles(const platform::Path& folder);
-/// Writes the note, or removes it if there are no such files.
+/// Records these files, or removes the record if there are none.
 void recordUnusableFiles(const platform::Path& folder, const std::optional<UnusableFiles>& files);
 
+/// Returns the names of the files and models that don't exist.
 std::vector<std::string> missingModels(const platform::Path& folder, const std::set<std::string>& models);
-/// Throws DownloadError `modelNotFound` for the first missing one.
+/// Throws DownloadError `modelNotFound` if a model is missing.
 void verifyModelsPresent(const platform::Path& folder, const std::set<std::string>& models);
-/// Returns the missing and the partly downloaded files, sorted. `needModelData`: compiled models also need
-/// their "coremldata.bin".
+/// Returns the names of missing and partly downloaded files, sorted. With `needModelData`, compiled models
+/// without their "coremldata.bin" are incomplete, too.
 std::vector<std::string> incompleteFiles(const platform::Path& folder,
                                          const std::set<std::string>& requiredFiles,
                                          bool needModelData = true);
@@ -96,17 +106,22 @@ platform::Path localPath(const RemoteFile& file, const platform::Path& folder,
 /// Creates a folder, and removes a file that is in its way.
 void createDirectoryRobustly(const platform::Path& folder);
 
-/// Marks models that consist of many files as incomplete until their last missing file has arrived, and then
-/// removes other partial transfers from them. The mark is in the model's folder and outlives the program.
-/// Models that are already complete aren't marked, so they stay usable. Thread-safe.
+/// Marks models as incomplete until all their files have been downloaded. A compiled model is a folder with
+/// many files. During its download, the folder also contains a marker file, which remains if the program is
+/// interrupted.
+///
+/// Models that are already complete aren't marked, so programs can use them during the download. Thread-safe.
 class PendingModels {
 public:
     /// `destinations` are all files of the download. `names` are folders that count as one model, whatever
-    /// their extension. `needModelData` is as for `incompleteFiles`.
+    /// their extension. For `needModelData`, see `incompleteFiles`.
     PendingModels(const platform::Path& folder, const std::vector<platform::Path>& destinations,
                   const std::set<std::string>& names = {}, bool needModelData = true);
-    /// Returns the path for the partial file: outside the folder if the model is in use.
+    /// Returns the path for a file during its download. Usually, that is next to its destination. If the
+    /// destination exists or its model is complete, the path is in a hidden folder instead, so that the model
+    /// stays usable.
     platform::Path partialFile(const platform::Path& destination) const;
+    /// Removes the mark of a model if this was its last missing file.
     void markComplete(const platform::Path& destination);
 
 private:
@@ -115,7 +130,7 @@ private:
     const platform::Path folder_;
     const std::set<std::string> names_;
     mutable std::mutex mutex_;
-    std::map<platform::Path, std::set<platform::Path>> missing_;
+    std::map<platform::Path, std::set<platform::Path>> missing_; ///< missing files of each model
 };
 
 } // namespace vantor::ModelCache

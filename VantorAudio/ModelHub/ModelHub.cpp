@@ -36,25 +36,27 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Calls `work` while holding the repository's lock. The progress handler can't delay it.
+/// Calls `work` while holding the repository's lock. The request that `work` gets reports progress without
+/// waiting for the caller's progress handler.
 template<class Work>
 void withLock(const Request& request, const Work& work) {
     platform::withReports<DownloadProgress>(request.progressHandler, [&](const ProgressHandler& report) {
-        Request reporting = request;
-        reporting.progressHandler = report;
-        work(reporting, Lock(reporting));
+        Request reportingRequest = request;
+        reportingRequest.progressHandler = report;
+        work(reportingRequest, Lock(reportingRequest));
     });
 }
 
-/// Returns the files that a request needs.
+/// Returns `names` or, if there are none, the files of the request's subdirectory or variant.
 Names wantedFiles(const Request& request, const Names& names) {
     if (!names.empty()) return names;
     return request.subdirectory ? Names{*request.subdirectory}
                                 : ModelNames::getRequiredModelNames(request.repo, request.variant);
 }
 
-/// Returns the newest folder in which the files are complete. One with files that are known to be
-/// unusable is the last resort. `failed` contains the fingerprints of files that have just failed.
+/// Returns the newest folder in which the files are complete, or nothing. `failed` contains the fingerprints
+/// of files that have just failed to load: their folders are skipped. A folder whose files are recorded as
+/// unusable is only returned if there is no other, and nothing has failed yet.
 std::optional<Path> findCompleteFolder(const Request& request, const Names& names,
                                        const std::set<std::string>& failed = {}) {
     std::optional<Path> unusable;
@@ -71,7 +73,7 @@ std::optional<Path> findCompleteFolder(const Request& request, const Names& name
     return unusable;
 }
 
-/// Returns whether anything had to be downloaded.
+/// Downloads missing files. Returns whether there were any.
 bool fetchMissing(const Request& request, const Names& names) {
     const std::string& name = repoInfo(request.repo).folderName;
     const auto isAvailable = [&] { return !request.forceDownload && findCompleteFolder(request, names); };
@@ -79,23 +81,24 @@ bool fetchMissing(const Request& request, const Names& names) {
         logger().info("Found " + name + " locally, no download needed");
         return false;
     }
+    // Messages name the folder that lacks the fewest files, and what it lacks.
     const auto folders = RepositoryDownload::foldersOf(request);
     const auto missingIn = [&](const Path& folder) { return missingFiles(request.repo, folder, names); };
     const Path folder =
         *std::ranges::min_element(folders, {}, [&](auto& each) { return missingIn(each).size(); });
     auto missing = missingIn(folder);
-    if (missing.empty()) missing.assign(names.begin(), names.end()); // they are outdated, or must be replaced
+    if (missing.empty()) missing.assign(names.begin(), names.end()); // complete, but to be replaced
     if (offlineMode()) {
         logger().error(fmt::format("Offline mode: required models missing or incomplete at {}: {}",
                                    folder.string(), missing));
         throw DownloadError::modelMissing(name, missing);
     }
     bool hasFetched = false;
-    withLock(request, [&](const Request& reporting, const Lock& lock) {
+    withLock(request, [&](const Request& reportingRequest, const Lock& lock) {
         if (isAvailable()) return; // another task or program has just downloaded them
         logger().info(
             fmt::format("Models missing or incomplete in cache at {}: {}", folder.string(), missing));
-        RepositoryDownload::download(reporting, names, lock);
+        RepositoryDownload::download(reportingRequest, names, lock);
         hasFetched = true;
     });
     return hasFetched;
@@ -112,6 +115,8 @@ bool filesMayBeAtFault(const std::exception& error) {
             "Load failed with transient network error; preserving model cache for resume. {}", error.what()));
         return false;
     }
+    // A missing file may mean that a model is incomplete. Other file errors have other causes, such as a full
+    // disk.
     const auto* file = dynamic_cast<const platform::FileError*>(&error);
     const auto* preserving = dynamic_cast<const ModelCachePreservingError*>(&error);
     using FileCase = platform::FileError::Case;
@@ -135,15 +140,15 @@ void requireReachableHub(const Request& request) {
                               });
 }
 
-/// After a load has failed with the files of this fingerprint, downloads other ones if the hub has any.
-/// `hasFallback`: there is another release to fall back on.
+/// Called after a load has failed. Downloads other files if the hub has any. `fingerprint` is that of the
+/// files that failed. `hasFallback` means that there is a complete folder of another release.
 void repair(const Request& request, const Names& names, const Path& folder, const std::string& fingerprint,
             const char* error, bool hasFallback) {
     if (offlineMode()) {
         logger().warning(fmt::format("Offline mode: load failed and re-download blocked. {}", error));
         return;
     }
-    const auto work = [&](const Request& reporting, const Lock& lock) {
+    const auto work = [&](const Request& reportingRequest, const Lock& lock) {
         if (ModelCache::fingerprint(folder, names) != fingerprint) return; // others have just repaired them
         RepositoryDownload::RemoteRelease published;
         try {
@@ -159,7 +164,7 @@ void repair(const Request& request, const Names& names, const Path& folder, cons
         if (unusable && unusable->fingerprint == fingerprint &&
             unusable->published == published.fingerprint()) {
             logger().warning("The model hub still has the same files; there is no use in fetching them.");
-        } else if (!RepositoryDownload::repair(reporting, names, folder, published, lock)) {
+        } else if (!RepositoryDownload::repair(reportingRequest, names, folder, published, lock)) {
             logLoadFailureSizeDiagnosis(request, names);
             ModelCache::recordUnusableFiles(
                 folder, ModelCache::UnusableFiles{fingerprint, published.fingerprint(), error});
@@ -173,16 +178,19 @@ void repair(const Request& request, const Names& names, const Path& folder, cons
     }
 }
 
-/// Next to the folder, because that may be removed.
+/// Returns the lock file for a folder. It is next to the folder, because that may be removed.
 Path lockFile(const Path& folder) {
     files::createFolder(folder.parent_path());
     return folder.parent_path() / ("." + folder.filename().string() + ".lock");
 }
 
-/// After a load from `folder`, removes the other folders of its release and of older ones, unless they have
-/// files that haven't been loaded from `folder`. The usual folder isn't removed, but gets the files of
-/// `folder`: other programs, and older versions of this one, know no other folder.
+/// Called after a load from `folder`. Removes all other folders of the repository that have the same or an
+/// older release. A folder stays as long as it has files that haven't been loaded from `folder` yet.
+///
+/// The repository's usual folder isn't removed. It gets the files of `folder` instead, because it is the only
+/// one that some programs know, such as older versions of this one.
 void discardOldReleases(const Request& request, const Names& names, const Path& folder) {
+    // Thrown if another task or program has the lock.
     struct Busy {};
     try {
         RepositoryDownload::removeLeftovers(request);
@@ -193,14 +201,16 @@ void discardOldReleases(const Request& request, const Names& names, const Path& 
                                        ModelCache::contents(other) == ModelCache::contents(folder));
         };
         auto others = RepositoryDownload::foldersOf(request);
+        // Newer releases come first, and aren't affected.
         others.erase(others.begin(), release ? std::ranges::find(others, release, ModelCache::release)
                                              : std::ranges::find(others, folder));
         std::erase_if(others, isUpToDate);
         if (others.empty()) return;
-        // Doesn't wait for the lock: the next load can do this, too.
+        // If the lock isn't free, the folders are left for the next load.
         const platform::TransferLock lock(lockFile(usual), [](auto) { throw Busy(); });
-        // Programs that already use one of these folders may still open more of its files.
-        constexpr double day = 86'400;
+        // Programs that already use one of these folders may still open more of its files, so they stay for a
+        // day.
+        constexpr double day = 86'400; // seconds
         const Names loaded = ModelCache::recordLoaded(folder, day, names);
         if (loaded.empty()) return;
         const auto isLoaded = [&](const std::string& file) {
@@ -208,20 +218,23 @@ void discardOldReleases(const Request& request, const Names& names, const Path& 
                 return name.empty() || (file + "/").starts_with(name + "/");
             });
         };
-        const auto isHere = [&](const std::string& file) {
+        const auto isAlsoInFolder = [&](const std::string& file) {
             return isLoaded(file) || files::exists(folder / file);
         };
         for (const Path& other : others) {
+            // A model isn't needed any more if it is incomplete, or has been loaded from `folder`.
             const auto isDispensable = [&](const std::string& model) {
                 return isLoaded(model) || !missingFiles(request.repo, other, {model}).empty();
             };
             const auto found = ModelCache::contents(other);
             if (!std::ranges::all_of(found.bundles, isDispensable) ||
-                !std::ranges::all_of(found.files, isHere))
+                !std::ranges::all_of(found.files, isAlsoInFolder))
                 continue;
             if (other == usual) {
                 ModelCache::replaceContents(usual, folder);
-                ModelCache::recordLoaded(usual, day, loaded); // including those that nobody loads again
+                // These files count as loaded in the usual folder, too, even if they are never loaded from
+                // there.
+                ModelCache::recordLoaded(usual, day, loaded);
             } else {
                 RepositoryDownload::discard(request, other);
             }
@@ -232,13 +245,13 @@ void discardOldReleases(const Request& request, const Names& names, const Path& 
     }
 }
 
-/// Makes sure that the files are there, and loads them. If that fails, tries again with others: repaired
-/// ones, those of the newest release, or those that worked before.
+/// Downloads missing files, and loads them with `load`. If that fails, tries again with other files: repaired
+/// ones, or the files of another release.
 void loadAndRepair(Request request, const Names& names,
                    const std::function<void(const Path& folder, bool fetched)>& load) {
     SystemInfo::logOnce(logger());
     constexpr int maxAttempts = 5; // other programs may be repairing the same files
-    std::set<std::string> failed;
+    std::set<std::string> failed;  // fingerprints of the files that couldn't be loaded
     for (int attempt = 1;; ++attempt) {
         const bool fetched = fetchMissing(request, names);
         request.forceDownload = false;
@@ -263,6 +276,7 @@ void loadAndRepair(Request request, const Names& names,
                     throw;
                 logger().warning(fmt::format("The model files can't be repaired. {}", failure.what()));
             }
+            // Without other files to try, the load has failed for good.
             if (!findCompleteFolder(request, names, failed)) throw;
         }
     }
@@ -291,7 +305,7 @@ Path ensureFiles(const Request& request, const Names& names) {
 std::optional<Path> rootOf(Repo repo, const Path& folder) {
     const Path given = files::withoutSlash(folder), name = repoInfo(repo).folderName;
     Path root = given;
-    for (auto part = name.begin(); part != name.end(); ++part) root = root.parent_path();
+    for (auto component = name.begin(); component != name.end(); ++component) root = root.parent_path();
     return root / name == given ? std::optional(root) : std::nullopt;
 }
 
@@ -303,8 +317,8 @@ bool hasFiles(Repo repo, const Path& folder, const Names& names) {
 
 void download(const Request& request, const Names& additionalModelNames) {
     RepositoryDownload::requireNetwork(request);
-    withLock(request, [&](const Request& reporting, const Lock& lock) {
-        RepositoryDownload::download(reporting, additionalModelNames, lock);
+    withLock(request, [&](const Request& reportingRequest, const Lock& lock) {
+        RepositoryDownload::download(reportingRequest, additionalModelNames, lock);
     });
 }
 
@@ -312,8 +326,8 @@ Path update(const Request& request, const Names& names) {
     RepositoryDownload::requireNetwork(request);
     if (findFiles(request, names)) requireReachableHub(request);
     Path folder;
-    withLock(request, [&](const Request& reporting, const Lock& lock) {
-        folder = RepositoryDownload::update(reporting, names,
+    withLock(request, [&](const Request& reportingRequest, const Lock& lock) {
+        folder = RepositoryDownload::update(reportingRequest, names,
                                             RepositoryDownload::fetchNewestRelease(request, names), lock);
     });
     return folder;
@@ -325,11 +339,11 @@ void setOfflineMode(bool offline) { HFClient::setOfflineMode(offline); }
 void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFiles) {
     if (offlineMode()) return;
     const RepoInfo& repo = repoInfo(request.repo);
-    std::vector<std::string> wanted;
+    std::vector<std::string> wantedPaths;
     for (const std::string& name : requiredFiles)
-        wanted.push_back((repo.subPath ? *repo.subPath + "/" : "") + name);
+        wantedPaths.push_back((repo.subPath ? *repo.subPath + "/" : "") + name);
     const auto include = [&](const std::string& path, bool isFolder) {
-        return std::any_of(wanted.begin(), wanted.end(), [&](const std::string& name) {
+        return std::any_of(wantedPaths.begin(), wantedPaths.end(), [&](const std::string& name) {
             return path == name || path.starts_with(name + "/") || (isFolder && name.starts_with(path + "/"));
         });
     };
@@ -368,6 +382,7 @@ std::map<std::string, MLModel> openModels(const Path& folder, const std::vector<
     for (std::size_t i = 0; i < names.size(); ++i) {
         platform::checkCancellation();
         ModelCache::validateCompiledModelLayout(folder / names[i], names[i]);
+        // The first half of the progress belongs to the download.
         report(0.5 + 0.5 * double(i) / double(names.size()), names[i]);
         const double start = platform::clocks::steadySeconds();
         models.insert_or_assign(names[i], MLModel(folder / names[i], configuration));

@@ -17,7 +17,8 @@
 
 namespace vantor {
 
-/// A base class for errors that may not be the fault of the model files: a new download can't help then.
+/// A base class for errors that may not be the fault of the model files. If `preservesModelCache` returns
+/// true, the files are kept, because downloading them again wouldn't help.
 struct ModelCachePreservingError {
     virtual ~ModelCachePreservingError() = default;
     virtual bool preservesModelCache() const = 0;
@@ -27,13 +28,14 @@ namespace MLModelConfigurationUtils {
 
 platform::MLModelConfiguration
 defaultConfiguration(platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-/// Returns the toolkit's own models root, or a repository's folder in it. Doesn't create it.
+/// Returns the toolkit's own models root, the folder for all its models, or a repository's folder in it.
+/// Creates neither.
 platform::Path defaultModelsDirectory(std::optional<Repo> repo = {});
 
 } // namespace MLModelConfigurationUtils
 
-/// Provides the files and models of a repository, from a local models root or from the hub. A family that
-/// builds its own set of models needs only this:
+/// Downloads the files of a model repository, and loads models from them. All files are in a models root, a
+/// local folder with a subfolder for each repository. This is how a family loads its own set of models:
 ///
 ///     CanaryModels CanaryModels::downloadAndLoad(CanaryPrecision precision, const ProgressHandler& progress)
 ///     {
@@ -59,24 +61,25 @@ struct Request {
     DownloadConfig config = {};
     ProgressHandler progressHandler = {};
 
-    /// Requests a folder of the hub's repository ("" for everything) instead of a variant's files. Its files
-    /// are downloaded several at a time and keep their paths in the hub's repository. `shouldSkip` receives
-    /// the paths of files and folders.
+    /// Requests all files in this folder of the hub's repository ("" for the whole repository) instead of a
+    /// variant's files. They are downloaded several at a time, and have the same paths here as on the hub.
     std::optional<std::string> subdirectory = {};
+    /// Returns true for each file or folder in `subdirectory` that isn't needed.
     std::function<bool(const std::string& path)> shouldSkip = {};
 
     /// Downloads even existing files, which stay until their replacements are complete.
     bool forceDownload = false;
 };
 
-/// The lock for changing a repository's folders. One task or program at a time holds it; the others wait. The
+/// A lock that a task or program holds while it changes a repository's folders. Others wait for it. The
 /// functions below acquire it themselves.
 class Lock {
 public:
-    /// If it has to wait, logs that and reports the progress of the other download.
+    /// Waits until the lock is free. Meanwhile, reports the progress of the download that holds it.
     explicit Lock(const Request& request);
-    const platform::Path& folder() const { return folder_; } ///< the usual one; it may not exist yet
-    /// Informs those who wait for the lock. Thread-safe.
+    /// Returns the repository's usual folder, see RepositoryDownload. It may not exist yet.
+    const platform::Path& folder() const { return folder_; }
+    /// Reports this download's progress to those who wait for the lock. Thread-safe.
     void report(double fraction) const { lock_.report(fraction); }
 
 private:
@@ -84,16 +87,16 @@ private:
     const platform::TransferLock lock_;
 };
 
-/// Returns the local folder of the newest release that has all requested files, complete. Without `names`,
-/// those are the variant's files or the subdirectory. Doesn't use the network. Load files that belong
-/// together from the same folder, because those of different releases don't match. Call this again for a
-/// later load, because a folder is removed some time after a newer one has replaced it.
+/// Returns the local folder in which all these files are complete, or nothing. Without `names`, looks for the
+/// request's files. If several releases have them, returns the folder of the newest. Doesn't use the network.
+///
+/// Load files that belong together from the same folder, because files of different releases may not match.
+/// Don't keep the path for a later load: old releases are removed some time after a newer one has arrived.
 std::optional<platform::Path> findFiles(const Request& request, const Names& names = {});
-/// The same, after downloading missing files.
+/// Downloads missing files, then returns the same folder as `findFiles`.
 platform::Path ensureFiles(const Request& request, const Names& names = {});
-/// Returns whether the files are in this folder, or in that of a newer release next to it, and complete.
-/// Doesn't use the network. The existence of a folder or model proves nothing: it exists even while its files
-/// are being downloaded or removed.
+/// Returns whether the files are complete, in this folder or in that of another release next to it. Doesn't
+/// use the network. An existing folder isn't enough: a download or removal may be under way.
 bool hasFiles(Repo repo, const platform::Path& folder, const Names& names);
 /// Returns the models root of a repository's folder, or nothing if that isn't named like the repository.
 std::optional<platform::Path> rootOf(Repo repo, const platform::Path& folder);
@@ -102,10 +105,12 @@ namespace detail {
 void loadWithRecovery(const Request& request, const Names& names,
                       const std::function<void(const platform::Path& folder)>& load);
 }
-/// Calls `ensureFiles`, then `load` with the folder, and returns its result. `load` must read the whole set
-/// from there, including the vocabulary. If it fails, it is called again with other files, if there are any:
-/// damaged ones downloaded again, those of the newest release, or those of an older one that is still here.
-/// The files aren't blamed for a lack of memory or disk space, network errors or ModelCachePreservingErrors.
+/// Downloads missing files, calls `load` with their folder and returns its result. `load` must read all files
+/// from there, including the vocabulary.
+///
+/// If `load` throws, the files may be damaged. Then it is called again, with repaired files or with the files
+/// of another release. It isn't called again after errors that have other causes: a lack of memory or disk
+/// space, network errors and ModelCachePreservingErrors.
 template<class Load>
 auto loadWithRecovery(const Request& request, const Names& names, const Load& load) {
     using Loaded = std::invoke_result_t<const Load&, const platform::Path&>;
@@ -119,31 +124,30 @@ auto loadWithRecovery(const Request& request, const Names& names, const Load& lo
     }
 }
 
-/// Opens compiled models by their file names, after downloading everything that the variant needs. Recovers
-/// from failures in the same way.
+/// Downloads everything that the variant needs, and opens the compiled models with these file names. Recovers
+/// from failures like `loadWithRecovery`.
 std::map<std::string, platform::MLModel>
 loadModels(const Request& request, const std::vector<std::string>& modelNames,
            platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-/// Opens models in a folder, for callers that also load other files from it. Reports fractions from 0.5 to 1.
+/// Opens models in a folder. Reports fractions from 0.5 to 1, because the first half is for the download.
 std::map<std::string, platform::MLModel>
 openModels(const platform::Path& folder, const std::vector<std::string>& names,
            platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all,
            const ProgressHandler& progressHandler = {});
 
-/// After a load has failed even with fresh files, logs whether they are smaller than on the hub. Never
-/// throws.
+/// Logs whether the local files are smaller than the hub's, after they couldn't be loaded. Never throws.
 void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFiles);
 
-/// Asks the hub for its list, and downloads the missing ones of the request's files, of
-/// `additionalModelNames` and of the repository's small files. Reports fractions up to 0.5, because the other
-/// half is for opening the models, or up to 1 for a subdirectory.
+/// Downloads missing files of the request and of `additionalModelNames`, and the repository's small files.
+/// Always asks the hub for its list. Reports fractions up to 0.5, because the other half is for opening the
+/// models, or up to 1 for a subdirectory.
 void download(const Request& request, const Names& additionalModelNames = {});
-/// How long to wait for a silent hub if the models are already here.
+/// If the files are already here, `update` fails after this time without a response from the hub.
 constexpr double updateTimeoutSeconds = 5;
-/// Switches to the hub's newest release and returns its folder. Downloads only what no local release has.
+/// Downloads what is new in the hub's latest release, and returns the release's folder.
 platform::Path update(const Request& request, const Names& names = {});
 
-/// The same setting as in HFClient: nothing is downloaded while it is set.
+/// While offline mode is on, nothing is downloaded. HFClient has the same setting.
 bool offlineMode();
 void setOfflineMode(bool offline);
 
@@ -151,9 +155,9 @@ void setOfflineMode(bool offline);
 std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts = 4,
                       double minBackoff = 1, double idleTimeoutSeconds = 1800);
 
-/// Removes a repository's files. Throws if there are none.
+/// Removes all local files of a repository. Throws platform::FileError if there are none.
 void clearCache(Repo repo, const platform::Path& directory);
-/// Removes the toolkit's own models root, but not those that callers chose.
+/// Removes the toolkit's own models root, but no folder that a caller has chosen.
 void clearAllCaches();
 
 } // namespace ModelHub

@@ -43,6 +43,7 @@ std::optional<Enum> parseEnum(const Variant& text, const auto& texts) {
     return found == texts.end() ? std::nullopt : std::optional(Enum(found - texts.begin()));
 }
 
+/// Returns the file of a model with this precision. Only names of 8-bit models have a suffix.
 std::string withPrecision(const std::string& name, UnifiedEncoderPrecision precision) {
     return name + (precision == UnifiedEncoderPrecision::int8 ? "_int8.mlmodelc" : ".mlmodelc");
 }
@@ -220,6 +221,8 @@ std::optional<std::string> Sortformer::bundle(const SortformerConfig& config) {
 std::string Sortformer::offlineBundle(ModelPrecision precision) {
     return subdirectory(precision) + "/SortformerOffline_v2.1.mlmodelc";
 }
+/// Each model is compiled for certain lengths. These are the ones that differ from the defaults of
+/// SortformerConfig.
 SortformerConfig Sortformer::defaultConfiguration(Variant variant) {
     SortformerConfig config;
     config.modelVariant = variant;
@@ -318,6 +321,7 @@ Files Supertonic3::requiredModels() {
 }
 Files Supertonic3::requiredFiles(const Variant& vectorEstimator) {
     Files files{textEncoderFile, durationPredictorFile, vocoderFile, configFile, unicodeIndexerFile};
+    // The precision follows the first four characters.
     if (vectorEstimator && vectorEstimator->starts_with("dyn-")) {
         files.insert(vectorEstimatorFile(vectorEstimator->substr(4)));
     } else if (vectorEstimator && vectorEstimator->starts_with("ane-")) {
@@ -372,6 +376,7 @@ std::string Canary::rawValue(CanaryPrecision precision) {
 std::optional<CanaryPrecision> Canary::precision(const Variant& text) {
     return parseEnum<CanaryPrecision>(text, canaryPrecisions);
 }
+/// Returns the precision as it appears in file names.
 static const char* canarySuffix(CanaryPrecision precision) {
     static constexpr std::array suffixes{"Int4", "", "Int8"};
     return suffixes.at(std::size_t(precision));
@@ -405,7 +410,7 @@ namespace vantor {
 SortformerConfig SortformerConfig::corrected() const {
     SortformerConfig config = *this;
     config.chunkLen = std::max<std::int64_t>(chunkLen, 1);
-    // Leaves each speaker at least one frame in addition to those of silence.
+    // Leaves room for at least one frame of speech per speaker, in addition to the silent frames.
     config.spkcacheLen = std::max(spkcacheLen, numSpeakers * (spkcacheSilFramesPerSpk + 1));
     config.spkcacheUpdatePeriod =
         std::max(std::min(spkcacheUpdatePeriod, fifoLen + config.chunkLen), config.chunkLen);

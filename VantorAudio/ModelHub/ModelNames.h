@@ -27,22 +27,25 @@ enum class LocalVqeChunk { realtime16ms, batch256ms };
 
 struct SortformerConfig;
 
-/// The file names of each model family, and the files that its repository must contain. Names are relative to
-/// the repository's local folder; "a/b" is in a subfolder.
+/// The file names of each model family. Names are relative to the repository's local folder; "a/b" is in a
+/// subfolder. Functions like `requiredModels` return the files that this folder must contain.
 namespace ModelNames {
 
 using Files = std::set<std::string>;
 
-/// The name of a variant. Without one, or if it doesn't know the name, a family uses its default files.
+/// The name of a variant, such as "int8". With an unknown one or none, a family uses its default files.
 using Variant = std::optional<std::string>;
+/// Returns the files that a repository's variant needs.
 Files getRequiredModelNames(Repo repo, const Variant& variant = {});
 
+/// Picks the option that fits a text best.
 namespace Quorvi {
 constexpr auto model = "quorvi_fp16_options32";
 constexpr auto modelFile = "quorvi_fp16_options32.mlmodelc";
 Files requiredModels();
 } // namespace Quorvi
 
+/// Detects speech (voice activity detection).
 namespace VAD {
 constexpr auto sileroVad = "silero-vad-unified-256ms-v6.2.1";
 constexpr auto sileroVadFile = "silero-vad-unified-256ms-v6.2.1.mlmodelc";
@@ -58,6 +61,7 @@ constexpr auto embeddingFile = "wespeaker_v2.mlmodelc";
 Files requiredModels();
 } // namespace Diarizer
 
+/// The diarizer for whole recordings.
 namespace OfflineDiarizer {
 constexpr auto segmentation = "Segmentation";
 constexpr auto fbank = "FBank";
@@ -83,13 +87,14 @@ constexpr auto jointV3File = "JointDecisionv3.mlmodelc";
 constexpr auto ctcHeadFile = "CtcHead.mlmodelc";
 constexpr auto vocabularyFile = "parakeet_vocab.json";
 std::string encoderFileName(ParakeetEncoderPrecision precision);
-std::string rawValue(ParakeetEncoderPrecision precision); ///< "int8", "int8-v2" or "int4": a variant's name
+std::string rawValue(ParakeetEncoderPrecision precision); ///< "int8", "int8-v2" or "int4", the variant's name
 std::optional<ParakeetEncoderPrecision> encoderPrecision(const Variant& text);
 Files requiredModels();
 Files requiredModelsFused(); ///< without a separate encoder
 Files requiredModelsV3(ParakeetEncoderPrecision precision);
 } // namespace ASR
 
+/// The Parakeet CTC recognisers.
 namespace CTC {
 constexpr auto melSpectrogramPath = "MelSpectrogram.mlmodelc";
 constexpr auto audioEncoderPath = "AudioEncoder.mlmodelc";
@@ -97,6 +102,7 @@ constexpr auto vocabularyPath = "vocab.json";
 Files requiredModels();
 } // namespace CTC
 
+/// A recogniser for whole recordings.
 namespace NemotronTranscribeLite {
 constexpr auto encoder = "lite_encoder_w48";
 constexpr auto ctcHead = "lite_ctc_head_w48";
@@ -108,29 +114,33 @@ constexpr auto melFilterbankFile = "assets/mel_filterbank.bin";
 Files requiredModels();
 } // namespace NemotronTranscribeLite
 
+/// A recogniser for Chinese, English, Japanese and Korean.
 namespace SenseVoice {
 constexpr auto preprocessorFile = "SenseVoicePreprocessor.mlmodelc";
 constexpr auto encoderFile = "SenseVoiceSmall.mlmodelc";
 constexpr auto encoderInt8File = "SenseVoiceSmall_int8.mlmodelc";
 constexpr auto encoderFp32File = "SenseVoiceSmall_fp32.mlmodelc";
 constexpr auto vocabularyFile = "vocab.json";
-std::string rawValue(SenseVoiceEncoderPrecision precision); ///< "fp16", "int8" or "fp32": a variant's name
+std::string rawValue(SenseVoiceEncoderPrecision precision); ///< "fp16", "int8" or "fp32", the variant's name
 std::optional<SenseVoiceEncoderPrecision> precision(const Variant& text);
-Files requiredModels(const Variant& precision = {}); ///< "int8", "fp32"
+Files requiredModels(const Variant& precision = {}); ///< "fp16" by default
 } // namespace SenseVoice
 
+/// Calculates speaker embeddings.
 namespace CampPlus {
 constexpr auto preprocessorFile = "CamPlusPreprocessor_v2.mlmodelc";
 constexpr auto modelFile = "CamPlusPlus_v2.mlmodelc";
 Files requiredModels();
 } // namespace CampPlus
 
+/// Detects speech in whole recordings.
 namespace FsmnVad {
 constexpr auto preprocessorFile = "FsmnVadPreprocessor.mlmodelc";
 constexpr auto scorerFile = "FsmnVad.mlmodelc";
 Files requiredModels();
 } // namespace FsmnVad
 
+/// A recogniser for Chinese.
 namespace ParaformerZh {
 constexpr auto preprocessorFile = "ParaformerPreprocessor.mlmodelc";
 constexpr auto encoderFile = "ParaformerEncoder.mlmodelc";
@@ -141,9 +151,10 @@ constexpr auto decoderInt8File = "ParaformerDecoder_int8.mlmodelc";
 constexpr auto vocabularyFile = "vocab.json";
 std::string rawValue(ParaformerPrecision precision); ///< "fp16" or "int8"
 std::optional<ParaformerPrecision> precision(const Variant& text);
-Files requiredModels(); ///< of both precisions
+Files requiredModels(); ///< files of both precisions
 } // namespace ParaformerZh
 
+/// The Parakeet TDT recogniser for Japanese.
 namespace TDTJa {
 constexpr auto preprocessorFile = "Preprocessor.mlmodelc";
 constexpr auto encoderFile = "Encoder.mlmodelc";
@@ -153,6 +164,7 @@ constexpr auto vocabularyFile = "vocab.json";
 Files requiredModels();
 } // namespace TDTJa
 
+/// A live recogniser that detects the end of an utterance (EOU).
 namespace ParakeetEOU {
 constexpr auto encoderFile = "streaming_encoder.mlmodelc";
 constexpr auto decoderFile = "decoder.mlmodelc";
@@ -161,6 +173,7 @@ constexpr auto vocab = "vocab.json";
 Files requiredModels();
 } // namespace ParakeetEOU
 
+/// A live recogniser for English.
 namespace NemotronStreaming {
 constexpr auto preprocessorFile = "preprocessor.mlmodelc";
 constexpr auto encoderFile = "encoder.mlmodelc";
@@ -173,6 +186,7 @@ constexpr auto metadata = "metadata.json";
 Files requiredModels();
 } // namespace NemotronStreaming
 
+/// A live recogniser for many languages.
 namespace NemotronMultilingualStreaming {
 constexpr auto preprocessorFile = "preprocessor.mlmodelc";
 constexpr auto encoderFile = "encoder.mlmodelc";
@@ -187,25 +201,29 @@ constexpr auto metadata = "metadata.json";
 Files requiredModels();
 } // namespace NemotronMultilingualStreaming
 
+/// A recogniser for live sound and for whole recordings.
 namespace ParakeetUnified {
 constexpr auto decoderFile = "parakeet_unified_decoder.mlmodelc";
 constexpr auto jointDecisionFile = "parakeet_unified_joint_decision_single_step.mlmodelc";
 constexpr auto vocab = "vocab.json";
 constexpr auto metadata = "metadata.json";
-/// `contextSuffix` is like "70_13_13".
+/// `contextSuffix` has the numbers of frames before, in and after a chunk, such as "70_13_13".
 std::string streamingEncoderFile(UnifiedEncoderPrecision precision, const std::string& contextSuffix);
 std::string offlineEncoderFile(UnifiedEncoderPrecision precision);
 std::string rawValue(UnifiedEncoderPrecision precision); ///< "int8" or "fp16"
 std::optional<UnifiedEncoderPrecision> precision(const Variant& text);
-/// Includes the offline encoder for "offline…", in half precision for "offline…fp16".
+/// Includes the offline encoder for variants that begin with "offline", in half precision if they end with
+/// "fp16".
 Files requiredModels(const Variant& variant = {});
 } // namespace ParakeetUnified
 
+/// A recogniser for live sound and for whole recordings.
 namespace NemotronUnified {
 std::string offlineEncoderFile(UnifiedEncoderPrecision precision);
-Files requiredModels(const Variant& variant = {}); ///< as for ParakeetUnified
+Files requiredModels(const Variant& variant = {}); ///< see ParakeetUnified::requiredModels
 } // namespace NemotronUnified
 
+/// The Nemotron diarizer.
 namespace Nemotron3 {
 constexpr auto silenceEmbeddingFile = "learnable_sil_emb.bin";
 constexpr auto preEncodeProjectionFile = "pre_encode_proj_t.bin";
@@ -237,8 +255,9 @@ Files sharedRecognitionModels();
 Files recognitionModels();
 Files speechCodecModels();
 Files speechModels();
-Files requiredModels(const Variant& variant = {});       ///< "recognition", "coreai", "coreai-recognition"
-Files coreAIRequiredModels(const Variant& variant = {}); ///< "recognition"
+/// The variants are "recognition", "coreai" and "coreai-recognition".
+Files requiredModels(const Variant& variant = {});
+Files coreAIRequiredModels(const Variant& variant = {}); ///< variant: "recognition"
 } // namespace LFM3Audio
 
 /// Speech enhancement.
@@ -254,6 +273,7 @@ std::string variantKey(LocalVqeVariant variant, LocalVqeChunk chunk); ///< "v1.3
 Files requiredModels(const Variant& variantKey = {});
 } // namespace LocalVQE
 
+/// The Sortformer diarizer.
 namespace Sortformer {
 enum class ModelPrecision { fp16, palettized };
 enum class Variant {
@@ -273,14 +293,15 @@ std::string rawValue(ModelPrecision precision); ///< "fp16" or "palettized"
 std::string subdirectory(ModelPrecision precision);
 std::string name(Variant variant);
 std::string bundle(Variant variant, ModelPrecision precision = ModelPrecision::fp16);
-std::optional<std::string> bundle(const SortformerConfig& config); ///< nothing without a variant
+std::optional<std::string> bundle(const SortformerConfig& config); ///< nothing if it has no variant
 std::string offlineBundle(ModelPrecision precision);
 SortformerConfig defaultConfiguration(Variant variant);
-/// Returns whether the variant's fixed shapes fit a configuration.
+/// Returns whether the lengths in a configuration fit the variant's model.
 bool isCompatible(Variant variant, const SortformerConfig& config);
 Files requiredModels();
 } // namespace Sortformer
 
+/// The LS-EEND diarizer.
 namespace LSEEND {
 enum class Variant { ami, callhome, dihard2, dihard3 };
 enum class StepSize { step100ms = 1, step200ms, step300ms, step400ms, step500ms };
@@ -292,9 +313,10 @@ std::string name(Variant variant);      ///< "ls_eend_ami"
 std::string description(StepSize step); ///< "100ms"
 std::string name(Variant variant, StepSize step);
 std::string fileName(Variant variant, StepSize step); ///< "100ms/ls_eend_ami_100ms.mlmodelc"
-Files requiredModels();                               ///< of all variants and steps
+Files requiredModels();                               ///< files of all variants and steps
 } // namespace LSEEND
 
+/// A speech synthesiser.
 namespace PocketTTS {
 constexpr auto condPrefillFile = "cond_prefill.mlmodelc";
 constexpr auto condStepFile = "cond_step.mlmodelc";
@@ -324,6 +346,7 @@ Files requiredModels(PocketTtsPrecision precision = PocketTtsPrecision::fp16,
                      PocketTtsModelPlacement placement = PocketTtsModelPlacement::gpu);
 } // namespace PocketTTS
 
+/// A speech synthesiser.
 namespace StyleTTS2 {
 constexpr auto textEncoderFile = "text_encoder_fp16.mlmodelc";
 constexpr auto bertFile = "bert_fp16.mlmodelc";
@@ -334,10 +357,11 @@ constexpr auto fusedF0nHarSourceFile = "fused_f0n_har_source.mlmodelc";
 constexpr auto decoderPreFile = "decoder_pre_fp16.mlmodelc";
 constexpr auto decoderUpsampleFile = "decoder_upsample_fp16.mlmodelc";
 Files requiredModels();
-Files bucketModels(int tokens); ///< for 64, 128 and 256; otherwise none
+Files bucketModels(int tokens); ///< for 64, 128 or 256 tokens; otherwise none
 Files allModels();
 } // namespace StyleTTS2
 
+/// A speech synthesiser.
 namespace Supertonic3 {
 constexpr auto textEncoderFile = "TextEncoder_v2.mlmodelc";
 constexpr auto durationPredictorFile = "DurationPredictor_v2.mlmodelc";
@@ -347,10 +371,12 @@ constexpr auto unicodeIndexerFile = "unicode_indexer.json";
 inline constexpr std::array aneBuckets{128, 256, 512};
 std::string vectorEstimatorFile(const Variant& precisionSuffix = {}, std::optional<int> bucket = {});
 Files requiredModels();
-/// Includes one vector estimator of precision P for "dyn-P", or one for each of `aneBuckets` for "ane-P".
+/// `vectorEstimator` is "dyn-P" or "ane-P", where P is the precision. "dyn" includes a single model, and
+/// "ane" one for each of `aneBuckets`.
 Files requiredFiles(const Variant& vectorEstimator = {});
 } // namespace Supertonic3
 
+/// A speech synthesiser.
 namespace LuxTts {
 constexpr auto tokensFile = "tokens.txt";
 constexpr auto configFile = "config.json";
@@ -371,12 +397,14 @@ constexpr auto vocabularyFile = "g2p_vocab.json";
 Files requiredModels();
 } // namespace G2P
 
+/// A pronunciation model for several languages.
 namespace MultilingualG2P {
 constexpr auto encoderFile = "MultilingualG2PEncoder.mlmodelc";
 constexpr auto decoderFile = "MultilingualG2PDecoder.mlmodelc";
 Files requiredModels();
 } // namespace MultilingualG2P
 
+/// A speech synthesiser.
 namespace KokoroAne {
 constexpr auto albert = "KokoroAlbert.mlmodelc";
 constexpr auto postAlbert = "KokoroPostAlbert.mlmodelc";
@@ -396,26 +424,29 @@ Files requiredModelsZh();
 Files requiredModelsJa();
 } // namespace KokoroAne
 
+/// A recogniser for whole recordings.
 namespace CohereTranscribe {
 constexpr auto encoderFile = "cohere_encoder.mlmodelc";
 constexpr auto decoderCacheExternalFile = "cohere_decoder_cache_external.mlmodelc";
 constexpr auto decoderCacheExternalV2File = "cohere_decoder_cache_external_v2.mlmodelc";
 constexpr auto decoderCacheExternalV3File = "cohere_decoder_cache_external_v3.mlmodelc";
 constexpr auto vocab = "vocab.json";
-Files requiredModels(const Variant& generation = {}); ///< "v1", "v2"; the third by default
+Files requiredModels(const Variant& generation = {}); ///< "v1" or "v2"; by default the third
 } // namespace CohereTranscribe
 
+/// A recogniser for whole recordings.
 namespace Canary {
 constexpr auto preprocessorFile = "Preprocessor.mlmodelc";
 constexpr auto projectionFile = "Projection.mlmodelc";
 constexpr auto vocabularyFile = "vocab.json";
-std::string rawValue(CanaryPrecision precision); ///< "int4", "fp16" or "int8": a variant's name
+std::string rawValue(CanaryPrecision precision); ///< "int4", "fp16" or "int8", the variant's name
 std::optional<CanaryPrecision> precision(const Variant& text);
 std::string encoderFile(CanaryPrecision precision);
 std::string decoderFile(CanaryPrecision precision);
 Files requiredModels(CanaryPrecision precision);
 } // namespace Canary
 
+/// A speech synthesiser.
 namespace NeuTts {
 constexpr auto prefillFile = "LM-Prefill-T768-M2048-fp16.mlmodelc";
 constexpr auto decodeFile = "LM-Decode-M2048-fp16-stateful.mlmodelc";
@@ -424,6 +455,7 @@ constexpr auto tokenizerFile = "tokenizer.json";
 Files requiredModels();
 } // namespace NeuTts
 
+/// A speech synthesiser.
 namespace Chatterbox {
 constexpr auto prefillFile = "T3-Prefill-T256-M1024-fp16.mlmodelc";
 constexpr auto decodeFile = "T3-Decode-M1024-fp16-stateful.mlmodelc";
@@ -436,6 +468,7 @@ inline constexpr std::array auxFiles{tablesFile, defaultVoiceFile, tokenizerFile
 Files requiredModels();
 } // namespace Chatterbox
 
+/// A speech synthesiser.
 namespace ChatterboxNano {
 constexpr auto prefillFile = "T3Nano-Prefill-T512-M1536-fp16.mlmodelc";
 constexpr auto decodeFile = "T3Nano-Decode-M1536-fp16-stateful.mlmodelc";
@@ -459,44 +492,52 @@ Files requiredModels(ChatterboxNanoOutputCapacity capacity = ChatterboxNanoOutpu
 
 } // namespace ModelNames
 
-/// Settings of the streaming Sortformer diarizer. Lengths are in encoder frames.
+/// Settings of the streaming Sortformer diarizer. Lengths are in encoder frames of 80 ms.
+///
+/// With each chunk, the model also gets older frames, so that it recognises the speakers: the latest ones in
+/// a queue ("fifo"), and a selection of even older ones, the speaker cache ("spkcache").
 struct SortformerConfig {
     std::optional<ModelNames::Sortformer::Variant> modelVariant;
     ModelNames::Sortformer::ModelPrecision precision = ModelNames::Sortformer::ModelPrecision::fp16;
     std::int64_t numSpeakers = 4;
-    std::int64_t preEncoderDims = 512;
-    std::int64_t subsamplingFactor = 8;
-    std::int64_t chunkLen = 6;
-    std::int64_t chunkLeftContext = 1;
-    std::int64_t chunkRightContext = 7;
-    std::int64_t fifoLen = 40;
-    std::int64_t spkcacheLen = 188;
-    std::int64_t spkcacheUpdatePeriod = 31;
-    std::int64_t spkcacheSilFramesPerSpk = 3;
+    std::int64_t preEncoderDims = 512;        ///< values per encoder frame
+    std::int64_t subsamplingFactor = 8;       ///< mel frames per encoder frame
+    std::int64_t chunkLen = 6;                ///< frames per chunk
+    std::int64_t chunkLeftContext = 1;        ///< frames before the chunk that the model also gets
+    std::int64_t chunkRightContext = 7;       ///< frames after the chunk that the model also gets
+    std::int64_t fifoLen = 40;                ///< frames in the queue
+    std::int64_t spkcacheLen = 188;           ///< frames in the speaker cache
+    std::int64_t spkcacheUpdatePeriod = 31;   ///< at least so many frames leave the queue at once
+    std::int64_t spkcacheSilFramesPerSpk = 3; ///< silent frames per speaker in the speaker cache
     bool debugMode = false;
     std::int64_t sampleRate = 16000;
-    std::int64_t melWindow = 400;
-    std::int64_t melStride = 160;
-    std::int64_t melFeatures = 128;
-    float silenceThreshold = 0.2f;
+    std::int64_t melWindow = 400;   ///< samples per mel frame
+    std::int64_t melStride = 160;   ///< samples from one mel frame to the next
+    std::int64_t melFeatures = 128; ///< values per mel frame
+    float silenceThreshold = 0.2f;  ///< a frame is silent if all speakers' probabilities add up to less
+    /// The speaker cache gets the frames with the best scores. Lower probabilities than `predScoreThreshold`
+    /// count as this one in a score. New frames get `scoresBoostLatest` in addition.
     float predScoreThreshold = 0.25f;
     float scoresBoostLatest = 0.05f;
+    /// Each speaker's best frames get a bonus, so that nobody is left out. These are the numbers of frames
+    /// with a large and with a small bonus, relative to the speaker's places in the cache.
     float strongBoostRate = 0.75f;
     float weakBoostRate = 1.5f;
+    /// If a speaker has this many clear frames, relative to the speaker's places in the cache, unclear frames
+    /// aren't chosen.
     float minPosScoresRate = 0.5f;
-    std::int64_t maxIndex = 99999;
+    std::int64_t maxIndex = 99999; ///< not used
     bool operator==(const SortformerConfig&) const = default;
 
     /// Returns a copy with the nearest lengths that the diarizer supports.
     SortformerConfig corrected() const;
-    float frameDurationSeconds() const; ///< of an encoder frame
+    float frameDurationSeconds() const; ///< duration of an encoder frame
     std::int64_t chunkMelFrames() const {
         return (chunkLen + chunkLeftContext + chunkRightContext) * subsamplingFactor;
     }
-    std::int64_t coreFrames() const {
-        return chunkLen * subsamplingFactor;
-    } ///< mel frames from chunk to chunk
-    /// Returns whether a model for one configuration has the shapes for the other.
+    /// Returns the number of mel frames from chunk to chunk.
+    std::int64_t coreFrames() const { return chunkLen * subsamplingFactor; }
+    /// Returns whether both configurations can use the same model.
     bool isCompatible(const SortformerConfig& other) const;
 };
 

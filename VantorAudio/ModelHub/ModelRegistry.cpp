@@ -20,7 +20,8 @@ std::optional<std::string>& customBaseURL() {
     return url;
 }
 
-/// Returns the entry with the longest key that is the id or its beginning up to a "/".
+/// Returns the override for a repository id, or null. For "owner/name", the key "owner/name" precedes
+/// "owner".
 const Overrides::value_type* longestMatch(const Overrides& overrides, std::string_view id) {
     const Overrides::value_type* longest = nullptr;
     for (const auto& entry : overrides) {
@@ -31,6 +32,7 @@ const Overrides::value_type* longestMatch(const Overrides& overrides, std::strin
     return longest;
 }
 
+/// Returns the address if it is valid, otherwise throws InvalidURL.
 std::string checked(std::string url) {
     if (!platform::Url::parse(url)) throw InvalidURL(withoutCredentials(url));
     return url;
@@ -92,7 +94,7 @@ std::string withoutCredentials(const std::string& url) {
     const auto end = url.rfind('@');
     if (end == std::string::npos) return url;
     const auto scheme = url.find("://");
-    const std::size_t start = scheme < end ? scheme + 3 : 0;
+    const std::size_t start = scheme < end ? scheme + 3 : 0; // after "://"
     return url.substr(0, start) + "***" + url.substr(end);
 }
 

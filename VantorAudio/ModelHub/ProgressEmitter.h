@@ -15,10 +15,11 @@ public:
 
     /// Returns the current session's stream, or a new one that starts with 0.
     ProgressStream startSession();
-    /// Clamps the value to 0 to 1. Does nothing without a session.
+    /// Publishes a fraction. Values outside 0 to 1 are limited to that range. Does nothing without a session.
     void report(double progress);
     /// Ends the stream with 1.
     void finishSession();
+    /// Ends the stream with an error.
     void failSession(std::exception_ptr error);
 
 private:

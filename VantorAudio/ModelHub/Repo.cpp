@@ -11,12 +11,13 @@ namespace {
 
 using namespace ModelNames;
 
-/// Files that are the same for every variant.
+/// Returns the same files for every variant.
 template<Files (*files)()>
 Files always(const Variant&) {
     return files();
 }
-/// The variant is the name of the only file needed.
+/// For repositories whose variants are file names: returns that file or, without a variant, the default
+/// files.
 template<Files (*files)()>
 Files variantOr(const Variant& variant) {
     return variant ? Files{*variant} : files();
@@ -25,12 +26,13 @@ Files lseendFiles(const Variant& variant) {
     return variant ? Files{*variant + ".mlmodelc"} : LSEEND::requiredModels();
 }
 
+/// A repository's entry in the table below. Its fields are explained in RepoInfo.
 struct Row {
     Repo repo;
     std::string_view name;
     decltype(RepoInfo::requiredModels) files;
     std::string_view subPath = {};
-    std::string_view folderName = {}; ///< empty: the name without "-coreml"
+    std::string_view folderName = {}; ///< if empty, this is the name without "-coreml"
     bool hasOptionalModelData = false;
 };
 

@@ -60,14 +60,14 @@ constexpr int repoCount = int(Repo::chatterboxNano) + 1;
 
 struct RepoInfo {
     std::string rawValue;               ///< "owner/repository" or "owner/repository/folder"
-    std::string name;                   ///< the same without the owner
+    std::string name;                   ///< "repository" or "repository/folder"
     std::string remotePath;             ///< the hub's id: "owner/repository"
     std::optional<std::string> subPath; ///< the folder with the files in the hub's repository
     std::string revision;
-    std::string folderName; ///< relative to a models root; may contain a "/"
+    std::string folderName; ///< local folder in a models root; may contain a "/"
     /// Returns the files of a variant, or of the default one: models and the files that accompany them.
     std::set<std::string> (*requiredModels)(const std::optional<std::string>& variant);
-    /// Its models are complete without "coremldata.bin".
+    /// Whether a compiled model is complete without its "coremldata.bin".
     bool hasOptionalModelData;
 };
 const RepoInfo& repoInfo(Repo repo);

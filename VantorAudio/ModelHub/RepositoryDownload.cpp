@@ -32,7 +32,7 @@ using RepositoryDownload::RemoteRelease;
 namespace {
 
 constexpr auto mainBranch = "main";
-/// Each folder in it is the models root of one release.
+/// Contains a folder for each later release, which is a models root of its own.
 constexpr auto releasesFolder = ".releases";
 
 const AppLogger& logger() {
@@ -44,7 +44,8 @@ void report(const Request& request, double fraction, const DownloadPhase& phase)
     if (request.progressHandler) request.progressHandler({fraction, phase});
 }
 
-/// Returns the models root that all releases of a repository share.
+/// Returns the models root that all releases of a repository share: "models", even if the request is for
+/// "models/.releases/0001-COMMIT".
 Path usualRoot(const Request& request) {
     const Path& given = request.directory;
     const Path parent = files::withoutSlash(given).parent_path();
@@ -53,6 +54,7 @@ Path usualRoot(const Request& request) {
 
 std::string lastComponent(const std::string& path) { return path.substr(path.rfind('/') + 1); }
 
+/// A bundle is a model that consists of a folder with several files.
 bool isBundle(const std::string& path) { return path.ends_with(".mlmodelc") || path.ends_with(".mlpackage"); }
 
 bool isInBundle(const std::string& path) {
@@ -74,16 +76,18 @@ std::vector<RemoteFile> listRoot(Repo repo, const std::string& revision,
         [&](const std::string& path, bool isFolder) { return !isFolder && isWanted(path); });
 }
 
-/// Returns the prefix of the hub's paths that is dropped in the local folder.
+/// Returns the beginning of the hub's paths that local paths don't have, such as "160ms".
 std::optional<std::string> localSubPath(const Request& request) {
     return request.subdirectory ? std::nullopt : repoInfo(request.repo).subPath;
 }
 
+/// Returns the hub's files for these names, and the small files that accompany them.
 std::vector<RemoteFile> listVariant(const Request& request, const Names& names, const std::string& version) {
     const RepoInfo& repo = repoInfo(request.repo);
     std::vector<std::string> patterns;
     for (const std::string& name : names)
         patterns.push_back((repo.subPath ? *repo.subPath + "/" : "") + name + "/");
+    // This includes the text files in the repository's root, except for Kokoro's.
     auto list = HFTreeLister::listTree(
         repo.remotePath, version, repo.subPath.value_or(""),
         RepositoryDownload::repoIncludeRule(repo.subPath, patterns, request.repo != Repo::kokoro));
@@ -102,6 +106,8 @@ std::vector<RemoteFile> listVariant(const Request& request, const Names& names, 
     return list;
 }
 
+/// Returns the hub's files in the request's subdirectory. Without a subdirectory, returns the files for
+/// `names`.
 std::vector<RemoteFile> listFiles(const Request& request, const Names& names, const std::string& version) {
     if (!request.subdirectory) return listVariant(request, names, version);
     return HFTreeLister::listTree(
@@ -109,6 +115,7 @@ std::vector<RemoteFile> listFiles(const Request& request, const Names& names, co
         [&](const std::string& path, bool) { return !request.shouldSkip || !request.shouldSkip(path); });
 }
 
+/// Returns whether `name` is the file or a folder that contains it. The name "" stands for all files.
 bool belongsTo(const RemoteFile& file, const std::string& name, const Request& request) {
     return name.empty() || (file.pathBelow(localSubPath(request)) + "/").starts_with(name + "/");
 }
@@ -120,13 +127,16 @@ bool containsAll(const std::vector<RemoteFile>& list, const Names& names, const 
     });
 }
 
-/// Returns the requested files in a commit, or nothing if the hub no longer has it or it lacks any of them.
+/// Returns the requested files of an older release, given its commit. Returns nothing if the hub no longer
+/// has this commit, or if any of the files is missing from it.
 std::optional<RemoteRelease> fetchReleaseAt(const std::string& commit, const Request& request,
                                             const Names& names) {
     RemoteRelease release{commit};
     try {
         release.files = listFiles(request, names, commit);
     } catch (const DownloadError& error) {
+        // A missing commit is no failure. After a response other than 404, asks the hub whether it still has
+        // the commit.
         if (error.statusCode != 404 && (RetryPolicy::isRetryable(error) ||
                                         HFTreeLister::fetchCommit(repoInfo(request.repo).remotePath, commit)))
             throw;
@@ -134,11 +144,12 @@ std::optional<RemoteRelease> fetchReleaseAt(const std::string& commit, const Req
     return containsAll(release.files, names, request) ? std::optional(release) : std::nullopt;
 }
 
-/// Returns the list, followed by all other published files that the folder may contain. They must all be
-/// known to decide which local files to keep.
+/// Returns the list, followed by the hub's versions of all other files that the local folder contains. To
+/// decide which local files to keep, all of them must be compared with the hub's.
 std::vector<RemoteFile> withKnownFiles(std::vector<RemoteFile> list, const ModelCache::Contents& known,
                                        const Request& request, const std::string& version) {
     const std::optional<std::string> subPath = localSubPath(request);
+    // Returns whether the local folder contains this file, or any file in this folder.
     const auto belongs = [&](const std::string& path, bool isFolder) {
         const std::string name = RemoteFile{path}.pathBelow(subPath);
         if (known.files.contains(name)) return true;
@@ -156,6 +167,7 @@ std::vector<RemoteFile> withKnownFiles(std::vector<RemoteFile> list, const Model
 
     if (subPath) {
         Names missing;
+        // Some local files are from the repository's root, not from the model's folder.
         for (const std::string& name : known.files)
             if (name.find('/') == name.npos) missing.insert(name);
         for (const auto* listed : {&list, &published})
@@ -176,7 +188,8 @@ std::string addressOf(const RemoteFile& file, const Request& request, const std:
                                        platform::Url::encodedPath(file.path), version);
 }
 
-/// Links the file to `destination` if another local release has the same one.
+/// Returns whether another local release has the same file. If so, links it to `destination`, so that nothing
+/// is downloaded.
 bool linkFromOtherRelease(const RemoteFile& file, const Path& destination, const Request& request) {
     for (const Path& folder : RepositoryDownload::foldersOf(request)) {
         const Path other = ModelCache::localPath(file, folder, localSubPath(request));
@@ -187,6 +200,8 @@ bool linkFromOtherRelease(const RemoteFile& file, const Path& destination, const
     return false;
 }
 
+/// Stores a file at its destination. Gets it from another local release if that has the same file, otherwise
+/// from the hub.
 void fetch(const RemoteFile& file, const Path& destination, const Path& partialFile, const Request& request,
            const std::string& version, const BytesHandler& onProgress) {
     ModelCache::createDirectoryRobustly(destination.parent_path());
@@ -208,6 +223,7 @@ void fetch(const RemoteFile& file, const Path& destination, const Path& partialF
 void fetchSequentially(const Request& request, const RemoteRelease& published,
                        const std::vector<Path>& destinations, ModelCache::PendingModels& pending) {
     const auto& list = published.files;
+    // The download is the first half of the progress. The second is for opening the models.
     const ProgressReporter reporter{request.progressHandler, 0.5};
     const std::int64_t total = totalBytes(list);
     const int count = int(list.size());
@@ -224,6 +240,7 @@ void fetchSequentially(const Request& request, const RemoteRelease& published,
         }
         completed += std::clamp<std::int64_t>(file.size, 0, total - completed);
         if (!isMissing || file.size == 0) continue;
+        // Logs every tenth file, and the last one.
         if ((i + 1) % 10 == 0 || i + 1 == count)
             logger().info(fmt::format("Downloaded {}/{} files", i + 1, count));
         reporter.reportDownload(i + 1, count, completed, total);
@@ -238,6 +255,7 @@ void fetchConcurrently(const Request& request, const RemoteRelease& published,
     report(request, count > 0 ? 0 : 1, downloadPhase::Downloading{0, count});
     ConcurrentProgress progress({request.progressHandler, 1}, totalBytes(list), count);
     std::atomic<std::size_t> next = 0;
+    // Several tasks run this function at the same time. Each takes the next file until there are none left.
     const auto fetchRemaining = [&] {
         for (std::size_t i; (i = next++) < list.size();) {
             platform::checkCancellation();
@@ -249,6 +267,7 @@ void fetchConcurrently(const Request& request, const RemoteRelease& published,
                 pending.markComplete(destinations[i]);
             }
             const int completed = progress.fileCompleted(int(i), file.size);
+            // Logs every fifth file, and the last one.
             if (isNew && (completed % 5 == 0 || completed == count))
                 logger().info(
                     fmt::format("Downloaded {}/{} {} files", completed, count, *request.subdirectory));
@@ -260,7 +279,8 @@ void fetchConcurrently(const Request& request, const RemoteRelease& published,
     transfers.results();
 }
 
-/// Downloads the files of a release that the folder lacks, and informs those who wait for the lock.
+/// Downloads the files of a release that are missing from the folder. Reports the progress also to those who
+/// wait for the lock.
 void complete(Request request, const Names& names, const RemoteRelease& release, const Path& folder,
               const Lock& lock) {
     request.progressHandler = [&lock, handler = request.progressHandler](const DownloadProgress& progress) {
@@ -284,8 +304,9 @@ void complete(Request request, const Names& names, const RemoteRelease& release,
                                        : "Downloaded all required models for " + name);
 }
 
-/// Returns whether a folder contains that release. One damaged file is allowed; with two, others might be
-/// from another release. Records the release if nobody has.
+/// Returns whether the folder's files belong to this release. If no commit is recorded for the folder,
+/// compares its files with the hub's, and records the release if they are identical. `damaged` are the files
+/// that differ. One is accepted, but several may mean that the folder has another release.
 bool containsRelease(const RemoteRelease& release, const Path& folder, const Request& request,
                      const std::vector<RemoteFile>& damaged = {}) {
     if (!ModelCache::hasRevision(folder, mainBranch)) return false;
@@ -301,7 +322,8 @@ bool containsRelease(const RemoteRelease& release, const Path& folder, const Req
     return true;
 }
 
-/// Returns the newest folder if it contains that release, otherwise a new one.
+/// Returns the newest folder if its files belong to this release. Otherwise, creates a folder for the
+/// release.
 Path folderFor(const RemoteRelease& release, const Request& request, const Names& names) {
     const Path newest = RepositoryDownload::foldersOf(request).front();
     if (containsRelease(release, newest, request)) return newest;
@@ -309,6 +331,7 @@ Path folderFor(const RemoteRelease& release, const Request& request, const Names
         if (!containsAll(release.files, {name}, request)) throw DownloadError::modelNotFound(name);
     const Path releases = usualRoot(request) / releasesFolder;
     files::createFolder(releases);
+    // Folders of releases begin with a number, such as "0007-". The new one gets the next number.
     int last = 0;
     for (const Path& other : files::list(releases))
         last = std::max(last, std::atoi(other.filename().c_str()));
@@ -324,6 +347,7 @@ Path folderFor(const RemoteRelease& release, const Request& request, const Names
     return folder;
 }
 
+/// Returns `names` and the files of the request's variant.
 Names allNames(const Request& request, const Names& names) {
     Names all = names;
     if (!request.subdirectory) all.merge(ModelNames::getRequiredModelNames(request.repo, request.variant));
@@ -354,9 +378,11 @@ std::vector<Path> RepositoryDownload::foldersOf(const Request& request) {
         for (const Path& release : files::list(releases))
             if (!release.filename().string().starts_with('.') && files::isFolder(release / name))
                 folders.push_back(release / name);
+    // The newest release has the highest number, so it was last.
     std::ranges::reverse(folders);
     const Path usual = usualFolder(request);
     const auto release = ModelCache::release(usual);
+    // If no other folder has the same release, the usual folder comes last.
     folders.insert(release ? std::ranges::find(folders, release, ModelCache::release) : folders.end(), usual);
     return folders;
 }
@@ -367,6 +393,8 @@ std::vector<std::string> RepositoryDownload::missingFiles(Repo repo, const Path&
 
 bool RepositoryDownload::discard(const Request& request, const Path& folder) {
     const Path releases = usualRoot(request) / releasesFolder;
+    // A later release is removed with its models root. For the usual folder, the relative path begins with
+    // "..".
     const Path release = *folder.lexically_relative(releases).begin();
     const bool existed = files::exists(folder);
     ModelCache::discard(release == ".." ? folder : releases / release);
@@ -389,6 +417,7 @@ void RepositoryDownload::download(const Request& request, const Names& extraName
     report(request, 0, downloadPhase::Listing{});
 
     const std::string revision = expectedRevision(request.repo);
+    // Revisions other than "main" have only the usual folder.
     if (revision != mainBranch) {
         const RemoteRelease release{revision, listFiles(request, names, revision)};
         if (const auto legacy = ModelCache::legacyCacheContents(lock.folder(), revision))
@@ -399,6 +428,7 @@ void RepositoryDownload::download(const Request& request, const Names& extraName
         return complete(request, names, release, lock.folder(), lock);
     }
     if (!request.forceDownload) {
+        // Begins with the folder that lacks the fewest files.
         std::vector<Path> folders = foldersOf(request);
         std::ranges::stable_sort(
             folders, {}, [&](auto& folder) { return missingFiles(request.repo, folder, names).size(); });
@@ -423,6 +453,7 @@ RemoteRelease RepositoryDownload::fetchNewestRelease(const Request& request, con
     if (version == mainBranch)
         version = HFTreeLister::fetchCommit(repoInfo(request.repo).remotePath, version).value_or(version);
     RemoteRelease newest{version, listFiles(request, allNames(request, names), version)};
+    // Without a commit, changes can only be noticed by the files' digests or ETags.
     if (!HFTreeLister::isHex(version, 40))
         for (const RemoteFile& file : newest.files)
             if (!file.contentID && file.size != 0)
@@ -452,6 +483,7 @@ Path RepositoryDownload::update(const Request& request, const Names& names, cons
 bool RepositoryDownload::repair(const Request& request, const Names& names, const Path& folder,
                                 const RemoteRelease& newest, const Lock& lock) {
     const Names all = allNames(request, names);
+    // Returns the requested files of a release that are missing from the folder or differ there.
     const auto differing = [&](const RemoteRelease& release) {
         const auto isWanted = [&](const RemoteFile& file) {
             return std::ranges::any_of(names, [&](auto& name) { return belongsTo(file, name, request); });
@@ -465,11 +497,13 @@ bool RepositoryDownload::repair(const Request& request, const Names& names, cons
     };
     const auto replace = [&](const RemoteRelease& damaged) {
         logger().info("Fetching what is damaged anew…");
-        Request again = request;
-        again.forceDownload = true;
-        complete(again, names, damaged, folder, lock);
+        Request forcedRequest = request;
+        forcedRequest.forceDownload = true;
+        complete(forcedRequest, names, damaged, folder, lock);
         return true;
     };
+    // If the folder should have the newest release, files that differ from it are damaged. Otherwise, they
+    // are compared with the folder's own release.
     const RemoteRelease others = differing(newest);
     if (expectedRevision(request.repo) != mainBranch ||
         (folder == foldersOf(request).front() && containsRelease(newest, folder, request, others.files)))
@@ -478,6 +512,7 @@ bool RepositoryDownload::repair(const Request& request, const Names& names, cons
         if (const auto own = fetchReleaseAt(*commit, request, all))
             if (const RemoteRelease damaged = differing(*own); !damaged.files.empty())
                 return replace(damaged);
+    // No file is damaged. The newest release can only help if it has other files.
     if (others.files.empty() || !containsAll(newest.files, all, request)) return false;
     logger().info("Trying the newest release…");
     update(request, all, newest, lock);
@@ -493,6 +528,7 @@ HFTreeLister::IncludeRule RepositoryDownload::repoIncludeRule(const std::optiona
     const auto isBelowPattern = [any](const std::string& path) {
         return any([&](const std::string& pattern) { return path.starts_with(pattern); });
     };
+    // Returns whether a folder contains requested files.
     const auto leadsToPattern = [any](const std::string& path) {
         return any([&](const std::string& pattern) { return pattern.starts_with(path + "/"); });
     };
@@ -504,6 +540,8 @@ HFTreeLister::IncludeRule RepositoryDownload::repoIncludeRule(const std::optiona
             return any([&](const std::string& pattern) { return pattern == path + "/"; }) ||
                    (sweepsRootMetadata && (path.ends_with(".json") || path.ends_with(".txt")));
         };
+    // With a sub-path, only files inside it are needed: the requested ones, and small files next to the
+    // models.
     return [=, prefix = *subPath + "/"](const std::string& path, bool isFolder) {
         const bool isInside = path.starts_with(prefix);
         if (isFolder) {

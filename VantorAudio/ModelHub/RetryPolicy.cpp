@@ -14,8 +14,9 @@ using platform::HttpError;
 
 namespace {
 
-constexpr double maxServerDelay = 30;
+constexpr double maxServerDelay = 30; ///< seconds
 
+/// Returns whether the network error may soon be over.
 bool isTransient(HttpError::Case kind) {
     switch (kind) {
     case HttpError::Case::timedOut:
@@ -64,6 +65,7 @@ bool isCancellation(const std::exception& error) {
 std::optional<double> delayAfter(const std::exception& error, double retryAfter, const std::string& label,
                                  int attempt, int maxAttempts, double minBackoff, const AppLogger& logger) {
     if (attempt >= maxAttempts || !isRetryable(error)) return std::nullopt;
+    // Doubles `minBackoff` after each attempt but the first.
     const double backoff = std::ldexp(minBackoff, attempt - 1);
     const double hint = std::min(retryAfter, maxServerDelay);
     const double delay = std::max(backoff, hint);

@@ -13,22 +13,23 @@ class AppLogger;
 
 namespace RetryPolicy {
 
-/// An error with the wait that the server asked for. Only `withRetry` sees it.
+/// An error after which the server asks to wait. `withRetry` catches it, so callers only get `underlying`.
 struct RetryAfterHint : std::exception {
     RetryAfterHint(DownloadError error, double seconds) : underlying(std::move(error)), retryAfter(seconds) {}
     const char* what() const noexcept override { return underlying.what(); }
 
     DownloadError underlying;
-    double retryAfter;
+    double retryAfter; ///< seconds
 };
 
-/// Returns whether the same request may succeed later: after a network error, or if the hub is overloaded.
+/// Returns whether a retry may help. It may after a network error, a broken transfer, or if the hub is busy.
 bool isRetryable(const std::exception& error);
-/// Also true if the cancellation is nested in another error.
+/// Returns whether the error is a CancellationError, or has one nested in it.
 bool isCancellation(const std::exception& error);
 
-/// Returns the seconds to wait after the failed `attempt`, counted from 1, and logs them. Returns nothing if
-/// there should be no other attempt. Doubles from `minBackoff` on; the server may ask for up to 30 seconds.
+/// Returns how many seconds to wait after a failed attempt, or nothing if there should be no other. `attempt`
+/// counts from 1. The wait is `minBackoff` at first, and doubles each time. If the server asks for a longer
+/// wait (`retryAfter`), it is respected, up to 30 seconds.
 std::optional<double> delayAfter(const std::exception& error, double retryAfter, const std::string& label,
                                  int attempt, int maxAttempts, double minBackoff, const AppLogger& logger);
 

@@ -10,6 +10,7 @@
 namespace vantor {
 
 NemotronMultilingualStreamingConfig::NemotronMultilingualStreamingConfig() {
+    // The sizes of the model set for chunks of 1120 ms.
     chunkMelFrames = 112;
     chunkMs = 1120;
     totalMelFrames = 121;
@@ -25,7 +26,8 @@ NemotronMultilingualStreamingConfig::fromFile(const platform::Path& file) {
     read("chunk_mel_frames", config.chunkMelFrames);
     read("sample_rate", config.sampleRate);
     read("mel_features", config.melFeatures);
-    // Defaults that depend on the chunk's length. An unusable length is refused later.
+    // These defaults depend on the chunk's length. A frame lasts 10 ms, and the encoder also gets 9 frames of
+    // the previous chunk. An unusable length is refused later.
     const std::int64_t chunk = std::clamp<std::int64_t>(config.chunkMelFrames, -(1ll << 40), 1ll << 40);
     config.chunkMs = metadata.integer("chunk_ms", chunk * 10);
     read("pre_encode_cache", config.preEncodeCache);
@@ -66,6 +68,7 @@ void NemotronMultilingualStreamingConfig::validate() const {
 std::int64_t NemotronMultilingualStreamingConfig::promptId(const std::optional<std::string>& language) const {
     if (!language || language->empty()) return defaultPromptId;
     const std::string code = platform::text::replacing(*language, "_", "-");
+    // Try "pt_br", "pt-br", "pt-BR" and "pt" in turn.
     std::vector<std::string> spellings{*language, code};
     if (const std::size_t start = code.find_first_not_of('-'); start != code.npos) {
         const std::size_t end = std::min(code.find('-', start), code.size());

@@ -9,21 +9,23 @@
 
 namespace vantor {
 
-/// The sizes of a set of multilingual streaming models, and its prompts for the languages.
+/// The sizes of a set of multilingual streaming models, and its prompts: numbers that tell the encoder which
+/// language to expect.
 struct NemotronMultilingualStreamingConfig : NemotronStreamingConfig {
     NemotronMultilingualStreamingConfig();
 
     std::int64_t numPrompts = 128;
     std::int64_t defaultPromptId = 101;                                  ///< for unset or unknown languages
-    std::map<std::string, std::int64_t> promptDictionary{{"auto", 101}}; ///< by language code
+    std::map<std::string, std::int64_t> promptDictionary{{"auto", 101}}; ///< prompts by language code
     std::set<int> langTagTokenIds; ///< tokens that only name the language
 
     /// Throws like NemotronMetadata.
     static NemotronMultilingualStreamingConfig fromFile(const platform::Path& metadata);
-    /// Like the base's, but also checks prompts and widths.
+    /// Checks the same values as NemotronStreamingConfig::validate, and also the prompts and widths.
     void validate() const;
 
-    /// Also finds "pt-BR" for "pt_br", and "de" for "de-AT".
+    /// Returns the prompt for a language code. Also finds "pt-BR" for "pt_br", and "de" for "de-AT". If there
+    /// is no such prompt, returns `defaultPromptId`.
     std::int64_t promptId(const std::optional<std::string>& language) const;
     bool operator==(const NemotronMultilingualStreamingConfig&) const = default;
 };

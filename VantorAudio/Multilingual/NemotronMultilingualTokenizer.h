@@ -10,13 +10,14 @@
 
 namespace vantor {
 
+/// The text of some tokens, and its language as a code such as "de-DE", if a tag tells it.
 struct NemotronMultilingualDecoded {
     std::string text;
     std::optional<std::string> detectedLanguage;
     bool operator==(const NemotronMultilingualDecoded&) const = default;
 };
 
-/// Turns tokens into text and a language, which some name with a tag like "<de-DE>". Immutable, thread-safe.
+/// Turns tokens into text. Tags such as "<de-DE>" tell its language. Immutable, so thread-safe.
 class NemotronMultilingualTokenizer {
 public:
     /// Throws like Tokenizer.
@@ -26,15 +27,17 @@ public:
     const Tokenizer& base() const { return base_; }
     bool isTag(int id) const { return langTagTokenIds_.contains(id); }
 
-    /// The language is that of the first tag.
+    /// Returns the text without tags, and the language of the first tag.
     NemotronMultilingualDecoded decode(std::span<const int> ids) const;
     /// Null for an id that the vocabulary lacks.
     const std::string* rawToken(int id) const { return base_.piece(id); }
-    /// Returns the code inside a tag. Empty for other tokens and for tags without a piece.
+    /// Returns the language code of a tag: "de-DE" for "<de-DE>". Empty for other tokens, and for ids that
+    /// the vocabulary lacks.
     std::optional<std::string> language(int id) const;
-    /// Needs the exact code: "de-DE", not "de_DE".
+    /// Returns a language's tag, if there is one. Needs the exact code: "de-DE", not "de_DE".
     std::optional<int> langTagTokenId(std::string_view language) const;
 
+    /// Returns the text between "<" and ">". Returns other texts as they are.
     static std::string stripAngleBrackets(std::string_view text);
 
 private:

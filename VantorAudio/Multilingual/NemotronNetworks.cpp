@@ -93,12 +93,12 @@ platform::MLModelConfiguration computeUnitOverride(const std::string& name,
         return base;
     }
     logger.info(fmt::format("{}={} → MLComputeUnits.{}", name, value, int(found->second)));
-    platform::MLModelConfiguration chosen; // none of the other settings of `base`
+    platform::MLModelConfiguration chosen; // keeps none of the other settings of `base`
     chosen.computeUnits = found->second;
     return chosen;
 }
 
-bool isDisabled(const std::string& name) {
+bool isSetToFalse(const std::string& name) {
     const std::string value = platform::text::lowercased(platform::environment::get(name).value_or(""));
     return value == "0" || value == "false" || value == "no";
 }

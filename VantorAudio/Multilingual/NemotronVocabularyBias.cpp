@@ -13,6 +13,7 @@ namespace {
 
 constexpr char32_t wordStart = U'▁';
 
+/// Whether the character is Chinese, Japanese or Korean.
 bool isCjk(char32_t c) {
     return (c >= 0x3040 && c <= 0x30FF) || (c >= 0x3400 && c <= 0x4DBF) || (c >= 0x4E00 && c <= 0x9FFF) ||
            (c >= 0xAC00 && c <= 0xD7AF) || (c >= 0xF900 && c <= 0xFAFF);
@@ -26,14 +27,17 @@ std::string normalized(std::string_view text) {
     return platform::text::nfc(platform::text::lowercased(text));
 }
 
-bool isUsable(const std::string& surface) {
-    const auto characters = platform::text::characters(surface);
+/// Short terms would be favoured too often. A term needs three letters, or two if it has Chinese, Japanese or
+/// Korean ones.
+bool isUsable(const std::string& spelling) {
+    const auto characters = platform::text::characters(spelling);
     const auto length = std::ranges::count_if(characters, [](auto c) { return !isWhiteSpace(c); });
-    return length >= (std::ranges::any_of(platform::utf8::codePoints(surface), isCjk) ? 2 : 3);
+    return length >= (std::ranges::any_of(platform::utf8::codePoints(spelling), isCjk) ? 2 : 3);
 }
 
-std::u32string pieceForm(const std::string& surface) {
-    const std::string text = normalized(surface);
+/// Returns the term as tokens spell it: "▁new▁york" for "New York".
+std::u32string pieceForm(const std::string& spelling) {
+    const std::string text = normalized(spelling);
     const bool hasWordStarts = !isCjk(platform::utf8::first(text));
     std::u32string form;
     bool startsWord = true;
@@ -57,10 +61,10 @@ NemotronVocabularyBias::make(std::span<const CustomVocabularyTerm> terms, const 
     for (const CustomVocabularyTerm& term : terms) {
         const float boost = term.weight && *term.weight <= maxBoost ? *term.weight : defaultBoost;
         if (!(boost > 0)) continue;
-        std::vector<std::string> surfaces{term.text};
-        surfaces.insert(surfaces.end(), term.aliases.begin(), term.aliases.end());
-        for (const std::string& surface : surfaces)
-            if (isUsable(surface)) entries.push_back({pieceForm(surface), boost});
+        std::vector<std::string> spellings{term.text};
+        spellings.insert(spellings.end(), term.aliases.begin(), term.aliases.end());
+        for (const std::string& spelling : spellings)
+            if (isUsable(spelling)) entries.push_back({pieceForm(spelling), boost});
     }
     if (entries.empty()) return std::nullopt;
     return NemotronVocabularyBias(std::move(entries), pieces);
@@ -75,7 +79,7 @@ NemotronVocabularyBias::NemotronVocabularyBias(std::vector<Entry> entries, const
         pieceById_[id] = text;
     }
     for (std::size_t i = 0; i < entries_.size(); ++i) {
-        tailCap_ = std::max(tailCap_, entries_[i].pieceForm.size());
+        maxTailLength_ = std::max(maxTailLength_, entries_[i].pieceForm.size());
         std::size_t node = 0;
         for (const char32_t letter : entries_[i].pieceForm) {
             const auto [child, isNew] = trie_[node].children.try_emplace(letter, trie_.size());
@@ -87,6 +91,7 @@ NemotronVocabularyBias::NemotronVocabularyBias(std::vector<Entry> entries, const
     }
 }
 
+/// Adds the tokens with which the term can continue after its first `offset` characters.
 void NemotronVocabularyBias::accumulate(const Entry& entry, std::size_t offset, Boosts& boosts) const {
     std::u32string piece;
     int letters = 0;
@@ -108,7 +113,7 @@ void NemotronVocabularyBias::observe(int tokenId) {
     const auto piece = pieceById_.find(tokenId);
     if (piece == pieceById_.end()) return;
     tail_ += piece->second;
-    if (tail_.size() > tailCap_) tail_.erase(0, tail_.size() - tailCap_);
+    if (tail_.size() > maxTailLength_) tail_.erase(0, tail_.size() - maxTailLength_);
     cached_.reset();
 }
 
@@ -120,6 +125,8 @@ void NemotronVocabularyBias::setMatchState(std::u32string tail) {
 const std::vector<NemotronVocabularyBias::Candidate>& NemotronVocabularyBias::candidates() {
     if (cached_) return *cached_;
     Boosts boosts = initialBoosts_;
+    // A term may have begun at any point of the last text. Find all terms that the text from `start` on can
+    // be the beginning of.
     for (std::size_t start = 0; start < tail_.size(); ++start) {
         const Node* node = &trie_[0];
         for (std::size_t i = start; node && i < tail_.size(); ++i) {

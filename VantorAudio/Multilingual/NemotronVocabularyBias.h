@@ -12,40 +12,43 @@
 
 namespace vantor {
 
-/// Tells a recogniser which tokens to favour: those that would begin one of the user's terms, or continue one
-/// that the last tokens have begun. Not thread-safe.
+/// Tells a recogniser which tokens to favour, so that it recognises the user's terms. These tokens either
+/// begin a term, or continue one that the last tokens have begun: after "New", the token "York". Not
+/// thread-safe.
 class NemotronVocabularyBias {
 public:
-    /// Greater weights are meant for another kind of score. The default boost replaces them.
+    /// The greatest boost. Terms with a greater weight get the default boost, because such weights are meant
+    /// for other recognisers.
     static constexpr float maxBoost = 6;
 
-    /// Empty if no term is long enough and has a positive boost.
+    /// `defaultBoost` is for terms without a weight. Returns nothing if no term is long enough and has a
+    /// positive boost.
     static std::optional<NemotronVocabularyBias> make(std::span<const CustomVocabularyTerm> terms,
                                                       const TokenPieces& pieces, float defaultBoost);
 
     struct Candidate {
         int tokenId = 0;
-        float boost = 0; ///< to be added to its score
+        float boost = 0; ///< number to add to the token's score
         bool operator==(const Candidate&) const = default;
     };
-    /// Sorted by token id. Valid until the next call of another function.
+    /// Returns the tokens to favour now, sorted by id. Valid until the next call of another function.
     const std::vector<Candidate>& candidates();
     /// Records the token that was chosen.
     void observe(int tokenId);
 
-    /// The end of the text so far, as much as matching needs.
+    /// Returns the end of the text so far: as much as is needed to continue a term.
     const std::u32string& matchState() const { return tail_; }
     void setMatchState(std::u32string tail);
     void resetMatchState() { setMatchState({}); }
 
 private:
     struct Entry {
-        std::u32string pieceForm; ///< as tokens spell it: "▁new▁york"
+        std::u32string pieceForm; ///< the term as tokens spell it: "▁new▁york"
         float boost;
     };
     struct Node {
         std::map<char32_t, std::size_t> children; ///< indices in `trie_`
-        std::vector<std::size_t> entries;         ///< those that begin with this node's prefix
+        std::vector<std::size_t> entries;         ///< indices of the terms that begin with this node's prefix
     };
     using Boosts = std::map<int, float>;
 
@@ -53,11 +56,12 @@ private:
     void accumulate(const Entry& entry, std::size_t offset, Boosts& boosts) const;
 
     std::vector<Entry> entries_;
+    // A tree of the terms' letters. Node 0 is the root.
     std::vector<Node> trie_{1};
     std::unordered_map<std::u32string, std::vector<int>> idsByPiece_;
     std::unordered_map<int, std::u32string> pieceById_;
     Boosts initialBoosts_;
-    std::size_t tailCap_ = 0;
+    std::size_t maxTailLength_ = 0;
     std::u32string tail_;
     std::optional<std::vector<Candidate>> cached_; ///< for the current `tail_`
 };

@@ -43,11 +43,12 @@ ModelHub::Request request(const Shared::Variant& variant) {
             .shouldSkip = [](const std::string& path) { return path.find(".mlpackage") != path.npos; }};
 }
 
-/// Asks for the metadata, too: without it, a folder isn't a complete set.
+/// Returns what a complete set has: its folder, with the metadata in it.
 ModelHub::Names filesOf(const Shared::Variant& variant) {
     return {subPath(variant), subPath(variant) + "/" + names::metadata};
 }
 
+/// Whether two vocabularies have the same words. The token "<blank>" may have different ids.
 bool differOnlyInBlanks(TokenPieces first, TokenPieces second) {
     const auto removeBlanks = [](TokenPieces& from, TokenPieces& other) {
         std::erase_if(from, [&](const auto& piece) {
@@ -59,8 +60,8 @@ bool differOnlyInBlanks(TokenPieces first, TokenPieces second) {
     return first == second;
 }
 
-/// Replaces a faulty tokenizer with that of the newest release, if it has the same words. In the release that
-/// the other files come from, it is faulty, too.
+/// Replaces a faulty tokenizer with that of the newest release, if it has the same words. The release that
+/// the other files come from has only the faulty one.
 void repairTokenizer(const Shared::Variant& variant, const Path& table) {
     const ModelHub::Request wanted = request(variant);
     const ModelHub::Lock lock(wanted);

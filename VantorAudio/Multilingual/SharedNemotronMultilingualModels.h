@@ -11,7 +11,7 @@
 
 namespace vantor {
 
-/// A model set that is loaded once for any number of streams. Copies share the networks. Thread-safe.
+/// A model set that is loaded once for many streams. Copies share the networks. Thread-safe unless modified.
 ///
 ///     const SharedNemotronMultilingualModels::Variant german{.languageCode = "de"};
 ///     const auto models = SharedNemotronMultilingualModels::downloadAndPreloadShared(german);
@@ -25,21 +25,23 @@ struct SharedNemotronMultilingualModels {
     platform::MLModelConfiguration mlConfiguration;
 
     static platform::MLModelConfiguration defaultConfiguration();
-    /// Opens all networks of a folder. Throws ASRError `processingFailed` if something is missing or
-    /// unusable, AsrModelsError if the networks don't fit, platform::MLModelError, platform::FileError and
+    /// Opens all networks of a folder.
+    ///
+    /// Throws ASRError `processingFailed` if something is missing or unusable, and AsrModelsError if the
+    /// networks don't fit together. Also throws platform::MLModelError, platform::FileError and
     /// platform::JsonError.
     static SharedNemotronMultilingualModels
     preloadShared(const platform::Path& folder,
                   const std::optional<platform::MLModelConfiguration>& configuration = {});
 
-    /// The hub has a set for each group of languages and chunk length.
+    /// Selects a model set. The hub has one for each combination of language group and chunk length.
     struct Variant {
         std::string languageCode;
         int chunkMs = 1120;
         std::optional<platform::Path> directory = {}; ///< default: the toolkit's own models root
         ProgressHandler progressHandler = {};
     };
-    /// Returns "latin" or "multilingual".
+    /// Returns the language's group: "latin" or "multilingual".
     static std::string languageDirectory(const std::string& languageCode);
     /// Downloads the set if necessary, and returns its folder. Throws like ModelHub.
     static platform::Path downloadVariant(const Variant& variant);
@@ -48,7 +50,8 @@ struct SharedNemotronMultilingualModels {
     downloadAndPreloadShared(const Variant& variant,
                              const std::optional<platform::MLModelConfiguration>& configuration = {});
 
-    /// Whether the tokenizer has a blank entry with another id than the models use.
+    /// Whether the tokenizer file has a fault of an old release: its token for no text, "<blank>", has
+    /// another id than the models use.
     static bool tokenizerHasCorruptBlankEntry(const platform::Path& tokenizerPath,
                                               const platform::Path& metadataPath);
 };

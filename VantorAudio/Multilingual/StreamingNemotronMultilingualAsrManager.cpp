@@ -32,7 +32,7 @@ Manager::Tuning Manager::Tuning::fromEnvironment() {
     if (const auto text = get("VANTORAUDIO_RESCUE_RMS_THRESHOLD"))
         tuning.rescueRmsThreshold = parseFloat(*text).value_or(tuning.rescueRmsThreshold);
     if (const char* const variable = "VANTORAUDIO_DISABLE_BLANK_RESCUE"; get(variable))
-        tuning.blankRescueEnabled = NemotronNetworkFiles::isDisabled(variable);
+        tuning.blankRescueEnabled = NemotronNetworkFiles::isSetToFalse(variable);
     return tuning;
 }
 
@@ -141,6 +141,7 @@ void Manager::restoreCheckpoint() {
     const auto erase = [](auto& list, std::size_t from, std::size_t count) {
         list.erase(list.begin() + std::ptrdiff_t(from), list.begin() + std::ptrdiff_t(from + count));
     };
+    // Undo the insertions in reverse order, so that the positions are right.
     for (auto inserted = before.insertions.rbegin(); inserted != before.insertions.rend(); ++inserted) {
         erase(accumulatedTokenIds_, inserted->id, inserted->idCount);
         erase(accumulatedTokenTimings_, inserted->timing, inserted->timingCount);
@@ -160,6 +161,7 @@ Manager::TimedText Manager::finishWithTokenTimings() {
     const std::int64_t end = audio_.flush();
     decodeCompleteChunks();
     const std::int64_t start = audio_.begin();
+    // The last chunk is padded with silence.
     if (std::vector<float> rest = audio_.samples(start, end); !rest.empty()) {
         rest.resize(std::size_t(config_.chunkSamples()));
         processChunkTracked(rest, {});

@@ -33,22 +33,24 @@ namespace vantor {
 ///     const std::string text = recognizer.finish();
 ///
 /// Thread-safe. Calls that use networks wait for each other, but not for networks that are being loaded.
-/// Those marked `non-blocking` return at once, even while others work, and may be called from the callback.
+/// Calls marked `non-blocking` return at once, even while others work, and may be called from the callback.
 /// In a cancelled task, loading and decoding throw platform::CancellationError; other calls still work.
 ///
-/// A chunk that fails is kept and decoded again as if it had never been tried. Until then, its first tokens
-/// remain visible.
+/// A chunk that fails is kept and decoded again later, from the state before it. Until then, the tokens that
+/// it has already yielded remain visible.
 class StreamingNemotronMultilingualAsrManager {
 public:
-    /// When to skip quiet sound, and when to decode speech again that yielded no words.
+    /// When to skip quiet sound, and when to decode speech again that yielded no words. The second try is
+    /// called a rescue. Thresholds are RMS levels: 1 is the loudest possible sound.
     struct Tuning {
-        float vadRmsThreshold = 0;          ///< chunks below it are skipped; 0: none
-        std::int64_t vadHangoverChunks = 2; ///< the first quiet chunk in a row that is skipped
-        float rescueRmsThreshold = 0.0025f; ///< louder sound is speech; 0 or less turns the rescue off
+        float vadRmsThreshold = 0; ///< chunks below this level are quiet and can be skipped; 0 skips none
+        std::int64_t vadHangoverChunks = 2; ///< which quiet chunk in a row is the first to be skipped
+        float rescueRmsThreshold = 0.0025f; ///< sound from this level on is speech; 0 turns the rescue off
         bool blankRescueEnabled = true;
 
+        /// Returns the settings from environment variables such as VANTORAUDIO_VAD_RMS_THRESHOLD.
         static Tuning fromEnvironment();
-        /// Returns the environment's settings as they were at the first call.
+        /// Returns the settings from the environment as they were at the first call.
         static const Tuning& processWide();
     };
 
@@ -56,14 +58,19 @@ public:
         const std::optional<platform::MLModelConfiguration>& configuration = {},
         const Tuning& tuning = Tuning::processWide());
 
-    /// If the folder has no network that finds tokens, the previous ones are kept for that, if they fit.
-    /// Waiting sound is kept, too, and so is the text if the vocabulary is the same, but not the language's
-    /// prompt. Throws AsrModelsError for networks that don't fit, ASRError, platform::MLModelError,
-    /// platform::FileError and platform::JsonError, and changes nothing then.
+    /// Loads the models of a folder. Buffered sound is kept. The text is kept, too, if the vocabulary is the
+    /// same. Call `setLanguage` again afterwards, because the language's prompt is reset.
+    ///
+    /// If the folder has no network that finds tokens, the previous ones are used for that, if they fit.
+    ///
+    /// Throws AsrModelsError for networks that don't fit together. Also throws ASRError,
+    /// platform::MLModelError, platform::FileError and platform::JsonError. Changes nothing if it throws.
     void loadModels(const platform::Path& folder);
-    /// Uses networks that other streams may use, too. Throws ASRError `notInitialized` for an empty set.
+    /// Uses networks that other streams may use, too. Throws ASRError `notInitialized` for an empty set, and
+    /// `processingFailed` for impossible sizes.
     void loadFromShared(const SharedNemotronMultilingualModels& models);
-    /// Resets the stream and releases the models. Running loads end with CancellationError.
+    /// Resets the stream and releases the models. Only fused networks are kept, because the next load may
+    /// still use them. Running loads end with CancellationError.
     void cleanup();
 
     /// Favours the user's terms. An empty list turns this off.
@@ -84,18 +91,19 @@ public:
     /// `notInitialized` and doesn't keep the sound. If cancelled, keeps the sound for the next call.
     void process(const platform::AVAudioPCMBuffer& buffer);
     void process(std::span<const float> samples); ///< 16 kHz mono
-    /// Decodes the rest, too, and begins a new text. Later sound continues the stream.
+    /// Decodes the rest of the sound and returns the text. Sound that is added afterwards continues the
+    /// stream, but begins a new text.
     std::string finish();
     struct TimedText {
         std::string text;
-        std::vector<TokenTiming> timings; ///< seconds since the last reset
+        std::vector<TokenTiming> timings; ///< times in seconds since the last reset
     };
     TimedText finishWithTokenTimings();
     /// Begins a new stream.
     void reset();
 
     std::string getPartialTranscript() const;         ///< non-blocking
-    std::vector<TokenTiming> getTokenTimings() const; ///< non-blocking; of the text so far
+    std::vector<TokenTiming> getTokenTimings() const; ///< non-blocking; times of the text so far
     /// Gets the text so far, on the decoding thread.
     using PartialCallback = std::function<void(const std::string& text)>;
     void setPartialCallback(PartialCallback callback); ///< non-blocking
@@ -103,8 +111,8 @@ public:
     /// Whether `finish` starts its text with a capital letter and ends it with a punctuation mark.
     std::atomic<bool> appendTerminalPunctuation = false;
 
-    NemotronMultilingualStreamingConfig config() const; ///< non-blocking
-    platform::MLModelConfiguration mlConfiguration() const;
+    NemotronMultilingualStreamingConfig config() const;     ///< non-blocking
+    platform::MLModelConfiguration mlConfiguration() const; ///< non-blocking
 
     /// Statistics of the last `finish`.
     struct DecodeStats {
@@ -115,19 +123,22 @@ public:
     };
     DecodeStats lastDecodeStats() const; ///< non-blocking
 
-    /// Totals since the recogniser was created. All non-blocking.
-    std::uint64_t prepNanos() const { return prepNanos_; } ///< spent on features
-    std::uint64_t encNanos() const { return encNanos_; }   ///< in the encoder, except while encoding ahead
-    std::uint64_t decNanos() const { return decNanos_; }   ///< finding tokens
+    /// Totals since the recogniser was created. Their functions are non-blocking. The times don't include
+    /// work on the next chunk that is done in advance.
+    std::uint64_t prepNanos() const { return prepNanos_; } ///< time spent computing features
+    std::uint64_t encNanos() const { return encNanos_; }   ///< time spent in the encoder
+    std::uint64_t decNanos() const { return decNanos_; }   ///< time spent finding tokens
     std::int64_t chunkCount() const { return chunkCount_; }
-    std::int64_t vadSkipCount() const { return vadSkipCount_; }
+    std::int64_t vadSkipCount() const { return vadSkipCount_; } ///< number of quiet chunks that were skipped
     std::int64_t specWindowsTotal() const { return specWindowsTotal_; } ///< groups of frames tried at once
-    std::int64_t specWindowsAllBlank() const { return specWindowsAllBlank_; }
+    std::int64_t specWindowsAllBlank() const { return specWindowsAllBlank_; } ///< groups without a token
     std::int64_t specWindowsHitNonBlank() const { return specWindowsHitNonBlank_; }
-    /// Since the last reset: stretches of speech that yielded no words, and those that did on the second try.
+    /// Returns how many stretches of speech yielded no words at first, since the last reset.
     std::int64_t detectedBlankSpanCount() const { return detectedBlankSpanCount_; }
+    /// Returns how many of them yielded words on the second try.
     std::int64_t blankRescueCount() const { return blankRescueCount_; }
 
+    /// Starts a text with a capital letter and ends it with a punctuation mark.
     static std::string tidyTerminalPunctuation(const std::string& text,
                                                const std::optional<std::string>& language);
 
@@ -140,6 +151,7 @@ private:
         int lastToken;
         Array hidden, cell;
     };
+    /// The encoder's state after a chunk.
     struct EncoderMemory {
         Array channel, time, length;
         std::optional<Array> mel = {}; ///< the last features of the previous chunk
@@ -161,22 +173,27 @@ private:
         /// The next chunk's output, once it is computed. `encoder` is then the state after it.
         std::optional<EncoderOutput> prefetched = {};
     };
+    /// The position in the stream, and the state of the networks there.
     struct Stream {
         std::optional<NetworkState> networks; ///< set once the models are loaded
-        std::int64_t frameBase = 0;           ///< 80 ms frames before the next chunk
+        std::int64_t frameBase = 0;           ///< number of 80 ms frames before the next chunk
         std::int64_t processedChunks = 0;
-        std::int64_t quietChunks = 0; ///< in a row
+        std::int64_t quietChunks = 0; ///< quiet chunks in a row
     };
-    /// A stretch of speech that may have to be decoded again. Frames are windows of 80 ms.
+    /// A stretch of speech that may have to be decoded again. It is measured in windows of 80 ms, the length
+    /// of a frame.
     struct Span {
+        /// The first and last loud window, the number of loud ones, and how many quiet ones `audio` has
+        /// before them.
         std::int64_t startFrame = 0, lastSpeechFrame = 0, speechWindows = 0, preRollFrames = 0;
-        std::int64_t silentRun = 0;
+        std::int64_t silentRun = 0; ///< quiet windows in a row at the end
         std::vector<float> audio;
-        bool overflowed = false;
+        bool overflowed = false; ///< too long to be decoded again
     };
+    /// The search for speech that yielded no words.
     struct Rescue {
-        std::int64_t frameCursor = 0;
-        std::optional<Span> open;
+        std::int64_t frameCursor = 0;   ///< position of the next window to examine
+        std::optional<Span> open;       ///< the stretch that hasn't ended yet
         std::vector<float> preRollTail; ///< the last quiet windows
     };
     struct Tokens {
@@ -185,6 +202,7 @@ private:
     };
     /// The state before the chunk that is being decoded or has failed.
     struct Checkpoint {
+        /// Where rescued tokens were inserted into the two lists, and how many.
         struct Insertion {
             std::size_t id, idCount, timing, timingCount;
         };
@@ -194,7 +212,7 @@ private:
         std::size_t idCount, timingCount;
         std::optional<std::string> firstDetectedLanguage;
         std::optional<std::u32string> biasState;
-        std::vector<Insertion> insertions = {}; ///< made since then
+        std::vector<Insertion> insertions = {}; ///< rescued tokens that were inserted since then
     };
 
     // Loading
@@ -229,6 +247,7 @@ private:
     void decodeSpeculatively(const EncoderOutput& output, Decoder& decoder);
     void decodeFrame(const EncoderOutput& output, std::int64_t frame, Decoder& decoder, int maxTokens,
                      bool isDrain);
+    /// The next token, and the prediction network's state after the last one.
     struct Choice {
         int token;
         Array hidden, cell;
@@ -261,7 +280,8 @@ private:
     platform::OperationGate loadingGate_; ///< for one load at a time
     platform::RunningOperations loading_;
 
-    // Written only under the gate.
+    // Admits one call at a time that uses networks. Only this call changes the members below, up to the
+    // atomic ones.
     mutable platform::OperationGate gate_;
     std::map<NemotronNetwork, platform::MLPredictionOptions> predictionOptions_;
     std::optional<NemotronMelExtractor> melExtractor_, prefetchMelExtractor_;
@@ -294,7 +314,7 @@ private:
     mutable std::mutex mutex_;
     NemotronMultilingualStreamingConfig config_;
     NemotronNetworks networks_;
-    std::int64_t jointNoEncProjBatchedK_ = 8;
+    std::int64_t jointNoEncProjBatchedK_ = 8; ///< frames that `jointNoEncProjBatched` takes at once
     platform::MLModelConfiguration mlConfiguration_;
     std::vector<CustomVocabularyTerm> vocabularyTerms_;
     std::shared_ptr<const NemotronMultilingualTokenizer> tokenizer_;

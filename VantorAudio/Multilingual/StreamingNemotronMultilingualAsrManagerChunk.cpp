@@ -105,8 +105,8 @@ bool Manager::mayLookAhead(std::span<const float> next) const {
            !platform::environment::get("VANTORAUDIO_DISABLE_TRIPLE_STAGE");
 }
 
-/// Changes only the extractor's scratch memory, the counters and a stateful encoder's state. Empty if the
-/// encoder returns no frames.
+/// Encodes a chunk. Changes only the extractor's scratch memory, the counters and a stateful encoder's state.
+/// Returns nothing if the encoder returns no frames.
 std::optional<Manager::Encoding> Manager::encode(std::span<const float> chunk,
                                                  NemotronMelExtractor& extractor, const EncoderMemory& memory,
                                                  bool isLookAhead) {

@@ -18,7 +18,7 @@ namespace {
 constexpr int maxTokensPerFrame = 10;
 constexpr std::int64_t projectionWidth = 640; // what `jointNoEncProjBatched` expects
 
-/// Copies values of any type that are `stride` apart.
+/// Copies values of any type as floats. They begin at `offset` and are `stride` apart.
 void copyValues(const MLMultiArray& source, std::int64_t offset, std::int64_t stride, std::span<float> to) {
     const auto copy = [&](const auto* from) {
         for (float& value : to) {
@@ -41,7 +41,7 @@ void copyValues(const MLMultiArray& source, std::int64_t offset, std::int64_t st
     }
 }
 
-/// Returns a contiguous array of that shape. Reuses the last step's if it fits.
+/// Prepares a contiguous array of that shape for the next step. Reuses that of the last step if it fits.
 std::span<float> reuse(std::optional<MLMultiArray>& array, const MLMultiArray::Shape& shape) {
     if (!array || array->shape() != shape) array.emplace(shape, platform::MLMultiArrayDataType::float32);
     return {array->data<float>(), std::size_t(array->count())};
@@ -67,14 +67,15 @@ void Manager::decode(const EncoderOutput& output, Decoder& state) {
     usesFreshTokenInputs_ = platform::environment::get("VANTORAUDIO_DISABLE_TOKEN_PREALLOC").has_value();
     if (networks_.contains(jointNoEncProjBatched) && networks_.contains(decoder) && output.encoderProj &&
         output.encoderProj->shape()[2] == projectionWidth &&
-        !NemotronNetworkFiles::isDisabled("VANTORAUDIO_ENABLE_SMART_SPECULATIVE"))
+        !NemotronNetworkFiles::isSetToFalse("VANTORAUDIO_ENABLE_SMART_SPECULATIVE"))
         return decodeSpeculatively(output, state);
     for (std::int64_t frame = 0; frame < output.encoded.shape()[2]; ++frame)
         decodeFrame(output, frame, state, maxTokensPerFrame, false);
 }
 
-/// Checks several frames at once for a token, as most have none. The first one with a token is decoded step
-/// by step. The frames after it are checked again, because they now follow another token.
+/// Looks for a token in several frames at once, as most frames have none. The first frame with a token is
+/// then decoded step by step. The frames after it are checked again, because a new token can change what
+/// follows.
 void Manager::decodeSpeculatively(const EncoderOutput& output, Decoder& state) {
     const char* const decoderFailure = "Speculative decoder failed";
     const char* const jointFailure = "Speculative joint_noencproj_batched failed";
@@ -84,6 +85,8 @@ void Manager::decodeSpeculatively(const EncoderOutput& output, Decoder& state) {
     std::int64_t start = 0;
     while (start < frames) {
         const std::int64_t length = std::min(jointNoEncProjBatchedK_, frames - start);
+        // The prediction network's output depends only on the last token, so one is enough for all these
+        // frames.
         const auto predicted = predict(decoder, tokenInput(state, true));
         const Array prediction = require(*predicted, "decoder_out", decoderFailure);
         const Array hidden = require(*predicted, "h_out", decoderFailure);
@@ -105,9 +108,9 @@ void Manager::decodeSpeculatively(const EncoderOutput& output, Decoder& state) {
         scores_.resize(std::size_t(logits.shape().back()));
         const auto blank = int(config_.blankIdx);
         int token = blank;
-        std::int64_t hit = start;
-        for (; hit < start + length; ++hit) {
-            const std::int64_t row = (hit - start) * logits.strides()[1];
+        std::int64_t tokenFrame = start;
+        for (; tokenFrame < start + length; ++tokenFrame) {
+            const std::int64_t row = (tokenFrame - start) * logits.strides()[1];
             if (logits.dataType() == platform::MLMultiArrayDataType::float32 &&
                 logits.strides().back() == 1) {
                 token = selectToken({logits.data<float>() + row, scores_.size()});
@@ -119,16 +122,17 @@ void Manager::decodeSpeculatively(const EncoderOutput& output, Decoder& state) {
         }
         ++specWindowsTotal_;
         ++(token == blank ? specWindowsAllBlank_ : specWindowsHitNonBlank_);
-        start = hit;
+        start = tokenFrame;
         if (token == blank) continue;
-        emit(token, hit);
+        emit(token, tokenFrame);
         state = {token, hidden, cell};
-        decodeFrame(output, hit, state, maxTokensPerFrame - 1, true);
+        decodeFrame(output, tokenFrame, state, maxTokensPerFrame - 1, true);
         ++start;
     }
 }
 
-/// Decodes one token after the other until the frame has no more. `isDrain`: the first token is known.
+/// Decodes one token after another until the frame has no more. `isDrain` means that the frame's first token
+/// has already been found.
 void Manager::decodeFrame(const EncoderOutput& output, std::int64_t frame, Decoder& state, int maxTokens,
                           bool isDrain) {
     const Array& encoded = output.encoded;

@@ -19,8 +19,9 @@ using enum NemotronNetwork;
 
 namespace {
 
-constexpr float defaultBoost = 4.5f;
+constexpr float defaultBoost = 4.5f; ///< added to the scores of tokens from terms without a weight
 
+/// Whether to log each token that was chosen only because of the user's vocabulary.
 bool nemotronBiasLogEnabled() {
     static const bool isEnabled = [] {
         const std::string value =

@@ -40,7 +40,7 @@ constexpr OptionalNetwork optionalNetworks[]{
 void logSpeculation(const AppLogger& logger, bool hasBatchedJoint, std::int64_t batchLength) {
     const char* const variable = "VANTORAUDIO_ENABLE_SMART_SPECULATIVE";
     const auto setting = platform::environment::get(variable);
-    if (NemotronNetworkFiles::isDisabled(variable))
+    if (NemotronNetworkFiles::isSetToFalse(variable))
         logger.info("Smart-spec: explicitly disabled via VANTORAUDIO_ENABLE_SMART_SPECULATIVE=" + *setting);
     else if (hasBatchedJoint)
         logger.info(fmt::format("Smart-spec: enabled (default-on; assets present; K={})", batchLength));
@@ -97,6 +97,7 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
         models.mlConfiguration = mlConfiguration_;
         batchLength = jointNoEncProjBatchedK_;
         wantsScores = !vocabularyTerms_.empty();
+        // The previous networks can only be used with the new encoder if these sizes are the same.
         const auto sizes = [](const NemotronMultilingualStreamingConfig& of) {
             return std::tuple(of.vocabSize, of.blankIdx, of.encoderDim, of.decoderHidden, of.decoderLayers);
         };
@@ -114,7 +115,7 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
     if (NemotronNetworkFiles::encoderIsStateful(models.networks))
         logger_.info("Loaded stateful encoder (MLState cache) — using ANE-resident cache path");
     for (const OptionalNetwork& next : optionalNetworks) {
-        // One fused network is enough: the fastest.
+        // One fused network is enough. They are tried in order of speed, the fastest first.
         const auto has = [&](NemotronNetwork network) { return models.networks.contains(network); };
         if ((next.network == decoderJointNoEncProj || next.network == decoderJoint) &&
             (has(decoderJointArgmax) || has(decoderJointNoEncProj)))
@@ -123,7 +124,8 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
         load(next.network, next.variable);
         if (next.message) logger_.info(next.message);
     }
-    // Networks of two folders may differ in training. Mix them only if there would be no text otherwise.
+    // Networks of two folders may differ in training. The previous ones are only added if there would be no
+    // text otherwise.
     if (!NemotronNetworkFiles::hasDecodePath(models.networks)) models.networks.merge(before);
     NemotronNetworkFiles::requireCompatible(models.networks, config);
     if (wantsScores) loadLogitsStepDecoderForVocabulary(models, folder);
@@ -140,8 +142,8 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
     return models;
 }
 
-/// Switches to a complete set, or throws and changes nothing. The text and its times continue, unless the
-/// vocabulary is another one. Afterwards, `models` has the previous networks.
+/// Switches to another complete set of networks, or throws and changes nothing. The text and its times
+/// continue, unless the vocabulary is another one. Afterwards, `models` contains the previous networks.
 void Manager::switchTo(SharedNemotronMultilingualModels& models,
                        const std::optional<platform::Path>& folder) {
     std::map<NemotronNetwork, platform::MLPredictionOptions> options;
@@ -198,7 +200,7 @@ void Manager::resetStates(NetworkState state) {
     detectedBlankSpanCount_ = blankRescueCount_ = 0;
 }
 
-/// Runs each network once, so that the first chunk doesn't have to wait for one-time work.
+/// Runs most of the networks once, so that the first chunk doesn't have to wait for one-time work.
 void Manager::warmUp(const SharedNemotronMultilingualModels& models, std::int64_t batchLength) const {
     const NemotronMultilingualStreamingConfig& config = models.config;
     const NemotronNetworks& networks = models.networks;

@@ -18,10 +18,12 @@ using Manager = StreamingNemotronMultilingualAsrManager;
 namespace {
 
 constexpr std::size_t windowLength = ASRConstants::samplesPerEncoderFrame;
-constexpr std::size_t maxPreRoll = 3 * windowLength;
+constexpr std::size_t maxPreRoll = 3 * windowLength; ///< quiet sound to keep before speech: 0.24 s
+/// Longer stretches aren't decoded again: 15 s.
 constexpr std::size_t maxSpan = 15 * ASRConstants::sampleRate;
 constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
 
+/// Whether the text has a letter or digit, not only punctuation.
 bool containsLexicalContent(std::string_view text) {
     return std::ranges::any_of(platform::utf8::codePoints(text), platform::codepoints::isAlphanumeric);
 }
@@ -30,7 +32,8 @@ bool containsLexicalContent(std::string_view text) {
 
 bool Manager::rescueActive() const { return tuning_.blankRescueEnabled && tuning_.rescueRmsThreshold > 0; }
 
-/// Looks for stretches of speech: they begin with a loud window and end with the second quiet one in a row.
+/// Looks for stretches of speech in the chunk. A stretch begins with a loud window of 80 ms and ends with the
+/// second quiet one in a row.
 void Manager::updateRescueSpans(std::span<const float> chunk, std::int64_t chunkStartFrame) {
     for (std::int64_t frame = chunkStartFrame; chunk.size() >= windowLength; ++frame) {
         const std::span<const float> window = chunk.first(windowLength);
@@ -64,6 +67,8 @@ void Manager::updateRescueSpans(std::span<const float> chunk, std::int64_t chunk
     }
 }
 
+/// Ends the current stretch of speech. Decodes it again if it yielded no words, unless it is too short or too
+/// long.
 void Manager::closeSpanAndMaybeRescue() {
     const Span span = *std::exchange(rescue_.open, std::nullopt);
     rescue_.preRollTail.clear();
@@ -74,7 +79,8 @@ void Manager::closeSpanAndMaybeRescue() {
     rescueDecode(span);
 }
 
-/// A word's time may be one frame early or five frames late.
+/// Whether a word was found in the stretch. The word's time may be up to one frame before the stretch, or
+/// five frames after it.
 bool Manager::spanEmittedLexicalToken(std::span<const TokenTiming> timings, std::int64_t startFrame,
                                       std::int64_t lastSpeechFrame) {
     const double from = double(startFrame - 1) * frameSeconds,
@@ -84,7 +90,7 @@ bool Manager::spanEmittedLexicalToken(std::span<const TokenTiming> timings, std:
     });
 }
 
-/// Decodes the span again on its own, from a fresh state.
+/// Decodes the stretch again on its own, from a fresh state.
 void Manager::rescueDecode(const Span& span) {
     const Stream stream = stream_;
     const std::int64_t chunkCount = chunkCount_;
@@ -117,7 +123,8 @@ void Manager::rescueDecode(const Span& span) {
                  fmt::format("{:.2f}s span at frame {}", seconds, startFrame));
 }
 
-/// If there are words among the tokens, inserts all of them at their place in time. Returns how many.
+/// If there are words among the rescued tokens, inserts all of them where they belong in time. Returns how
+/// many were inserted.
 std::size_t Manager::insertRescued(Tokens rescued, std::int64_t endFrame) {
     std::erase_if(rescued.ids, [&](int id) { return tokenizer_->isTag(id); });
     if (std::ranges::none_of(rescued.timings, containsLexicalContent, &TokenTiming::token)) return 0;
@@ -143,7 +150,8 @@ std::size_t Manager::insertRescued(Tokens rescued, std::int64_t endFrame) {
     return rescued.ids.size();
 }
 
-/// Returns the index of the token that a timing belongs to. It may differ, as language tags have no timing.
+/// Returns the index of the token that a timing belongs to. The two indices may differ, because language tags
+/// have no timing.
 std::size_t Manager::idPosition(std::size_t timingIndex) const {
     std::size_t timed = 0;
     for (std::size_t i = 0; i < accumulatedTokenIds_.size(); ++i) {
@@ -153,7 +161,8 @@ std::size_t Manager::idPosition(std::size_t timingIndex) const {
     return accumulatedTokenIds_.size();
 }
 
-/// Returns how many ids can be published. Holds back words if a rescue may still insert others before them.
+/// Returns how many tokens can be published. A rescue may insert words before the latest ones, so those are
+/// held back.
 std::size_t Manager::publishableIds() const {
     const auto& timings = accumulatedTokenTimings_;
     std::int64_t frame = rescue_.frameCursor - std::int64_t(rescue_.preRollTail.size() / windowLength);

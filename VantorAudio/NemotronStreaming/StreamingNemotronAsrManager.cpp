@@ -45,8 +45,8 @@ RnntDecoder::Settings decoderSettings(const NemotronStreamingConfig& config) {
             .failures = {"Decoder failed", "Joint failed", "Fused decoder_joint failed"}};
 }
 
-/// The fused network is optional, and so is the metadata for chunks of 2240 ms. If the folder has them, they
-/// are repaired like the other files.
+/// Returns the files of a model set. The fused network and, for chunks of 2240 ms, the metadata are optional.
+/// If the folder has them, they are repaired like the others.
 ModelHub::Names filesToLoad(const ModelHub::Request& request) {
     ModelHub::Names files{names::encoderInt8File, names::decoderFile, names::jointFile, names::tokenizer};
     if (request.repo != Repo::nemotronStreaming2240) files.insert(names::metadata);
@@ -136,7 +136,7 @@ StreamingNemotronAsrManager::prepare(StreamingNemotronModels models) {
     const RnntDecoder decoder(models.decoder, decoderSettings(config));
     State state = initialState(config, decoder);
 
-    // An encoder may load successfully, but return only zeros.
+    // An encoder may load successfully, but return only zeros. Any input that isn't constant shows that.
     const MLMultiArray probe({1, config.melFeatures, config.totalMelFrames}, MLMultiArrayDataType::float32);
     for (std::int64_t i = 0; i < probe.count(); ++i) probe.data<float>()[i] = float(i % 17) * 0.01f + 0.1f;
     const auto encoded = encode(models, state, probe)->multiArray("encoded");
@@ -152,7 +152,7 @@ StreamingNemotronAsrManager::prepare(StreamingNemotronModels models) {
 }
 
 void StreamingNemotronAsrManager::replaceModels(const std::function<std::unique_ptr<Loaded>()>& load) {
-    replace(loaded_, load, [&](Loaded& next) {
+    loadAndReplace(loaded_, load, [&](Loaded& next) {
         if (loaded_) next.state.frames = loaded_->state.frames; // the text and its times continue
         std::lock_guard lock(resultsMutex_);
         config_ = next.models.config;

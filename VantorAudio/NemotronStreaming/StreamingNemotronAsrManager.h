@@ -39,9 +39,9 @@ public:
         const std::optional<platform::MLModelConfiguration>& configuration = {},
         std::optional<NemotronChunkSize> requestedChunkSize = {});
 
-    /// Includes the chunk length of the loaded models.
+    /// The name includes the chunk length of the loaded models.
     std::string displayName() const override;
-    NemotronStreamingConfig config() const; ///< of the loaded models
+    NemotronStreamingConfig config() const; ///< sizes of the loaded models
 
     /// Loads the models from a models root, by default the toolkit's own. Throws like ModelHub and
     /// StreamingNemotronModels, and ASRError `encoderInstantiationFailed` if the encoder returns only zeros.
@@ -54,7 +54,7 @@ public:
 
     struct TimedText {
         std::string text;
-        std::vector<TokenTiming> timings; ///< seconds since the last reset
+        std::vector<TokenTiming> timings; ///< times in seconds since the last reset
     };
     TimedText finishWithTokenTimings();
     /// Returns the timings of the tokens since the last `finish`.
@@ -65,10 +65,10 @@ public:
 private:
     /// The state between two chunks.
     struct State {
-        platform::MLMultiArray channel, time, length;   ///< the encoder's
-        std::optional<platform::MLMultiArray> mel = {}; ///< the last frames of the previous chunk
+        platform::MLMultiArray channel, time, length;   ///< the encoder's state
+        std::optional<platform::MLMultiArray> mel = {}; ///< the last mel frames of the previous chunk
         RnntDecoder::State decoder;
-        std::int64_t frames = 0; ///< decoded so far
+        std::int64_t frames = 0; ///< frames decoded so far
     };
     struct Loaded {
         StreamingNemotronModels models;
@@ -92,9 +92,9 @@ private:
 
     const std::optional<NemotronChunkSize> requestedChunkSize_;
 
-    platform::MLModelConfiguration configuration_; ///< guarded by the loading gate
+    platform::MLModelConfiguration configuration_; ///< only used while models are loaded
 
-    // Guarded by the gate.
+    // Only for calls that hold `gate_`.
     std::unique_ptr<Loaded> loaded_;
     std::string text_;
 

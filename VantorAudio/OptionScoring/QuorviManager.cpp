@@ -18,12 +18,15 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
+/// The network's inputs have a fixed size. There are 32 places for options, called slots, of which some stay
+/// empty.
 constexpr std::size_t contextBytes = QuorviManager::contextByteLimit,
                       optionBytes = QuorviManager::optionByteLimit, slots = QuorviManager::maximumOptions;
 const MLMultiArray::Shape contextShape{1, contextBytes}, optionShape{1, slots, optionBytes},
     slotShape{1, slots};
 
-/// Returns whether the text was truncated.
+/// Writes the bytes of a text as numbers from 1 to 256. Returns whether the text was too long, and was
+/// truncated.
 bool encode(const std::string& text, std::span<std::int32_t> ids) {
     const std::size_t count = std::min(text.size(), ids.size());
     std::transform(text.begin(), text.begin() + std::ptrdiff_t(count), ids.begin(),
@@ -39,6 +42,8 @@ void validate(const Features& features, const std::string& name, const MLMultiAr
         throw QuorviError::invalidModel("Unexpected shape or type for " + name);
 }
 
+/// Returns the model if its inputs and outputs have the expected names, shapes and types. Otherwise throws
+/// QuorviError `invalidModel`.
 const platform::MLModel& validated(const platform::MLModel& model) {
     const auto& inputs = model.modelDescription().inputDescriptionsByName;
     const std::map<std::string, MLMultiArray::Shape> expected{
@@ -112,6 +117,8 @@ QuorviOutput::QuorviOutput(std::span<const float> allLogits, std::span<const flo
 
     logits.assign(allLogits.begin(), allLogits.begin() + std::ptrdiff_t(optionCount));
     rawProbabilities.assign(allProbabilities.begin(), allProbabilities.begin() + std::ptrdiff_t(optionCount));
+    // The probabilities are exp(logit), scaled so that their sum is 1. Subtracting the greatest logit first
+    // prevents an overflow.
     const auto greatest = double(*std::ranges::max_element(logits));
     double sum = 0;
     for (const float logit : logits) sum += std::exp(double(logit) - greatest);

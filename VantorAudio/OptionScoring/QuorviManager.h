@@ -25,16 +25,17 @@ public:
     static QuorviError emptyContext();
 
     Case kind;
-    std::size_t number; ///< the count or the index, if the case has one
+    std::size_t number; ///< number of options or index of the empty one; otherwise 0
 
 private:
     QuorviError(Case kind, const std::string& text, std::size_t number = 0)
         : Error(text), kind(kind), number(number) {}
 };
 
-/// The texts as input for the network: one number per byte, 0 for padding.
+/// A context and its options as numbers for the network. Each byte becomes a number from 1 to 256, and 0 is
+/// padding. `optionMask` has a 1 for each option, and a 0 for each unused place.
 struct QuorviInput {
-    /// Throws QuorviError if the context or an option is empty, or unless there are 2 to 32 options.
+    /// Throws QuorviError if the context or an option is empty, or if there aren't 2 to 32 options.
     QuorviInput(const std::string& context, std::span<const std::string> options);
 
     std::vector<std::int32_t> contextIds, optionIds, optionMask;
@@ -42,9 +43,10 @@ struct QuorviInput {
     std::vector<std::size_t> truncatedOptionIndices;
 };
 
-/// The network's scores for the options.
+/// The network's scores for the options. Logits are the unscaled scores. `probabilities` are calculated from
+/// the logits of the actual options, and `rawProbabilities` by the network.
 struct QuorviOutput {
-    /// Throws QuorviError `invalidOutput` for values that can't be right.
+    /// Throws QuorviError `invalidOutput` for impossible values, such as a probability above 1.
     QuorviOutput(std::span<const float> logits, std::span<const float> rawProbabilities,
                  std::size_t optionCount);
 
@@ -56,8 +58,8 @@ struct QuorviResult {
     std::size_t selectedIndex = 0;
     std::string selectedOption;
     std::vector<float> probabilities;    ///< one per option, like the next two
-    std::vector<float> rawProbabilities; ///< the network's own
-    std::vector<float> logits;
+    std::vector<float> rawProbabilities; ///< as calculated by the network
+    std::vector<float> logits;           ///< unscaled scores, from which the probabilities are calculated
     bool contextWasTruncated = false;
     std::vector<std::size_t> truncatedOptionIndices;
 };

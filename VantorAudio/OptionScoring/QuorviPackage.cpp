@@ -13,6 +13,7 @@ using platform::Path;
 
 namespace {
 
+/// Follows all links in a path. Throws platform::FileError if it leads nowhere.
 Path resolved(const Path& path) {
     std::error_code failure;
     Path target = std::filesystem::canonical(path, failure);
@@ -29,7 +30,8 @@ bool hasLinks(const Path& folder) {
     return found;
 }
 
-/// `ancestors`: the folders that are being copied.
+/// Copies a file or folder, with links replaced by their targets. `ancestors` are the folders that contain
+/// it. A link to one of them would be copied for ever, so it causes an error.
 void copyResolvingLinks(const Path& from, const Path& to, std::set<Path> ancestors) {
     const Path source = resolved(from);
     if (!files::isFolder(source)) return files::copy(source, to);

@@ -6,7 +6,8 @@
 
 namespace vantor {
 
-/// A model package without symbolic links, for programs that can't follow them. QuorviManager::loadLocal can.
+/// A model package without symbolic links, for programs that can't follow them. QuorviManager::loadLocal
+/// doesn't need it.
 ///
 ///     QuorviPackage package = QuorviPackage::prepare("quorvi.mlpackage");
 struct QuorviPackage {
@@ -16,7 +17,7 @@ struct QuorviPackage {
     /// Copies a package that has links, replacing them by their targets. Throws QuorviError `invalidModel`
     /// for circular links, and platform::FileError.
     static QuorviPackage prepare(const platform::Path& package);
-    /// Removes the copy now, not only with this object.
+    /// Removes the copy now. Otherwise, it is removed when this object is destroyed.
     void cleanup() { temporaryDirectory.reset(); }
 };
 

@@ -7,13 +7,17 @@
 
 namespace vantor::ParaformerCif {
 
+/// The tokens that were found, not yet as text.
 struct Output {
     platform::Matrix<float> embeds; ///< one row per token
-    std::vector<int> fireFrames;    ///< where each token was complete; one past the last frame for the rest
+    std::vector<int> fireFrames;    ///< the frame that completed each token; the frame count if none did
 };
 
-/// Turns frames into tokens. `alphas` says how much of a token each frame has. Frames whose weights add up to
-/// 1 form one token, their weighted mean. `encRows` has one row per frame, stored one after another.
+/// Groups frames into tokens, a method called "continuous integrate-and-fire" (CIF).
+///
+/// The weights in `alphas` tell which share of a token each frame contains. Frames are added up until their
+/// weights reach 1; they form one token. For example, the weights 0.5, 0.5, 0.25 and 0.75 are two tokens of
+/// two frames each. `encRows` has one row per frame.
 Output integrateAndFireWithFireFrames(std::span<const float> encRows, std::span<const float> alphas);
 
 } // namespace vantor::ParaformerCif

@@ -41,6 +41,7 @@ ParaformerCif::Output ParaformerCif::integrateAndFireWithFireFrames(std::span<co
             platform::addScaled(embedding, alpha, row);
             continue;
         }
+        // This frame completes a token. The rest of its weight belongs to the next one.
         integral -= cifThreshold;
         platform::addScaled(embedding, alpha - integral, row);
         fired.embeds.appendRow(std::span<const float>(embedding));
@@ -83,7 +84,7 @@ ParaformerManager::Decoded ParaformerManager::decode(std::span<const float> audi
         alphas[frame] = 0;
         std::fill_n(rows.data<float>() + std::int64_t(frame) * encoderDim, encoderDim, 0.0f);
     }
-    weights.require("Paraformer CifAlphas", "frames", logger(), ASRError::processingFailed);
+    weights.requireSomeNumbers("Paraformer CifAlphas", "frames", logger(), ASRError::processingFailed);
 
     const ParaformerCif::Output fired = ParaformerCif::integrateAndFireWithFireFrames(
         {rows.data<float>(), std::size_t(frames * encoderDim)}, alphas);

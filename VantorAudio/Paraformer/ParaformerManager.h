@@ -31,7 +31,7 @@ public:
 private:
     struct Decoded {
         std::vector<int> tokens = {};
-        std::vector<float> alphas = {}; ///< one per frame
+        std::vector<float> alphas = {}; ///< weights of the frames; see ParaformerCif
     };
     Decoded decode(std::span<const float> audio) const;
 

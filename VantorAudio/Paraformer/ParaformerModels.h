@@ -18,7 +18,9 @@ constexpr std::int64_t featureDim = 560, encoderDim = 512;
 constexpr std::array<std::int64_t, 5> encoderBuckets{128, 256, 512, 1024, 1800}; ///< input lengths in frames
 constexpr std::int64_t decoderEncFrames = 512;                                   ///< the decoder's maximum
 constexpr std::int64_t decoderMaxTokens = 128;
-constexpr int blankId = 0, sosId = 1, eosId = 2; ///< never text
+constexpr int blankId = 0, sosId = 1, eosId = 2; ///< tokens that are never text
+/// Frames form a token when their weights add up to the threshold; see ParaformerCif. At the end, the tail
+/// threshold is added, so that an incomplete token counts if it is more than half there.
 constexpr float cifThreshold = 1, cifTailThreshold = 0.45f;
 constexpr int sampleRate = 16000;
 
@@ -27,19 +29,20 @@ std::int64_t pickEncoderBucket(std::int64_t frames);
 
 } // namespace ParaformerConfig
 
+/// The networks of Paraformer with their vocabulary.
 struct ParaformerModels {
     platform::MLModel preprocessor, encoder;
-    platform::MLModel cifAlphas; ///< says how much of a token each frame has
+    platform::MLModel cifAlphas; ///< returns each frame's share of a token
     platform::MLModel decoder;
     TokenPieces vocabulary;
 
-    /// Returns the folder. Throws like ModelHub.
+    /// Downloads what is missing, or everything with `force`. Returns the folder. Throws like ModelHub.
     static platform::Path download(ParaformerPrecision precision, bool force = false,
                                    const ProgressHandler& progressHandler = {});
     static bool modelsExist(const platform::Path& folder, ParaformerPrecision precision);
     /// Throws ASRError `processingFailed`, MLModelError and platform::FileError.
     static ParaformerModels load(const platform::Path& folder, ParaformerPrecision precision);
-    /// Downloads missing or damaged files.
+    /// Loads the models. Downloads missing or damaged files.
     static ParaformerModels downloadAndLoad(ParaformerPrecision precision,
                                             const ProgressHandler& progressHandler = {});
 };

@@ -14,9 +14,11 @@ namespace vantor {
 
 namespace {
 
+// Tokens are located in steps of 20 ms. Loudness is measured every 10 ms.
 constexpr double stepSeconds = 0.02, energySeconds = 0.01;
-constexpr std::size_t stepsPerFrame = 3, energyFrame = 160;
+constexpr std::size_t stepsPerFrame = 3, energyFrame = 160; ///< steps in a frame of 60 ms, samples in 10 ms
 
+/// Returns the value that the given fraction of all values doesn't exceed.
 float percentile(std::vector<float> values, float fraction) {
     if (values.empty()) return 0;
     const auto place = values.begin() + std::ptrdiff_t(fraction * float(values.size() - 1));
@@ -45,7 +47,8 @@ std::vector<float> smoothedEnergy(std::span<const float> audio) {
     return smoothed;
 }
 
-/// Finds stretches of sound that isn't quiet.
+/// Finds stretches of sound that isn't quiet: at least 2.5 times as loud as the quietest tenth of the
+/// recording.
 class ActivityDetector {
 public:
     explicit ActivityDetector(std::span<const float> audio)
@@ -54,12 +57,14 @@ public:
     struct Run {
         std::int64_t first, last; ///< in units of 10 ms
     };
-    /// Returns the stretch between `from` and `to` whose middle is nearest to `time`.
+    /// Returns the stretch between `from` and `to` whose middle is nearest to `time`. Stretches of less than
+    /// 30 ms don't count.
     std::optional<Run> nearest(double from, double to, double time) const {
         const std::int64_t count = std::ssize(energy_), first = frameOf(from);
         std::optional<Run> best;
         if (to <= from || first >= count) return best;
         const std::int64_t last = std::min(std::max(frameOf(to), first), count - 1);
+        // Twice the distance from the middle of the stretch to `time`, which is a whole number.
         const auto distance = [&](const Run& run) {
             return std::abs(run.first + run.last - 2 * frameOf(time));
         };
@@ -80,15 +85,16 @@ private:
     float threshold_;
 };
 
-/// Returns when each token was complete, and one more time for the end of the last one.
+/// Returns when each token was complete, and one more time for the end of the last one. If the weights yield
+/// another number of tokens, they are scaled to fit.
 std::vector<double> fireTimes(std::size_t tokens, std::span<const float> alphas) {
     std::vector<float> weights;
     for (const float alpha : alphas) weights.insert(weights.end(), stepsPerFrame, alpha);
     weights.push_back(ParaformerConfig::cifTailThreshold);
-    constexpr float threshold = 0.9999f;
+    constexpr float threshold = 0.9999f; ///< slightly less than 1, as sums of fractions are inexact
     std::vector<int> steps = ParaformerTimestamps::cifWoHiddenFireIndices(weights, threshold);
     if (steps.size() != tokens + 1) {
-        float sum = 0; // the order matters: the last bits decide where a token ends
+        float sum = 0; // the order of summation matters: the last bits decide where a token ends
         for (const float weight : weights) sum += weight;
         const float factor = float(tokens + 1) / std::max(sum, 1e-6f);
         for (float& weight : weights) weight *= factor;
@@ -99,17 +105,18 @@ std::vector<double> fireTimes(std::size_t tokens, std::span<const float> alphas)
     return times;
 }
 
-/// Returns twice the usual time between tokens.
+/// Returns a duration for the last token, which no later token limits: twice the usual time between tokens.
 float typicalDuration(std::span<const double> times) {
     std::vector<float> gaps;
     for (std::size_t i = 1; i < times.size(); ++i) gaps.push_back(float(times[i] - times[i - 1]));
     return gaps.empty() ? 0.6f : 2 * percentile(gaps, 0.5f);
 }
 
+/// Joins pieces into words: "trans@@" and "late" become "translate".
 std::vector<TimestampedSegment> joinedWords(const std::vector<TimestampedSegment>& tokens) {
-    constexpr std::string_view mark = "▁", continuationMark = "@@";
-    const auto dropMark = [&](std::string& text) {
-        if (text.starts_with(mark)) text.erase(0, mark.size());
+    constexpr std::string_view wordStart = "▁", continuationMark = "@@";
+    const auto dropWordStart = [&](std::string& text) {
+        if (text.starts_with(wordStart)) text.erase(0, wordStart.size());
     };
     std::vector<TimestampedSegment> words;
     for (std::size_t i = 0; i < tokens.size(); ++i) {
@@ -118,11 +125,11 @@ std::vector<TimestampedSegment> joinedWords(const std::vector<TimestampedSegment
             word.text.resize(word.text.size() - continuationMark.size());
             if (++i >= tokens.size()) continue;
             std::string next = tokens[i].text;
-            dropMark(next);
+            dropWordStart(next);
             word.text += next;
             word.endTime = tokens[i].endTime;
         }
-        dropMark(word.text);
+        dropWordStart(word.text);
         if (!word.text.empty()) words.push_back(std::move(word));
     }
     return words;
@@ -160,6 +167,7 @@ ParaformerTimestamps::decodeWithTimestamps(std::span<const std::string> pieces, 
         const double time = times[i];
         const double duration =
             i + 1 < count ? times[i + 1] - time : std::min(std::max(typical, 0.4), length - time);
+        // A token may last half as long again as expected, plus 0.15 s.
         const double searchEnd = std::min(time + 1.5 * duration + 0.15, length);
         TimestampedSegment token{previousEnd, std::min(previousEnd + std::max(duration, 0.1), length),
                                  pieces[i]};

@@ -15,14 +15,17 @@ struct TimestampedSegment {
 
 namespace ParaformerTimestamps {
 
-/// Estimates when each token was said: near the point where the frames' weights add up to 1, in the nearest
-/// stretch that isn't quiet. Frames last 60 ms; `audio` is 16 kHz mono. A piece that ends in "@@" is joined
-/// with the next. Pieces without a time are left out.
+/// Estimates when each piece of text was said. The point where the frames' weights (`alphas`) add up to 1 is
+/// an approximation. The times are those of the nearest stretch of sound that isn't quiet.
+///
+/// Frames last 60 ms, and `audio` is 16 kHz mono. A piece that ends in "@@" is joined with the next one.
+/// Pieces without a time are left out.
 std::vector<TimestampedSegment> decodeWithTimestamps(std::span<const std::string> pieces,
                                                      std::span<const float> alphas,
                                                      std::span<const float> audio);
 
-/// Returns the positions at which the sum of the weights reaches `threshold`; each subtracts 1 from the sum.
+/// Adds up the weights, and returns the indices at which the sum reaches `threshold`. Each time, 1 is
+/// subtracted from the sum.
 std::vector<int> cifWoHiddenFireIndices(std::span<const float> alphas, float threshold);
 
 } // namespace ParaformerTimestamps

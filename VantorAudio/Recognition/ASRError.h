@@ -7,7 +7,7 @@
 
 namespace vantor {
 
-/// What recognisers throw in addition to the errors of models, files and the hub.
+/// An error of a recogniser. The models, files and the hub have error classes of their own.
 class ASRError : public platform::Error {
 public:
     enum class Case {
@@ -17,7 +17,7 @@ public:
         fileAccessFailed,
         encoderInstantiationFailed, ///< the encoder was loaded, but computes nothing
         notInitialized,             ///< no models are loaded
-        invalidAudioData,           ///< too short
+        invalidAudioData,           ///< the sound is shorter than 0.3 s
         modelLoadFailed,
         modelCompilationFailed,
     };

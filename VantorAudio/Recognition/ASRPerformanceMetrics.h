@@ -9,9 +9,9 @@ class Json;
 
 namespace vantor {
 
-/// The duration of each stage of a recognition, and the resources that it used.
+/// How long each stage of a recognition took, in seconds, and the resources that it used.
 struct ASRPerformanceMetrics {
-    double preprocessorTime = 0; ///< seconds, like those below
+    double preprocessorTime = 0;
     double encoderTime = 0;
     double decoderTime = 0;
     double totalProcessingTime = 0;
@@ -22,7 +22,7 @@ struct ASRPerformanceMetrics {
     /// Returns a readable summary of eight lines.
     std::string summary() const;
 
-    /// Throws platform::JsonError if any field except the last is missing.
+    /// Throws platform::JsonError if any value is missing, except for `gpuUtilization`.
     static ASRPerformanceMetrics fromJson(const platform::Json& json);
     platform::Json toJson() const;
     bool operator==(const ASRPerformanceMetrics&) const = default;

@@ -57,9 +57,9 @@ Json WordTiming::toJson() const {
     return Json::object({{"word", word}, {"startTime", startTime}, {"endTime", endTime}});
 }
 
-std::vector<WordOfTokens> wordsOfTokens(std::span<const TokenTiming> tokens) {
-    std::vector<WordOfTokens> words;
-    WordOfTokens word;
+std::vector<WordWithTokens> joinTokensIntoWords(std::span<const TokenTiming> tokens) {
+    std::vector<WordWithTokens> words;
+    WordWithTokens word;
     const auto close = [&] {
         std::string& text = word.timing.word;
         text = platform::text::trimmed(text, platform::text::Space::blanks);
@@ -69,7 +69,7 @@ std::vector<WordOfTokens> wordsOfTokens(std::span<const TokenTiming> tokens) {
     for (int i = 0; i < int(tokens.size()); ++i) {
         const TokenTiming& token = tokens[std::size_t(i)];
         if (token.token.empty() || token.token == "<blank>" || token.token == "<pad>") continue;
-        // After a token that is only a mark, the word starts with the next token.
+        // After a token that is only "▁", the word starts with the next token.
         if (isWordBoundary(token.token) || word.timing.word.empty()) {
             close();
             word.timing.startTime = token.startTime;
@@ -84,7 +84,7 @@ std::vector<WordOfTokens> wordsOfTokens(std::span<const TokenTiming> tokens) {
 
 std::vector<WordTiming> buildWordTimings(std::span<const TokenTiming> tokens) {
     std::vector<WordTiming> timings;
-    for (WordOfTokens& word : wordsOfTokens(tokens)) timings.push_back(std::move(word.timing));
+    for (WordWithTokens& word : joinTokensIntoWords(tokens)) timings.push_back(std::move(word.timing));
     return timings;
 }
 

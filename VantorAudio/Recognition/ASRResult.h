@@ -26,6 +26,7 @@ struct TokenTiming {
     bool operator==(const TokenTiming&) const = default;
 };
 
+/// One recognised word. Times are in seconds.
 struct WordTiming {
     std::string word;
     double startTime = 0;
@@ -36,16 +37,17 @@ struct WordTiming {
     bool operator==(const WordTiming&) const = default;
 };
 
-/// A word and the indices of its tokens.
-struct WordOfTokens {
+/// A word and the indices of its tokens in the list that it was joined from.
+struct WordWithTokens {
     WordTiming timing;
     std::vector<int> tokens;
 };
-/// Joins tokens into words. Skips empty tokens, "<blank>" and "<pad>".
-std::vector<WordOfTokens> wordsOfTokens(std::span<const TokenTiming> tokens);
+/// Joins tokens into words: "▁new" and "er" become "newer". Skips empty tokens, "<blank>" and "<pad>".
+std::vector<WordWithTokens> joinTokensIntoWords(std::span<const TokenTiming> tokens);
 std::vector<WordTiming> buildWordTimings(std::span<const TokenTiming> tokens);
 
-/// The decision whether a term of the user's vocabulary replaces a word of a transcript, and its reason.
+/// The decision whether a term of the user's vocabulary should replace a word of the transcript. The scores
+/// tell how well each of them fits the sound. The term's score includes a bonus.
 struct RescoringResult {
     std::string originalWord;
     float originalScore = 0;
@@ -67,9 +69,11 @@ struct ASRResult {
     double processingTime = 0; ///< seconds
     std::optional<std::vector<TokenTiming>> tokenTimings = {};
     std::optional<ASRPerformanceMetrics> performanceMetrics = {};
-    /// Terms of the user's vocabulary that were detected, those put into the text, and every decision.
+    /// The terms of the user's vocabulary that were heard.
     std::optional<std::vector<std::string>> ctcDetectedTerms = {};
+    /// The terms that were put into the text.
     std::optional<std::vector<std::string>> ctcAppliedTerms = {};
+    /// The decision about each word that a term could replace.
     std::optional<std::vector<RescoringResult>> ctcReplacements = {};
 
     /// Returns the speed as a multiple of real time.

@@ -25,7 +25,7 @@ using platform::Path;
 
 namespace {
 
-/// NaN counts as 0.
+/// Returns the value, limited to the range from 0 to 1. NaN counts as 0.
 float clampToUnit(float value) { return value > 1 ? 1 : value > 0 ? value : 0; }
 
 bool isControl(char32_t codePoint) {
@@ -43,6 +43,7 @@ struct SanitizedTerm {
     std::vector<std::string> warnings;
 };
 
+/// Removes tabs and line breaks. The warnings tell what may keep the term from being recognised.
 SanitizedTerm sanitizeVocabularyTerm(std::string_view term) {
     std::u32string letters = platform::utf8::codePoints(term);
     std::vector<std::string> warnings;

@@ -20,13 +20,14 @@ struct CustomVocabularyTerm {
                                   std::optional<std::vector<int>> ctcTokenIds = {},
                                   std::optional<float> minSimilarity = {});
 
-    std::string text; ///< as it should appear in the transcript
-    std::optional<float> weight;
-    std::vector<std::string> aliases; ///< other spellings and common mishearings
-    std::optional<std::vector<int>> tokenIds;
-    std::optional<std::vector<int>> ctcTokenIds; ///< in the CTC model's vocabulary; -1 stands for any token
-    std::optional<float> minSimilarity;          ///< 0 to 1
-    std::string textLowercased;                  ///< made from `text`
+    std::string text;                         ///< as it should appear in the transcript
+    std::optional<float> weight;              ///< how strongly to favour the term
+    std::vector<std::string> aliases;         ///< other spellings and common mishearings
+    std::optional<std::vector<int>> tokenIds; ///< the term's tokens, used if `ctcTokenIds` is unset
+    /// The term's tokens for the CTC model; -1 stands for any token.
+    std::optional<std::vector<int>> ctcTokenIds;
+    std::optional<float> minSimilarity; ///< 0 to 1; used instead of the vocabulary's `minSimilarity`
+    std::string textLowercased;         ///< `text` in lower case
 
     static CustomVocabularyTerm fromJson(const platform::Json& json);
     platform::Json toJson() const;
@@ -36,16 +37,19 @@ struct CustomVocabularyTerm {
 /// The user's terms, and how readily they are put into a transcript.
 struct CustomVocabularyContext {
     std::vector<CustomVocabularyTerm> terms;
-    float alpha = 0.5f;
-    float minCtcScore = -12;
-    float minSimilarity = 0.52f;
-    float minCombinedConfidence = 0.54f;
-    int minTermLength = 3; ///< characters; shorter terms are ignored
+    float alpha = 0.5f;                  ///< stored, but not used
+    float minCtcScore = -12;             ///< stored, but not used
+    float minSimilarity = 0.52f;         ///< how much a replaced word must resemble the term, 0 to 1
+    float minCombinedConfidence = 0.54f; ///< stored, but not used
+    int minTermLength = 3;               ///< number of characters; shorter terms are ignored
 
-    /// Reads either kind of vocabulary file; one that begins with "{" is JSON. Cleans the terms and aliases,
-    /// and skips those that are empty afterwards. Throws platform::FileError and platform::JsonError.
+    /// Reads a vocabulary file in one of two formats. If it begins with "{", it is read by `load`, otherwise
+    /// by `loadFromSimpleFormat`.
+    ///
+    /// Both remove tabs and line breaks from terms and aliases, and skip those that are empty afterwards.
+    /// They throw platform::FileError and platform::JsonError.
     static CustomVocabularyContext loadVocabularyFile(const platform::Path& file);
-    /// Reads a CustomVocabularyConfig. Logs a warning about unusual terms.
+    /// Reads a CustomVocabularyConfig in JSON. Logs a warning about unusual terms.
     static CustomVocabularyContext load(const platform::Path& file);
     /// Reads one term per line, optionally with aliases: "Lavena: la vena, lavenna". Lines that begin with
     /// "#" are comments. Every term gets the weight 10.
@@ -54,7 +58,7 @@ struct CustomVocabularyContext {
     bool operator==(const CustomVocabularyContext&) const = default;
 };
 
-/// The same as stored in a JSON file.
+/// The form in which a JSON file stores a CustomVocabularyContext.
 struct CustomVocabularyConfig {
     std::optional<float> alpha;
     std::vector<CustomVocabularyTerm> terms;

@@ -5,18 +5,18 @@
 #include <optional>
 #include <string>
 
-/// The arrays that carry an encoder's state from one chunk of sound to the next.
+/// The arrays that carry an encoder's state from one chunk of sound to the next: its caches.
 namespace vantor::EncoderCacheManager {
 
 using platform::MLMultiArray;
 
 struct CacheConfig {
-    MLMultiArray::Shape channelShape; ///< of the attention's cache
-    MLMultiArray::Shape timeShape;    ///< of the convolutions' cache
-    MLMultiArray::Shape lenShape;
+    MLMultiArray::Shape channelShape; ///< shape of the attention's cache
+    MLMultiArray::Shape timeShape;    ///< shape of the convolutions' cache
+    MLMultiArray::Shape lenShape;     ///< shape of the number that tells how much of the caches is filled
 };
 
-/// Throws platform::MLModelError if there is too little memory.
+/// Returns an array of zeros. Throws platform::MLModelError if there is too little memory.
 inline MLMultiArray createZeroArray(const MLMultiArray::Shape& shape,
                                     platform::MLMultiArrayDataType dataType) {
     return {shape, dataType};
@@ -24,7 +24,7 @@ inline MLMultiArray createZeroArray(const MLMultiArray::Shape& shape,
 
 struct Caches {
     MLMultiArray channel, time; ///< 32-bit floats
-    MLMultiArray len;           ///< 32-bit integers
+    MLMultiArray len;           ///< how much of the caches is filled, as 32-bit integers
 };
 /// Returns the caches for the start of a stream.
 inline Caches createInitialCaches(const CacheConfig& config) {
@@ -36,7 +36,8 @@ inline Caches createInitialCaches(const CacheConfig& config) {
 struct ExtractedCaches {
     std::optional<MLMultiArray> channel, time, len;
 };
-/// Each is empty if the output has no array of that name.
+/// Takes the caches from an encoder's output, by the names of its arrays. A cache is unset if there is no
+/// such array.
 inline ExtractedCaches extractCachesFromOutput(const platform::MLFeatureProvider& output,
                                                const std::string& channelKey, const std::string& timeKey,
                                                const std::string& lenKey) {

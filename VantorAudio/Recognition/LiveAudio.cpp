@@ -37,11 +37,11 @@ std::int64_t LiveAudio::end() const {
 
 std::vector<float> LiveAudio::samples(std::int64_t from, std::int64_t until) const {
     std::lock_guard lock(mutex_);
-    const auto place = [&](std::int64_t position) {
+    const auto iteratorAt = [&](std::int64_t position) {
         const auto offset = std::clamp<std::int64_t>(position - begin_, 0, samples_.size() - released_);
         return samples_.begin() + std::ptrdiff_t(released_) + offset;
     };
-    return {place(from), place(std::max(from, until))};
+    return {iteratorAt(from), iteratorAt(std::max(from, until))};
 }
 
 void LiveAudio::release(std::int64_t until) {
@@ -49,7 +49,8 @@ void LiveAudio::release(std::int64_t until) {
     const auto count = std::clamp<std::int64_t>(until - begin_, 0, samples_.size() - released_);
     begin_ += count;
     released_ += std::size_t(count);
-    // Moving the rest every time would take far too long if much is waiting.
+    // The samples are only erased once they are half of the buffer. Moving the others to the front each time
+    // would take far too long if much sound is waiting.
     if (released_ * 2 < samples_.size()) return;
     samples_.erase(samples_.begin(), samples_.begin() + std::ptrdiff_t(released_));
     released_ = 0;

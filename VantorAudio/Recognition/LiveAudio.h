@@ -20,21 +20,22 @@ public:
     /// Throws platform::AudioError and adds nothing if the sample rate is impossible.
     void append(const platform::AVAudioPCMBuffer& buffer);
     void appendSilence(std::int64_t count);
-    /// Adds the last few samples, which were held back until others follow. Returns `end()`.
+    /// Adds the last few samples, which `append` holds back because converting them needs those that follow.
+    /// Returns `end()`.
     std::int64_t flush();
 
-    std::int64_t begin() const; ///< of what is still buffered
+    std::int64_t begin() const; ///< position of the first sample that is still buffered
     std::int64_t end() const;
     std::vector<float> samples(std::int64_t from, std::int64_t until) const;
-    void release(std::int64_t until); ///< discards what is before it
+    void release(std::int64_t until); ///< discards the samples before that position
     void clear();
 
 private:
     mutable std::mutex mutex_;
     platform::SampleConverter converter_{ASRConstants::sampleRate};
     std::vector<float> samples_;
-    std::size_t released_ = 0; ///< samples at the front of `samples_` that are discarded
-    std::int64_t begin_ = 0;
+    std::size_t released_ = 0; ///< number of discarded samples that are still at the front of `samples_`
+    std::int64_t begin_ = 0;   ///< position of the first sample that isn't discarded
 };
 
 } // namespace vantor

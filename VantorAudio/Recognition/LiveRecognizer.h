@@ -18,18 +18,19 @@
 
 namespace vantor {
 
-/// The common part of live recognisers. Buffers sound while the networks work, and decodes one window after
+/// The base class of live recognisers. Buffers sound while the networks work, and decodes one window after
 /// the other. A window that fails changes nothing, so it can be retried.
 ///
-/// A subclass chooses and decodes the windows. Its functions below are called one at a time, without a lock.
+/// A subclass chooses and decodes windows, in functions that are called one at a time, with no mutex locked.
 class LiveRecognizer : public StreamingAsrManager {
 public:
     void appendAudio(const platform::AVAudioPCMBuffer& buffer) final { audio_.append(buffer); }
     void processBufferedAudio() override;
-    /// Combines the two calls above. If cancelled, keeps the sound for the next call, provided that models
-    /// are loaded.
+    /// Calls `appendAudio` and `processBufferedAudio`. If the task is cancelled, the sound is kept for the
+    /// next call, provided that models are loaded.
     void process(const platform::AVAudioPCMBuffer& buffer);
-    /// Sound that arrives in the meantime is left for the next processing.
+    /// Decodes the rest of the sound and returns the text. Sound that arrives in the meantime is left for the
+    /// next call.
     std::string finish() override;
     void reset() final;
     void cleanup() final;
@@ -40,51 +41,57 @@ public:
     /// The encoder's output for a window.
     struct EncoderOutput {
         std::map<std::string, platform::MLMultiArray> arrays;
-        std::int64_t firstFrame = 0, endFrame = 0; ///< the range that was decoded
+        std::int64_t firstFrame = 0, endFrame = 0; ///< the decoded frames, as indices into the arrays
         std::int64_t frameOffset = 0;              ///< position of the arrays' first frame in the stream
     };
     using EncoderOutputCallback = std::function<void(const EncoderOutput&)>;
 
 protected:
-    /// Positions in the stream, as in LiveAudio.
+    /// A stretch of sound to decode. Positions are those of LiveAudio.
     struct Window {
         std::int64_t start = 0, end = 0;
-        std::int64_t keepFrom = 0; ///< later windows need no sound before it
+        std::int64_t keepFrom = 0; ///< position of the first sample that later windows need
     };
     using Notification = std::function<void()>;
 
-    /// Throws ASRError `notInitialized` without models, if even a call without sound needs them.
+    /// Throws ASRError `notInitialized` if no models are loaded. A recogniser that can collect sound without
+    /// models does nothing here.
     virtual void requireLoaded() const = 0;
-    /// Returns the next window to decode, if any. `end` is the end of the buffered sound; `isFinal` means
-    /// that no more will follow.
+    /// Returns the next window to decode, if it is complete. `end` is the end of the buffered sound.
+    /// `isFinal` means that no more sound will follow, so the last window may be shorter.
     virtual std::optional<Window> nextWindow(std::int64_t end, bool isFinal) = 0;
-    /// Decodes the whole window, or throws and changes nothing. The returned function is called once the
-    /// window's sound has been released; it notifies the listeners.
+    /// Decodes the whole window, or throws and changes nothing. Returns a function that notifies the
+    /// listeners. It is called after the window's sound has been released.
     virtual Notification decode(const Window& window, std::vector<float> samples) = 0;
+    /// Called when no complete window is left.
     virtual void onWindowsDecoded(bool /*isFinal*/) {}
-    /// The result of `finish`.
+    /// Returns what `finish` returns.
     virtual std::string finalText() { return getPartialTranscript(); }
     virtual void resetStream() = 0;
     virtual void unload() = 0;
 
-    /// Returns the next of equally long windows. The last ones may be shorter.
+    /// Implements `nextWindow` for windows of the same length. Each one begins `step` samples after the
+    /// previous one. The last ones may be shorter.
     std::optional<Window> nextFixedLengthWindow(std::int64_t length, std::int64_t step, std::int64_t end,
                                                 bool isFinal) const;
-    /// Removes spaces and tabs at both ends.
+    /// Sets the text so far, without spaces and tabs at both ends.
     void setTranscript(std::string_view text);
     void publishTranscript() const;
     void setEncoderOutputCallback(EncoderOutputCallback callback);
-    /// Leaves out the encoder's state: arrays named "cache_…".
+    /// Passes the output's arrays to the callback, except for the encoder's state, whose arrays are named
+    /// "cache_…".
     void publishEncoderOutput(const platform::MLFeatureProvider& output, EncoderOutput frames) const;
 
-    /// Calls `load` and replaces `models` with the result. Until then, other calls use the old models; only
-    /// other loads wait. `begin` gets the new models just before they are used. `cleanup` cancels all this,
-    /// and the caller gets CancellationError.
+    /// Replaces `models` with the result of `load`. Other calls use the old models until `load` returns. Only
+    /// other loads have to wait.
+    ///
+    /// `begin` gets the new models just before they are used. If `cleanup` is called in the meantime, throws
+    /// CancellationError.
     template<class Models, class Load, class Begin>
-    void replace(std::unique_ptr<Models>& models, const Load& load, const Begin& begin) {
+    void loadAndReplace(std::unique_ptr<Models>& models, const Load& load, const Begin& begin) {
         const platform::RunningOperations::Scope scope(loading_);
         const platform::OperationGate::Turn loadingTurn(loadingGate_);
-        std::unique_ptr<Models> next = load(); // after the swap the old ones, which are released last
+        std::unique_ptr<Models> next = load(); // after the swap, the old models, which are released last
         const platform::OperationGate::Turn turn(gate_);
         begin(*next);
         models.swap(next);

@@ -16,7 +16,7 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
-/// Calls `visit` with each of the first `count` rows, as contiguous floats.
+/// Calls `visit` with the scores of each of the first `count` frames, as contiguous floats.
 void forEachRow(const MLMultiArray& logits, std::int64_t count,
                 const std::function<void(std::span<const float>)>& visit) {
     const auto &shape = logits.shape(), &strides = logits.strides();
@@ -24,6 +24,7 @@ void forEachRow(const MLMultiArray& logits, std::int64_t count,
         throw platform::MLModelError(platform::MLModelError::Reason::invalidInput,
                                      "Scores must have three dimensions.");
     const std::int64_t width = shape[2];
+    // Only rows in another form are copied and converted.
     const bool inPlace = logits.dataType() == MLMultiArrayDataType::float32 && strides[2] == 1;
     const MLMultiArray converted({1, 1, inPlace ? 0 : width}, MLMultiArrayDataType::float32);
     const std::size_t rowBytes = std::size_t(strides[1]) * platform::elementSize(logits.dataType());
@@ -51,9 +52,9 @@ std::vector<std::vector<float>> LogitsArgmax::leadingRows(const MLMultiArray& lo
 }
 
 void LogitsArgmax::checkForNaN(const MLMultiArray& logits, std::int64_t frames, const std::string& network) {
-    NanCheck answers;
-    forEachRow(logits, frames, [&](std::span<const float> row) { answers.add(row); });
-    answers.require(network, "frames", AppLogger("ASR"), ASRError::processingFailed);
+    NanCheck nanCheck;
+    forEachRow(logits, frames, [&](std::span<const float> row) { nanCheck.add(row); });
+    nanCheck.requireSomeNumbers(network, "frames", AppLogger("ASR"), ASRError::processingFailed);
 }
 
 } // namespace vantor

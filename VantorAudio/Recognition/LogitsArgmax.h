@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-/// Reads a model's scores for each token of its vocabulary, [1, frames, tokens], in place. Throws
-/// platform::MLModelError for an array of another rank.
+/// Reads the scores (logits) that a model gives to each token of its vocabulary. They are an array
+/// [1, frames, tokens]. Throws platform::MLModelError for an array with another number of dimensions.
 namespace vantor::LogitsArgmax {
 
 /// Returns the best token of each of the first `frames` frames, or of all if there are fewer. Among equally

@@ -8,6 +8,8 @@ using platform::MLMultiArray;
 
 namespace {
 
+/// Copies `count` frames from one array to another. Each row of an array contains one mel feature of all
+/// frames.
 void copyFrames(const MLMultiArray& from, std::int64_t firstFrom, const MLMultiArray& to,
                 std::int64_t firstTo, std::int64_t count) {
     const std::int64_t fromFrames = from.shape()[2], toFrames = to.shape()[2];

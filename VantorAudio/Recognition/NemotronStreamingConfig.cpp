@@ -92,6 +92,8 @@ void NemotronStreamingConfig::validate() const {
     require("blank_idx", blankIdx, 0, 1 << 30);
     require("decoder_hidden", decoderHidden, 1, largest);
     require("decoder_layers", decoderLayers, 1, 64);
+    // An array may have 2^28 elements, or 1 GB. This is checked at each step, so that the product can't
+    // overflow.
     for (const auto& [name, shape] : {std::pair("cache_channel_shape", &cacheChannelShape),
                                       std::pair("cache_time_shape", &cacheTimeShape)}) {
         std::int64_t elements = shape->empty() ? 0 : 1;

@@ -21,21 +21,22 @@ inline constexpr std::array allNemotronChunkSizes{NemotronChunkSize::ms2240, Nem
                                                   NemotronChunkSize::ms560};
 std::optional<NemotronChunkSize> nemotronChunkSize(int milliseconds);
 Repo repo(NemotronChunkSize size);
-std::string subdirectory(NemotronChunkSize size); ///< in the hub's repository
+std::string subdirectory(NemotronChunkSize size); ///< the models' folder in the repository
 
 /// Computes the streaming encoders' input from 16 kHz mono sound. Not thread-safe.
 class NemotronMelExtractor {
 public:
     explicit NemotronMelExtractor(int melFeatures) : mel_({.nMels = melFeatures}) {}
 
-    /// Returns [1, mel features, frames], with a frame every 10 ms; one frame of zeros if there is no sound.
+    /// Returns an array [1, mel features, frames], with a frame every 10 ms. Without sound, it has a single
+    /// frame of zeros.
     platform::MLMultiArray melSpectrogram(std::span<const float> samples);
 
 private:
     AudioMelSpectrogram mel_;
 };
 
-/// Reads the "metadata.json" of streaming models. The caller's value replaces one that is missing or has the
+/// Reads the "metadata.json" of streaming models. `fallback` replaces a value that is missing or has the
 /// wrong type.
 class NemotronMetadata {
 public:
@@ -58,27 +59,28 @@ struct NemotronStreamingConfig {
     std::int64_t melFeatures = 128;
     std::int64_t chunkMelFrames = 224; ///< new frames in each chunk, 10 ms each
     std::int64_t chunkMs = 2240;
-    std::int64_t preEncodeCache = 9; ///< mel frames of the previous chunk that the encoder gets again
-    std::int64_t totalMelFrames = 233;
+    std::int64_t preEncodeCache = 9;   ///< mel frames of the previous chunk that the encoder gets again
+    std::int64_t totalMelFrames = 233; ///< length of the encoder's input: cached and new frames
     std::int64_t vocabSize = 1024;
-    std::int64_t blankIdx = 1024;
-    std::int64_t encoderDim = 1024;
-    std::int64_t decoderHidden = 640;
+    std::int64_t blankIdx = 1024;     ///< token that stands for no text
+    std::int64_t encoderDim = 1024;   ///< values in each frame of the encoder's output
+    std::int64_t decoderHidden = 640; ///< width of the prediction network's state
     std::int64_t decoderLayers = 2;
+    /// The shapes of the two arrays in which the encoder keeps its state between chunks.
     platform::MLMultiArray::Shape cacheChannelShape{1, 24, 70, 1024};
     platform::MLMultiArray::Shape cacheTimeShape{1, 24, 1024, 8};
 
-    /// Doesn't check the values. If the file names no chunk length, uses 1120 ms. Throws like
-    /// NemotronMetadata.
+    /// Reads the sizes from a "metadata.json", without checking them. If the file names no chunk length, the
+    /// length is 1120 ms. Throws like NemotronMetadata.
     static NemotronStreamingConfig fromFile(const platform::Path& metadata);
     /// Throws ASRError `processingFailed` if a size is impossible. Call this before using any of them.
     void validate() const;
 
-    std::int64_t chunkSamples() const { return chunkMelFrames * 160; }
+    std::int64_t chunkSamples() const { return chunkMelFrames * 160; } ///< 160 samples per frame
     bool operator==(const NemotronStreamingConfig&) const = default;
 
 protected:
-    /// Throws the same if the value is out of range.
+    /// Throws like `validate` if the value is out of range.
     static void require(const char* name, std::int64_t value, std::int64_t minimum, std::int64_t maximum);
 };
 

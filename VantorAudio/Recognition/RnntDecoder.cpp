@@ -24,7 +24,7 @@ MLMultiArray require(const platform::MLFeatureProvider& output, const char* name
     throw RnntDecoderError(name);
 }
 
-/// Returns the one step of the prediction network's output that the joint network gets.
+/// The prediction network may return several steps. Returns the one that the joint network gets.
 MLMultiArray singleStep(const MLMultiArray& output, std::int64_t hiddenSize, bool first) {
     const auto& shape = output.shape();
     if (shape.size() != 3 || shape[1] != hiddenSize || shape[2] < 2) return output;
@@ -34,7 +34,7 @@ MLMultiArray singleStep(const MLMultiArray& output, std::int64_t hiddenSize, boo
     return step;
 }
 
-/// Returns the token with the highest score; the lowest id of equally good ones.
+/// Returns the token with the highest score. Among equally good ones, the lowest id wins.
 int bestToken(const MLMultiArray& scores) {
     const auto best = [](const float* first, std::int64_t count) {
         return int(std::max_element(first, first + count) - first);
@@ -95,20 +95,21 @@ RnntDecoder::Result RnntDecoder::decode(const MLMultiArray& encoded, std::int64_
     const MLMultiArray frame({1, width, 1}, MLMultiArrayDataType::float32);
     const MLMultiArray token({1, 1}, MLMultiArrayDataType::int32);
     const MLMultiArray tokenLength = MLMultiArray::ofInts({1}, {1});
-    std::optional<MLMultiArray> prediction; // for the last token; the same for every frame
-    std::optional<State> next;              // the state after another token, if the joint network finds one
+    // The prediction network's output for the last token; the same for every frame.
+    std::optional<MLMultiArray> prediction;
+    std::optional<State> next; // the state to continue with if the joint network finds a token
 
     const auto runNetworks = [&] {
-        const Features memory{{names.token, token},
-                              {names.tokenLength, tokenLength},
-                              {"h_in", state.hidden},
-                              {"c_in", state.cell}};
+        const Features decoderInputs{{names.token, token},
+                                     {names.tokenLength, tokenLength},
+                                     {"h_in", state.hidden},
+                                     {"c_in", state.cell}};
         const auto advance = [&](const platform::MLFeatureProvider& output, const char* failure) {
             next = State{0, require(output, "h_out", failure), require(output, "c_out", failure)};
         };
         token.data<std::int32_t>()[0] = state.lastToken;
         if (networks_.fused) {
-            Features input = memory;
+            Features input = decoderInputs;
             input.emplace(names.encoderStep, frame);
             auto output = networks_.fused->prediction(platform::MLDictionaryFeatureProvider(input));
             require(*output, names.jointOutput, failures.fused);
@@ -116,7 +117,8 @@ RnntDecoder::Result RnntDecoder::decode(const MLMultiArray& encoded, std::int64_
             return output;
         }
         if (!prediction) {
-            const auto output = networks_.decoder.prediction(platform::MLDictionaryFeatureProvider(memory));
+            const auto output =
+                networks_.decoder.prediction(platform::MLDictionaryFeatureProvider(decoderInputs));
             const MLMultiArray predicted = require(*output, names.decoderOutput, failures.decoder);
             advance(*output, failures.decoder);
             prediction = singleStep(predicted, settings_.hiddenSize, names.usesFirstDecoderStep);

@@ -19,16 +19,18 @@ public:
     std::string missingOutput;
 };
 
-/// Turns an encoder's frames into tokens with a transducer, always taking the likeliest one. The prediction
-/// network follows the tokens so far; the joint network combines its output with a frame. A fused network
-/// does the work of both.
+/// Turns an encoder's frames into tokens with a transducer (RNN-T), always taking the likeliest token.
+///
+/// A transducer has two small networks. The prediction network follows the tokens found so far. The joint
+/// network combines its output with a frame of sound and returns the next token. Some models also have a
+/// fused network, which does the work of both.
 ///
 /// Stateless and thread-safe: the caller keeps the state between two stretches of frames.
 class RnntDecoder {
 public:
     struct Networks {
         platform::MLModel decoder, joint;
-        std::optional<platform::MLModel> fused = {}; ///< used in place of both
+        std::optional<platform::MLModel> fused = {}; ///< does the work of both, if present
     };
     /// The names of the networks' inputs and outputs.
     struct Names {
@@ -39,17 +41,18 @@ public:
         const char* decoderOutput = "decoder";
         const char* jointOutput = "token_id"; ///< a token, or the scores of all tokens
         bool jointReturnsScores = false;
-        bool usesFirstDecoderStep = false; ///< instead of the last, if the decoder returns several
+        /// Which step to use if the prediction network returns several: the first or the last.
+        bool usesFirstDecoderStep = false;
     };
-    /// The messages of ASRError `processingFailed` if a network lacks an output. If a message is null,
-    /// RnntDecoderError is thrown instead.
+    /// The messages for a network that lacks an output, one for each network. They are thrown as ASRError
+    /// `processingFailed`. If a message is null, RnntDecoderError is thrown instead.
     struct Failures {
         const char *decoder = nullptr, *joint = nullptr, *fused = nullptr;
     };
     struct Settings {
-        int blankId = 0;
+        int blankId = 0; ///< token that stands for no text, so the next frame follows
         int maxSymbolsPerFrame = 10;
-        std::optional<int> endOfUtteranceId = {}; ///< ends decoding and isn't returned as a token
+        std::optional<int> endOfUtteranceId = {}; ///< token that ends decoding and isn't returned
         std::int64_t layers = 2, hiddenSize = 640;
         Names names = {};
         Failures failures = {};
@@ -58,20 +61,21 @@ public:
     struct Files {
         std::string decoder, joint, fused = {};
     };
-    /// Throws like `requireInput` if the networks don't fit each other or these settings. `frames` is the
-    /// name of the encoder's output.
+    /// Checks that the networks fit each other and the settings. Throws like `requireInput` if they don't.
+    /// `frames` is the name of the encoder's output.
     static void requireCompatible(const Networks& networks, const Settings& settings, const Files& files,
                                   const platform::MLModel& encoder, const std::string& frames);
     RnntDecoder(Networks networks, const Settings& settings)
         : networks_(std::move(networks)), settings_(settings) {}
 
-    /// The last token, and the prediction network's state before it.
+    /// The last token, and the prediction network's state before it got that token.
     struct State {
         int lastToken;
         platform::MLMultiArray hidden, cell; ///< never changed in place
     };
     State initialState() const;
 
+    /// A token and the frame in which it was found.
     struct Emission {
         int token = 0;
         std::int64_t frame = 0;
@@ -81,9 +85,10 @@ public:
     struct Result {
         std::vector<Emission> emissions;
         State state;
-        bool endOfUtterance = false; ///< if so, the frames after it weren't read
+        bool endOfUtterance = false; ///< whether `endOfUtteranceId` was found; later frames weren't read
     };
-    /// Decodes the frames from `first` up to `end`, or as many as there are, of an array [1, width, frames].
+    /// Decodes the frames from `first` up to `end`, or fewer if there aren't as many. `encoded` is an array
+    /// [1, width, frames].
     Result decode(const platform::MLMultiArray& encoded, std::int64_t first, std::int64_t end,
                   const State& state) const;
 

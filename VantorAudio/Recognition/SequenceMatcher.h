@@ -7,7 +7,7 @@
 
 namespace vantor {
 
-/// A run of elements that occurs in two lists.
+/// A run of consecutive elements that two lists have in common.
 struct SequenceMatch {
     int leftStartIndex = 0;
     int rightStartIndex = 0;
@@ -15,8 +15,11 @@ struct SequenceMatch {
     bool operator==(const SequenceMatch&) const = default;
 };
 
-/// Finds what two lists have in common if the same sound was recognised twice. The lists are vectors or
-/// spans. `matcher` gets an element of the first and one of the second.
+/// Finds what two lists have in common. This shows where to join the tokens of two windows that contain the
+/// same sound.
+///
+/// The lists are vectors or spans. `matcher` gets an element of the first list and one of the second, and
+/// returns whether they are equal.
 namespace SequenceMatcher {
 
 namespace detail {
@@ -28,7 +31,8 @@ bool runsMatch(const List& left, int leftStart, const List& right, int rightStar
 }
 } // namespace detail
 
-/// Returns the longest end of `previous` that `current` begins with, of 2 to `maxOverlap` elements.
+/// Returns the longest end of `previous` that `current` begins with, of 2 to `maxOverlap` elements. For
+/// "a b c" and "b c d", this is "b c".
 template<class List, class Matcher = std::equal_to<>>
 std::optional<SequenceMatch> findSuffixPrefixMatch(const List& previous, const List& current, int maxOverlap,
                                                    const Matcher& matcher = {}) {
@@ -39,9 +43,11 @@ std::optional<SequenceMatch> findSuffixPrefixMatch(const List& previous, const L
     return std::nullopt;
 }
 
-/// Returns the longest run of at least 2 elements that is both among the last `maxSearchLength` of `previous`
-/// and in `current`, where it begins within the first `boundarySearchFrames` elements. Among equally long
-/// runs, the earliest in `previous` wins, then the earliest in `current`.
+/// Returns the longest run of at least 2 elements that both lists have. In `previous`, only the last
+/// `maxSearchLength` elements are searched. In `current`, the run must begin within the first
+/// `boundarySearchFrames` elements.
+///
+/// Among equally long runs, the earliest in `previous` wins, then the earliest in `current`.
 template<class List, class Matcher = std::equal_to<>>
 std::optional<SequenceMatch> findBoundedSubstringMatch(const List& previous, const List& current,
                                                        int maxSearchLength, int boundarySearchFrames,
@@ -73,8 +79,10 @@ std::optional<SequenceMatch> findLongestRun(const List& left, const List& right,
     return std::nullopt;
 }
 
-/// Returns a longest common subsequence in ascending order, one match per element. Time and memory grow with
-/// the product of both lengths, so pass only what may overlap.
+/// Returns the elements that both lists have in the same order, possibly with others between them, one match
+/// per element. For "a b c d" and "a x c d", these are "a", "c" and "d".
+///
+/// Time and memory grow with the product of both lengths, so pass only the parts that may overlap.
 template<class List, class Matcher = std::equal_to<>>
 std::vector<SequenceMatch> findLongestCommonSubsequence(const List& left, const List& right,
                                                         const Matcher& matcher = {}) {

@@ -42,7 +42,7 @@ std::int64_t SpeechFrames::inputLengthFor(std::span<const std::int64_t> lengths,
 }
 
 MLMultiArray SpeechFrames::waveform(std::span<const float> audio) {
-    constexpr float sampleScale = 32768;
+    constexpr float sampleScale = 32768; ///< 16-bit numbers range from -32768 to 32767
     MLMultiArray samples({1, std::ssize(audio)}, MLMultiArrayDataType::float32);
     const std::span values(samples.data<float>(), audio.size());
     std::ranges::copy(audio, values.begin());

@@ -7,8 +7,9 @@
 #include <span>
 #include <string>
 
-/// The frames of sound, [1, frames, width], that recognisers of whole recordings pass between their networks.
-/// Throws MLModelError, and ASRError `processingFailed` if a network returns something else.
+/// Helpers for recognisers of whole recordings, whose networks pass on sound as frames: an array
+/// [1, frames, width]. Functions throw MLModelError, and ASRError `processingFailed` if a network returns
+/// something else.
 namespace vantor::SpeechFrames {
 
 using Inputs = std::map<std::string, platform::MLFeatureValue>;
@@ -22,12 +23,15 @@ platform::MLMultiArray slice(const platform::MLMultiArray& frames, std::int64_t 
 /// Returns the first `count` frames as floats, zero-padded to `length`.
 platform::MLMultiArray padded(const platform::MLMultiArray& frames, std::int64_t count, std::int64_t length);
 
-/// Returns the first of a network's ascending input lengths that holds the frames, or else the last one.
+/// A network may accept only certain input lengths, given in ascending order. Returns the smallest one that
+/// holds the frames, or the greatest one if they don't fit.
 std::int64_t inputLengthFor(std::span<const std::int64_t> lengths, std::int64_t frames);
 
-/// Returns sound as the preprocessors expect it: [1, samples], in the range of 16-bit numbers.
+/// Returns sound as the preprocessors expect it: an array [1, samples], scaled to the range of 16-bit
+/// numbers.
 platform::MLMultiArray waveform(std::span<const float> audio);
-/// Runs the preprocessor on 16 kHz sound; returns frames of `width` values. `family` names the recogniser.
+/// Runs the preprocessor on 16 kHz sound and returns frames of `width` values. `family` is the recogniser's
+/// name for error messages.
 platform::MLMultiArray features(const platform::MLModel& preprocessor, std::span<const float> audio,
                                 std::int64_t width, const std::string& family);
 

@@ -14,8 +14,8 @@ namespace vantor {
 ///
 /// Thread-safe. `appendAudio`, `getPartialTranscript` and `setPartialTranscriptCallback` return at once, even
 /// while another call decodes, and may be called from the callback. The other calls wait for each other, and
-/// throw std::logic_error in the callback. None of them waits for models to load: the old ones are used until
-/// the new ones are complete.
+/// throw std::logic_error if the callback calls them. While models load, only other loads wait: the old
+/// models are used until the new ones are complete.
 class StreamingAsrManager {
 public:
     using PartialTranscriptCallback = std::function<void(const std::string& text)>;
@@ -31,12 +31,12 @@ public:
     virtual void appendAudio(const platform::AVAudioPCMBuffer& buffer) = 0;
     /// Decodes every complete chunk.
     virtual void processBufferedAudio() = 0;
-    /// Decodes the rest, too, and returns the whole text.
+    /// Decodes the rest of the sound and returns the whole text.
     virtual std::string finish() = 0;
     /// Begins a new stream with the same models.
     virtual void reset() = 0;
-    /// Releases the models and everything else, and ends `loadModels` with CancellationError. Never throws,
-    /// except in the callback.
+    /// Releases the models and everything else. A running `loadModels` ends with CancellationError. Throws
+    /// only if it is called from the callback.
     virtual void cleanup() = 0;
 
     /// Sets the callback that gets the text so far whenever it has changed, on the decoding thread. Replaces
@@ -45,16 +45,18 @@ public:
     virtual std::string getPartialTranscript() const = 0;
 };
 
-/// Optional features of live recognisers: test for them with dynamic_cast. One entry per token, in order.
+/// The next three classes are optional features of live recognisers. Use dynamic_cast to find out whether a
+/// recogniser has one. This one reports when each token began.
 class StreamingAsrTokenTimestampProvider {
 public:
     virtual ~StreamingAsrTokenTimestampProvider() = default;
-    virtual std::vector<int> getTokenTimestampsMs() const = 0; ///< when each began
+    virtual std::vector<int> getTokenTimestampsMs() const = 0;
 };
+/// Reports the tokens as the vocabulary writes them, such as "▁the".
 class StreamingAsrRawTokenProvider {
 public:
     virtual ~StreamingAsrRawTokenProvider() = default;
-    virtual std::vector<std::string> getRawTokenStrings() const = 0; ///< pieces of the vocabulary
+    virtual std::vector<std::string> getRawTokenStrings() const = 0;
 };
 /// Reports when each utterance ended.
 class StreamingAsrEouProvider {

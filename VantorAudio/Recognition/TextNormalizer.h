@@ -8,8 +8,8 @@
 
 namespace vantor {
 
-/// Would convert texts to written form, such as "21" for "twenty-one". The toolkit has no engine for that, so
-/// all texts are returned unchanged. Thread-safe.
+/// Returns all texts unchanged. It would convert them to written form, such as "21" for "twenty-one", but the
+/// toolkit has no engine for that. Thread-safe.
 class TextNormalizer {
 public:
     static const TextNormalizer& shared() {

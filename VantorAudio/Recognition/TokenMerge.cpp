@@ -32,7 +32,7 @@ const auto& at(const List& list, int index) {
     return list[std::size_t(index)];
 }
 
-/// Ignores upper and lower case.
+/// Whether two tokens differ at most in upper and lower case.
 bool isSameToken(int a, int b, const Rules& rules) {
     if (a == b) return true;
     const auto first = rules.caseVariantIds.find(a), second = rules.caseVariantIds.find(b);
@@ -40,7 +40,7 @@ bool isSameToken(int a, int b, const Rules& rules) {
            first->second == second->second;
 }
 
-/// Two windows that overlap in time.
+/// Joins the tokens of two windows that overlap in time: `left` and `right`.
 class Seam {
 public:
     Seam(const RecognizedTokens& left, const RecognizedTokens& right, const Rules& rules,
@@ -63,6 +63,8 @@ public:
         };
         const auto longest = SequenceMatcher::findLongestRun(overlapLeft_, overlapRight_, 1,
                                                              SequenceMatcher::TieBreak::earliest, matcher);
+        // A single run of common tokens is trusted if it covers half of the overlap. Otherwise, the windows
+        // differ in several places, and all tokens that they have in the same order are used.
         if (longest && longest->length >= std::max(int(overlapLeft_.size()), 3) / 2)
             add(*longest);
         else
@@ -72,33 +74,36 @@ public:
     }
 
 private:
-    /// Positions of one token in both lists.
+    /// The indices of a common token in both lists.
     struct Match {
         int left, right;
     };
 
-    bool isSafe(const RecognizedToken& token) const {
+    bool isSpliceSafe(const RecognizedToken& token) const {
         return !rules_.spliceSafeTokenIds || rules_.spliceSafeTokenIds->contains(token.token);
     }
-    /// The list's length if there is none.
-    int firstSafe(const RecognizedTokens& tokens, int from) const {
+    /// Returns the first index, beginning at `from`, before which the text can be cut. If there is none,
+    /// returns the list's length.
+    int firstSpliceSafe(const RecognizedTokens& tokens, int from) const {
         return int(std::find_if(tokens.begin() + from, tokens.end(),
-                                [this](const RecognizedToken& token) { return isSafe(token); }) -
+                                [this](const RecognizedToken& token) { return isSpliceSafe(token); }) -
                    tokens.begin());
     }
-    /// -1 if there is none.
-    int lastSafe(const RecognizedTokens& tokens, int from) const {
-        while (from >= 0 && !isSafe(at(tokens, from))) --from;
+    /// Returns the last index up to `from` before which the text can be cut, or -1 if there is none.
+    int lastSpliceSafe(const RecognizedTokens& tokens, int from) const {
+        while (from >= 0 && !isSpliceSafe(at(tokens, from))) --from;
         return from;
     }
 
+    /// Whether the token `i` on the left is the token `j` on the right: the text is the same, and the times
+    /// differ by less than half of the overlap.
     bool isSame(int i, int j) const {
         const RecognizedToken &a = at(left_, i), &b = at(right_, j);
         return std::abs(startOf(a) - startOf(b)) < rules_.overlapSeconds * 0.5 &&
                isSameToken(a.token, b.token, rules_);
     }
 
-    /// Used if the windows have no common tokens.
+    /// Cuts both windows in the middle of the overlap. Used if they have no common tokens.
     RecognizedTokens mergedByMidpoint() const {
         const double middle = (endOf(left_.back()) + startOf(right_.front())) / 2;
         const auto firstFrom = [&](const RecognizedTokens& tokens) {
@@ -107,39 +112,41 @@ private:
                        tokens.begin());
         };
         int cutLeft = firstFrom(left_), cutRight = firstFrom(right_);
-        if (cutLeft > 0) cutLeft = firstSafe(left_, cutLeft);
-        if (const int safe = firstSafe(right_, cutRight); safe < int(right_.size())) cutRight = safe;
+        if (cutLeft > 0) cutLeft = firstSpliceSafe(left_, cutLeft);
+        if (const int safe = firstSpliceSafe(right_, cutRight); safe < int(right_.size())) cutRight = safe;
         RecognizedTokens result(left_.begin(), left_.begin() + cutLeft);
         result.insert(result.end(), right_.begin() + cutRight, right_.end());
         return result;
     }
 
-    RecognizedToken matched(const Match& match) const {
+    /// Returns a common token with the time from the more reliable window. A window is less reliable near its
+    /// edges, where sound is cut off.
+    RecognizedToken commonToken(const Match& match) const {
         RecognizedToken token = at(left_, match.left);
         if (!windows_) return token;
         constexpr int edgeFrames = 5;
         const RecognizedToken& other = at(right_, match.right);
-        const int fromRightEdge = other.timestamp - windows_->right.decodeStart;
-        const int fromLeftEdge = windows_->left.end - token.timestamp;
-        if (fromRightEdge > edgeFrames || fromLeftEdge < fromRightEdge) {
+        const int framesAfterRightStart = other.timestamp - windows_->right.decodeStart;
+        const int framesBeforeLeftEnd = windows_->left.end - token.timestamp;
+        if (framesAfterRightStart > edgeFrames || framesBeforeLeftEnd < framesAfterRightStart) {
             token.timestamp = other.timestamp;
             token.duration = other.duration;
         }
         return token;
     }
 
-    /// Decides which window to use between two common tokens: the one with more tokens, unless it only
-    /// repeats some because it begins or ends within a word.
+    /// Between two common tokens, the windows differ. Returns whether to use the right one. The window with
+    /// more tokens usually wins. But if it begins or ends within a word, it may only repeat some tokens.
     bool isRightBetter(const Match& from, const Match& to) const {
         const std::span left(left_.begin() + from.left, left_.begin() + to.left + 1),
             right(right_.begin() + from.right, right_.begin() + to.right + 1);
         const bool isRightLonger = right.size() > left.size();
         if (!windows_ || !(isRightLonger ? repeatsPart(right, left) : repeatsPart(left, right)))
             return isRightLonger;
-        const int middle = (matched(from).timestamp + matched(to).timestamp) / 2;
+        const int middle = (commonToken(from).timestamp + commonToken(to).timestamp) / 2;
         return middle - windows_->right.decodeStart > windows_->left.end - middle;
     }
-    /// Whether the longer list is the other one with a part of it repeated.
+    /// Whether the longer list is the other one with a part of it repeated, like "a b b c" and "a b c".
     bool repeatsPart(std::span<const RecognizedToken> longer, std::span<const RecognizedToken> other) const {
         const std::size_t extra = longer.size() - other.size();
         const auto same = [this](std::span<const RecognizedToken> a, std::span<const RecognizedToken> b) {
@@ -155,17 +162,20 @@ private:
         return false;
     }
 
+    /// Joins the windows at their common tokens.
     RecognizedTokens mergedAt(const std::vector<Match>& matches) const {
         RecognizedTokens result(left_.begin(), left_.begin() + matches.front().left);
         for (std::size_t k = 0; k < matches.size(); ++k) {
-            const RecognizedToken token = matched(matches[k]);
+            const RecognizedToken token = commonToken(matches[k]);
             result.push_back(token);
             if (k + 1 == matches.size()) break;
             const Match &from = matches[k], &to = matches[k + 1];
             const bool isRight = isRightBetter(from, to);
             const RecognizedTokens& source = isRight ? right_ : left_;
+            // If the common token has got the right window's time, the left tokens after it are shifted as
+            // well.
             const int shift = isRight ? 0 : token.timestamp - at(left_, from.left).timestamp;
-            const int latest = matched(to).timestamp;
+            const int latest = commonToken(to).timestamp;
             for (int i = (isRight ? from.right : from.left) + 1; i < (isRight ? to.right : to.left); ++i) {
                 RecognizedToken between = at(source, i);
                 if (windows_)
@@ -178,20 +188,21 @@ private:
         return result;
     }
 
-    /// Appends what follows the last common token, which may be within a word.
+    /// Appends what follows the last common token in the right window. If that is within a word, the whole
+    /// word is taken from the right.
     void appendTail(RecognizedTokens& result, const Match& last) const {
         int next = last.right + 1;
         if (next == int(right_.size())) return;
-        if (!isSafe(at(right_, next))) {
-            const int wordInRight = lastSafe(right_, last.right);
-            const int wordInResult = lastSafe(result, int(result.size()) - 1);
+        if (!isSpliceSafe(at(right_, next))) {
+            const int wordInRight = lastSpliceSafe(right_, last.right);
+            const int wordInResult = lastSpliceSafe(result, int(result.size()) - 1);
             if (wordInRight >= 0 && wordInResult >= 0) {
                 result.resize(std::size_t(wordInResult));
                 next = wordInRight;
             } else {
                 result.insert(result.end(), left_.begin() + last.left + 1,
-                              left_.begin() + firstSafe(left_, last.left + 1));
-                if (const int safe = firstSafe(right_, next); safe < int(right_.size())) next = safe;
+                              left_.begin() + firstSpliceSafe(left_, last.left + 1));
+                if (const int safe = firstSpliceSafe(right_, next); safe < int(right_.size())) next = safe;
             }
         }
         result.insert(result.end(), right_.begin() + next, right_.end());
@@ -200,12 +211,12 @@ private:
     const RecognizedTokens &left_, &right_;
     const Rules& rules_;
     const std::optional<SeamWindows>& windows_;
-    std::vector<int> overlapLeft_, overlapRight_; ///< positions in the lists
+    std::vector<int> overlapLeft_, overlapRight_; ///< indices of the tokens that may be common
 };
 
 struct Word {
-    std::size_t first, end; ///< its tokens
-    std::string core, lowercased;
+    std::size_t first, end;       ///< range of its tokens
+    std::string core, lowercased; ///< the word without punctuation at its ends
     bool startsWithLetter, endsSentence;
 };
 

@@ -10,12 +10,12 @@
 
 namespace vantor {
 
-/// A token and its place in a long recording. Frames are the encoder's, 80 ms each, counted from its start.
+/// A token and its place in a long recording. Frames last 80 ms and count from the recording's start.
 struct RecognizedToken {
     int token = 0;
-    int timestamp = 0; ///< frame
+    int timestamp = 0; ///< frame in which it begins
     float confidence = 0;
-    int duration = 0; ///< frames
+    int duration = 0; ///< in frames
     bool operator==(const RecognizedToken&) const = default;
 };
 using RecognizedTokens = std::vector<RecognizedToken>;
@@ -28,36 +28,43 @@ struct WindowFrames {
 };
 
 /// Joins the tokens of a recording's overlapping windows without repeating any or cutting words. Merge the
-/// windows from left to right with `mergeChunks`, then put the times in order and call
+/// windows from left to right with `mergeChunks`, then call `enforceMonotonicTimestamps` and
 /// `collapseSeamWordDuplicates`.
 namespace TokenMerge {
 
-/// Whether the piece has only punctuation and symbols, including "▁". False for an empty piece.
+/// Whether the piece, a token's text in the vocabulary, has only punctuation and symbols. "▁", which marks
+/// the start of a word, counts as a symbol. False for an empty piece.
 bool isPunctuationPiece(std::string_view piece);
-/// Whether tokens may be cut before the piece: it starts a word, or isn't part of one.
+/// Whether the text may be cut before the piece, because it starts a word or is punctuation.
 bool isSpliceSafePiece(std::string_view piece);
-/// Returns all such tokens. Unset without a vocabulary.
+/// Returns the tokens for which `isSpliceSafePiece` is true. Unset if the vocabulary is empty.
 std::optional<std::set<int>> spliceSafeTokenIds(const TokenPieces& vocabulary);
-/// Maps each token that the vocabulary also has in another case to the one that represents all its variants.
+/// Groups tokens that differ only in upper and lower case. Maps each of them to one token that represents its
+/// group.
 std::map<int, int> caseVariantCanonicalIds(const TokenPieces& vocabulary);
 
+/// What `mergeChunks` needs to know about the vocabulary and the windows.
 struct Rules {
-    /// Unset if the vocabulary doesn't mark words, as in Japanese: then a cut may be anywhere.
+    /// The tokens before which the text may be cut. Unset if the vocabulary doesn't mark words, as in
+    /// Japanese; then a cut may be anywhere.
     std::optional<std::set<int>> spliceSafeTokenIds = {};
-    std::map<int, int> caseVariantIds = {};
+    std::map<int, int> caseVariantIds = {}; ///< from `caseVariantCanonicalIds`
     double overlapSeconds = 2;
 };
-/// The windows before and after a seam. If they are known, a token of both gets its time from the window
-/// where it is further from the edge.
+/// The windows before and after a seam. If they are known, a token that both have gets its time from the more
+/// reliable one.
+///
+/// This is usually the later window. Only near that window's start, the earlier one may be better.
 struct SeamWindows {
     WindowFrames left, right;
 };
+/// Appends the tokens of the next window (`right`) to those of all windows before it.
 RecognizedTokens mergeChunks(const RecognizedTokens& left, const RecognizedTokens& right, const Rules& rules,
                              const std::optional<SeamWindows>& seam = {});
 
-/// Moves tokens that begin before the previous one to its time.
+/// If a token begins before the previous one, sets its time to that of the previous one.
 RecognizedTokens enforceMonotonicTimestamps(RecognizedTokens tokens);
-/// Removes the capitalised one of two equal words that follow each other at a seam: "the The".
+/// At a seam, the same word may appear in two spellings: "the The". Removes the capitalised one.
 RecognizedTokens collapseSeamWordDuplicates(const RecognizedTokens& tokens, const TokenPieces& vocabulary,
                                             double overlapSeconds = 2);
 

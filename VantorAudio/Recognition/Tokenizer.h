@@ -17,11 +17,12 @@ namespace vantor {
 /// The text of each token of a model, by its id. A leading "▁" (U+2581) marks the start of a word.
 using TokenPieces = std::unordered_map<int, std::string>;
 
-/// The two forms of vocabulary files: {"0": "▁the", ...}, where keys that aren't whole numbers are ignored,
-/// and ["▁the", ...]. Empty for any other value.
+/// Reads a vocabulary in the form {"0": "▁the", ...}. Ignores keys that aren't whole numbers. Empty for any
+/// other value.
 std::optional<TokenPieces> tokenPiecesFromObject(const platform::Json& json);
+/// Reads a vocabulary in the form ["▁the", ...]. Empty for any other value.
 std::optional<TokenPieces> tokenPiecesFromArray(const platform::Json& json);
-/// Reads a file of either form. Empty for any other content.
+/// Reads the content of a vocabulary file in either form. Empty for any other content.
 std::optional<TokenPieces> parseTokenPieces(std::string_view content);
 
 /// Joins the pieces, with a space for each "▁", and trims spaces and tabs. Skips ids without a piece.
@@ -33,11 +34,11 @@ std::string withoutTags(std::string_view text);
 /// Turns the tokens of a model into text. Immutable, so thread-safe.
 class Tokenizer {
 public:
-    /// Reads a "vocab.json" of the first form. Throws platform::FileError and platform::JsonError.
+    /// Reads a "vocab.json" that contains an object. Throws platform::FileError and platform::JsonError.
     explicit Tokenizer(const platform::Path& vocabPath);
 
     const TokenPieces& vocabulary() const { return pieces_; }
-    /// Null for an id that the vocabulary lacks.
+    /// Returns the text of a token, or null if the vocabulary lacks the id.
     const std::string* piece(int id) const;
     std::string decode(std::span<const int> ids) const { return decodeTokens(ids, pieces_); }
 

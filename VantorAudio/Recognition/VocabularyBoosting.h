@@ -8,9 +8,11 @@
 
 namespace vantor {
 
-/// Replaces misheard words with terms of the user's vocabulary. Gets the transcription of the samples, with
-/// token times from their start, and returns the corrected one; empty if the vocabulary doesn't apply. Throws
-/// only platform::CancellationError.
+/// A function that replaces misheard words with terms of the user's vocabulary. Gets samples and their
+/// transcription, with times from the first sample.
+///
+/// Returns the corrected transcription, or nothing if no term was found. Throws only
+/// platform::CancellationError.
 using VocabularyBoosting =
     std::function<std::optional<ASRResult>(const ASRResult& recognized, std::span<const float> samples)>;
 

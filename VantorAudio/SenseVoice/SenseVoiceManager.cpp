@@ -124,6 +124,7 @@ SenseVoiceTranscription SenseVoiceManager::transcribeDetailed(std::span<const fl
                                {"textnorm", number(textNorm_)}},
                               "ctc_logits", "SenseVoice encoder");
 
+    // The first frames of the output are for the tags: language, emotion and event.
     const auto rows = LogitsArgmax::leadingRows(logits, numQueryTokens);
     const std::int64_t validFrames = std::min(logits.shape()[1], frames + numQueryTokens);
     LogitsArgmax::checkForNaN(logits, validFrames, "SenseVoice encoder");

@@ -19,10 +19,11 @@ namespace vantor {
 namespace SenseVoiceConfig {
 
 constexpr std::int64_t featureDim = 560;
-constexpr std::array<std::int64_t, 5> buckets{128, 256, 512, 1024, 1800}; ///< if the encoder declares none
+constexpr std::array<std::int64_t, 5> buckets{128, 256, 512, 1024, 1800}; ///< default input lengths in frames
 constexpr std::int64_t maxFrames = buckets.back();
 constexpr std::int64_t numQueryTokens = 4; ///< output frames for tags, before those for the text
 constexpr int blankId = 0;
+/// The encoder's codes for the language to expect and for the form of the text; see SenseVoiceManager.
 constexpr std::int32_t defaultLanguage = 0, defaultTextNorm = 15;
 constexpr int sampleRate = 16000;
 
@@ -31,24 +32,26 @@ std::int64_t pickBucket(std::int64_t frames);
 
 } // namespace SenseVoiceConfig
 
+/// The networks of SenseVoice with their vocabulary.
 struct SenseVoiceModels {
     platform::MLModel preprocessor, encoder;
     TokenPieces vocabulary;
 
-    /// Returns the folder. Throws like ModelHub.
+    /// Downloads what is missing, or everything with `force`. Returns the folder. Throws like ModelHub.
     static platform::Path download(SenseVoiceEncoderPrecision precision, bool force = false,
                                    const ProgressHandler& progressHandler = {});
     static bool modelsExist(const platform::Path& folder, SenseVoiceEncoderPrecision precision);
     /// Throws ASRError `processingFailed`, MLModelError and platform::FileError.
     static SenseVoiceModels load(const platform::Path& folder, SenseVoiceEncoderPrecision precision);
-    /// Downloads missing or damaged files.
+    /// Loads the models. Downloads missing or damaged files.
     static SenseVoiceModels downloadAndLoad(SenseVoiceEncoderPrecision precision,
                                             const ProgressHandler& progressHandler = {});
 };
 
+/// The text of a recording, and what else was detected in it.
 struct SenseVoiceTranscription {
     std::string text;
-    std::optional<std::string> language; ///< "en", "nospeech"; the first tag if none names a language
+    std::optional<std::string> language; ///< such as "en" or "nospeech"; the first tag if none is a language
     std::vector<std::string> tags;       ///< all tags of the text
     SenseVoiceTagScores scores;
 

@@ -41,6 +41,7 @@ Candidates::Candidates(const TokenPieces& vocabulary) {
     };
     emotion = find(emotions);
     event = find(events);
+    // Tags in lower case are languages, except those for the text's form, which contain "itn".
     for (const auto& [name, id] : tags)
         if (platform::text::lowercased(name) == name && name.find("itn") == name.npos)
             language.push_back({id, name});
@@ -58,8 +59,9 @@ std::vector<SenseVoiceTagScore> score(std::span<const float> scores, std::span<c
         greatest = std::max(greatest, value);
     }
     float sum = 0;
-    for (SenseVoiceTagScore& one : kept) sum += one.probability = std::exp(one.probability - greatest);
-    for (SenseVoiceTagScore& one : kept) one.probability /= sum;
+    for (SenseVoiceTagScore& tagScore : kept)
+        sum += tagScore.probability = std::exp(tagScore.probability - greatest);
+    for (SenseVoiceTagScore& tagScore : kept) tagScore.probability /= sum;
     std::ranges::stable_sort(kept, std::greater<>(), &SenseVoiceTagScore::probability);
     return kept;
 }

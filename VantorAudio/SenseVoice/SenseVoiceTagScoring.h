@@ -8,13 +8,15 @@
 
 namespace vantor {
 
+/// A tag, which names a language, an emotion or a kind of sound, and its probability.
 struct SenseVoiceTagScore {
-    std::string tag; ///< "en", "HAPPY", "Laughter"
+    std::string tag; ///< for example "en", "HAPPY" or "Laughter"
     float probability = 0;
     bool operator==(const SenseVoiceTagScore&) const = default;
 };
 
-/// The possible tags of a recording, most probable first. Empty if the model returns none.
+/// The possible tags of a recording in each category, most probable first. A list is empty if the model
+/// returns no tags.
 struct SenseVoiceTagScores {
     std::vector<SenseVoiceTagScore> language, emotion, event;
     bool operator==(const SenseVoiceTagScores&) const = default;
@@ -33,7 +35,8 @@ struct Candidates {
     std::vector<Candidate> language, emotion, event;
 };
 
-/// Returns the probability of each candidate compared with the others, from the scores of one frame.
+/// Returns the probability of each candidate compared with the others. `scores` are the model's scores of all
+/// tokens for one frame.
 std::vector<SenseVoiceTagScore> score(std::span<const float> scores, std::span<const Candidate> candidates);
 
 } // namespace SenseVoiceTagScoring

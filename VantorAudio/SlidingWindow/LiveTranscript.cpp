@@ -31,7 +31,7 @@ bool isPunctuationOrBlank(std::string_view character) {
            text::trimmed(character, text::Space::blanksAndBreaks).empty();
 }
 
-/// Returns the word in lower case, without edge characters at its ends.
+/// Returns the word in lower case, without the characters at its ends for which `isEdge` is true.
 std::string bare(std::string_view word, bool (*isEdge)(std::string_view character)) {
     const std::string lower = text::lowercased(word);
     auto letters = text::characters(lower);
@@ -43,6 +43,7 @@ std::string bare(std::string_view word, bool (*isEdge)(std::string_view characte
 struct SplitText {
     std::string_view fragment, rest;
 };
+/// Splits a text into its first word and the rest.
 SplitText splitFirstWord(std::string_view sentence) {
     const auto skipSpaces = [](std::string_view piece) {
         return piece.substr(std::min(piece.find_first_not_of(' '), piece.size()));
@@ -52,7 +53,7 @@ SplitText splitFirstWord(std::string_view sentence) {
     return {sentence.substr(0, end), skipSpaces(sentence.substr(end))};
 }
 
-/// Returns whether it was there.
+/// Removes `tail` and the separator before it. Returns whether they were there.
 bool removeFromEnd(std::string& transcript, const std::string& tail, const std::string& separator) {
     if (text::equal(transcript, tail)) {
         transcript.clear();
@@ -75,6 +76,8 @@ void LiveTranscript::append(std::string_view next) { unconfirmed = joined(unconf
 std::string LiveTranscript::whole() const { return joined(confirmed, unconfirmed, separator); }
 
 void LiveTranscript::retract(const std::string& dropped, const Rendering& last) {
+    // The transcript may contain the text as it was recognised, with the vocabulary's replacements, or as a
+    // single replaced word.
     std::vector<std::string> candidates{dropped};
     if (std::string rendered = renderingReplacements(dropped, last.replacements); rendered != dropped)
         candidates.push_back(std::move(rendered));
@@ -107,11 +110,13 @@ MidWordJoin joiningMidWordStart(std::string_view previous, std::string_view wind
     if (fragment.empty() || fragment != splitFirstWord(rawWindowText).fragment)
         return {std::string(previous), std::string(windowText)};
 
-    // If the vocabulary has replaced the last word, that word is complete: only punctuation can follow.
+    // The fragment completes the last word. But if the vocabulary has replaced that word, it is already
+    // complete, and only the punctuation of the fragment is added.
     const auto letters = text::characters(fragment);
-    const auto mark = std::ranges::find_if(letters, isPunctuationOrSymbol);
-    const std::size_t headSize =
-        mark == letters.end() ? fragment.size() : std::size_t(mark->data() - fragment.data());
+    const auto firstPunctuation = std::ranges::find_if(letters, isPunctuationOrSymbol);
+    const std::size_t headSize = firstPunctuation == letters.end()
+                                     ? fragment.size()
+                                     : std::size_t(firstPunctuation->data() - fragment.data());
     const auto words = VocabularyText::words(previous);
     const bool isUnchanged = text::equal(bare(words.empty() ? "" : words.back(), isPunctuationOrSymbol),
                                          bare(previousRawWord, isPunctuationOrSymbol));

@@ -10,41 +10,50 @@
 
 namespace vantor {
 
-/// The text of overlapping windows: a confirmed part, and one that may still change. Spaces separate words.
+/// The text of a stream that is recognised window by window: a confirmed part, and an unconfirmed one that
+/// may still change.
 struct LiveTranscript {
     std::string confirmed, unconfirmed;
-    std::string separator = " "; ///< between windows; none in languages without spaces
+    std::string separator = " "; ///< text between two windows; empty in languages without spaces
 
-    /// Confirms the text so far and adds `text` as unconfirmed.
+    /// Confirms the whole text so far, and adds `text` as unconfirmed.
     void confirm(std::string_view text);
+    /// Adds `text` to the unconfirmed part.
     void append(std::string_view text);
     std::string whole() const;
 
     /// How the user's vocabulary has changed a window's text.
     struct Rendering {
-        std::optional<std::string> lastWord = {};
-        std::vector<RescoringResult> replacements = {}; ///< those that were made
+        std::optional<std::string> lastWord = {};       ///< last word after the change
+        std::vector<RescoringResult> replacements = {}; ///< decisions about its words
     };
-    /// Removes `text` from the end, because the next window has it again. `last` tells how it may read now.
+    /// Removes `text` from the end, because the next window has it again. `last` tells how the vocabulary may
+    /// have changed it.
     void retract(const std::string& text, const Rendering& last);
 
-    /// If a window begins within the last word, completes that word and returns the text after it. `rawText`
-    /// and `previousRawWord` are the window's text and the last word before the vocabulary was applied.
+    /// Adds a window's text that begins within the last word. Completes that word and returns the rest. For
+    /// example, "scription works" after "tran" completes "transcription" and returns "works".
+    ///
+    /// `rawText` and `previousRawWord` are the window's text and the last word before the user's vocabulary
+    /// was applied.
     std::string joinMidWord(std::string_view text, std::string_view rawText,
                             std::string_view previousRawWord);
 };
 
-/// The same for any text.
+/// The result of joining two texts within a word: `previous`, with its last word completed, and the text
+/// after it.
 struct MidWordJoin {
     std::string previous, rest;
     bool operator==(const MidWordJoin&) const = default;
 };
+/// Does the same as LiveTranscript::joinMidWord, for any text.
 MidWordJoin joiningMidWordStart(std::string_view previous, std::string_view windowText,
                                 std::string_view rawWindowText, std::string_view previousRawWord);
 
-/// Applies each replacement again, at the last place where its words occur. Puts one space between words.
+/// Applies the replacements to a text. Each one is made at the last place where its original words occur.
+/// Puts one space between words.
 std::string renderingReplacements(std::string_view text, std::span<const RescoringResult> replacements);
-/// Returns the last word as the vocabulary has written it. Empty for a text without words.
+/// Returns the last word of a text as the user's vocabulary has written it. Empty for a text without words.
 std::optional<std::string> renderedLastWord(std::string_view rawText, std::string_view renderedText,
                                             std::span<const RescoringResult> replacements);
 

@@ -38,7 +38,7 @@ SlidingWindowAsrConfig SlidingWindowAsrConfig::applying(std::optional<Language> 
 }
 
 std::optional<std::int64_t> SlidingWindowAsrConfig::windowSamples() const {
-    constexpr std::int64_t longest = std::int64_t(1) << 60;
+    constexpr std::int64_t longest = std::int64_t(1) << 60; ///< small enough for the sum not to overflow
     std::int64_t sum = 0;
     for (const double seconds : {leftContextSeconds, chunkSeconds, rightContextSeconds}) {
         const auto samples = numbers::truncated(seconds * ASRConstants::sampleRate);

@@ -15,27 +15,30 @@
 
 namespace vantor {
 
-/// How live sound is cut into windows, and when their text is confirmed. Durations are in seconds.
+/// How live sound is cut into windows, and when their text is confirmed. With the defaults, each window has
+/// 11 s of new sound and 2 s of context on both sides. Durations are in seconds.
 struct SlidingWindowAsrConfig {
     double chunkSeconds = 11;              ///< new sound in each window
     double hypothesisChunkSeconds = 2;     ///< not used here, only stored for callers
     double leftContextSeconds = 2;         ///< earlier sound that is decoded again
     double rightContextSeconds = 2;        ///< later sound that is decoded in advance
-    double minContextForConfirmation = 10; ///< sound needed before text can be confirmed
+    double minContextForConfirmation = 10; ///< amount of sound in the stream before any text can be confirmed
     double confirmationThreshold = 0.85;   ///< minimum confidence of confirmed text
     std::optional<TdtConfig> tdtConfig = {};
     std::optional<Language> language = {};
 
-    /// Returns settings that confirm text sooner.
+    /// Returns settings that confirm text at a lower confidence, 0.8.
     static SlidingWindowAsrConfig streaming();
     static SlidingWindowAsrConfig custom(double chunkDuration, double confirmationThreshold);
     SlidingWindowAsrConfig applying(const TdtConfig& tdtConfig) const;
     SlidingWindowAsrConfig applying(std::optional<Language> language) const;
 
-    /// Returns the window's length in samples, with each duration rounded. Empty for impossible durations.
+    /// Returns a window's length in samples: the sum of the three durations, each rounded down. Empty for
+    /// impossible durations.
     std::optional<std::int64_t> windowSamples() const;
     ASRConfig asrConfig() const;
-    /// Throws SlidingWindowAsrError `invalidConfiguration` if windows are longer than the models accept.
+    /// Throws SlidingWindowAsrError `invalidConfiguration` if a window is longer than the models accept:
+    /// 15 s.
     void validate() const;
     bool operator==(const SlidingWindowAsrConfig&) const = default;
 };
@@ -47,14 +50,15 @@ struct SlidingWindowTranscriptionUpdate {
     float confidence = 0;
     platform::Date timestamp;
     std::vector<int> tokenIds;
-    std::vector<TokenTiming> tokenTimings; ///< in the stream; without unknown tokens
+    std::vector<TokenTiming> tokenTimings; ///< times in the stream; without unknown tokens
     std::optional<std::vector<std::string>> ctcDetectedTerms, ctcAppliedTerms;
     std::optional<std::vector<RescoringResult>> ctcReplacements;
-    std::string confirmedTranscript, volatileTranscript; ///< of the stream, after this window
+    std::string confirmedTranscript, volatileTranscript; ///< the stream's text after this window
 
     std::vector<std::string> tokens() const;
 };
 
+/// An error of SlidingWindowAsrManager.
 class SlidingWindowAsrError : public platform::Error {
 public:
     enum class Case {

@@ -80,7 +80,7 @@ std::int64_t SlidingWindowAsrManager::samples(double seconds) const {
     return std::int64_t(seconds * ASRConstants::sampleRate);
 }
 
-/// Sound and text before this belong to the previous job.
+/// Begins a stream. Sound before `firstSample` and the text so far belong to the previous one.
 void SlidingWindowAsrManager::beginJob(std::int64_t firstSample) {
     job_ = {.firstSample = firstSample};
     std::lock_guard lock(mutex_);
@@ -93,7 +93,7 @@ void SlidingWindowAsrManager::startStreaming(AudioSource source) {
     work_.checkNotReentrant();
     const platform::OperationGate::Turn turn(lifecycle_);
     config_.validate();
-    // Such windows would never end, or would skip sound.
+    // Other settings would produce empty windows without end, or skip sound.
     if (samples(config_.chunkSeconds) < 1 || config_.leftContextSeconds < 0 ||
         config_.rightContextSeconds < 0)
         throw SlidingWindowAsrError::invalidConfiguration(
@@ -134,7 +134,7 @@ void SlidingWindowAsrManager::streamAudio(const platform::AVAudioPCMBuffer& buff
     queue_.push({buffer, resets_});
 }
 
-/// The task of a stream. Throws only CancellationError.
+/// Decodes the whole stream, in its own task. Throws only CancellationError.
 void SlidingWindowAsrManager::recognize(AudioQueue queue) {
     logger().info("Recognition task started, waiting for audio...");
     try {
@@ -151,7 +151,7 @@ void SlidingWindowAsrManager::recognize(AudioQueue queue) {
     logger().info("Recognition task completed");
 }
 
-/// Works even while the stream is being cancelled, because the next one continues with this sound.
+/// Buffers sound, even while the stream is being cancelled, because the next one continues with it.
 void SlidingWindowAsrManager::appendAudio(const Sound& sound) {
     const platform::OperationGate::UncancellableTurn turn(work_);
     {
@@ -168,7 +168,7 @@ void SlidingWindowAsrManager::appendAudio(const Sound& sound) {
     }
 }
 
-/// Lets other calls take their turn between two windows.
+/// Decodes all windows that are ready. Other calls can take their turn between two windows.
 void SlidingWindowAsrManager::processWindows(bool isFinal) {
     while (true) {
         const platform::OperationGate::Turn turn(work_);
@@ -276,6 +276,7 @@ void SlidingWindowAsrManager::decode(const Window& window) {
     const auto models = recognizer->asrModels();
     const auto version = models ? std::optional(models->version) : std::nullopt;
     transcript.separator = std::string(version == AsrModelVersion::tdtJa ? 0 : 1, ' ');
+    // Remove the previous tokens that this window corrects, from the list and from the text.
     if (const auto dropped = std::size_t(std::max(chunk.droppedPreviousTokens, 0));
         dropped > 0 && dropped < previousCount) {
         const std::string text = recognizer->convertTokensToText(std::span(job_.tokens).last(dropped));
@@ -302,6 +303,7 @@ void SlidingWindowAsrManager::decode(const Window& window) {
     const double receivedSeconds = double(audio_.end()) / ASRConstants::sampleRate;
     const bool hasContext = receivedSeconds >= config_.minContextForConfirmation;
     const bool isConfirmed = hasContext && recognized.confidence >= float(config_.confirmationThreshold);
+    // Apply the user's vocabulary, and add the text to the transcript.
     const Rendered rendered = render(recognized, localTokens, sound);
 
     std::string addition = rendered.result.text;

@@ -23,8 +23,7 @@
 
 namespace vantor {
 
-/// Uses the TDT recogniser for live sound. Decodes overlapping windows of the stream, each from its start,
-/// and joins their text:
+/// Transcribes live sound with AsrManager. Decodes overlapping windows of the stream and joins their text:
 ///
 ///     SlidingWindowAsrManager recognizer({});
 ///     recognizer.loadModels();
@@ -34,8 +33,10 @@ namespace vantor {
 ///     const std::string text = recognizer.finish();
 ///
 /// If a window fails, its text is missing and the stream continues. Models that are loaded during a stream
-/// are used for the next one. Thread-safe: calls for sound and text never wait; the others wait for each
-/// other, and throw std::logic_error in a callback. The destructor cancels a running stream.
+/// are used for the next one. The destructor cancels a running stream.
+///
+/// Thread-safe. Calls for sound and text never wait. The others wait for each other, and throw
+/// std::logic_error if the VocabularyBoosting calls them.
 class SlidingWindowAsrManager {
 public:
     explicit SlidingWindowAsrManager(const SlidingWindowAsrConfig& config);
@@ -50,15 +51,16 @@ public:
     void configureVocabularyBoosting(const CustomVocabularyContext& vocabulary, const CtcModels& models,
                                      const std::optional<VocabularyRescorer::Config>& config = {},
                                      const VocabularyBoostingSession::Thresholds& thresholds = {});
-    /// The same with any other function. An empty one turns it off.
+    /// Sets any other function that replaces words. An empty one turns this off.
     void configureVocabularyBoosting(VocabularyBoosting boosting);
     VocabularyBoosting vocabularyBoosting() const;
 
-    /// Starts a stream. If one is running, ends it and continues with the sound that it hasn't decoded yet.
-    /// Without a `reset`, the new text is added to the transcripts. Throws SlidingWindowAsrError
-    /// `invalidConfiguration`, and ASRError `notInitialized` without models.
+    /// Starts a stream. If one is running, ends it, and continues with the sound that it hasn't decoded yet.
+    /// The new text is added to the transcripts, unless `reset` was called.
+    ///
+    /// Throws SlidingWindowAsrError `invalidConfiguration`, and ASRError `notInitialized` without models.
     void startStreaming(AudioSource source);
-    /// Accepts sound of any format. Before a start, it is queued.
+    /// Adds sound of any format. Until a stream is started, the sound is queued.
     void streamAudio(const platform::AVAudioPCMBuffer& buffer);
     /// Decodes what is left and returns the stream's whole text. Throws SlidingWindowAsrError if nothing
     /// could be decoded.
@@ -67,19 +69,19 @@ public:
     void reset();
     /// Stops at once and discards sound that isn't decoded yet. Keeps the text so far.
     void cancel();
-    /// The same, and releases the models. Running loads end with CancellationError.
+    /// Cancels the stream and releases the models. Running loads end with CancellationError.
     void cleanup();
 
-    std::string volatileTranscript() const;  ///< may still change
-    std::string confirmedTranscript() const; ///< the final text before it
+    std::string volatileTranscript() const;  ///< text that may still change
+    std::string confirmedTranscript() const; ///< the final text before the one that may change
     AudioSource source() const;
 
-    /// One update per window, for one reader: a new call ends the previous stream. Updates are queued as long
-    /// as somebody holds the stream.
+    /// Returns a stream with one update per window. There is only one reader: a new call ends the previous
+    /// stream. Updates are queued as long as somebody holds the stream.
     using Updates = platform::Stream<SlidingWindowTranscriptionUpdate>;
     Updates transcriptionUpdates();
-    /// The changes to the list of tokens. The recogniser accepts only one reader ever, and only before the
-    /// first sound. Any failure ends the stream.
+    /// Returns the changes to the stream's list of tokens; see SlidingWindowTokenRevision. Call this before
+    /// the first sound, and only once for each recogniser. Any failure ends the returned stream.
     TokenRevisions::Updates tokenUpdates() { return revisions_.subscribe(); }
 
 private:
@@ -92,23 +94,24 @@ private:
     /// What is carried from one window of a stream to the next.
     struct Job {
         std::int64_t firstSample = 0;   ///< samples before it belong to the previous stream
-        std::size_t firstCharacter = 0; ///< the same for the transcript
+        std::size_t firstCharacter = 0; ///< text before it belongs to the previous stream
         std::shared_ptr<const AsrManager> recognizer;
         std::optional<TdtDecoderState> decoderState; ///< set if there is a recogniser
         std::vector<int> tokens;
-        std::vector<int> timestamps; ///< frames of the stream; -1: unknown
-        int lastWindowStart = 0;     ///< index of its first token
+        std::vector<int> timestamps; ///< frame of each token in the stream; -1 if unknown
+        int lastWindowStart = 0;     ///< index of the last window's first token
         LiveTranscript::Rendering lastRendering;
         int processedWindows = 0, failedWindows = 0;
         std::optional<SlidingWindowAsrError> lastError;
     };
     struct Window {
         SampleRange range;
-        SampleRange center;
+        SampleRange center; ///< the new sound in it
         bool isLast = false;
     };
     struct Rendered;
 
+    /// Returns the number of samples in that much sound.
     std::int64_t samples(double seconds) const;
     void beginJob(std::int64_t firstSample);
     void endTask();

@@ -69,7 +69,8 @@ std::vector<float> CampPlusEmbedder::embed(std::span<const float> audio) const {
         SpeechFrames::predict(models_.model, {{"feats", features}}, "embedding", "CAM++").toFloats();
     NanCheck nanCheck;
     nanCheck.add(embedding);
-    nanCheck.require("CAM++", "embeddings", AppLogger(family.loggerCategory), ASRError::processingFailed);
+    nanCheck.requireSomeNumbers("CAM++", "embeddings", AppLogger(family.loggerCategory),
+                                ASRError::processingFailed);
     platform::scale(embedding, 1 / std::max(std::sqrt(platform::dotProduct(embedding, embedding)), 1e-9f));
     return embedding;
 }

@@ -10,10 +10,12 @@
 
 namespace vantor {
 
+/// The two networks of CampPlusEmbedder.
 struct CampPlusModels {
     platform::MLModel preprocessor, model;
 
-    /// Returns the model folder. Throws like ModelHub.
+    /// Downloads what is missing, or everything with `force`. Returns the models' folder. Throws what
+    /// ModelHub throws.
     static platform::Path download(bool force = false, const ProgressHandler& progressHandler = {});
     static bool modelsExist(const platform::Path& folder);
     /// Throws ASRError `processingFailed` if a model is missing, and MLModelError.
@@ -21,7 +23,8 @@ struct CampPlusModels {
     static CampPlusModels downloadAndLoad(const ProgressHandler& progressHandler = {});
 };
 
-/// Computes the embedding of a voice with the CAM++ network:
+/// Computes embeddings of voices. An embedding is a list of numbers that describes a voice, so that its
+/// speaker can be recognised:
 ///
 ///     const auto embedder = CampPlusEmbedder::load();
 ///     if (CampPlusEmbedder::cosine(embedder.embed(a), embedder.embed(b)) > 0.5f) … // the same speaker
@@ -36,12 +39,12 @@ public:
         return CampPlusEmbedder(CampPlusModels::downloadAndLoad(progressHandler));
     }
 
-    /// Returns the embedding of an utterance, 16 kHz mono. It has length 1.
+    /// Returns the embedding of an utterance, which must be 16 kHz mono. The embedding has length 1.
     std::vector<float> embed(std::span<const float> audio) const;
-    /// Accepts any format. Also throws like AudioConverter.
+    /// Accepts an audio file of any format. Also throws what AudioConverter throws.
     std::vector<float> embed(const platform::Path& file) const;
 
-    /// Returns the similarity of two embeddings, from -1 to 1.
+    /// Returns the similarity of two embeddings: 1 for the same direction, -1 for opposite ones.
     static float cosine(std::span<const float> a, std::span<const float> b);
 
 private:

@@ -19,7 +19,7 @@ struct SpeakerSpeech {
         std::vector<float> embedding;
         std::size_t chunkIndex; ///< in `chunks`
     };
-    Intervals clean;               ///< without other speakers
+    Intervals clean;               ///< the speech during which nobody else talks
     std::vector<Intervals> chunks; ///< the clean speech in each chunk
     std::vector<Entry> entries;    ///< the chunks with enough clean speech
 };
@@ -29,11 +29,12 @@ const AppLogger& logger() {
     return instance;
 }
 
+/// Returns the parts of the intervals between `start` and `end`.
 Intervals clipped(const Intervals& intervals, double start, double end) {
     Intervals result;
     for (const auto& [from, to] : intervals)
-        if (const Interval part{std::max(start, from), std::min(end, to)}; part.first < part.second)
-            result.push_back(part);
+        if (const Interval overlap{std::max(start, from), std::min(end, to)}; overlap.first < overlap.second)
+            result.push_back(overlap);
     return result;
 }
 
@@ -43,14 +44,15 @@ double durationOf(const Intervals& intervals) {
     return seconds;
 }
 
-/// Returns the entries that are similar to the most typical one.
+/// Returns the indices of the entries that are similar to the medoid. This is the most typical entry, the one
+/// with the smallest total distance to all others.
 std::vector<std::size_t> inliers(const std::vector<SpeakerSpeech::Entry>& entries, float maxDistance) {
     const std::size_t count = entries.size();
     platform::Matrix<float> distances(count, count);
     for (std::size_t i = 0; i < count; ++i)
         for (std::size_t j = i + 1; j < count; ++j)
             distances(i, j) = distances(j, i) = cosineDistance(entries[i].embedding, entries[j].embedding);
-    if (count == 2 && !(distances(0, 1) <= maxDistance)) return {}; // either one may be wrong
+    if (count == 2 && !(distances(0, 1) <= maxDistance)) return {}; // nobody can tell which one is wrong
 
     std::size_t medoid = 0;
     float least = INFINITY;
@@ -67,6 +69,8 @@ std::vector<std::size_t> inliers(const std::vector<SpeakerSpeech::Entry>& entrie
     return result;
 }
 
+/// Returns the mean embedding of the speaker's similar chunks. A chunk counts for more the more clean speech
+/// it has. Returns nothing if the similar chunks don't meet the limits.
 std::optional<std::vector<float>> robustEmbedding(const std::string& id, const SpeakerSpeech& speaker,
                                                   const CleanSpeechLimits& limits) {
     const std::size_t dimension = speaker.entries[0].embedding.size();
@@ -123,7 +127,7 @@ Intervals subtract(const Intervals& from, const Intervals& taken) {
 std::vector<float> sharedWeights(std::span<const Intervals> lists) {
     struct Event {
         double time;
-        bool opens; ///< false sorts first, so that a list stays open between two touching intervals
+        bool opens; ///< at the same time, false sorts first: a list that closes and reopens stays open
         std::size_t list;
     };
     std::vector<Event> events;
@@ -140,6 +144,7 @@ std::vector<float> sharedWeights(std::span<const Intervals> lists) {
     std::vector<double> weights(lists.size());
     std::set<std::size_t> open;
     double previous = events.empty() ? 0 : events[0].time;
+    // From one event to the next, the same lists are open. They share this time.
     for (const Event& event : events) {
         for (std::size_t list : open) weights[list] += (event.time - previous) / double(open.size());
         previous = event.time;

@@ -25,7 +25,7 @@ std::optional<std::int64_t> speakerNumber(const std::string& id) {
 
 bool hasEnergy(std::span<const float> embedding) {
     const float energy = platform::dotProduct(embedding, embedding);
-    return energy > 0.01f && std::isfinite(energy);
+    return energy > 0.01f && std::isfinite(energy); // a length above 0.1
 }
 
 std::vector<RawEmbedding> joined(const std::vector<RawEmbedding>& first,
@@ -89,7 +89,8 @@ void Speaker::addRawEmbedding(RawEmbedding embedding) {
     recalculateMainEmbedding();
 }
 
-/// Otherwise the mean of new embeddings would replace the current one.
+/// Adds the current embedding to the raw ones if there are none. Without it, the mean of later ones would
+/// replace it completely.
 void Speaker::addCurrentToRawEmbeddings(std::size_t embeddingSize) {
     if (rawEmbeddings.empty() && currentEmbedding.size() == embeddingSize && hasEnergy(currentEmbedding))
         rawEmbeddings.emplace_back(platform::uuid(), currentEmbedding, updatedAt);

@@ -14,7 +14,8 @@ class Json;
 
 namespace vantor {
 
-/// The embedding of a speaker in one segment of speech.
+/// The embedding of a speaker in one segment of speech. An embedding is a list of numbers that describes a
+/// voice.
 struct RawEmbedding {
     /// Scales the embedding to length 1.
     RawEmbedding(std::string segmentId, std::vector<float> embedding, platform::Date timestamp);
@@ -29,11 +30,11 @@ struct RawEmbedding {
     bool operator==(const RawEmbedding&) const = default;
 };
 
-/// A known speaker. New voices are compared with the mean of the latest embeddings. Embeddings close to
-/// silence are ignored.
+/// A known speaker. A new voice is compared with `currentEmbedding`, which is based on the latest embeddings
+/// of the speaker. Embeddings close to zero come from silence and are ignored.
 class Speaker {
 public:
-    static constexpr std::size_t maxRawEmbeddings = 50;
+    static constexpr std::size_t maxRawEmbeddings = 50; ///< the oldest are dropped
 
     /// By default, the id is a random UUID and the name is the id. Scales the embedding to length 1.
     Speaker(std::optional<std::string> id, std::optional<std::string> name,
@@ -51,11 +52,12 @@ public:
     std::vector<RawEmbedding> rawEmbeddings;
     bool isPermanent;
 
-    /// Updates the speaker with new speech. `alpha` is the weight of the previous embedding.
+    /// Updates the speaker with `duration` seconds of new speech. `alpha` is the weight of the previous
+    /// embedding, from 0 to 1; the new one gets the rest.
     void updateMainEmbedding(float duration, const std::vector<float>& embedding,
                              const std::string& segmentId, float alpha);
-    /// Drops the first embedding if there are too many. If there are none, as for a speaker who is known only
-    /// by the current embedding, adds that first.
+    /// Adds an embedding, and drops the first one if there are too many. If it is the speaker's first raw
+    /// embedding, adds the current embedding before it, so that this isn't lost.
     void addRawEmbedding(RawEmbedding embedding);
     std::optional<RawEmbedding> removeRawEmbedding(const std::string& segmentId);
     /// Sets the current embedding to the mean of the raw ones, if there are any.
@@ -76,15 +78,17 @@ private:
     std::string id_;
 };
 
-/// Returns the number in an id like "7", "+7" or "-3".
+/// Returns the number in an id like "7", "+7" or "-3", or nothing for any other id.
 std::optional<std::int64_t> speakerNumber(const std::string& id);
-/// Returns whether an embedding that hasn't been scaled to length 1 contains enough sound.
+/// Returns whether an embedding comes from speech. Silence has embeddings close to zero. Pass the embedding
+/// as the model returned it, not scaled to length 1.
 bool hasEnergy(std::span<const float> embedding);
 /// Joins both lists. If there are more than `maxCapacity`, keeps the newest and returns them newest first.
 std::vector<RawEmbedding> joined(const std::vector<RawEmbedding>& first,
                                  const std::vector<RawEmbedding>& second, std::size_t maxCapacity);
 
-/// A summary with a number as id: the speaker's own or, failing that, a hash that is stable within one run.
+/// A summary of a speaker, with a number as id. This is the speaker's own id if it is a number. Otherwise, it
+/// is a hash of the id, which may be different the next time the program runs.
 struct SendableSpeaker {
     static SendableSpeaker of(const Speaker& speaker);
 
@@ -102,10 +106,10 @@ struct SendableSpeaker {
 
 /// What to do with known speakers whose id already exists.
 enum class SpeakerInitializationMode {
-    reset, ///< removes all others first
-    merge,
-    overwrite,
-    skip,
+    reset,     ///< removes the existing speakers first
+    merge,     ///< combines both
+    overwrite, ///< replaces the existing speaker
+    skip,      ///< keeps the existing speaker
 };
 
 } // namespace vantor

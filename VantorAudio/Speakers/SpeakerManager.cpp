@@ -87,7 +87,7 @@ void SpeakerManager::updateExistingSpeaker(Speaker& speaker, const std::vector<f
     speaker.updatedAt = Date::now();
 }
 
-/// Skips the numbers of speakers that were loaded.
+/// Returns the next number that no speaker has as id yet.
 std::string SpeakerManager::nextFreeId() {
     for (;;) {
         std::string id = std::to_string(nextSpeakerId_);
@@ -96,7 +96,8 @@ std::string SpeakerManager::nextFreeId() {
     }
 }
 
-/// Never goes back: stored results may still contain the number of a removed speaker.
+/// Makes all later ids higher than this one. The next id never becomes lower, because stored results may
+/// still refer to the old ids.
 void SpeakerManager::continueNumberingAfter(const std::string& id) {
     if (const auto number = speakerNumber(id); number && *number < INT64_MAX)
         nextSpeakerId_ = std::max(nextSpeakerId_, *number + 1);
@@ -241,6 +242,7 @@ SpeakerManager::findMergeablePairs(std::optional<float> threshold, bool excludeI
             if (!(cosineDistance(a->second.currentEmbedding, b->second.currentEmbedding) <
                   threshold.value_or(speakerThreshold)))
                 continue;
+            // Merge into the second speaker if that one is permanent, otherwise into the first.
             pairs.push_back(b->second.isPermanent ? MergeablePair{a->first, b->first}
                                                   : MergeablePair{b->first, a->first});
         }

@@ -13,37 +13,44 @@
 
 namespace vantor {
 
-/// The known speakers. Assigns embeddings to them, or creates new speakers with the ids "1", "2" and so on.
-/// Copies are independent. Not thread-safe. Never throws; logs unknown ids.
+/// Keeps the known speakers, and recognises them by the embeddings of their speech. An embedding is a list of
+/// numbers that describes a voice; the cosine distance between two of them is 0 for the same voice and grows
+/// up to 2. New speakers get the ids "1", "2" and so on.
+///
+/// Copies are independent. Not thread-safe. Never throws; unknown ids are logged.
 class SpeakerManager {
 public:
     static constexpr std::size_t embeddingSize = 256;
-    using Database = std::map<std::string, Speaker>; ///< by id
+    using Database = std::map<std::string, Speaker>; ///< speakers by id
 
     SpeakerManager(float speakerThreshold, float embeddingThreshold, float minSpeechDuration,
                    float minEmbeddingUpdateDuration);
 
     float speakerThreshold;           ///< cosine distance below which a voice belongs to a speaker
-    float embeddingThreshold;         ///< the same for speech that also updates the speaker
+    float embeddingThreshold;         ///< cosine distance below which speech also updates the speaker
     float minSpeechDuration;          ///< seconds needed for a new speaker
     float minEmbeddingUpdateDuration; ///< stored, but not used
 
-    /// Returns the updated speaker, known or new. Returns nothing if the embedding has the wrong size or
-    /// values that aren't finite, or if an unknown voice speaks for too short a time.
+    /// Finds the speaker with this voice, or adds a new one, and returns the updated speaker. Returns nothing
+    /// if the embedding has the wrong size or values that aren't finite. Also returns nothing if the voice is
+    /// unknown and speaks for too short a time.
     std::optional<Speaker> assignSpeaker(const std::vector<float>& embedding, float speechDuration,
                                          std::optional<float> speakerThreshold = {});
-    /// Adds speakers. Skips those whose embedding has the wrong size or values that aren't finite. Speakers
-    /// created later get higher ids than these and, unless `mode` is `reset`, than any before.
-    /// `preserveIfPermanent`: existing speakers that are permanent stay unchanged.
+    /// Adds speakers, except those whose embedding has the wrong size or values that aren't finite. `mode`
+    /// determines what happens to existing speakers with the same id. With `preserveIfPermanent`, permanent
+    /// ones stay unchanged.
+    ///
+    /// Speakers created later get higher ids than these. Unless `mode` is `reset`, they also get higher ids
+    /// than all speakers before.
     void initializeKnownSpeakers(const std::vector<Speaker>& speakers, SpeakerInitializationMode mode,
                                  bool preserveIfPermanent);
     void reset(bool keepIfPermanent);
 
     using Match = std::pair<std::string, float>; ///< id and distance
-    /// Returns the closest speaker whose distance is at most the threshold.
+    /// Returns the closest speaker, or nothing if the distance is above the threshold.
     std::optional<Match> findSpeaker(const std::vector<float>& embedding,
                                      std::optional<float> speakerThreshold = {}) const;
-    /// Returns all such speakers, closest first.
+    /// Returns all speakers up to the threshold, closest first.
     std::vector<Match> findMatchingSpeakers(const std::vector<float>& embedding,
                                             std::optional<float> speakerThreshold = {}) const;
     using Predicate = std::function<bool(const Speaker&)>;
@@ -59,18 +66,21 @@ public:
     Database getAllSpeakers() const { return speakers_; } ///< a copy: the speakers may change meanwhile
     std::vector<Speaker> getSpeakerList() const;
 
-    /// The other functions can be told to leave permanent speakers alone.
+    /// Makes a speaker permanent. Functions with a parameter such as `keepIfPermanent` can leave permanent
+    /// speakers unchanged.
     void makeSpeakerPermanent(const std::string& id) { setPermanent(id, true); }
     void revokePermanence(const std::string& id) { setPermanent(id, false); }
     void resetPermanentFlags();
 
-    /// Moves the speech of `source` to `destination` and removes `source`.
+    /// Moves the speech of `source` to `destination` and removes `source`. With `stopIfPermanent`, does
+    /// nothing if `source` is permanent.
     void mergeSpeaker(const std::string& source, const std::string& destination,
                       const std::optional<std::string>& mergedName = {}, bool stopIfPermanent = true);
     struct MergeablePair {
         std::string speakerToMerge, destination;
         bool operator==(const MergeablePair&) const = default;
     };
+    /// Returns pairs of speakers whose distance is below the threshold: they may be the same person.
     std::vector<MergeablePair> findMergeablePairs(std::optional<float> speakerThreshold = {},
                                                   bool excludeIfBothPermanent = true) const;
 
@@ -81,8 +91,8 @@ public:
     }
     void removeSpeakers(const Predicate& predicate, bool keepIfPermanent = true);
 
-    /// Replaces the speaker with the same id, except for its permanence and creation time, or adds a new one.
-    /// This is how to name a speaker:
+    /// Adds a speaker, or replaces the one with the same id. The creation time stays, and a permanent speaker
+    /// stays permanent. This is how to name a speaker:
     ///
     ///     Speaker speaker = speakers.getSpeaker("1").value();
     ///     speaker.name = "Anna";
@@ -91,14 +101,15 @@ public:
     /// Ignores a speaker whose embedding has values that aren't finite.
     void upsertSpeaker(const Speaker& speaker);
 
-    /// Moves one segment's raw embedding, without updating the current ones. Returns false if there is none.
+    /// Moves the raw embedding of one segment to another speaker. Doesn't update current embeddings. Returns
+    /// false if the segment or a speaker is unknown.
     bool reassignSegment(const std::string& segmentId, const std::string& from, const std::string& to);
 
     struct Stats {
         std::int64_t totalSpeakers = 0;
         float totalDuration = 0;
-        float averageConfidence = 0; ///< 1 from an average of ten updates per speaker on
-        std::int64_t speakersWithHistory = 0;
+        float averageConfidence = 0;          ///< average number of updates divided by 10, at most 1
+        std::int64_t speakersWithHistory = 0; ///< those with raw embeddings
         bool operator==(const Stats&) const = default;
     };
     Stats getGlobalSpeakerStats() const;

@@ -57,6 +57,7 @@ float cosineDistance(std::span<const float> a, std::span<const float> b) {
         return infinity;
     }
     float similarity = platform::dotProduct(a, b);
+    // Embeddings of length 1 needn't be scaled.
     if (std::abs(squaredA - 1) > 0.001f || std::abs(squaredB - 1) > 0.001f)
         similarity /= std::sqrt(squaredA) * std::sqrt(squaredB);
     return 1 - std::clamp(similarity, -1.0f, 1.0f);
@@ -146,7 +147,7 @@ std::optional<RawEmbeddingAddition> addRawEmbedding(std::vector<RawEmbedding> em
     }
     if (!embeddings.empty() && embeddings.size() >= maxCapacity) embeddings.erase(embeddings.begin());
     embeddings.emplace_back(segmentId, embedding, timestamp);
-    const bool shouldRecalculate = embeddings.size() > 2;
+    const bool shouldRecalculate = embeddings.size() > 2; // one or two don't replace the current one
     return RawEmbeddingAddition{std::move(embeddings), shouldRecalculate};
 }
 

@@ -14,12 +14,13 @@ namespace vantor {
 
 struct DiarizationResult;
 
-/// Rules for assigning speech to a known speaker. Distances are cosine distances, durations are seconds.
+/// Rules for assigning speech to a known speaker. Durations are in seconds. Distances are cosine distances
+/// between embeddings, from 0 for the same voice to 2.
 struct AssignmentConfig {
-    float maxDistanceForAssignment = 0.65f; ///< exclusive
-    float maxDistanceForUpdate = 0.45f;     ///< inclusive; for speech that also updates the speaker
-    float minSpeakerDuration = 4;           ///< for such an update, and for a new speaker
-    float minSegmentDuration = 1;
+    float maxDistanceForAssignment = 0.65f; ///< speech below this distance belongs to the speaker
+    float maxDistanceForUpdate = 0.45f;     ///< speech up to this distance also updates the speaker
+    float minSpeakerDuration = 4;           ///< shorter speech neither updates nor creates a speaker
+    float minSegmentDuration = 1;           ///< shorter speech is assigned only if its distance is below 0.2
 
     static constexpr AssignmentConfig macOS() { return {}; }
     static constexpr AssignmentConfig iOS() { return {0.55f, 0.45f, 4, 1}; }
@@ -27,6 +28,7 @@ struct AssignmentConfig {
     bool operator==(const AssignmentConfig&) const = default;
 };
 
+/// Whether some speech belongs to a speaker, and whether it should also update the speaker's embedding.
 struct AssignmentDecision {
     bool shouldAssign = false;
     bool shouldUpdate = false;
@@ -38,16 +40,19 @@ struct AssignmentDecision {
 /// Calculations with speaker embeddings. Nothing here throws; invalid input is logged. Thread-safe.
 namespace SpeakerUtilities {
 
-/// Returns whether all values are finite and the length is above `minMagnitude`.
+/// Returns whether an embedding has only finite values, and a norm above `minMagnitude`.
 bool validateEmbedding(std::span<const float> embedding, float minMagnitude = 0.1f);
-/// Returns 0 to 2, or infinity for embeddings that can't be compared.
+/// Returns 0 for the same direction, up to 2 for opposite ones, and infinity if they can't be compared.
 float cosineDistance(std::span<const float> a, std::span<const float> b);
-/// Returns the mean, scaled to length 1. Ignores embeddings that don't have the size of the first one.
+/// Returns the mean, scaled to length 1, or nothing without embeddings. Ignores embeddings that don't have
+/// the size of the first one.
 std::optional<std::vector<float>> averageEmbeddings(std::span<const std::vector<float>> embeddings);
-/// `alpha` is the weight of `current`.
+/// Returns the weighted mean of both embeddings, scaled to length 1. `alpha` is the weight of `current`, from
+/// 0 to 1. Returns nothing if the sizes differ or `newer` is invalid.
 std::optional<std::vector<float>> updateEmbedding(const std::vector<float>& current,
                                                   const std::vector<float>& newer, float alpha);
-/// The same without checks: both must have the same size, and length 1.
+/// Like `updateEmbedding`, but without checks. Both embeddings must have the same size and be scaled to
+/// length 1.
 std::vector<float> blend(std::vector<float> current, std::span<const float> newer, float alpha);
 
 AssignmentDecision shouldAssignSpeaker(float distance, float duration, const AssignmentConfig& config);
@@ -56,7 +61,7 @@ struct ClosestSpeaker {
     std::optional<Speaker> speaker;
     float distance;
 };
-/// Returns the first of equally close speakers.
+/// Returns the closest candidate and its distance, which is infinite if there is none.
 ClosestSpeaker findClosestSpeaker(std::span<const float> embedding, std::span<const Speaker> candidates);
 
 struct SpeakerCreationParams {
@@ -78,12 +83,14 @@ std::optional<Speaker> createSpeaker(const std::string& id, const std::optional<
                                      float duration, const std::vector<float>& embedding,
                                      const AssignmentConfig& config);
 
-/// `shouldRecalculate`: the speaker's embedding should be set to the mean of the list.
+/// A speaker's raw embeddings after a change. If `shouldRecalculate` is true, the speaker's current embedding
+/// should be set to their mean.
 struct RawEmbeddingAddition {
     std::vector<RawEmbedding> updated;
     bool shouldRecalculate = false;
 };
-/// Drops the first embedding if the list is full.
+/// Adds an embedding, and drops the first one if the list is full. Returns nothing if the embedding is
+/// invalid.
 std::optional<RawEmbeddingAddition> addRawEmbedding(std::vector<RawEmbedding> embeddings,
                                                     const std::string& segmentId,
                                                     const std::vector<float>& embedding,
@@ -103,7 +110,8 @@ struct SpeakerUpdateResult {
     float updatedDuration = 0;
     bool shouldRecalculate = false;
 };
-/// Returns a speaker's values after another segment, or nothing if that is too short or unusable.
+/// Returns a speaker's values after another segment of speech. Returns nothing if the segment is too short or
+/// its embedding is invalid.
 std::optional<SpeakerUpdateResult>
 updateSpeakerWithSegment(const std::vector<float>& currentMainEmbedding,
                          const std::vector<RawEmbedding>& currentRawEmbeddings, float currentDuration,
@@ -119,26 +127,27 @@ SpeakerMerge mergeSpeakers(const std::vector<RawEmbedding>& speaker1Raw, float s
                            const std::vector<RawEmbedding>& speaker2Raw, float speaker2Duration,
                            std::size_t maxCapacity = Speaker::maxRawEmbeddings);
 
+/// How much clean speech is needed for an embedding. Speech is clean while nobody else talks.
 struct CleanSpeechLimits {
-    double minChunkCleanSpeech = 0; ///< seconds without other speakers
-    double minTotalCleanSpeech = 0; ///< the same for all of a speaker's chunks
-    float maxDistanceToMedoid = 2;  ///< chunks that are further from the most typical one are ignored
-    double minConsensus = 0;        ///< the share of the clean speech that must remain then, 0 to 1
-    std::int64_t minChunks = 1;
+    double minChunkCleanSpeech = 0; ///< seconds that a chunk needs
+    double minTotalCleanSpeech = 0; ///< seconds that a speaker's chunks need together
+    float maxDistanceToMedoid = 2;  ///< chunks further from the medoid (the most typical one) are ignored
+    double minConsensus = 0;        ///< fraction of the clean speech that must be left, 0 to 1
+    std::int64_t minChunks = 1;     ///< number of chunks that must be left
 };
-/// Returns one embedding per speaker, based only on speech without other speakers. The diarizer must have
-/// kept the embeddings of its chunks. Omits speakers with too little speech left.
+/// Returns one embedding per speaker, based only on clean speech. Omits speakers with too little of it. The
+/// diarizer must have been told to keep the embeddings of its chunks (`exposeChunkEmbeddings`).
 std::map<std::string, std::vector<float>> cleanEmbeddingsBySpeaker(const DiarizationResult& result,
                                                                    const CleanSpeechLimits& limits);
 
 /// Start and end, in seconds.
 using Interval = std::pair<double, double>;
 using Intervals = std::vector<Interval>;
-/// Sorts the intervals and joins those that touch.
+/// Sorts the intervals, and joins those that touch or overlap.
 Intervals merged(Intervals intervals);
-/// Returns what remains of `from`. `taken` must be merged.
+/// Returns the parts of `from` that `taken` doesn't cover. `taken` must be sorted, as by `merged`.
 Intervals subtract(const Intervals& from, const Intervals& taken);
-/// Returns the seconds that each list covers. Time that several lists cover is divided among them.
+/// Returns the seconds that each list covers. Time that several lists cover is divided equally among them.
 std::vector<float> sharedWeights(std::span<const Intervals> lists);
 
 } // namespace SpeakerUtilities

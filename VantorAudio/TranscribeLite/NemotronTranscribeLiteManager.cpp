@@ -20,7 +20,8 @@ using platform::clocks::steadySeconds;
 
 namespace {
 
-/// The frames whose results count, and the larger range with context that the network gets.
+/// A long recording is processed in windows. The results for the frames from `start` to `end` are used. The
+/// network also gets the context around them.
 struct Window {
     std::int64_t start, end;
     std::int64_t contextStart, contextEnd;
@@ -121,6 +122,7 @@ NemotronTranscribeLiteManager::Encoded NemotronTranscribeLiteManager::encode(std
                                     encoderFrames(window.contextEnd - window.contextStart));
         auto states = output->multiArray("states");
         if (!states) throw ASRError::processingFailed("Encoder returned no states");
+        // The output begins with the context before the window, which is skipped.
         const std::int64_t offset = (window.start - window.contextStart) / config::stack;
         const std::int64_t first = encoderFrames(window.start), count = encoderFrames(window.end) - first;
         const auto& shape = states->shape();
@@ -138,7 +140,7 @@ NemotronTranscribeLiteManager::Encoded NemotronTranscribeLiteManager::encode(std
     return encoded;
 }
 
-/// Returns two tokens per frame.
+/// Returns the likeliest tokens, two per frame.
 std::vector<int> NemotronTranscribeLiteManager::runCtcHead(const Encoded& encoded) const {
     std::vector<int> tokens;
     tokens.reserve(std::size_t(2 * encoded.frames));
@@ -167,6 +169,7 @@ NemotronTranscribeLiteManager::greedyWords(std::span<const int> tokenIds) const 
     std::vector<NemotronTranscribeLiteWord> words;
     int previous = -1;
     for (std::size_t i = 0; i < tokenIds.size(); ++i) {
+        // A CTC model repeats a token as long as it lasts, and returns blanks between tokens.
         const int id = tokenIds[i];
         if (std::exchange(previous, id) == id || id == config::blankId || id < 0 ||
             std::size_t(id) >= models_.vocabulary.size())

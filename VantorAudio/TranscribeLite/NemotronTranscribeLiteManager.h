@@ -18,8 +18,8 @@ namespace vantor {
 ///     NemotronTranscribeLiteManager transcriber = NemotronTranscribeLiteManager::load();
 ///     const std::string text = transcriber.transcribe(file).text();
 ///
-/// Thread-safe; calls wait for each other. They throw ASRError (`invalidAudioData` for less than 20 ms),
-/// whatever the networks and the conversion of the sound throw, and platform::CancellationError.
+/// Thread-safe; calls wait for each other. They throw ASRError, the errors of the networks and of the sound's
+/// conversion, and platform::CancellationError. Sound of less than 20 ms is `invalidAudioData`.
 class NemotronTranscribeLiteManager {
 public:
     /// Determines who speaks when in a whole recording.
@@ -40,14 +40,14 @@ public:
 
     NemotronTranscribeLiteResult transcribe(std::span<const float> audio); ///< 16 kHz mono
     NemotronTranscribeLiteResult transcribe(const platform::Path& file);
-    /// Also names the speaker of each word, among up to eight.
+    /// Also determines the speaker of each word, among up to eight.
     NemotronTranscribeLiteResult
     transcribeWithSpeakers(std::span<const float> audio,
                            platform::MLComputeUnits diarizerComputeUnits = platform::MLComputeUnits::all);
 
 private:
     struct Encoded {
-        std::vector<float> states; ///< one channel after another
+        std::vector<float> states; ///< the encoder's output, one channel after another
         std::int64_t frames = 0;
     };
     Encoded encode(std::span<const float> audio);

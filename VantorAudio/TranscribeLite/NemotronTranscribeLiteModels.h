@@ -9,13 +9,14 @@
 
 namespace vantor {
 
-/// The networks and tables of Transcribe Lite. Copies share the networks. Thread-safe.
+/// The networks and tables of Transcribe Lite. Copies share the networks. Thread-safe unless modified.
 struct NemotronTranscribeLiteModels {
     platform::MLModel encoder;
-    platform::MLModel ctcHead;
-    std::vector<std::string> vocabulary; ///< pieces by token
-    std::vector<float> melWindow;
-    std::vector<float> melFilterbank; ///< one row per filter
+    platform::MLModel ctcHead;           ///< finds the tokens in the encoder's output
+    std::vector<std::string> vocabulary; ///< the text of each token
+    std::vector<float> melWindow;        ///< weights of the samples in a mel frame
+    /// The filters that divide the sound into bands of pitches, one row each.
+    std::vector<float> melFilterbank;
 
     /// Throws ASRError `processingFailed` if something is missing or has the wrong size,
     /// platform::MLModelError, platform::FileError and platform::JsonError.

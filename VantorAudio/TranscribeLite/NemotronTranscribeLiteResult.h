@@ -27,17 +27,18 @@ constexpr int contextEncoderFrames = contextMelFrames / stack;
 constexpr int windowEncoderFrames = windowMelFrames / stack;
 constexpr int encoderChannels = 1280;
 constexpr double encoderFrameSeconds = 0.08;
-constexpr double ctcFrameSeconds = 0.04;
-constexpr int blankId = 23862; ///< also the size of the vocabulary
-constexpr const char* wordStart = "▁";
-constexpr float speakerActivityThreshold = 0.5f;
-constexpr int minSpeakerFrames = 25;    ///< speakers with less speech are ignored
-constexpr int speakerSearchFrames = 12; ///< around a word
+constexpr double ctcFrameSeconds = 0.04;         ///< each encoder frame yields two tokens
+constexpr int blankId = 23862;                   ///< the token for no text; also the size of the vocabulary
+constexpr const char* wordStart = "▁";           ///< marks a token that begins a word
+constexpr float speakerActivityThreshold = 0.5f; ///< probability above which a speaker is considered to talk
+constexpr int minSpeakerFrames = 25;             ///< speakers with less than 2 s of speech are ignored
+constexpr int speakerSearchFrames = 12;          ///< how far from a word's start to look for its speaker
 } // namespace NemotronTranscribeLiteConfig
 
+/// A recognised word with its time and, if determined, its speaker.
 struct NemotronTranscribeLiteWord {
     std::string text;
-    double start = 0; ///< seconds
+    double start = 0; ///< seconds from the recording's start
     std::optional<int> speaker = {};
 
     static NemotronTranscribeLiteWord fromJson(const platform::Json& json);
@@ -45,12 +46,13 @@ struct NemotronTranscribeLiteWord {
     bool operator==(const NemotronTranscribeLiteWord&) const = default;
 };
 
+/// The transcription of a recording.
 struct NemotronTranscribeLiteResult {
     /// The duration of each stage.
     struct Timings {
         double encoderSeconds = 0;
         double ctcSeconds = 0;
-        std::optional<double> diarizerSeconds = {}; ///< in parallel with the others; includes loading
+        std::optional<double> diarizerSeconds = {}; ///< includes loading; runs in parallel with the others
         double totalSeconds = 0;
     };
     /// Consecutive words of one speaker.
@@ -63,10 +65,11 @@ struct NemotronTranscribeLiteResult {
     };
 
     std::vector<NemotronTranscribeLiteWord> words;
-    double durationSeconds = 0; ///< of the sound
+    double durationSeconds = 0; ///< duration of the sound
     Timings timings;
 
     std::string text() const;
+    /// Groups the words by speaker.
     std::vector<Turn> turns() const;
     /// Returns the speed as a multiple of real time.
     double rtfx() const { return timings.totalSeconds > 0 ? durationSeconds / timings.totalSeconds : 0; }

@@ -61,6 +61,7 @@ std::vector<int> speakers(std::span<const NemotronTranscribeLiteWord> words,
     for (const NemotronTranscribeLiteWord& word : words) {
         const auto frame =
             std::min(encoderFrames - 1, std::int64_t(word.start / config::encoderFrameSeconds));
+        // Look for speech at the word's start, then further and further away from it.
         for (std::int64_t distance = 0; distance <= config::speakerSearchFrames; ++distance) {
             auto found = mostActiveSpeaker(frame - distance);
             if (!found) found = mostActiveSpeaker(frame + distance);

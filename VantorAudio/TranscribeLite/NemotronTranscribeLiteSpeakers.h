@@ -13,7 +13,7 @@ namespace vantor::NemotronTranscribeLiteSpeakers {
 /// Averages every `factor` frames; the last group may be smaller.
 std::vector<float> downsample(std::span<const float> probabilities, std::int64_t frames,
                               std::int64_t speakers, std::int64_t factor);
-/// Returns exactly `frames` frames: repeats the last one, or cuts off the rest.
+/// Returns exactly `frames` frames: repeats the last one if there are too few, or cuts off the rest.
 std::vector<float> align(std::vector<float> activity, std::int64_t speakers, std::int64_t frames);
 /// Sets a speaker's values to 0 if too few of them are above the threshold.
 std::vector<float> dropShortSpeakers(std::vector<float> activity, std::int64_t speakers, float threshold,

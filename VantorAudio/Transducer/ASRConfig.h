@@ -8,24 +8,30 @@
 
 namespace vantor {
 
-/// Settings of the TDT recogniser, including how it handles long recordings.
+/// Settings of AsrManager, including how it handles long recordings.
 struct ASRConfig {
     int sampleRate = ASRConstants::sampleRate;
     TdtConfig tdtConfig = {};
     int encoderHiddenSize = ASRConstants::encoderHiddenSize;
-    int parallelChunkConcurrency = 4; ///< windows of a long recording that are decoded in parallel
-    /// Files of more than `streamingThreshold` samples are read in pieces, not loaded as a whole.
+    int parallelChunkConcurrency = 4; ///< how many windows of a long recording are decoded at once
+    /// Whether files of more than `streamingThreshold` samples are read in pieces, not loaded as a whole.
     bool streamingEnabled = true;
-    int streamingThreshold = 480'000;
-    std::optional<bool> melChunkContextOverride = {}; ///< default: depends on the model's version
+    int streamingThreshold = 480'000; ///< 30 s
+    /// A long recording is cut into windows. Whether the model also gets the last moment of sound before each
+    /// window, as context. By default, this depends on the model.
+    std::optional<bool> melChunkContextOverride = {};
+    /// Whether to decode the first windows of a long recording in three ways, and to continue in the best
+    /// one; see DualDecodeProbe. Has an effect only with the European model.
     bool dualDecodeArbitration = false;
-    /// Whether to decode stretches of speech again that yielded no text, and the shortest one to repair.
+    /// Whether to decode a stretch again if it sounds like speech, but yielded no text.
     bool seamGapRepair = true;
-    double seamGapRepairMinGapSeconds = 0.5;
+    double seamGapRepairMinGapSeconds = 0.5; ///< shortest stretch to decode again; at least 0.5
+    /// Neighbouring windows overlap, so both may contain the same token. Whether it can take its time from
+    /// the later window.
     bool seamTimingRealignment = true;
 
     bool melChunkContext() const { return melChunkContextOverride.value_or(true); }
-    /// Returns the settings with out-of-range values corrected. Every class that takes settings calls it.
+    /// Returns the settings with out-of-range values corrected. AsrManager does this by itself.
     ASRConfig corrected() const {
         ASRConfig config = *this;
         config.parallelChunkConcurrency = std::max(1, parallelChunkConcurrency);

@@ -26,8 +26,8 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Returns the length that the file's header claims, which only helps to choose how to read the file. Empty
-/// if the header has none or if the file can't be read twice.
+/// Returns the number of samples that the file's header promises. It may be wrong. Empty if the header has no
+/// number. Also empty for a pipe, because a pipe can be read only once.
 std::optional<double> declaredSamples(const platform::Path& file, int sampleRate) {
     const auto info = platform::files::info(file);
     if (info && !info->isFile) return std::nullopt;
@@ -116,6 +116,7 @@ bool AsrManager::melChunkContext() const { return melChunkContext(asrModels().ge
 
 bool AsrManager::melChunkContext(const AsrModels* models) const {
     if (config_.melChunkContextOverride) return *config_.melChunkContextOverride;
+    // By default, only the English models get context.
     return !models || models->version == AsrModelVersion::v2 ||
            models->version == AsrModelVersion::tdtCtc110m;
 }
@@ -148,6 +149,7 @@ ASRResult AsrManager::transcribe(std::vector<float> samples, TdtDecoderState& st
     const Loaded all = requireLoaded();
     requireLength(count);
 
+    // The sound's length is rounded up to whole encoder frames, unless that exceeds the model's input.
     const std::int64_t aligned =
         ASRConstants::calculateEncoderFrames(count) * ASRConstants::samplesPerEncoderFrame;
     platform::cleanSamples(samples);

@@ -23,15 +23,17 @@ namespace vantor {
 
 class AudioSampleSource;
 
-/// Transcribes 16 kHz mono sound and times each token, using a transducer that also predicts durations.
+/// Transcribes speech and tells when each token, a word or a part of one, was said. Samples must be 16 kHz
+/// mono.
 ///
 ///     const AsrManager recognizer({}, AsrModels::downloadAndLoad({}));
 ///     TdtDecoderState state(recognizer.decoderLayerCount());
 ///     const std::string text = recognizer.transcribe(audioFile, state).text;
 ///
-/// Thread-safe. Calls may overlap if each has a decoder state of its own. That state belongs to the caller
-/// and carries context from one stretch of sound to the next. A call keeps the models that were loaded when
-/// it began.
+/// The decoder state belongs to the caller. It carries context from one stretch of sound to the next.
+///
+/// Thread-safe. Calls may overlap if each has a decoder state of its own. A call keeps the models that were
+/// loaded when it began.
 class AsrManager {
 public:
     explicit AsrManager(const ASRConfig& config = {});
@@ -39,7 +41,7 @@ public:
 
     const ASRConfig& config() const { return config_; }
     void loadModels(AsrModels models);
-    /// Releases the models. Tokens can still be turned into text.
+    /// Releases the models, but keeps their vocabulary, so that tokens can still be turned into text.
     void cleanup();
     /// Frees the array cache that all recognisers share.
     void reset();
@@ -48,13 +50,14 @@ public:
     std::shared_ptr<const AsrModels> asrModels() const;
     std::shared_ptr<const TokenPieces> vocabulary() const;
     bool isAvailable() const;
-    int decoderLayerCount() const; ///< for a fresh decoder state
-    /// The lengths of sound that have an encoder of their own, shortest first.
+    int decoderLayerCount() const; ///< the argument for a new TdtDecoderState
+    /// Some models have special encoders for sound of certain lengths. Returns these lengths in seconds,
+    /// shortest first.
     std::vector<double> encoderLadderSeconds() const;
-    /// Whether the windows of a long recording need sound from before their start.
+    /// Whether the model gets the last moment of sound before each window of a long recording, as context.
     bool melChunkContext() const;
 
-    /// A window of a long recording. Times are seconds from the recording's start.
+    /// One window of a long recording. Times are seconds from the recording's start.
     struct WindowProgress {
         int index = 0;
         int windowCount = 0;
@@ -63,75 +66,84 @@ public:
         std::string text;
         bool operator==(const WindowProgress&) const = default;
     };
-    /// Called on the transcribing thread, once for each window as soon as it is decoded.
+    /// Called once for each window, soon after it is decoded, on the thread that called `transcribe`.
     using WindowHandler = std::function<void(const WindowProgress&)>;
     void setWindowHandler(WindowHandler handler);
     WindowHandler windowHandler() const;
-    /// Progress from 0 to 1 of the running long transcription or, if there is none, of the next one.
-    /// Simultaneous transcriptions share it.
+    /// Returns the progress, from 0 to 1, of the current long transcription or, if there is none, of the next
+    /// one. Simultaneous transcriptions share it.
     ProgressEmitter::ProgressStream transcriptionProgressStream() const;
 
-    /// Decodes up to 15 s of sound as one window, continuing from `state`. Longer recordings are cut into
-    /// windows and leave `state` alone. Throws ASRError (`notInitialized` without models, `invalidAudioData`
-    /// for less than 0.3 s) and whatever the models and the conversion of the sound throw.
+    /// Transcribes up to 15 s of sound, continuing from `state`. Longer sound is cut into windows, and
+    /// `state` isn't used.
+    ///
+    /// Throws ASRError `notInitialized` without models and `invalidAudioData` for less than 0.3 s of sound.
+    /// Also throws the errors of the models and of the sound's conversion.
     ASRResult transcribe(std::vector<float> samples, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
     ASRResult transcribe(const platform::AVAudioPCMBuffer& buffer, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
-    /// If streaming is enabled, a file of more than ASRConfig::streamingThreshold samples is never in memory
-    /// as a whole. The file may be a pipe.
+    /// Transcribes a sound file, which may be a pipe. If streaming is enabled, a file of more than
+    /// ASRConfig::streamingThreshold samples is never in memory as a whole.
     ASRResult transcribe(const platform::Path& file, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
-    /// The same, but always cuts the file into windows, whatever its length.
+    /// Transcribes a sound file without ever loading it as a whole.
     ASRResult transcribeDiskBacked(const platform::Path& file, std::optional<Language> language = {}) const;
 
-    /// How a pass declares the length of its sound. If speech decodes to nothing, another policy may help.
+    /// A short window is padded with silence, and the networks are told how much of it is sound. If they find
+    /// no text in clear speech, it may help to tell them something else.
     struct InferenceLengthPolicy {
-        bool encoderFull = false;      ///< the encoder treats padding as sound
-        bool preprocessorFull = false; ///< the preprocessor treats padding as sound
-        bool trimmedTail = false;      ///< the last samples are silenced and not counted
+        bool encoderFull = false;      ///< the encoder is told that the padding is sound, too
+        bool preprocessorFull = false; ///< the preprocessor is told that the padding is sound, too
+        bool trimmedTail = false;      ///< the last 200 ms of sound are silenced and not counted
         std::string description() const;
     };
-    /// Samples for one pass, zero-padded to the length that the models expect.
+    /// The samples of one window, zero-padded to the length that the models expect.
     struct Window {
         std::span<const float> samples;
-        std::optional<int> originalLength = {};    ///< samples without the padding; default: all
-        std::optional<int> actualAudioFrames = {}; ///< encoder frames with sound; calculated by default
+        std::optional<int> originalLength = {}; ///< number of samples before the padding; default: all
+        /// Encoder frames that contain sound; default: as many as the sound fills.
+        std::optional<int> actualAudioFrames = {};
     };
+    /// The tokens of one window, and the number of valid frames in the encoder's output.
     struct Inference {
         TdtHypothesis hypothesis;
         int encoderSequenceLength = 0;
     };
-    /// Runs all the networks on one window. If the European model finds nothing in clear speech, tries other
-    /// length policies. Throws like `transcribe`; the arrays of `state` may have changed by then.
+    /// Runs all the networks on one window. If the European model finds no text in clear speech, tries the
+    /// other length policies. Throws like `transcribe`. After an error, the arrays of `state` may have
+    /// changed.
     Inference executeMLInferenceWithTimings(const Window& window, TdtDecoderState& state,
                                             const TdtWindowPlacement& placement = {}) const;
-    /// Whether there is so much speech that an empty result must be a mistake.
+    /// Whether the samples are so long and loud that an empty result must be a mistake: at least 2 s, and no
+    /// near-silence. Only the first `actualLength` samples count.
     static bool shouldRecoverEmptyDecode(std::span<const float> samples, std::int64_t actualLength);
-    /// Whether the result of a retry is good enough to use.
+    /// Whether the result of a retry is good enough to use: several tokens with a high confidence.
     static bool recoveryIsCredible(const TdtHypothesis& hypothesis);
 
     /// A window of live sound that overlaps the previous one. Frames count from the start of the stream.
     struct StreamWindow {
         std::span<const float> samples; ///< at most 15 s
         std::span<const int> previousTokens = {};
-        std::optional<std::span<const int>> previousTokenTimestamps = {}; ///< their frames, if known
-        int globalFrameOffset = 0;                                        ///< where the window starts
+        /// The frame in which each of these tokens begins, if known.
+        std::optional<std::span<const int>> previousTokenTimestamps = {};
+        int globalFrameOffset = 0; ///< frame at which the window starts
         bool isLastChunk = false;
         std::optional<Language> language = {};
         int stableTokenFloor = 0;         ///< number of previous tokens that are final
         int previousWindowTokenStart = 0; ///< index of the first token from the previous window
     };
+    /// The tokens of a new window, and how to join them to the previous ones.
     struct StreamChunk {
-        int droppedPreviousTokens = 0; ///< how many to remove first, from the end
-        std::vector<int> tokens;       ///< to append after that
-        std::vector<int> timestamps;   ///< frames from the window's start
+        int droppedPreviousTokens = 0; ///< how many previous tokens to remove, from the end
+        std::vector<int> tokens;       ///< new tokens to append after that
+        std::vector<int> timestamps;   ///< their frames, counted from the window's start
         std::vector<float> confidences;
         int encoderSequenceLength = 0;
     };
     /// Decodes a window so that its tokens continue the previous ones.
     StreamChunk transcribeChunk(const StreamWindow& window, TdtDecoderState& state) const;
-    /// How many of a window's tokens the next one can't change.
+    /// Returns how many of a window's tokens are final: the next window can't change them.
     int stableStreamingTokenCount(std::span<const int> tokens, std::span<const int> timestamps) const;
 
     std::string convertTokensToText(std::span<const int> tokens) const;
@@ -142,13 +154,14 @@ public:
 private:
     friend struct ChunkProcessor;
 
-    /// Kept when the models are released.
+    /// The data that turns tokens into text. It is kept when the models are released.
     struct Text {
         TokenPieces vocabulary;
         std::set<int> punctuationTokenIds{ASRConstants::punctuationTokens.begin(),
                                           ASRConstants::punctuationTokens.end()};
     };
-    /// A snapshot that a call uses from beginning to end.
+    /// The models and the vocabulary that a call uses from beginning to end, even if others are loaded in the
+    /// meantime.
     struct Loaded {
         std::shared_ptr<const AsrModels> models;
         std::shared_ptr<const Text> text = std::make_shared<Text>();

@@ -55,13 +55,15 @@ Features encoderInputs(const platform::MLModel& encoder, const platform::MLFeatu
     return features;
 }
 
+/// Returns the sound's features, an array of three dimensions, or null if there are none.
 const MLMultiArray* melOf(const Features& features) {
     const auto mel = features.find("mel");
     const MLMultiArray* array = mel == features.end() ? nullptr : mel->second.multiArrayValue();
     return array && array->shape().size() == 3 ? array : nullptr;
 }
 
-/// Keeps only the first frames. The declared length stays the same.
+/// Cuts the sound's features ("mel") to the length that an encoder for short sound takes. The number of valid
+/// frames, "mel_length", stays the same.
 void sliceMel(Features& features, std::int64_t frames) {
     const MLMultiArray* mel = melOf(features);
     if (!mel || mel->shape()[2] == frames) return;
@@ -73,6 +75,7 @@ void sliceMel(Features& features, std::int64_t frames) {
     features.insert_or_assign("mel", first);
 }
 
+/// Tells the encoder that all frames are sound, including the padding.
 void declareFullMelLength(Features& features) {
     const MLMultiArray* mel = melOf(features);
     const auto length = features.find("mel_length");
@@ -105,6 +108,7 @@ public:
         float* const samples = audio->data<float>();
         std::ranges::copy(window.samples, samples);
         if (policy.trimmedTail) {
+            // Silences the last 200 ms, but leaves at least 2 s.
             declared = std::max(length - 3200, 32000) / frameSamples * frameSamples;
             const int end = std::min(length, count);
             if (declared < end) std::fill(samples + declared, samples + end, 0.0f);
@@ -114,6 +118,7 @@ public:
              {"audio_length", MLMultiArray::ofInts({1}, {policy.preprocessorFull ? count : declared})}});
 
         platform::checkCancellation();
+        // Some preprocessors include the encoder. Then `encoded` is already complete.
         auto encoded = models_.preprocessor.prediction(input);
         if (models_.encoder) encoded = encode(*encoded, input, policy);
         const auto frames = encoded->multiArray("encoder"),
@@ -200,6 +205,7 @@ AsrManager::Inference AsrManager::infer(const Loaded& loaded, const Window& wind
     }
     const Pass pass(*loaded.models, loaded.text->vocabulary, loaded.text->punctuationTokenIds, config_);
     const int length = window.originalLength.value_or(int(window.samples.size()));
+    // Decoding changes the state, so a second try needs a copy from before the first one.
     std::optional<TdtDecoderState> snapshot;
     if (version.isV3Family && shouldRecoverEmptyDecode(window.samples, length)) snapshot = state.copy();
 

@@ -35,9 +35,10 @@ struct NewTokens {
     }
 };
 
-/// Returns the index of the first previous token that the new window may correct.
-std::optional<int> boundaryOf(const AsrManager::StreamWindow& window, const Pieces& pieces,
-                              AsrModelVersion version) {
+/// Returns the index of the first previous token that the new window may correct. This is usually the start
+/// of the last word. In Japanese, it is the first token of the last second. Empty if there is none.
+std::optional<int> firstCorrectableToken(const AsrManager::StreamWindow& window, const Pieces& pieces,
+                                         AsrModelVersion version) {
     const auto frames = *window.previousTokenTimestamps;
     if (frames.size() != pieces.size()) return std::nullopt;
     std::optional<int> boundary;
@@ -54,7 +55,8 @@ std::optional<int> boundaryOf(const AsrManager::StreamWindow& window, const Piec
     return boundary && *boundary < int(pieces.size()) ? boundary : std::nullopt;
 }
 
-/// Japanese has no marked words to compare. The new window wins if it reaches further, otherwise the old one.
+/// Resolves an overlap in Japanese text, where words aren't marked. If the new window reaches further, it
+/// replaces the old tokens from `boundary` on. Otherwise, only its tokens after the last old one are added.
 Dropped reconcileByTime(std::span<const int> previousFrames, int boundary, const NewTokens& current) {
     if (boundary < 1 || current.ids.empty()) return {};
     const int last = *std::ranges::max_element(previousFrames);
@@ -65,7 +67,8 @@ Dropped reconcileByTime(std::span<const int> previousFrames, int boundary, const
     return {0, int(later - frames.begin())};
 }
 
-/// Tokens between the last word's start and the boundary are final, but the new window may repeat them.
+/// The last word may begin with tokens that are already final. Returns how many of these the new window
+/// repeats: either all of them or none.
 int countRepeatedStableTokens(const AsrManager::StreamWindow& window, const Pieces& pieces, int boundary,
                               const NewTokens& current) {
     const int start = trailingWordStartIndex(pieces).value_or(boundary), count = boundary - start;
@@ -93,29 +96,33 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
 
     std::vector<float> samples(window.samples.begin(), window.samples.end());
     platform::cleanSamples(samples);
+    // Without previous tokens, the length is rounded up to whole encoder frames.
     int length = int(samples.size());
     const auto aligned = ASRConstants::calculateEncoderFrames(length) * ASRConstants::samplesPerEncoderFrame;
     if (previous.empty() && aligned <= ASRConstants::maxModelSamples) length = int(aligned);
     if (samples.size() < ASRConstants::maxModelSamples) samples.resize(ASRConstants::maxModelSamples);
 
     TdtWindowPlacement placement{.isLastChunk = window.isLastChunk, .language = window.language};
-    // Without previous tokens, there is no repetition to skip.
+    // Without previous tokens, nothing can be repeated, so decoding begins at the first frame.
     if (previous.empty()) placement.initialTimeIndexOverride = 0;
     std::optional<int> boundary;
     if (hasContext) {
         const auto frames = *window.previousTokenTimestamps;
-        boundary = boundaryOf(window, pieces, version);
-        const int firstOpen = boundary ? frames[std::size_t(*boundary)] : *std::ranges::max_element(frames);
+        boundary = firstCorrectableToken(window, pieces, version);
+        const int firstCorrectableFrame =
+            boundary ? frames[std::size_t(*boundary)] : *std::ranges::max_element(frames);
         placement.emitTokensAfterGlobalFrame =
-            std::max(firstOpen - window.globalFrameOffset - jitterFrames, 0);
+            std::max(firstCorrectableFrame - window.globalFrameOffset - jitterFrames, 0);
         placement.initialTimeIndexOverride = 0;
     }
-    // With tokens to compare, the whole window is decoded from a fresh state.
+    // The previous tokens show what the windows have in common, so the whole window is decoded from a fresh
+    // state.
     TdtDecoderState fresh = hasContext ? TdtDecoderState(versionInfo(version).decoderLayers) : state;
     const Inference inference = infer(all, {.samples = samples, .originalLength = length}, fresh, placement);
     state = std::move(fresh);
     const TdtHypothesis& output = inference.hypothesis;
 
+    // The decoder counts frames from the window's start. Here they count from the stream's.
     const auto globalFrames = [&](std::vector<int> frames) {
         for (int& frame : frames) frame += window.globalFrameOffset;
         return frames;
@@ -123,6 +130,7 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
     NewTokens current{output.ySequence, globalFrames(output.timestamps), output.tokenConfidences};
     const std::vector<int> suppressedFrames = globalFrames(output.suppressedTimestamps);
 
+    // Compare the words at the seam, to decide which tokens to drop on each side.
     Dropped dropped;
     std::size_t keptCount = previous.size();
     const bool isJapanese = version == AsrModelVersion::tdtJa;
@@ -146,6 +154,7 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
                                        dropped.previous, dropped.current));
     }
 
+    // Then look for repeated tokens among the others.
     const std::span<const int> kept = previous.first(keptCount);
     if (!kept.empty() && !current.ids.empty()) {
         TokenOverlap overlap{.previous = kept,
@@ -161,7 +170,7 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
         }
         const int repeated = countDuplicateTokens(overlap, all.text->punctuationTokenIds);
         current.dropFirst(repeated);
-        // If no words were compared, the window may repeat the last token.
+        // Words were not compared here, so the window may still repeat the last token.
         if (repeated == 0 && hasFrames && (!boundary || isJapanese)) {
             const int frame = (*frames)[keptCount - 1];
             if (current.repeats(0, kept.back(), frame) && current.timestamps.front() <= frame + jitterFrames)

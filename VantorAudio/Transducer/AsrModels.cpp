@@ -56,7 +56,7 @@ ModelSpec encoderOf(const AsrModels::Options& options, MLComputeUnits units) {
             options.encoderComputeUnits.value_or(units)};
 }
 
-/// Preprocessor, encoder (unless the preprocessor includes it), prediction network and joint network.
+/// Returns the preprocessor, the encoder (if separate), the prediction network and the joint network.
 std::vector<ModelSpec> modelsOf(const AsrModels::Options& options, MLComputeUnits units) {
     const AsrModelVersionInfo& version = versionInfo(options.version);
     const MLComputeUnits first = version.hasFusedEncoder ? units : MLComputeUnits::cpuOnly;
@@ -74,6 +74,7 @@ AsrModels assemble(const AsrModels::Options& options, const std::function<MLMode
     std::vector<MLModel> opened;
     for (const ModelSpec& model : modelsOf(options, configuration.computeUnits))
         opened.push_back(open(model));
+    // The last two models are the prediction network and the joint network; see `modelsOf`.
     const MLModel &decoder = opened.end()[-2], &joint = opened.back();
     const std::int64_t width = ASRConstants::decoderHiddenSize;
     requireInput(decoder, version.decoderFile, "h_in", {version.decoderLayers, 1, width});
@@ -151,6 +152,7 @@ std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLCompute
             platform::numbers::parseInteger(std::string_view(name).substr(4, name.size() - 6), true);
         if (!milliseconds) continue;
         const double seconds = double(*milliseconds) / 1000;
+        // A frame begins every 10 ms, and one more at the very end.
         const int expectedFrames = int(platform::numbers::truncated(seconds * 100).value_or(0)) + 1;
         if (defaultFrames == expectedFrames) {
             ladder.push_back({seconds, expectedFrames, defaultEncoder});
@@ -170,7 +172,7 @@ std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLCompute
     return ladder;
 }
 
-/// Looks next to the other models first, then in the repository of the CTC models. Empty if neither has one.
+/// Loads the CTC head from the models' folder or, failing that, from the repository of the CTC models.
 std::optional<MLModel> loadCtcHead(const Path& modelFolder, const ModelHub::Request& request,
                                    MLComputeUnits units) {
     const std::string file = names::ctcHeadFile;
@@ -184,12 +186,12 @@ std::optional<MLModel> loadCtcHead(const Path& modelFolder, const ModelHub::Requ
             logger().warning("CTC head model found but failed to load: " + local.string());
         }
     }
-    ModelHub::Request other = request;
-    other.repo = Repo::parakeetCtc110m;
-    other.subdirectory = file; // the repository's other models are large
+    ModelHub::Request ctcRequest = request;
+    ctcRequest.repo = Repo::parakeetCtc110m;
+    ctcRequest.subdirectory = file; // the repository's other models are large
     try {
         const MLModel model = ModelHub::loadWithRecovery(
-            other, {}, [&](const Path& folder) { return MLModel(folder / file, {units}); });
+            ctcRequest, {}, [&](const Path& folder) { return MLModel(folder / file, {units}); });
         logger().info("[Beta] Loaded CTC head model from HF repo");
         return model;
     } catch (const platform::CancellationError&) {
@@ -203,6 +205,8 @@ std::optional<MLModel> loadCtcHead(const Path& modelFolder, const ModelHub::Requ
 } // namespace
 
 const AsrModelVersionInfo& versionInfo(AsrModelVersion version) {
+    // After the repository: the blank token, the width of an encoder frame, the number of decoder layers,
+    // whether the encoder is fused, whether the languages are European.
     static const std::array<AsrModelVersionInfo, 4> versions{{
         {"v2", Repo::parakeetV2, 1024, 1024, 2, false, false, names::decoderFile, names::jointFile,
          names::vocabularyFile},
@@ -273,8 +277,8 @@ bool AsrModels::isModelValid(AsrModelVersion version, ParakeetEncoderPrecision p
     }
 }
 
-Path AsrModels::download(const Options& options, const std::optional<Path>& given, bool force) {
-    ModelHub::Request request = requestFor(options, given);
+Path AsrModels::download(const Options& options, const std::optional<Path>& requestedFolder, bool force) {
+    ModelHub::Request request = requestFor(options, requestedFolder);
     request.forceDownload = force;
     const ModelHub::Names files = requiredFiles(options);
     if (const auto present = ModelHub::findFiles(request, files); present && !force) {
@@ -290,8 +294,8 @@ Path AsrModels::download(const Options& options, const std::optional<Path>& give
     });
 }
 
-AsrModels AsrModels::load(const Options& options, const std::optional<Path>& given) {
-    const ModelHub::Request request = requestFor(options, given);
+AsrModels AsrModels::load(const Options& options, const std::optional<Path>& requestedFolder) {
+    const ModelHub::Request request = requestFor(options, requestedFolder);
     return ModelHub::loadWithRecovery(request, requiredFiles(options), [&](const Path& folder) {
         logger().info("Loading ASR models from: " + folder.string());
         AsrModels models = assemble(options, [&](const ModelSpec& model) {

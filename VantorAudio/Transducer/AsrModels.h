@@ -13,47 +13,51 @@
 
 namespace vantor {
 
-/// The model sets of the TDT recogniser: English, many European languages, a small English one, Japanese.
+/// The model sets of AsrManager. `v2` is for English, `v3` for many European languages, `tdtCtc110m` is a
+/// small set for English, and `tdtJa` is for Japanese.
 enum class AsrModelVersion { v2, v3, tdtCtc110m, tdtJa };
 
-/// The properties of a version.
+/// The properties of a model set.
 struct AsrModelVersionInfo {
     const char* name;
     Repo repo;
-    int blankId; ///< also the number of tokens
+    int blankId; ///< token that stands for no text; equals the number of real tokens
     int encoderHiddenSize;
     int decoderLayers;
     bool hasFusedEncoder; ///< the preprocessor includes the encoder
-    bool isV3Family;
+    bool isV3Family;      ///< the model is for European languages
     const char *decoderFile, *jointFile, *vocabularyFile;
 };
 const AsrModelVersionInfo& versionInfo(AsrModelVersion version);
 
-/// The encoder for sound of one fixed length.
+/// An encoder for sound of one fixed length.
 struct EncoderLadderFunction {
     double seconds;
-    int melFrames; ///< its input length
+    int melFrames; ///< the encoder's input length, in frames of 10 ms
     platform::MLModel model;
 };
 
-/// The networks of the TDT recogniser with their vocabulary. Copies share the networks.
+/// The networks of AsrManager with their vocabulary. Copies share the networks.
 ///
-/// A folder argument is the version's own folder, by default the one in the toolkit's cache. Except in
-/// `loadLocal`, only its parent counts: the models are in the folder there that is named after the version's
-/// repository. Functions throw AsrModelsError and the errors of ModelHub.
+/// The files of a version are in a folder named after its repository, by default in the toolkit's cache. If a
+/// `folder` argument has another name, the folder with the right name next to it is used. Only `loadLocal`
+/// accepts any name.
+///
+/// Functions throw AsrModelsError and the errors of ModelHub.
 struct AsrModels {
     struct Options {
         AsrModelVersion version = AsrModelVersion::v3;
         ParakeetEncoderPrecision encoderPrecision = ParakeetEncoderPrecision::int8; ///< only for `v3`
         std::optional<platform::MLModelConfiguration> configuration = {};
         std::optional<platform::MLComputeUnits> encoderComputeUnits = {}; ///< default: the configuration's
-        ProgressHandler progressHandler = {};                             ///< starts over for each model
+        ProgressHandler progressHandler = {}; ///< progress starts over for each model
     };
 
     std::optional<platform::MLModel> encoder; ///< empty if the preprocessor includes it
     platform::MLModel preprocessor;
     platform::MLModel decoder; ///< the prediction network
     platform::MLModel joint;
+    /// A small network that comes with `tdtCtc110m`. It isn't needed to transcribe.
     std::optional<platform::MLModel> ctcHead = {};
     std::vector<EncoderLadderFunction> encoderLadder = {}; ///< shortest first
     platform::MLModelConfiguration configuration = {};
@@ -62,11 +66,13 @@ struct AsrModels {
 
     bool usesSplitFrontend() const { return !versionInfo(version).hasFusedEncoder; }
 
-    /// Downloads what is missing, or everything with `force`, and checks that each model opens. Returns the
-    /// folder that now has the files, as a newer release gets a folder of its own.
+    /// Downloads what is missing, or everything with `force`, and opens each model once to check it. Returns
+    /// the folder with the files. It may differ from `folder`, because a newer release gets a folder of its
+    /// own.
     static platform::Path download(const Options& options, const std::optional<platform::Path>& folder = {},
                                    bool force = false);
-    /// Loads the models and their vocabulary. Downloads missing or damaged files. The next three are aliases.
+    /// Loads the models and their vocabulary. Downloads missing or damaged files. The three functions after
+    /// this one do the same.
     static AsrModels load(const Options& options, const std::optional<platform::Path>& folder = {});
     static AsrModels downloadAndLoad(const Options& options,
                                      const std::optional<platform::Path>& folder = {}) {
@@ -83,13 +89,14 @@ struct AsrModels {
     /// Whether all files are present and complete.
     static bool modelsExist(const platform::Path& folder, AsrModelVersion version,
                             ParakeetEncoderPrecision precision = ParakeetEncoderPrecision::int8);
-    /// The same for the version that the folder's name suggests, or else for `v3`.
+    /// Checks the version that the folder's name suggests, or `v3` if it suggests none.
     static bool modelsExist(const platform::Path& folder);
     /// Whether the models in the toolkit's own cache can be opened. Never throws.
     static bool isModelValid(AsrModelVersion version,
                              ParakeetEncoderPrecision precision = ParakeetEncoderPrecision::int8);
 
-    /// Returns the version whose folder name the path ends with or, failing that, contains.
+    /// Returns the version whose repository the path names, preferably in its last part. Empty if there is
+    /// none.
     static std::optional<AsrModelVersion> inferredVersion(const platform::Path& folder);
     static platform::Path defaultCacheDirectory(AsrModelVersion version);
     static platform::MLModelConfiguration defaultConfiguration();

@@ -139,6 +139,7 @@ RecognizedTokens ChunkProcessor::decodeWindows(const Job& job) const {
     for (const PlannedWindow& window : windows) {
         platform::checkCancellation();
         const auto sound = std::make_shared<const Sound>(read(window.firstSample(), window.audioEnd));
+        // Windows overlap, unless they meet in a pause.
         const bool isEndInNextWindow = &window != &windows.back() && (&window)[1].start < window.audioEnd;
         workers.add(std::size_t(window.index), [&job, &window, sound, isEndInNextWindow] {
             return decode(job, *sound, window, isEndInNextWindow);

@@ -19,6 +19,7 @@ const AppLogger& logger() {
 RecognizedTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) const {
     using Windows = std::vector<PlannedWindow>;
     ChunkLayout layout = chunkLayout(false, job.models().version);
+    // Only plan B uses this warm-up of 0.56 s.
     layout.warmupPrefixSamples = 7 * ASRConstants::samplesPerEncoderFrame;
     const std::int64_t speechEnd = speechEndSamples(job.levels);
     const auto windowsOf = [&](const StartDecisions& starts) {
@@ -30,6 +31,7 @@ RecognizedTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job
             add(starts[i].start, warmupSamples(starts, i, layout));
         // If starts were moved to a pause, the last window may not reach the end of speech.
         while (windows.back().audioEnd < speechEnd) add(windows.back().start + layout.strideSamples, 0);
+        // The windows after the end of speech are empty. The last one with sound completes the recording.
         const auto last = std::find_if(windows.rbegin(), windows.rend(), [](const PlannedWindow& window) {
             return window.start < window.audioEnd;
         });
@@ -50,12 +52,14 @@ RecognizedTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job
     std::vector<RecognizedTokens> decoded{decodeWindow(a.front())};
     reportProgress(1);
 
+    // All plans share the first window. Up to three more windows are decoded in each way and compared.
     const std::size_t probes = std::min<std::size_t>(a.size() - 1, 3);
     DualDecodeProbe probe;
     std::vector<RecognizedTokens> decodedA, decodedB, decodedC;
     for (std::size_t i = 1; i <= probes; ++i) {
         platform::checkCancellation();
         decodedA.push_back(decodeWindow(a[i]));
+        // Plans often have the same window, which then needn't be decoded again.
         const auto decodeUnlessSame = [&](const Windows& plan) {
             return i < plan.size() && plan[i] != a[i] ? decodeWindow(plan[i]) : decodedA.back();
         };
@@ -78,6 +82,7 @@ RecognizedTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job
 
     std::vector<std::optional<WindowFrames>> frames;
     for (const PlannedWindow& window : plan) frames.emplace_back(window.frames());
+    // More windows may have been decoded than the chosen plan has.
     frames.resize(std::max(decoded.size(), plan.size()));
     const auto report = [&](std::size_t i) {
         job.report(int(i), frames.size(), frames[i] ? *frames[i] : a[i].frames(), decoded[i]);

@@ -12,6 +12,7 @@ namespace vantor {
 namespace {
 
 constexpr std::int64_t frame = ASRConstants::samplesPerEncoderFrame;
+/// The shortest overlap of two windows: 0.48 s.
 constexpr std::int64_t minOverlap = 6 * frame;
 
 constexpr std::int64_t wholeFrames(std::int64_t samples) { return samples / frame * frame; }
@@ -21,12 +22,13 @@ float energyOf(std::span<const float> samples) {
 }
 float rmsOf(std::span<const float> samples) { return std::sqrt(energyOf(samples) / float(samples.size())); }
 
-/// The quietest of the frames around a position, compared with the others.
-struct Quietest {
+/// The quietest moment near a position, and the median loudness there.
+struct QuietMoment {
     std::int64_t start = 0;
     float energy = 0, median = 0;
     bool isFound = false;
 
+    /// Whether the moment has at most this share of the median energy.
     bool isBelow(float share) const { return isFound && energy <= (median > 0 ? share * median : 0); }
 };
 
@@ -66,7 +68,8 @@ ChunkProcessor::Levels ChunkProcessor::levels() const {
         for (std::size_t i = 0; i < samples.size(); i += frame)
             sums.push_back(energyOf(samples.subspan(i, std::min<std::size_t>(frame, samples.size() - i))));
     }
-    // The smallest step of a 16-bit recording always counts as silence.
+    // A frame is silent if its level is below 1 % of the loudest frame's. The lower limit is the smallest
+    // step of a 16-bit recording.
     constexpr float minSilence = 0x1p-15f, maxSilence = 0.0005f;
     const float loudest = sums.empty() ? 0 : std::sqrt(std::ranges::max(sums) / float(frame));
     return {std::move(sums), std::clamp(loudest * 0.01f, minSilence, maxSilence)};
@@ -82,10 +85,11 @@ float ChunkProcessor::boundaryEnergyScore(const std::vector<float>& sums, std::i
 std::optional<std::int64_t> ChunkProcessor::latestPauseCut(std::int64_t previousStart,
                                                            std::int64_t chunkSamples,
                                                            const Levels& levels) const {
-    constexpr std::int64_t searched = 5 * ASRConstants::sampleRate;
+    // Only the last 5 s of a window are searched, so that windows don't get too short.
+    constexpr std::int64_t searchedSamples = 5 * ASRConstants::sampleRate;
     const std::vector<float>& sums = levels.energySums;
     const std::int64_t limit = previousStart + chunkSamples, last = std::min(totalSamples, limit) - frame;
-    const std::int64_t earliest = std::max(limit - searched, previousStart + frame);
+    const std::int64_t earliest = std::max(limit - searchedSamples, previousStart + frame);
     if (earliest >= last) return std::nullopt;
     float loudest = 0;
     std::vector<std::pair<std::int64_t, float>> candidates; // start and energy
@@ -95,8 +99,10 @@ std::optional<std::int64_t> ChunkProcessor::latestPauseCut(std::int64_t previous
         if (k * frame >= earliest) candidates.emplace_back(k * frame, energy);
     }
     if (loudest <= 0) return std::nullopt;
+    // In a pause, the level is below 18 % of the loudest one in the window.
     const float quiet = std::max(std::sqrt(loudest) * 0.18f, levels.silence);
-    // Cut in the middle of the last pause. Consonants are as quiet, but shorter.
+    // Cut in the middle of the last pause. Consonants can be as quiet, but are shorter than five frames, or
+    // 0.4 s.
     constexpr std::size_t minBoundaries = 5;
     for (std::size_t end = candidates.size(); end > 0; --end) {
         std::size_t first = end;
@@ -139,7 +145,7 @@ ChunkProcessor::StartDecisions ChunkProcessor::silenceAlignedChunkStarts(const C
         const std::int64_t defaultStart =
             std::min(std::max(previous + frame, wholeFrames(nominal)), latestStart);
         const auto quietestWithin = [&](std::int64_t radius) {
-            Quietest best;
+            QuietMoment best;
             std::vector<float> energies;
             const std::int64_t middle = nominal / frame;
             for (std::int64_t k = std::max<std::int64_t>(middle - radius, 1);
@@ -157,14 +163,19 @@ ChunkProcessor::StartDecisions ChunkProcessor::silenceAlignedChunkStarts(const C
             return best;
         };
 
-        const Quietest pause = quietestWithin(50);
+        // Look for a clear pause within 4 s (50 frames) of the usual start: at most 5 % of the median energy
+        // there. If there is none, look for a quiet moment within half a second: at most 35 %.
+        const QuietMoment pause = quietestWithin(50);
         if (!pause.isBelow(0.05f)) {
-            const Quietest near = quietestWithin(6);
+            const QuietMoment near = quietestWithin(6);
             starts.push_back({near.isBelow(0.35f) ? near.start : defaultStart});
             continue;
         }
         ChunkStartDecision decision{pause.start,
                                     canUseWarmupPrefix && shouldUseWarmupPrefix(pause.start, levels), true};
+        // If this window starts early, the next one has to start early, too. If sound is loud at the latest
+        // possible start of the next window and at the usual start of this one, nothing is gained, and the
+        // usual start is kept.
         const auto isLoud = [&](std::int64_t sample) {
             return boundaryEnergyScore(sums, sample / frame) > 0.8f * pause.median;
         };
@@ -200,7 +211,7 @@ ChunkProcessor::PlannedWindow ChunkProcessor::makeWindow(int index, std::int64_t
                                                          std::int64_t chunkSamples,
                                                          std::optional<std::int64_t> speechEnd) const {
     const auto endAfter = [&](std::int64_t before) { return start + std::max(chunkSamples - before, frame); };
-    // If the last words don't fill the window, sound from before them does.
+    // If the last words don't fill the window, it is filled with the sound before them.
     if (speechEnd && start > 0 && *speechEnd > start && endAfter(warmup) >= totalSamples)
         warmup =
             std::max(warmup, std::min(wholeFrames(chunkSamples - (*speechEnd - start)), wholeFrames(start)));
@@ -233,11 +244,17 @@ std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion 
 
     std::vector<PlannedWindow> windows;
     for (std::size_t i = 0; windows.empty() || !windows.back().isLastChunk; ++i) {
-        const bool isDecided = i < starts.size();
-        const std::int64_t start = isDecided ? starts[i].start : windows.back().start + layout.strideSamples;
+        // If starts were moved to earlier pauses, sound may be left at the end. Then further windows follow
+        // at the usual distance.
+        const bool hasPlannedStart = i < starts.size();
+        const std::int64_t start =
+            hasPlannedStart ? starts[i].start : windows.back().start + layout.strideSamples;
         if (start >= totalSamples) break;
-        PlannedWindow window = makeWindow(int(i), start, isDecided ? warmupSamples(starts, i, layout) : 0,
-                                          layout.chunkSamples, speechEnd);
+        PlannedWindow window =
+            makeWindow(int(i), start, hasPlannedStart ? warmupSamples(starts, i, layout) : 0,
+                       layout.chunkSamples, speechEnd);
+        // If the next window starts in a pause, this one ends there. It may then fit an encoder for shorter
+        // sound.
         if (hasEncoderLadder && !window.isLastChunk && i + 1 < starts.size() && starts[i + 1].pauseCut)
             window.audioEnd = std::min(window.audioEnd, starts[i + 1].start);
         if (window.start >= window.audioEnd) break;

@@ -19,7 +19,8 @@ constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
 /// Finds stretches of speech without tokens. Returns each only once.
 class GapSearch {
 public:
-    /// `energySums` holds the sum of squares of each whole frame.
+    /// `energySums` contains the sum of squares of each whole frame. A gap has at least `minSeconds`; without
+    /// marked words, at least 18 frames (1.4 s).
     GapSearch(std::span<const float> energySums, float silence, double minSeconds, bool includesStart,
               const WordRules& rules)
         : rules_(rules),
@@ -33,7 +34,7 @@ public:
     std::vector<SeamGap> find(const RecognizedTokens& tokens) {
         std::vector<SeamGap> gaps;
         for (std::size_t next = includesStart_ ? 0 : 1; next < tokens.size() && gapsLeft_ > 0; ++next) {
-            if (rules_.spliceSafeTokenIds && !rules_.startsWord(tokens[next])) continue;
+            if (rules_.spliceSafeTokenIds && !rules_.isMarkedWordStart(tokens[next])) continue;
             const RecognizedToken* const before = next > 0 ? &tokens[next - 1] : nullptr;
             const int start = before ? before->timestamp + std::max(1, before->duration) : 0;
             const int end = tokens[next].timestamp;
@@ -49,7 +50,8 @@ public:
     }
 
 private:
-    /// Returns a level well below that of the recording's loudest quarter.
+    /// Returns the level above which sound counts as speech: 30 % of the level that a quarter of the
+    /// recording exceeds.
     float adaptiveSpeechRmsThreshold(float silence) const {
         constexpr float highest = 0.008f;
         std::vector<float> loud;
@@ -60,6 +62,7 @@ private:
         std::ranges::nth_element(loud, quartile);
         return std::clamp(*quartile * 0.3f, silence, highest);
     }
+    /// Returns how many seconds between two frames are loud enough for speech.
     double speechLikeSeconds(int start, int end) const {
         const auto frame = [this](int index) {
             return rms_.begin() + std::min<std::ptrdiff_t>(index, std::ssize(rms_));
@@ -72,7 +75,7 @@ private:
     const WordRules& rules_;
     const int minFrames_;
     const bool includesStart_;
-    int gapsLeft_;
+    int gapsLeft_; ///< limits the work to 12 gaps per minute, or 32 if that is more
     std::vector<float> rms_;
     float speechRms_ = 0;
     std::set<int> seen_;
@@ -84,6 +87,8 @@ struct Placement {
     bool isLastChunk;
 };
 
+/// Returns the stretches to try in turn. For a gap of more than 17 frames (1.4 s), these are a whole window
+/// from the gap's start, and one around its middle. The last one is only the gap with a margin of 0.8 s.
 std::vector<Placement> placementsAround(const SeamGap& gap, std::int64_t windowSamples,
                                         std::int64_t totalSamples) {
     constexpr std::int64_t margin = 10 * frameSamples;
@@ -123,6 +128,7 @@ RecognizedTokens ChunkProcessor::repairSeamGaps(RecognizedTokens tokens, const J
                      job.levels.silence, job.manager.config().seamGapRepairMinGapSeconds,
                      versionInfo(job.models().version).isV3Family, rules);
 
+    // The recovered tokens may leave smaller gaps, which the next pass tries to fill.
     for (int pass = 0; pass < 3; ++pass) {
         const std::vector<SeamGap> gaps = search.find(tokens);
         std::vector<RecognizedTokens> recovered(gaps.size());

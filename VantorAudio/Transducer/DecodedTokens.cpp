@@ -66,6 +66,7 @@ std::vector<TokenTiming> createTokenTimings(const DecodedTokens& tokens, const T
     for (auto i = order.begin(); i != order.end(); ++i) {
         const int id = tokens.ids[*i], duration = tokens.durations.empty() ? 0 : tokens.durations[*i];
         const double start = startOf(*i);
+        // A token of unknown duration lasts until the next one begins.
         double end = start + frameSeconds;
         if (duration > 0)
             end = start + duration * frameSeconds;
@@ -99,7 +100,7 @@ std::string convertTokensToText(std::span<const int> ids, const TokenPieces& voc
 
 int countDuplicateTokens(const TokenOverlap& overlap, const std::set<int>& punctuationTokens) {
     struct TimedToken {
-        int id, timestamp; ///< -1: unknown
+        int id, timestamp; ///< the timestamp is -1 if unknown
     };
     const auto timed = [](std::span<const int> ids, const std::optional<std::span<const int>>& frames) {
         std::vector<TimedToken> tokens;
@@ -109,6 +110,7 @@ int countDuplicateTokens(const TokenOverlap& overlap, const std::set<int>& punct
     };
     const std::vector<TimedToken> previous = timed(overlap.previous, overlap.previousTimestamps);
     std::vector<TimedToken> current = timed(overlap.current, overlap.currentTimestamps);
+    // A punctuation mark at the seam may be repeated on its own.
     int removed = 0;
     if (!previous.empty() && !current.empty() && previous.back().id == current.front().id &&
         punctuationTokens.contains(current.front().id)) {
@@ -124,6 +126,7 @@ int countDuplicateTokens(const TokenOverlap& overlap, const std::set<int>& punct
         logger().debug(fmt::format("Found exact suffix-prefix overlap of length {}", match->length));
         return removed + match->length;
     }
+    // Look for the repetition among the last 15 previous tokens.
     const int searched = std::min(int(previous.size()), 15);
     if (const auto match = SequenceMatcher::findBoundedSubstringMatch(previous, current, searched,
                                                                       overlap.boundarySearchFrames, isSame)) {

@@ -15,36 +15,40 @@ namespace vantor {
 /// Tokens from a transducer, with one list per property.
 struct DecodedTokens {
     std::vector<int> ids;
-    std::vector<int> timestamps; ///< frames
+    std::vector<int> timestamps; ///< the frame in which each token begins; a frame lasts 80 ms
     std::vector<float> confidences;
-    std::vector<int> durations; ///< frames; empty if unknown
+    std::vector<int> durations; ///< in frames; empty if unknown
     bool operator==(const DecodedTokens&) const = default;
 };
 
-/// Removes tokens whose piece is "<unk>". Lists that differ in length from the ids stay as they are.
+/// Removes the tokens for text that the vocabulary can't express, "<unk>". A list that has another length
+/// than the ids stays as it is.
 DecodedTokens droppingUnknownTokens(DecodedTokens tokens, const TokenPieces& vocabulary);
 
-/// Converts frames to seconds and sorts the tokens by time. Empty unless there is a frame and a confidence
-/// for each id. Subtracts the network's delay: one frame, or the number in the environment variable
-/// TDT_EMISSION_DELAY_FRAMES.
+/// Returns when each token was said, in seconds, sorted by time. The network reports a token a little late,
+/// so one frame is subtracted. The environment variable TDT_EMISSION_DELAY_FRAMES can set another number.
+///
+/// Returns nothing unless there is a frame and a confidence for each id.
 std::vector<TokenTiming> createTokenTimings(const DecodedTokens& tokens, const TokenPieces& vocabulary);
 
-/// Returns the mean confidence, at least 0.1, or 0.1 if the tokens have no text.
+/// Returns the tokens' mean confidence, at least 0.1. Returns 0.1 if `isEmpty` tells that they have no text,
+/// and 0.5 if the number of confidences is wrong.
 float calculateConfidence(const DecodedTokens& tokens, bool isEmpty);
 
-/// The text, without "<unk>".
+/// Returns the tokens' text, without "<unk>".
 std::string convertTokensToText(std::span<const int> ids, const TokenPieces& vocabulary);
 
 /// The tokens of two windows that may have heard the same sound.
 struct TokenOverlap {
     std::span<const int> previous, current;
-    int maxOverlap; ///< longest repetition to look for directly at the seam
-    int boundarySearchFrames;
+    int maxOverlap;           ///< longest repetition to look for directly at the seam
+    int boundarySearchFrames; ///< a repetition begins within this many tokens of `current`
     std::optional<std::span<const int>> previousTimestamps = {}, currentTimestamps = {};
-    int frameTolerance = ASRConstants::duplicateFrameTolerance; ///< maximum difference for a repeated token
+    int frameTolerance = ASRConstants::duplicateFrameTolerance; ///< maximum shift of a repeated token
 };
-/// Returns how many tokens to drop from the front of `current`: those that repeat the end of `previous`, and
-/// any before them. A repetition has at least two tokens, or one that ends a sentence.
+/// Returns how many tokens to drop from the front of `current`, because they repeat the end of `previous`.
+/// Tokens before the repetition are dropped with it. A repetition has at least two tokens, or one that ends a
+/// sentence.
 int countDuplicateTokens(const TokenOverlap& overlap, const std::set<int>& punctuationTokens);
 
 } // namespace vantor

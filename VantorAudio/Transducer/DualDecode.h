@@ -6,24 +6,25 @@
 
 namespace vantor {
 
-/// Compares three ways to place the windows on the same stretch of a recording: at pauses (A), at pauses with
-/// sound from before them (B), and at regular distances (C).
+/// Decodes the same stretch of a recording in three ways and compares the results. The windows start at
+/// pauses (A), at pauses with some sound from before them (B), or at regular distances (C).
 struct DualDecodeProbe {
-    struct Reading {
+    struct Statistics {
         int count = 0;
         float confidenceSum = 0;
         void add(const RecognizedTokens& tokens);
-        float confidence() const; ///< the mean; minus infinity without tokens
+        float confidence() const; ///< mean confidence; minus infinity without tokens
     };
-    Reading a, b, c;
-    int commonTokens = 0; ///< tokens of A that C has, too
+    Statistics a, b, c;
+    int commonTokens = 0; ///< number of A's tokens that C has found, too
 
-    /// Counts the tokens that both have at nearly the same time.
+    /// Counts the tokens of `a` that `c` has, too, at nearly the same time.
     static int countCommonTokens(const RecognizedTokens& a, const RecognizedTokens& c, double overlapSeconds);
 
+    /// Returns `count` divided by the number of A's tokens, or 1 if A has none.
     float shareOfA(int count) const { return a.count > 0 ? float(count) / float(a.count) : 1; }
-    /// Returns C if it has clearly more of the same tokens, B if it has somewhat fewer, but surer ones,
-    /// otherwise A.
+    /// Returns the best way, usually 'A'. 'C' wins if it has clearly more tokens, including most of A's, and
+    /// about the same confidence. 'B' wins if it has somewhat fewer tokens, but a higher confidence.
     char chosen() const;
     std::string description() const;
 };

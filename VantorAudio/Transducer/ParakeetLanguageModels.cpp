@@ -35,13 +35,13 @@ ModelHub::Names filesOf(const Config& config, const std::vector<std::string>& mo
 }
 
 /// The hub puts the files into a folder named after their repository, so it can't use one with another name.
-ModelHub::Request requestFor(const Config& config, const Path& given,
+ModelHub::Request requestFor(const Config& config, const Path& requestedFolder,
                              const ProgressHandler& progressHandler) {
-    const auto root = ModelHub::rootOf(config.repo, given);
+    const auto root = ModelHub::rootOf(config.repo, requestedFolder);
     if (!root)
         throw AsrModelsError::loadingFailed(
             fmt::format("The folder of the {} models must be named {}, not {}", config.displayName,
-                        repoInfo(config.repo).folderName, given.string()));
+                        repoInfo(config.repo).folderName, requestedFolder.string()));
     return {.repo = config.repo, .directory = *root, .progressHandler = progressHandler};
 }
 
@@ -76,7 +76,7 @@ bool ParakeetLanguageModels::modelsExist(const Config& config, const Path& folde
     return hasFiles(encoderOf(config, true)) || hasFiles(encoderOf(config, false));
 }
 
-ParakeetLanguageModels ParakeetLanguageModels::load(const Config& config, const Path& given,
+ParakeetLanguageModels ParakeetLanguageModels::load(const Config& config, const Path& requestedFolder,
                                                     const Options& options) {
     const AppLogger logger(config.loggerCategory);
     const platform::MLModelConfiguration configuration =
@@ -102,18 +102,18 @@ ParakeetLanguageModels ParakeetLanguageModels::load(const Config& config, const 
                                       config.blankId};
     };
     ParakeetLanguageModels result = ModelHub::loadWithRecovery(
-        requestFor(config, given, options.progressHandler), filesOf(config, names), open);
+        requestFor(config, requestedFolder, options.progressHandler), filesOf(config, names), open);
     logger.info(fmt::format("Successfully loaded {} models with {} tokens", config.displayName,
                             result.vocabulary.size()));
     return result;
 }
 
 Path ParakeetLanguageModels::download(const Config& config, const Options& options,
-                                      const std::optional<Path>& given, bool downloadBothEncoders,
+                                      const std::optional<Path>& requestedFolder, bool downloadBothEncoders,
                                       bool force) {
     const AppLogger logger(config.loggerCategory);
     ModelHub::Request request =
-        requestFor(config, given.value_or(defaultCacheDirectory(config)), options.progressHandler);
+        requestFor(config, requestedFolder.value_or(defaultCacheDirectory(config)), options.progressHandler);
     std::vector<std::string> models = modelsOf(config, encoderOf(config, options.useInt8Encoder));
     if (downloadBothEncoders && config.hasFp32Encoder && config.fp32EncoderFileName)
         models.push_back(encoderOf(config, !options.useInt8Encoder));

@@ -11,25 +11,27 @@
 
 namespace vantor {
 
-/// The file names of a Parakeet transducer for one language, relative to its repository's folder.
+/// Describes the Parakeet models for one language. File names are relative to the repository's folder.
 struct ParakeetLanguageModelConfig {
     int blankId = 0;
     Repo repo;
-    std::string displayName;    ///< in messages
-    std::string loggerCategory; ///< of the loader
+    std::string displayName;    ///< name for messages
+    std::string loggerCategory; ///< category of the loader's messages
     std::string preprocessorFileName;
-    std::string encoderFileName; ///< the 8-bit one if there are two
+    std::string encoderFileName; ///< the 8-bit encoder if there are two
     std::string decoderFileName;
     std::string vocabularyFileName = "vocab.json";
     std::optional<std::string> jointFileName = {};
-    bool hasFp32Encoder = false; ///< in addition to the 8-bit one
+    bool hasFp32Encoder = false; ///< whether there is a 32-bit encoder besides the 8-bit one
     std::optional<std::string> fp32EncoderFileName = {};
 };
 
-/// The networks of one language with their vocabulary. Copies share the networks.
+/// The Parakeet networks for one language with their vocabulary. Copies share the networks.
 ///
-/// A folder must be named after the repository. By default it is in the toolkit's cache. Functions throw
-/// AsrModelsError, also for a folder with another name, and the errors of ModelHub.
+/// The models' folder must have the repository's name; otherwise, functions throw AsrModelsError. By default,
+/// the folder is in the toolkit's cache.
+///
+/// Functions also throw AsrModelsError for unusable files, and the errors of ModelHub.
 struct ParakeetLanguageModels {
     platform::MLModel preprocessor, encoder, decoder;
     std::optional<platform::MLModel> joint; ///< if the language has one
@@ -38,15 +40,16 @@ struct ParakeetLanguageModels {
     int blankId = 0;
 
     struct Options {
-        bool useInt8Encoder = true; ///< if there are two
+        bool useInt8Encoder = true; ///< which encoder to load if there are two
         std::optional<platform::MLModelConfiguration> configuration = {};
         ProgressHandler progressHandler = {};
     };
-    /// Downloads missing or damaged files.
+    /// Loads the models. Downloads missing or damaged files.
     static ParakeetLanguageModels load(const ParakeetLanguageModelConfig& config,
                                        const platform::Path& folder, const Options& options);
-    /// Downloads what is missing, or everything with `force`, and opens the models once to check them.
-    /// Returns the folder that now has the files, as a newer release gets a folder of its own.
+    /// Downloads what is missing, or everything with `force`, and opens each model once to check it. Returns
+    /// the folder with the files. It may differ from `folder`, because a newer release gets a folder of its
+    /// own.
     static platform::Path download(const ParakeetLanguageModelConfig& config, const Options& options,
                                    const std::optional<platform::Path>& folder = {},
                                    bool downloadBothEncoders = false, bool force = false);

@@ -13,8 +13,7 @@ namespace vantor {
 
 namespace {
 
-/// Returns the start of the last word.
-RecognizedTokens::iterator lastWord(RecognizedTokens& tokens, const WordRules& rules) {
+RecognizedTokens::iterator lastWordStart(RecognizedTokens& tokens, const WordRules& rules) {
     auto word = tokens.end() - 1;
     while (word != tokens.begin() && !rules.beginsWord(*word)) --word;
     return word;
@@ -25,6 +24,8 @@ RecognizedTokens::iterator firstWordEnd(RecognizedTokens& tokens, const WordRule
                         [&](const RecognizedToken& token) { return rules.beginsWord(token); });
 }
 
+/// Whether the word is its neighbour, heard again: it begins within 2 frames of it, or within 6 frames and
+/// has the same text.
 bool repeats(std::span<const RecognizedToken> word, const NeighborWord& neighbor, const WordRules& rules) {
     const int distance = std::abs(word.front().timestamp - neighbor.timestamp);
     return distance <= 2 || (distance <= 6 && !neighbor.text.empty() &&
@@ -45,7 +46,7 @@ bool WordRules::isPunctuation(const RecognizedToken& token) const {
     return piece != vocabulary.end() && TokenMerge::isPunctuationPiece(piece->second);
 }
 
-bool WordRules::startsWord(const RecognizedToken& token) const {
+bool WordRules::isMarkedWordStart(const RecognizedToken& token) const {
     return spliceSafeTokenIds && spliceSafeTokenIds->contains(token.token) && !isPunctuation(token);
 }
 
@@ -88,29 +89,31 @@ RecognizedTokens spliceCandidate(const RecognizedTokens& window, const SeamGap& 
     }
 
     // A word that begins in the gap is completed, even if it ends after the gap.
-    bool overran = false;
+    bool endsAfterGap = false;
     const auto isSafe = [&](const RecognizedToken& token) {
         return rules.spliceSafeTokenIds->contains(token.token);
     };
-    for (; rules.spliceSafeTokenIds && next < window.size() && !rules.startsWord(window[next]); ++next) {
+    for (; rules.spliceSafeTokenIds && next < window.size() && !rules.isMarkedWordStart(window[next]);
+         ++next) {
         RecognizedToken token = window[next];
         if (rules.isPunctuation(token) && isSafe(token) &&
             (next + 1 == window.size() || isSafe(window[next + 1])))
             break;
-        overran = overran || token.timestamp >= gap.endFrame;
+        endsAfterGap = endsAfterGap || token.timestamp >= gap.endFrame;
         token.timestamp = std::min(token.timestamp, lastFrame);
         candidate.push_back(token);
     }
     trimHead(candidate, rules);
-    if (overran && !candidate.empty()) candidate.erase(lastWord(candidate, rules), candidate.end());
+    if (endsAfterGap && !candidate.empty()) candidate.erase(lastWordStart(candidate, rules), candidate.end());
 
+    // Drop words that only repeat the ones next to the gap.
     while (gap.leadWord && !candidate.empty()) {
         const auto end = firstWordEnd(candidate, rules);
         if (!repeats({candidate.begin(), end}, *gap.leadWord, rules)) break;
         candidate.erase(candidate.begin(), end);
     }
     while (!candidate.empty()) {
-        const auto word = lastWord(candidate, rules);
+        const auto word = lastWordStart(candidate, rules);
         if (!repeats({word, candidate.end()}, gap.tailWord, rules)) break;
         candidate.erase(word, candidate.end());
     }

@@ -9,36 +9,43 @@
 
 namespace vantor {
 
-/// How a vocabulary marks words.
+/// Tells where words begin. In most vocabularies, the first token of a word is marked with "▁" or a space.
 struct WordRules {
-    const std::optional<std::set<int>>& spliceSafeTokenIds; ///< unset if the vocabulary doesn't mark words
+    /// The tokens before which the text can be cut: word starts and punctuation. Unset if the vocabulary
+    /// doesn't mark words, as in Japanese.
+    const std::optional<std::set<int>>& spliceSafeTokenIds;
     const TokenPieces& vocabulary;
 
     bool isPunctuation(const RecognizedToken& token) const;
-    bool startsWord(const RecognizedToken& token) const;
+    bool isMarkedWordStart(const RecognizedToken& token) const;
     /// Whether a word begins with this token. If words aren't marked, each token is one.
-    bool beginsWord(const RecognizedToken& token) const { return !spliceSafeTokenIds || startsWord(token); }
+    bool beginsWord(const RecognizedToken& token) const {
+        return !spliceSafeTokenIds || isMarkedWordStart(token);
+    }
 };
 
-/// Returns the same text for words that differ only in case, accents or punctuation.
+/// Returns a word's text for comparison, without differences in case, accents and punctuation.
 std::string comparableWord(std::span<const RecognizedToken> word, const TokenPieces& vocabulary);
 
+/// A word next to a gap.
 struct NeighborWord {
     std::string text; ///< from `comparableWord`
-    int timestamp;    ///< frame of its start
+    int timestamp;    ///< frame in which the word starts
 };
-/// Returns the word at `from`. Skips punctuation in the direction of `step`.
+/// Returns the word that contains the token at `from`. If that token is punctuation, returns the next word
+/// (`step` is 1) or the previous one (`step` is -1).
 NeighborWord neighborWord(const RecognizedTokens& tokens, std::size_t from, int step, const WordRules& rules);
 
-/// A stretch of speech without tokens.
+/// A stretch of speech for which no tokens were found.
 struct SeamGap {
     int startFrame, endFrame;
-    std::optional<NeighborWord> leadWord; ///< unset before the first token
-    NeighborWord tailWord;
+    std::optional<NeighborWord> leadWord; ///< word before the gap; unset if the gap is at the start
+    NeighborWord tailWord;                ///< word after the gap
 };
-/// Returns those tokens of a window around the gap that fill it: whole words that don't repeat adjacent ones.
+/// The sound around the gap was decoded again, as `window`. Returns the tokens to insert into the gap: whole
+/// words that don't repeat the words next to it.
 RecognizedTokens spliceCandidate(const RecognizedTokens& window, const SeamGap& gap, const WordRules& rules);
-/// Whether most of the tokens have a high confidence.
+/// Whether the median confidence of these tokens is at least 0.7, high enough to use them.
 bool isConfidentSplice(const RecognizedTokens& candidate);
 
 } // namespace vantor

@@ -10,11 +10,12 @@
 namespace vantor {
 namespace {
 
-/// NaN and infinities count as 0.
+/// Returns the probability, limited to the range from 0 to 1. NaN and infinities count as 0.
 float confidenceOf(float probability) {
     return std::isfinite(probability) ? std::clamp(probability, 0.0f, 1.0f) : 0;
 }
 
+/// Returns the first frame to decode. Those before it are context, or were covered by the last window.
 int firstFrame(const TdtWindowPlacement& placement, std::optional<int> timeJump) {
     if (placement.initialTimeIndexOverride) return *placement.initialTimeIndexOverride;
     if (!timeJump) return placement.contextFrameAdjustment;
@@ -38,31 +39,35 @@ public:
         hypothesis_.lastToken = lastToken;
     }
 
-    /// Call this if the joint network already has the prediction network's latest output.
+    /// Tells that the joint network already has the prediction network's latest output.
     void reusePrediction() { isPredictionCurrent_ = true; }
     void feed(int token) {
         networks_.runDecoder(token);
         isPredictionCurrent_ = true;
     }
 
-    /// Returns the frame after the last one read, usually beyond the window.
+    /// Decodes the frames from `time` on. Returns the next frame to read, which is usually beyond the window.
     int decode(int time) {
-        int handled = 0, tokensAtFrame = 0, lastFrame = -1;
+        int tokenCount = 0, tokensAtFrame = 0, lastFrame = -1;
         for (;;) {
             Token token = nextToken(time);
+            // A token with the duration 0 is followed by another one at the same frame. The second one always
+            // moves on.
             if (token.id != config_.blankId && token.duration == 0 && time == lastFrame && tokensAtFrame > 0)
                 token.duration = 1;
             int next = time + token.duration;
+            // A blank token stands for no text, so the prediction network needn't follow it.
             while (token.id == config_.blankId && next < length_) {
                 time = next;
                 token = read(time);
                 next = time + token.duration;
             }
-            if (next >= length_ || ++handled > config_.maxTokensPerChunk) return next;
+            if (next >= length_ || ++tokenCount > config_.maxTokensPerChunk) return next;
             add(token, time);
 
             tokensAtFrame = time == lastFrame ? tokensAtFrame + 1 : 1;
             lastFrame = time;
+            // Too many tokens in one frame are a sign of a loop. Skip a frame to leave it.
             if (tokensAtFrame >= config_.maxSymbolsPerStep) {
                 tokensAtFrame = 0;
                 lastFrame = -1;
@@ -72,7 +77,8 @@ public:
         }
     }
 
-    /// Looks for remaining tokens in the last frames.
+    /// Searches the last frames again for tokens that were missed: the final flush. Tries up to three frames
+    /// in turn.
     void flush(int time) {
         const int frameCount = int(frames_.count());
         for (int attempt = 0, blanks = 0;
@@ -99,7 +105,8 @@ private:
         int duration; ///< at least 1 for a blank
     };
 
-    /// Runs the prediction network first if the joint network doesn't have its latest output.
+    /// Returns the likeliest token in a frame. Runs the prediction network first if the joint network doesn't
+    /// have its latest output.
     Token nextToken(int frame, bool filtered = true) {
         if (!isPredictionCurrent_) networks_.runDecoder(hypothesis_.lastToken.value_or(config_.blankId));
         return read(frame, filtered);
@@ -115,6 +122,7 @@ private:
         return token;
     }
 
+    /// Replaces a token that doesn't fit the language with the next likeliest one that does, if there is one.
     void enforceLanguage(Token& token, const TdtJointDecision& decision) const {
         const auto replace = [&](const std::optional<TokenLanguageFilter::Choice>& choice) {
             if (!choice) return;
@@ -132,6 +140,7 @@ private:
                                                         *vocabulary_, config_.blankId));
     }
 
+    /// Records a token, and passes it to the prediction network.
     void add(const Token& token, int frame) {
         const int globalFrame = placement_.globalFrameOffset + frame;
         if (!placement_.emitTokensAfterGlobalFrame || globalFrame >= *placement_.emitTokensAfterGlobalFrame) {

@@ -9,18 +9,18 @@
 
 namespace vantor {
 
-/// A window's position in its stream, and which of its tokens are wanted. Frames are the encoder's.
+/// A window's position in its stream, and which of its tokens are wanted. Frames last 80 ms.
 struct TdtWindowPlacement {
-    int contextFrameAdjustment = 0; ///< frames to skip in addition to those that the last window covered
-    bool isLastChunk = false;       ///< also looks for remaining tokens in the last frames
+    int contextFrameAdjustment = 0; ///< frames to skip, in addition to those that the last window has covered
+    bool isLastChunk = false;       ///< whether to search the last frames again for tokens: the final flush
     int globalFrameOffset = 0;      ///< position of the window's first frame in the stream
     std::optional<Language> language = {};
     std::optional<int> emitTokensAfterGlobalFrame = {}; ///< earlier tokens are decoded, but suppressed
-    std::optional<int> initialTimeIndexOverride = {};   ///< starts at this frame of the window
+    std::optional<int> initialTimeIndexOverride = {};   ///< frame to start at; default: calculated
 };
 
-/// Turns the encoder's frames into tokens. For each frame, the joint network predicts the likeliest token and
-/// how many frames to advance. Thread-safe.
+/// Turns the encoder's frames into tokens. For each frame, a small network, the joint network, predicts the
+/// likeliest token and how many frames to advance. Thread-safe.
 class TdtDecoderV3 {
 public:
     TdtDecoderV3(const ASRConfig& config, const platform::MLModel& decoder, const platform::MLModel& joint)
@@ -29,11 +29,13 @@ public:
     struct EncodedWindow {
         platform::MLMultiArray encoderOutput;
         int encoderSequenceLength; ///< valid frames
-        int actualAudioFrames;     ///< those that contain sound
+        int actualAudioFrames;     ///< frames that contain sound
     };
-    /// Continues from `state` and updates it for the next window. Without a vocabulary, the language has no
-    /// effect. Throws ASRError, the models' errors and platform::CancellationError; the state's arrays may
-    /// have changed by then.
+    /// Returns a window's tokens. Continues from `state` and updates it for the next window. The language has
+    /// an effect only if there is a vocabulary.
+    ///
+    /// Throws ASRError, the models' errors and platform::CancellationError. After an error, the state's
+    /// arrays may have changed.
     TdtHypothesis decodeWithTimings(const EncodedWindow& window, const TdtWindowPlacement& placement,
                                     TdtDecoderState& state, const TokenPieces* vocabulary = nullptr,
                                     const std::set<int>& punctuationTokenIds = {

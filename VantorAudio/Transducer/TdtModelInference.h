@@ -13,24 +13,28 @@ namespace vantor {
 struct TdtJointDecision {
     int tokenId = 0;
     float probability = 0;
-    int durationBin = 0;
-    /// The best tokens and their scores, if requested and supported. Valid until the next evaluation.
+    int durationBin = 0; ///< the duration class; see TdtConfig::durationBins
+    /// The best tokens and their scores, if requested and supported. Valid until the next call of `runJoint`.
     std::span<const int> topKIds = {};
     std::span<const float> topKLogits = {};
 };
 
-/// Runs a transducer's two small networks step by step for one window, with arrays that are allocated once.
-/// Throws ASRError `processingFailed` for unexpected results. Not thread-safe.
+/// Runs the two small networks of a transducer for one window. The prediction network follows the tokens
+/// found so far. The joint network combines its output with a frame of sound and predicts the next token.
+///
+/// The arrays are allocated once, for speed. Throws ASRError `processingFailed` for unexpected results. Not
+/// thread-safe.
 class TdtModelInference {
 public:
-    /// Updates the arrays of `state` in place.
+    /// `runDecoder` updates the arrays of `state` in place.
     TdtModelInference(const platform::MLModel& decoder, const platform::MLModel& joint, int encoderHiddenSize,
                       const TdtDecoderState& state);
 
-    /// Feeds a token to the prediction network. The following joint evaluations use its output.
+    /// Feeds a token to the prediction network. The next calls of `runJoint` use its output.
     void runDecoder(int token);
-    /// Makes them use an earlier output instead, [1, 640, 1] or [1, 1, 640].
+    /// Makes `runJoint` use an earlier output of the prediction network, of shape [1, 640, 1] or [1, 1, 640].
     void normalizeDecoderProjection(const platform::MLMultiArray& projection);
+    /// Returns what the joint network predicts for a frame. `needsTopK` requests the best tokens, too.
     TdtJointDecision runJoint(const EncoderFrameView& encoderFrames, std::int64_t frame, bool needsTopK);
 
 private:

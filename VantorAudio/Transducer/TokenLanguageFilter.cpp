@@ -11,7 +11,7 @@ namespace {
 
 constexpr char32_t wordStart = 0x2581;
 
-/// Token ids of the European model.
+/// The English words that `replaceEnglish` replaces, as token ids of the European model.
 constexpr std::array englishTokens{506,  1502, 575,  1976, 2530, 1180, 3247, 1868, 1050, 7603, 1974,
                                    5831, 1647, 3109, 924,  4020, 4250, 1714, 4908, 4223, 6167, 2783,
                                    4396, 3357, 4611, 3470, 6843, 4333, 4980, 1491, 3592, 2681, 1960,
@@ -19,6 +19,8 @@ constexpr std::array englishTokens{506,  1502, 575,  1976, 2530, 1180, 3247, 186
 
 bool isEnglish(int token) { return std::ranges::find(englishTokens, token) != englishTokens.end(); }
 
+/// Whether text in that script can contain the character. ASCII digits and punctuation fit all scripts, ASCII
+/// letters only the Latin one.
 bool isInScript(char32_t c, Script script) {
     const auto within = [c](char32_t first, char32_t last) { return c >= first && c <= last; };
     const bool isLetter = within('A', 'Z') || within('a', 'z');
@@ -37,6 +39,8 @@ bool isInScript(char32_t c, Script script) {
     return platform::codepoints::category(c) == platform::codepoints::Category::currencySymbol;
 }
 
+/// Returns the accepted token with the highest score. Its probability is calculated from all scores
+/// (softmax).
 template<class Accepts>
 std::optional<TokenLanguageFilter::Choice>
 bestCandidate(std::span<const int> ids, std::span<const float> logits, const Accepts& accepts) {

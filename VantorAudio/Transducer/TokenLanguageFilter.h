@@ -47,28 +47,29 @@ struct LanguageInfo {
     std::string_view rawValue; ///< the two-letter code
     Script script;
 };
-/// In the order of the enumeration.
+/// Returns all languages, in the order of the enumeration.
 std::span<const LanguageInfo> allLanguages();
 inline const LanguageInfo& languageInfo(Language language) { return allLanguages()[std::size_t(language)]; }
-/// Empty unless the text is the code of a known language in lower case.
+/// Returns the language with that two-letter code, in lower case. Empty if there is none.
 std::optional<Language> languageFromRawValue(std::string_view rawValue);
 
-/// Keeps a transcript in its language: replaces a foreign token with the best runner-up that fits.
+/// Keeps a transcript in its language: replaces a foreign token with the next likeliest one that fits.
 namespace TokenLanguageFilter {
 
-/// Whether the whole piece can be written in that script. The mark of a word's start fits any script.
+/// Whether the whole piece can be written in that script. "▁" fits any script.
 bool matches(std::string_view piece, Script script);
 
 struct Choice {
     int tokenId;
-    float probability; ///< among all the candidates
+    float probability; ///< probability compared with the other candidates
     bool operator==(const Choice&) const = default;
 };
-/// Returns the best candidate in that script; the first one of equally good ones.
+/// Returns the candidate with the highest score among those in the preferred script. Empty if none fits.
 std::optional<Choice> filterTopK(std::span<const int> topKIds, std::span<const float> topKLogits,
                                  const TokenPieces& vocabulary, Script preferredScript);
-/// Replaces one of the English words that the European model confuses with French ones. Returns the best
-/// Latin candidate that is neither blank nor such a word. Empty if `token` isn't such a word.
+/// For French: the European model sometimes writes an English word instead of a French one. If `token` is
+/// such a word, returns the best candidate in Latin script that is neither blank nor another such word.
+/// Otherwise, returns nothing.
 std::optional<Choice> replaceEnglish(int token, std::span<const int> topKIds,
                                      std::span<const float> topKLogits, const TokenPieces& vocabulary,
                                      int blankId);

@@ -18,7 +18,7 @@ using ASRConstants::sentencePieceWordBoundary;
 
 namespace {
 
-/// Whether the piece is only punctuation, with or without the mark of a word's start.
+/// Whether the piece is only punctuation, with or without a leading "▁" or space.
 bool isPunctuation(std::string_view piece) {
     piece = text::trimmed(stripWordBoundaryPrefix(piece), text::Space::blanks);
     for (std::size_t position = 0; position < piece.size();)
@@ -27,9 +27,11 @@ bool isPunctuation(std::string_view piece) {
 }
 
 /// Punctuation that can occur within a word: don't, twenty-one.
-bool isInnerPunctuation(std::string_view mark) { return mark == "'" || mark == "’" || mark == "-"; }
+bool isInnerPunctuation(std::string_view punctuationMark) {
+    return punctuationMark == "'" || punctuationMark == "’" || punctuationMark == "-";
+}
 
-/// Whether there is a piece at that index that continues a word and isn't only punctuation.
+/// Whether the piece at `index` continues a word and isn't only punctuation. False beyond the end.
 bool isInnerPiece(const Pieces& pieces, std::size_t index) {
     return index < pieces.size() && !isWordBoundary(pieces[index]) && !isPunctuation(pieces[index]);
 }
@@ -38,11 +40,12 @@ bool startsWord(const Pieces& pieces, std::size_t index) {
     const std::string_view piece = pieces[index];
     if (!isWordBoundary(piece)) return false;
     if (!isPunctuation(piece)) return true;
-    const std::string mark = text::replacing(piece, sentencePieceWordBoundary, "");
-    return isInnerPunctuation(text::trimmed(mark, text::Space::blanks)) && isInnerPiece(pieces, index + 1);
+    const std::string punctuationMark = text::replacing(piece, sentencePieceWordBoundary, "");
+    return isInnerPunctuation(text::trimmed(punctuationMark, text::Space::blanks)) &&
+           isInnerPiece(pieces, index + 1);
 }
 
-/// Returns the end of the word that continues at that index.
+/// Returns the index after the last piece of a word. `index` is that of the word's second piece.
 std::size_t endOfWord(const Pieces& pieces, std::size_t index) {
     while (isInnerPiece(pieces, index) ||
            (index < pieces.size() && isInnerPunctuation(pieces[index]) && isInnerPiece(pieces, index + 1)))
@@ -66,7 +69,7 @@ std::string coreOf(const Pieces& pieces, std::size_t first, std::size_t end) {
 }
 
 struct Word {
-    std::string core;
+    std::string core; ///< the word in the form for comparison, from `coreOf`
     int frame;
     int start; ///< index of its first token
 };
@@ -88,6 +91,8 @@ std::vector<Word> wordsOf(const TokenLists& lists, std::size_t count) {
 
 bool areNear(int a, int b, int frames) { return std::abs(a - b) <= frames; }
 
+/// Whether two words are probably the same one, recognised differently: one begins with the other, or at most
+/// half of the letters differ.
 bool spellingsAgree(std::string_view a, std::string_view b) {
     if (a.empty() || b.empty()) return false;
     const std::size_t aLength = text::characterCount(a), bLength = text::characterCount(b);
@@ -95,7 +100,7 @@ bool spellingsAgree(std::string_view a, std::string_view b) {
     return 2 * StringUtils::levenshteinDistance(a, b) <= int(std::max(aLength, bLength));
 }
 
-/// Goes through the new window's words to find a previous word that it recognised differently.
+/// Compares the words of two windows to find a previous word that the new window has recognised differently.
 class SeamScan {
 public:
     SeamScan(const TokenLists& previous, int trailingWordStart, const TokenLists& current)
@@ -107,8 +112,9 @@ public:
 
     const std::string& trailingCore() const { return trailingCore_; }
 
-    /// Returns the index from which to replace the previous tokens, or 0 for none. Moves `position` past new
-    /// tokens that repeat previous ones. `mayCut` tells whether an index is allowed.
+    /// Returns the index from which the new tokens replace the previous ones, or 0 if they replace none.
+    /// Moves `position` past new tokens that repeat previous ones. `mayCut` tells whether an index is
+    /// allowed.
     template<class MayCut>
     int run(std::size_t& position, const MayCut& mayCut) const {
         const Pieces& pieces = current_.pieces;
@@ -122,17 +128,21 @@ public:
             }
             const std::size_t end = endOfWord(pieces, position + 1);
             const std::string word = coreOf(pieces, position, end);
+            // Only words before the seam are compared here.
             if (frame > seamFrame_ + jitterFrames || word.empty()) return 0;
             const auto same =
                 std::find_if(previousWords_.rbegin(), previousWords_.rend(), [&](const Word& p) {
                     return p.core == word && areNear(p.frame, frame, frameTolerance);
                 });
-            // In "eleven five eleven", the nearer one is meant.
+            // In "eleven five eleven", two previous words are equal to the new "eleven". The nearer one is
+            // meant.
             const bool isTrailing = same != previousWords_.rend() && word == trailingCore_ &&
                                     std::abs(seamFrame_ - frame) < std::abs(same->frame - frame);
             if (same != previousWords_.rend() && !isTrailing) {
                 matchedStart = std::max(matchedStart, same->start);
             } else {
+                // This is the last previous word, perhaps with more or fewer letters.
+                // `reconcileFinalWindowSeam` compares it.
                 if (!trailingCore_.empty() &&
                     (word.starts_with(trailingCore_) || trailingCore_.starts_with(word)))
                     return 0;
@@ -146,11 +156,12 @@ public:
     }
 
 private:
-    /// Returns the previous word that the new one replaces. It is found by a later word that both windows
-    /// have, or by its time and spelling.
+    /// Returns the previous word that the new one replaces. A later word that both windows have shows its
+    /// place. Without one, the nearest previous word is taken, if its time and spelling fit.
     const Word* counterpart(const std::string& word, int frame, std::size_t end) const {
         if (const auto index = anchoredIndex(end); index && *index >= 0) {
             const Word& anchored = previousWords_[std::size_t(*index)];
+            // The two words must also begin at nearly the same time, within 2 frames.
             if (areNear(anchored.frame, frame, 2)) return &anchored;
         }
         const Word* nearest = nullptr;
@@ -164,6 +175,9 @@ private:
         return fits ? nearest : nullptr;
     }
 
+    /// Finds the next word that both windows have, and counts back from it. Returns the index of the previous
+    /// word that is as far before it as the new word is. Negative if that is before the first one. Empty if
+    /// there is no common word.
     std::optional<int> anchoredIndex(std::size_t end) const {
         int later = 0;
         for (const Word& word : currentWords_) {
@@ -189,8 +203,8 @@ private:
     const std::string trailingCore_;
 };
 
-/// Returns `position`, moved past tokens of `current` that only repeat the first `kept` previous ones, and
-/// past punctuation before the seam.
+/// Returns the first position, from `position` on, with something new. Skips tokens of `current` that only
+/// repeat the first `kept` previous ones, and punctuation before the seam.
 std::size_t skipKeptTokens(const TokenLists& previous, std::size_t kept, const TokenLists& current,
                            const TokenLists& suppressed, int seamFrame, std::size_t position) {
     const Pieces& pieces = current.pieces;
@@ -274,14 +288,17 @@ Dropped reconcileFinalWindowSeam(const TokenLists& previous, int trailingWordSta
               lastFrame = previous.timestamps.back();
     const bool reachesFurther = lastFrame + jitterFrames < *std::ranges::max_element(current.timestamps);
 
+    // First, decide which previous tokens the new window replaces. Then skip new tokens that repeat the
+    // others.
     const SeamScan scan(previous, trailingWordStart, current);
     const std::size_t fragment = endOfWord(pieces, 0); // the rest of a word that began before the window
-    // If the window's end has cut off the last word, only the mark of its start may be left.
-    const bool isBareMark = std::all_of(
+    // If the window's end has cut off the last word, only its "▁" may be left.
+    const bool isTrailingWordEmpty = std::all_of(
         previous.pieces.begin() + trailingWordStart, previous.pieces.end(), [](std::string_view piece) {
             return text::trimmed(stripWordBoundaryPrefix(piece), text::Space::blanks).empty();
         });
-    const bool continuesLastWord = isBareMark && fragment > 0 && frameOf(0) + jitterFrames >= seamFrame;
+    const bool continuesLastWord =
+        isTrailingWordEmpty && fragment > 0 && frameOf(0) + jitterFrames >= seamFrame;
     std::size_t position = continuesLastWord ? 0 : fragment;
     const int cut = scan.run(
         position, [&](int start) { return start > 0 && start >= stableTokenFloor && reachesFurther; });
@@ -295,13 +312,15 @@ Dropped reconcileFinalWindowSeam(const TokenLists& previous, int trailingWordSta
     // that begins at that point has only part of it, too.
     const bool isNewWindowBetter =
         reachesFurther || (!isPunctuation(previous.pieces.back()) && !suppressed.tokens.empty());
+    // The next new word replaces the last previous one if it is a longer form of it, or if the new window is
+    // better.
     const bool isReplaced =
         hasNext && !nextCore.empty() &&
-        (isBareMark ? !continuesLastWord
-                    : !trailingCore.empty() && nextCore != trailingCore &&
-                          frameOf(next) <= lastFrame + jitterFrames &&
-                          (nextCore.starts_with(trailingCore) ||
-                           (isNewWindowBetter && (fragment == 0 || frameOf(0) < seamFrame))));
+        (isTrailingWordEmpty ? !continuesLastWord
+                             : !trailingCore.empty() && nextCore != trailingCore &&
+                                   frameOf(next) <= lastFrame + jitterFrames &&
+                                   (nextCore.starts_with(trailingCore) ||
+                                    (isNewWindowBetter && (fragment == 0 || frameOf(0) < seamFrame))));
 
     Dropped dropped;
     if (cut > 0)

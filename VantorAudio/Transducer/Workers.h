@@ -10,15 +10,18 @@
 
 namespace vantor {
 
-/// Runs several jobs in parallel. Passes each result to the handler on the thread that adds the jobs, as soon
-/// as it is available. For use by one thread. The destructor cancels running jobs and waits for them.
+/// Runs several jobs in parallel. For use by one thread. The destructor cancels running jobs and waits for
+/// them.
+///
+/// `add` and `finish` may have to wait for a job. They then pass its result to the handler, on the thread
+/// that called them.
 template<class Result>
 class Workers {
 public:
     using Handler = std::function<void(std::size_t index, Result result)>;
     Workers(int count, Handler handler) : count_(count), handler_(std::move(handler)) {}
 
-    /// Waits until a worker is free. Throws the first error of any job, what the handler throws, and
+    /// Starts a job as soon as a worker is free. Throws the first error of any job, the handler's errors and
     /// platform::CancellationError.
     void add(std::size_t index, std::function<Result()> work) {
         while (working_ >= count_) handleNext();

@@ -9,8 +9,8 @@ namespace vantor {
 
 namespace {
 
-constexpr double segmentSeconds = 15;    ///< from here on, a segment may end before a word
-constexpr double maxSegmentSeconds = 60; ///< from here on, a lone word ends it: only silence follows
+constexpr double segmentSeconds = 15;    ///< from this length on, a segment ends before its last word
+constexpr double maxSegmentSeconds = 60; ///< from this length on, it ends even if it is a single word
 constexpr double preRollSeconds = 1;     ///< sound kept before the next segment's first token
 
 std::string joined(std::span<const TokenTiming> tokens) {
@@ -39,10 +39,11 @@ void StreamingUnifiedAsrManager::onModelsLoaded(const UnifiedEngine& engine) {
 }
 
 void StreamingUnifiedAsrManager::onBoostingChanged() {
-    segmentStart_ = audio_.end();
+    // Earlier sound may have been released already, so only the text after this point can be corrected.
+    openSegmentStart_ = audio_.end();
     if (boosting_) return;
-    settledText_ += joined(segment_);
-    segment_.clear();
+    settledText_ += joined(openSegment_);
+    openSegment_.clear();
 }
 
 std::optional<LiveRecognizer::Window> StreamingUnifiedAsrManager::nextWindow(std::int64_t end, bool isFinal) {
@@ -56,11 +57,11 @@ std::optional<LiveRecognizer::Window> StreamingUnifiedAsrManager::nextWindow(std
 /// Returns the start of the sound that later windows and the open segment need.
 std::int64_t StreamingUnifiedAsrManager::firstNeededSample() const {
     const std::int64_t start = windower_.consumedSamples - config().windowSamples();
-    return boosting_ ? std::min(start, segmentStart_) : start;
+    return boosting_ ? std::min(start, openSegmentStart_) : start;
 }
 
-/// If a window fails, the next ones decode its sound, too, as long as it is in their left context. No window
-/// follows the last one, so that one is planned again.
+/// If a window fails, the next ones decode its sound, too, as long as it is in their left context. But after
+/// the last window there is no next one, so the last one is planned again.
 LiveRecognizer::Notification StreamingUnifiedAsrManager::decode(const Window&, std::vector<float> samples) {
     try {
         return decodePlanned(samples);
@@ -87,12 +88,12 @@ LiveRecognizer::Notification StreamingUnifiedAsrManager::decodePlanned(const std
             emission.frame += plan_.startFrame;
             const double frame = config().secondsPerFrame();
             appendTiming(pendingTokenTimings_, emission, engine_->vocabulary(), frame);
-            appendTiming(segment_, emission, engine_->vocabulary(), frame);
+            appendTiming(openSegment_, emission, engine_->vocabulary(), frame);
         }
     }
     if (!boosting_) {
-        settledText_ += joined(segment_);
-        segment_.clear();
+        settledText_ += joined(openSegment_);
+        openSegment_.clear();
     }
     setTranscript(text());
     return [this, output = encoded.output, first, end, offset = plan_.startFrame,
@@ -102,42 +103,44 @@ LiveRecognizer::Notification StreamingUnifiedAsrManager::decodePlanned(const std
     };
 }
 
-std::string StreamingUnifiedAsrManager::text() const { return settledText_ + joined(segment_); }
+std::string StreamingUnifiedAsrManager::text() const { return settledText_ + joined(openSegment_); }
 
 void StreamingUnifiedAsrManager::onWindowsDecoded(bool isFinal) {
     const std::int64_t end = audio_.end();
-    if (windower_.finalFlushEmitted && segment_.empty()) audio_.release(end); // no window will need it
+    if (windower_.finalFlushEmitted && openSegment_.empty()) audio_.release(end); // no window will need it
     if (!boosting_) return;
-    if (segment_.empty())
-        segmentStart_ = std::max(segmentStart_, end - config().windowSamples());
-    else if (const std::size_t length = segmentLength(isFinal, end - segmentStart_); length > 0)
+    if (openSegment_.empty())
+        openSegmentStart_ = std::max(openSegmentStart_, end - config().windowSamples());
+    else if (const std::size_t length = segmentLength(isFinal, end - openSegmentStart_); length > 0)
         settleSegment(length, end);
     audio_.release(firstNeededSample());
 }
 
-/// Returns how many of the open tokens are finished: those before the last word, which may still grow.
+/// Returns how many tokens of the open segment are finished: those before the last word, which may still
+/// grow. Returns 0 as long as the segment is short.
 std::size_t StreamingUnifiedAsrManager::segmentLength(bool isFinal, std::int64_t soundLength) const {
     const double seconds = double(soundLength) / double(config().sampleRate);
-    if (isFinal) return segment_.size();
+    if (isFinal) return openSegment_.size();
     if (seconds < segmentSeconds) return 0;
-    for (std::size_t i = segment_.size() - 1; i > 0; --i)
-        if (segment_[i].token.starts_with(' ')) return i;
-    return seconds < maxSegmentSeconds ? 0 : segment_.size();
+    for (std::size_t i = openSegment_.size() - 1; i > 0; --i)
+        if (openSegment_[i].token.starts_with(' ')) return i;
+    return seconds < maxSegmentSeconds ? 0 : openSegment_.size();
 }
 
 void StreamingUnifiedAsrManager::settleSegment(std::size_t length, std::int64_t soundEnd) {
-    const std::vector<TokenTiming> finished(segment_.begin(), segment_.begin() + std::ptrdiff_t(length));
+    const std::vector<TokenTiming> finished(openSegment_.begin(),
+                                            openSegment_.begin() + std::ptrdiff_t(length));
     const std::string original = joined(finished);
-    const double startSeconds = double(segmentStart_) / double(config().sampleRate);
+    const double startSeconds = double(openSegmentStart_) / double(config().sampleRate);
     std::string settled = original;
-    // Without the sound of its beginning, a segment can't be corrected.
+    // A segment can only be corrected if the sound of its beginning is still there.
     if (std::ranges::all_of(finished, [&](const auto& token) { return token.startTime >= startSeconds; })) {
         ASRResult segment{.text = original, .tokenTimings = finished};
         for (TokenTiming& token : *segment.tokenTimings) {
             token.startTime -= startSeconds;
             token.endTime = std::max(0.0, token.endTime - startSeconds);
         }
-        if (const auto boosted = boosting_(segment, audio_.samples(segmentStart_, soundEnd))) {
+        if (const auto boosted = boosting_(segment, audio_.samples(openSegmentStart_, soundEnd))) {
             if (boosted->text != original) settled = (original.starts_with(' ') ? " " : "") + boosted->text;
             const auto& replacements = boosted->ctcReplacements;
             std::lock_guard lock(resultsMutex_);
@@ -147,12 +150,12 @@ void StreamingUnifiedAsrManager::settleSegment(std::size_t length, std::int64_t 
         }
     }
     settledText_ += settled;
-    segment_.erase(segment_.begin(), segment_.begin() + std::ptrdiff_t(length));
+    openSegment_.erase(openSegment_.begin(), openSegment_.begin() + std::ptrdiff_t(length));
     const std::int64_t next =
-        segment_.empty()
+        openSegment_.empty()
             ? soundEnd
-            : std::int64_t((segment_.front().startTime - preRollSeconds) * double(config().sampleRate));
-    segmentStart_ = std::clamp(next, segmentStart_, soundEnd);
+            : std::int64_t((openSegment_.front().startTime - preRollSeconds) * double(config().sampleRate));
+    openSegmentStart_ = std::clamp(next, openSegmentStart_, soundEnd);
     if (settled == original) return;
     setTranscript(text());
     publishTranscript();
@@ -162,8 +165,8 @@ void StreamingUnifiedAsrManager::resetStream() {
     if (engine_) decoderState_ = engine_->decoder().initialState();
     windower_ = {config()};
     settledText_.clear();
-    segment_.clear();
-    segmentStart_ = 0;
+    openSegment_.clear();
+    openSegmentStart_ = 0;
     std::lock_guard lock(resultsMutex_);
     pendingTokenTimings_.clear();
     pendingReplacements_.clear();

@@ -9,11 +9,11 @@
 
 namespace vantor {
 
-/// A live recogniser whose encoder gets a few seconds of context around the sound to decode. Text is final,
-/// except that the user's vocabulary may still change the last part.
+/// A live recogniser whose encoder also gets a few seconds of context around the sound to decode. Recognised
+/// text doesn't change any more, except that the user's vocabulary may still correct the last part.
 ///
 /// For the calls, see StreamingAsrManager. After `finish`, sound is ignored until `reset` is called. The
-/// `consume…` functions return what is new since their last call, without waiting.
+/// `consume…` functions never wait. They return what is new since their last call.
 class StreamingUnifiedAsrManager : public UnifiedRecognizer {
 public:
     explicit StreamingUnifiedAsrManager(
@@ -22,8 +22,8 @@ public:
 
     std::string displayName() const override;
 
-    std::vector<TokenTiming> consumeTokenTimings(); ///< seconds since the last reset
-    std::vector<WordTiming> consumeWordTimings();   ///< of the same tokens
+    std::vector<TokenTiming> consumeTokenTimings(); ///< times in seconds since the last reset
+    std::vector<WordTiming> consumeWordTimings();   ///< the same tokens as words, so use only one of the two
     std::vector<RescoringResult> consumeVocabularyReplacements();
     using LiveRecognizer::setEncoderOutputCallback;
 
@@ -42,16 +42,18 @@ private:
     void settleSegment(std::size_t length, std::int64_t soundEnd);
     std::string text() const;
 
-    // Guarded by the gate.
+    // Only for calls that hold `gate_`.
     std::optional<RnntDecoder::State> decoderState_;
     UnifiedStreamingWindower windower_, previousWindower_;
     UnifiedStreamingWindower::Plan plan_;
 
-    /// The user's vocabulary is applied to finished segments, which are settled text. Of the open segment,
-    /// these are the tokens and the start of its sound.
+    /// The text is divided into segments. The user's vocabulary is applied to a whole segment at once.
+    ///
+    /// `settledText_` is the text of all finished segments. `openSegment_` has the tokens of the current one,
+    /// and `openSegmentStart_` is where its sound starts.
     std::string settledText_;
-    std::vector<TokenTiming> segment_;
-    std::int64_t segmentStart_ = 0;
+    std::vector<TokenTiming> openSegment_;
+    std::int64_t openSegmentStart_ = 0;
 
     mutable std::mutex resultsMutex_; ///< guards the two below
     std::vector<TokenTiming> pendingTokenTimings_;

@@ -61,7 +61,7 @@ std::vector<std::int64_t> UnifiedBatchLayout::chunkStarts(std::int64_t totalSamp
     if (totalSamples < 1) return {};
     std::vector<std::int64_t> starts{0};
     const std::int64_t stride = windowSamples() - overlapSamples();
-    // Leaves out a last window that would only repeat the end of the previous one.
+    // A window that would only repeat the end of the previous one is left out.
     for (std::int64_t start = stride; start + overlapSamples() < totalSamples; start += stride)
         starts.push_back(start);
     return starts;
@@ -70,6 +70,7 @@ std::vector<std::int64_t> UnifiedBatchLayout::chunkStarts(std::int64_t totalSamp
 std::optional<UnifiedStreamingWindower::Plan> UnifiedStreamingWindower::nextWindow(std::int64_t totalSamples,
                                                                                    bool isFinal) {
     if (finalFlushEmitted) return std::nullopt;
+    // The first window has to wait for its right context, too. The next ones move on by one chunk.
     std::int64_t end =
         consumedSamples + config.chunkSamples() + (consumedSamples == 0 ? config.rightSamples() : 0);
     if (totalSamples < end) {

@@ -14,21 +14,21 @@ namespace vantor {
 
 /// A language that the multilingual models can be set to expect.
 struct NemotronUnifiedLanguage {
-    std::string_view rawValue = "auto"; ///< its code
-    int promptId = 127;
+    std::string_view rawValue = "auto"; ///< the language's code
+    int promptId = 127;                 ///< tells the encoder which language to expect
 
     static std::span<const NemotronUnifiedLanguage> all();
     static std::optional<NemotronUnifiedLanguage> of(std::string_view rawValue);
     bool operator==(const NemotronUnifiedLanguage&) const = default;
 };
 
-/// Two model sets with the same structure: an English one, and a multilingual one with a chosen language.
+/// Selects one of two model sets: the English one, or the multilingual one with a language to expect.
 struct UnifiedModelFamily {
     std::optional<NemotronUnifiedLanguage> language = {}; ///< unset: the English models
 
     std::string displayName() const;
     Repo repo() const { return language ? Repo::nemotronUnified : Repo::parakeetUnified; }
-    int blankIdx() const { return language ? 4095 : 1024; }
+    int blankIdx() const { return language ? 4095 : 1024; } ///< the token that stands for no text
     /// The encoder's input for the language.
     std::optional<int> promptId() const {
         return language ? std::optional(language->promptId) : std::nullopt;
@@ -42,11 +42,11 @@ struct UnifiedModelFamily {
     bool operator==(const UnifiedModelFamily&) const = default;
 };
 
-/// Frames are the encoder's, 80 ms each. A streaming window has context around the frames to be decoded.
+/// The sizes of the unified models and their streaming windows. A frame lasts 80 ms.
 struct UnifiedConfig {
-    std::int64_t leftFrames = 70;
-    std::int64_t chunkFrames = 13;
-    std::int64_t rightFrames = 13;
+    std::int64_t leftFrames = 70;  ///< context before the frames to decode
+    std::int64_t chunkFrames = 13; ///< frames to decode in each window
+    std::int64_t rightFrames = 13; ///< context after the frames to decode
     std::int64_t sampleRate = 16000;
     std::int64_t frameSamples = 1280;
     int melFeatures = 128;
@@ -54,6 +54,7 @@ struct UnifiedConfig {
     std::int64_t decoderHidden = 640;
     std::optional<int> blankIdx = {}; ///< default: the family's
     int maxSymbolsPerFrame = 10;
+    /// Whether a token from two windows can get its time from the later one.
     bool seamTimingRealignment = true;
     UnifiedModelFamily family = {};
 
@@ -62,7 +63,7 @@ struct UnifiedConfig {
     std::int64_t windowSamples() const { return (leftFrames + chunkFrames + rightFrames) * frameSamples; }
     std::int64_t latencyMs() const { return (chunkFrames + rightFrames) * frameSamples * 1000 / sampleRate; }
     double secondsPerFrame() const { return double(frameSamples) / double(sampleRate); }
-    std::string contextSuffix() const; ///< "70_13_13"
+    std::string contextSuffix() const; ///< part of the encoder's file name: "70_13_13"
     bool operator==(const UnifiedConfig&) const = default;
 };
 
@@ -83,12 +84,12 @@ struct UnifiedStreamingWindower {
     UnifiedConfig config;
     std::int64_t consumedSamples = 0; ///< end of the last window
     std::int64_t decodedFrames = 0;   ///< not used here, only stored for the recogniser
-    bool finalFlushEmitted = false;   ///< no window follows
+    bool finalFlushEmitted = false;   ///< whether the last window has been returned
 
     struct Plan {
         std::int64_t startSample = 0, endSample = 0;
-        std::int64_t startFrame = 0;
-        std::int64_t heldBackFrames = 0; ///< at its end; a later window decodes them
+        std::int64_t startFrame = 0;     ///< `startSample` as a number of frames
+        std::int64_t heldBackFrames = 0; ///< frames at the window's end that a later window decodes
         bool operator==(const Plan&) const = default;
     };
     /// Returns the next window if it is ready. `isFinal` means that no more sound will follow.

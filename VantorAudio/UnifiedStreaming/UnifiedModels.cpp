@@ -20,7 +20,7 @@ using platform::Path;
 
 namespace {
 
-constexpr int hopLength = 160;
+constexpr int hopLength = 160; ///< samples from one mel frame to the next: 10 ms
 constexpr auto vocabularyFile = ModelNames::ParakeetUnified::vocab;
 
 RnntDecoder::Settings decoderSettings(const UnifiedConfig& config) {

@@ -18,7 +18,7 @@ namespace vantor {
 
 class AppLogger;
 
-/// An encoder, and the two small networks that decode its output.
+/// The networks of a unified recogniser: an encoder, and two small ones that decode its output.
 struct UnifiedModels {
     platform::MLModel encoder;
     RnntDecoder::Networks decoder;
@@ -29,7 +29,7 @@ struct UnifiedModels {
         UnifiedConfig config;
         UnifiedEncoderPrecision precision = UnifiedEncoderPrecision::int8;
         platform::MLModelConfiguration configuration = {};
-        bool isOffline = false; ///< the encoder for whole recordings
+        bool isOffline = false; ///< whether to use the encoder for whole recordings
 
         std::string encoderFile() const;
         std::int64_t windowSamples() const; ///< the encoder's input length
@@ -60,8 +60,8 @@ private:
     const std::int64_t windowSamples_;
 };
 
-/// Adds a token with its text in the vocabulary, or nothing if it has none. The previous token ends where
-/// this one begins, if not earlier.
+/// Adds the timing of a token. If the previous token would end after this one begins, it is shortened. Does
+/// nothing for a token without text in the vocabulary.
 void appendTiming(std::vector<TokenTiming>& timings, const RnntDecoder::Emission& emission,
                   const TokenPieces& vocabulary, double secondsPerFrame);
 
@@ -71,6 +71,8 @@ public:
     /// Throws ASRError `processingFailed` for impossible window settings.
     UnifiedEngine(UnifiedModels models, const UnifiedConfig& config, std::int64_t windowSamples);
 
+    /// The encoder's output. `frames` is one of its arrays, of which the first `validFrames` frames contain
+    /// sound.
     struct Encoded {
         platform::MLModel::Features output;
         platform::MLMultiArray frames;

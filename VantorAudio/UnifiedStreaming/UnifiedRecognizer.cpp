@@ -39,7 +39,7 @@ void UnifiedRecognizer::replaceModels(const std::function<UnifiedModels()>& load
     const auto prepare = [&] {
         return std::make_unique<UnifiedEngine>(load(), config(), source_.windowSamples());
     };
-    replace(engine_, prepare, [this](const UnifiedEngine& engine) { onModelsLoaded(engine); });
+    loadAndReplace(engine_, prepare, [this](const UnifiedEngine& engine) { onModelsLoaded(engine); });
 }
 
 void UnifiedRecognizer::configureVocabularyBoosting(const CustomVocabularyContext& vocabulary,

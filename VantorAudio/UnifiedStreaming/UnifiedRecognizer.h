@@ -12,7 +12,7 @@
 
 namespace vantor {
 
-/// The common part of recognisers with unified models: loading them, and the user's vocabulary.
+/// The base class of recognisers with unified models. Loads the models, and keeps the user's vocabulary.
 class UnifiedRecognizer : public LiveRecognizer {
 public:
     const UnifiedConfig& config() const { return source_.config; }
@@ -30,7 +30,7 @@ public:
     void configureVocabularyBoosting(const CustomVocabularyContext& vocabulary, const CtcModels& models,
                                      const std::optional<VocabularyRescorer::Config>& config = {},
                                      const VocabularyBoostingSession::Thresholds& thresholds = {});
-    /// The same with any other function. An empty one turns it off.
+    /// Sets any other function that replaces words. An empty one turns this off.
     void configureVocabularyBoosting(VocabularyBoosting boosting);
     VocabularyBoosting vocabularyBoosting() const; ///< never waits for a recognition
 
@@ -40,21 +40,22 @@ protected:
                       const std::optional<platform::MLModelConfiguration>& configuration, bool isOffline);
 
     void requireLoaded() const override;
-    /// Both are called under the gate, this one just before `engine` replaces the previous one.
+    /// Called while `gate_` is held, just before `engine` replaces the previous one.
     virtual void onModelsLoaded(const UnifiedEngine& engine) = 0;
+    /// Called while `gate_` is held, after the VocabularyBoosting was set.
     virtual void onBoostingChanged() {}
 
     const AppLogger logger_;
 
-    // Guarded by the gate.
+    // Only for calls that hold `gate_`.
     std::unique_ptr<UnifiedEngine> engine_;
     VocabularyBoosting boosting_;
 
 private:
     void replaceModels(const std::function<UnifiedModels()>& load);
 
-    mutable std::mutex boostingMutex_; ///< for `boosting_` if the gate isn't held
-    UnifiedModels::Source source_;     ///< only its `configuration` changes, under the loading gate
+    mutable std::mutex boostingMutex_; ///< for `boosting_` if `gate_` isn't held
+    UnifiedModels::Source source_;     ///< only its `configuration` changes, while models are loaded
 };
 
 } // namespace vantor

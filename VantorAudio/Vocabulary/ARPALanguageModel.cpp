@@ -56,7 +56,7 @@ ARPALineReader open(const platform::Path& file) {
     }
 }
 
-/// Returns 0 if there is no number.
+/// Converts a field from a decimal to a natural logarithm. Returns 0 if it is missing or no number.
 float naturalLogarithm(const std::vector<std::string_view>& fields, std::size_t index) {
     return index < fields.size() ? parseFloat(fields[index]).value_or(0) * ARPALanguageModel::log10ToNat : 0;
 }
@@ -76,6 +76,7 @@ ARPALanguageModel ARPALanguageModel::load(const platform::Path& file) {
             section = line;
             continue;
         }
+        // The fields are the score, one or two words, and the backoff: "-1.5", "new", "york", "-0.3".
         const auto fields = platform::text::split(line, "\t");
         if (!platform::utf8::isValid(line) || !parseFloat(fields[0])) {
             logger.warning("Skipping malformed ARPA line: " + platform::utf8::repaired(line));

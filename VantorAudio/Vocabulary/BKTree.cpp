@@ -31,7 +31,8 @@ std::vector<BKTree::SearchResult> BKTree::search(std::string_view query, int max
         open.pop_back();
         const int distance = levenshteinDistance(wanted, node.term.textLowercased);
         if (distance <= maxDistance) results.push_back({node.term, node.term.textLowercased, distance});
-        // By the triangle inequality, everything outside this range is too far from the query.
+        // All terms below a child have the same distance from this one. By the triangle inequality, they are
+        // too far from the query if their distance is outside this range.
         for (auto child = node.children.lower_bound(std::max(0, distance - maxDistance));
              child != node.children.end() && child->first - distance <= maxDistance; ++child)
             open.push_back(child->second);

@@ -10,8 +10,8 @@
 
 namespace vantor {
 
-/// Finds the terms within a few edits of a word without comparing all of them. Ignores case. Immutable, so
-/// thread-safe.
+/// Finds the terms within a few edits of a word without comparing all of them. For this, a Burkhard-Keller
+/// tree sorts the terms by their distances from each other. Ignores case. Immutable, so thread-safe.
 class BKTree {
 public:
     explicit BKTree(std::span<const CustomVocabularyTerm> terms);
@@ -31,7 +31,7 @@ public:
 private:
     struct Node {
         CustomVocabularyTerm term;
-        std::map<int, std::size_t> children; ///< by distance; equal texts form a chain at 0
+        std::map<int, std::size_t> children; ///< by distance from this term, which is 0 for an equal text
     };
     std::vector<Node> nodes_; ///< the root first
 };

@@ -63,7 +63,7 @@ public:
     int byteOf(int index) const {
         return index == count() ? int(text_.size()) : int(at(index).data() - text_.data());
     }
-    /// Returns where the word ends if it is at `begin`.
+    /// Returns the end of `word` if the text has this word at `begin`, otherwise nothing.
     std::optional<int> endOf(std::string_view word, int begin) const {
         const std::size_t byte = std::size_t(byteOf(begin));
         if (!text_.substr(byte).starts_with(word)) return std::nullopt;
@@ -72,6 +72,8 @@ public:
         return byteOf(end) == int(byte + word.size()) ? std::optional(end) : std::nullopt;
     }
 
+    /// Returns the byte range of a word without surrounding quotation marks and punctuation. Returns nothing
+    /// if it then still begins or ends with unsuitable characters.
     std::optional<IndexRange> lexicalUTF8Range(IndexRange word) const {
         while (!word.isEmpty() && isIn(leadingQuotes, at(word.begin))) ++word.begin;
         while (!word.isEmpty() &&
@@ -89,14 +91,15 @@ private:
     std::vector<int> nextLetter_;
 };
 
-/// Returns the positions of all words, one after another with only punctuation and spaces in between, if
-/// there is exactly one solution.
+/// Returns the positions of all words, if there is exactly one solution. The words must follow each other
+/// with only punctuation and spaces in between. Tries all positions of the first word, for each of them all
+/// positions of the second, and so on, until it finds a second solution.
 std::optional<std::vector<IndexRange>> uniqueAlignment(const BaseText& text,
                                                        std::span<const std::string> words) {
     struct Frame {
         int word, cursor; ///< the word to place, and where the previous one ends
         int next;         ///< the next start to try
-        int foundBefore;
+        int foundBefore;  ///< number of solutions before this word was tried
     };
     std::vector<Frame> frames{{0, 0, 0, 0}};
     std::vector<IndexRange> alignment, solution;
@@ -104,9 +107,11 @@ std::optional<std::vector<IndexRange>> uniqueAlignment(const BaseText& text,
     int found = 0;
     while (!frames.empty()) {
         Frame& frame = frames.back();
+        // The next word may begin only before or at the next letter, so that no letter is skipped.
         const int limit = text.nextLetter(frame.cursor);
         const bool isComplete = frame.word == int(words.size());
         if (isComplete && limit == text.count()) {
+            // All words are placed, and only punctuation is left.
             if (++found == 2) return std::nullopt;
             solution = alignment;
         } else if (!isComplete && frame.next <= limit && frame.next < text.count()) {
@@ -118,6 +123,7 @@ std::optional<std::vector<IndexRange>> uniqueAlignment(const BaseText& text,
             }
             continue;
         } else if (frame.foundBefore == found) {
+            // There is no solution from here. Remember this, because other positions may lead here again.
             failed.emplace(frame.word, frame.cursor);
         }
         frames.pop_back();

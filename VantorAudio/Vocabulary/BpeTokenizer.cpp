@@ -98,6 +98,8 @@ bool BpeTokenizer::canEncode(std::string_view source) const {
                                [&](const std::string& piece) { return vocab_.contains(piece); });
 }
 
+/// Returns the id of a piece. For an unknown piece, returns that of the "unknown" token, or 0 if there is
+/// none.
 int BpeTokenizer::idOf(const std::string& piece) const {
     auto found = vocab_.find(piece);
     if (found == vocab_.end()) found = vocab_.find(std::string(ASRConstants::sentencePieceUnknownToken));

@@ -11,8 +11,8 @@
 
 namespace vantor {
 
-/// Splits text into a model's tokens, using the byte-pair encoding of a "tokenizer.json". Immutable, so
-/// thread-safe.
+/// Splits text into a model's tokens. Uses byte-pair encoding (BPE), which begins with single characters and
+/// joins pairs of neighbours as listed in a "tokenizer.json". Immutable, so thread-safe.
 class BpeTokenizer {
 public:
     class Error : public platform::Error {
@@ -22,10 +22,11 @@ public:
         Case kind;
     };
 
-    /// Reads the file in that folder. Throws Error, platform::FileError and platform::JsonError.
+    /// Reads the "tokenizer.json" in that folder. Throws Error, platform::FileError and platform::JsonError.
     static BpeTokenizer load(const platform::Path& folder);
 
-    /// Ignores case. Each space becomes a word boundary mark; `prependWordBoundary` puts one first, too.
+    /// Returns the ids of the text's tokens, ignoring case. Each space becomes a word boundary mark.
+    /// `prependWordBoundary` adds such a mark at the beginning, too.
     std::vector<int> encode(std::string_view text, bool prependWordBoundary) const;
     /// Whether there is a token for every piece of the text.
     bool canEncode(std::string_view text) const;
@@ -35,8 +36,9 @@ private:
     std::vector<std::string> pieces(std::string_view text, bool prependWordBoundary) const;
     int idOf(const std::string& piece) const;
 
-    std::unordered_map<std::string, int> vocab_; ///< added tokens override the model's own
-    PairRanks ranks_;
+    /// The ids of all pieces. The file's "added_tokens" override its "vocab".
+    std::unordered_map<std::string, int> vocab_;
+    PairRanks ranks_; ///< which pairs to join first
 };
 
 } // namespace vantor

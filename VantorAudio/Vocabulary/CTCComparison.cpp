@@ -16,8 +16,9 @@ using Rescoring::wholeFrames;
 
 namespace {
 
-/// Returns how much less likely the tokens are, on average, than what the model itself reads in the same
-/// frames. The absolute score would depend on the model and the noise.
+/// Returns how much less likely the term's tokens are, on average, than the tokens that the model itself
+/// finds best in the same frames. The result is 0 if they are the same. The score alone would depend on the
+/// model and the noise.
 float shortfall(const CtcDPAlgorithm::Match& match, std::span<const int> tokens, CtcRows logProbs) {
     float best = 0;
     for (int frame = match.startFrame; frame < match.endFrame; ++frame)
@@ -25,7 +26,7 @@ float shortfall(const CtcDPAlgorithm::Match& match, std::span<const int> tokens,
     return best / float(std::max(1, CtcDPAlgorithm::nonWildcardCount(tokens))) - match.score;
 }
 
-/// Whether the recogniser was certain of every word.
+/// Returns whether the recogniser was certain of every word that the term would replace.
 bool isConfident(const CTCMatchCandidate& candidate, std::span<const Rescoring::TimedWord> words) {
     return !candidate.spanIndices.empty() && std::ranges::all_of(candidate.spanIndices, [&](int index) {
         return words[std::size_t(index)].minConfidence.value_or(0) >=
@@ -33,9 +34,9 @@ bool isConfident(const CTCMatchCandidate& candidate, std::span<const Rescoring::
     });
 }
 
-/// The frames of the words themselves.
+/// Returns the frames of the words that the term would replace.
 IndexRange sourceFrames(const CTCMatchCandidate& candidate, double frameDuration) {
-    constexpr double tolerance = 0.001; // seconds
+    constexpr double tolerance = 0.001; // seconds, against rounding errors
     const int begin = wholeFrames(std::floor((candidate.spanStartTime + tolerance) / frameDuration));
     const int end = wholeFrames(std::ceil((candidate.spanEndTime - tolerance) / frameDuration));
     return {begin, std::max(begin, end)};
@@ -46,7 +47,7 @@ IndexRange sourceFrames(const CTCMatchCandidate& candidate, double frameDuration
 VocabularyRescorer::PhraseScore VocabularyRescorer::scorePhrase(const std::string& phrase, double startTime,
                                                                 double endTime,
                                                                 const Comparison& comparison) const {
-    // Also try the words without outer punctuation, which the CTC model may not know or not hear.
+    // Try the phrase as it is, and without outer punctuation, which the CTC model may not know or not hear.
     std::vector<std::string> bareWords;
     for (const std::string_view word : VocabularyText::words(phrase))
         bareWords.push_back(VocabularyText::withoutOuterPunctuation(word));
@@ -77,7 +78,7 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
     const std::string replacement =
         VocabularyText::preservingPossessive(candidate.vocabTerm, candidate.originalPhrase);
 
-    // A possessive's ending is spoken, too.
+    // For "Acme's", search for the "'s", too.
     const std::string spoken = candidate.spokenTerm + replacement.substr(candidate.vocabTerm.size());
 
     const auto spot = [&](std::span<const int> tokens) {
@@ -86,7 +87,7 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
     std::vector<int> tokens =
         replacement == candidate.vocabTerm ? candidate.vocabTokens : ctcTokenizer_.encode(spoken);
     CtcDPAlgorithm::Match term = spot(tokens);
-    // The model may have heard the term as the end of a word.
+    // Also search for the term as the end of a longer word.
     if (std::vector<int> inner = ctcTokenizer_.encodeWithoutBoundary(spoken);
         !inner.empty() && inner != tokens)
         if (const auto match = spot(inner); match.score > term.score) {
@@ -106,6 +107,8 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
         scorePhrase(candidate.originalPhrase, candidate.spanStartTime, candidate.spanEndTime, comparison)
             .score;
 
+    // The term's score is boosted, except in two cases: the term would then appear twice in a row, or the
+    // recogniser was certain of the words. If the words look much like the term, it is boosted even so.
     float boost = config_.adaptiveCbw(cbw, int(tokens.size()));
     if ((window.createsAdjacentDuplicate && !Rescoring::isTextSupportedRepetition(candidate)) ||
         (config_.confidentWordBiasGate && !Rescoring::isCloseSpelling(candidate) &&
@@ -116,8 +119,10 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
     result.originalScore = original;
     result.boostedVocabScore = term.score + boost;
     const bool fitsBetter = original < result.boostedVocabScore;
-    // If the text gives no evidence for the term, the audio must, before any bias. The same goes for terms
-    // with unknown letters: their tokens fit any word equally badly.
+    // A term that was proposed by its sound alone has no evidence in the text. A term with letters that the
+    // model doesn't know fits any word equally badly. Both must be heard clearly, even without the boost:
+    // their score may be at most `maxShortfall` below the best possible one. As a logarithm, 3 stands for a
+    // twentieth of the probability.
     constexpr float maxShortfall = 3;
     const bool lacksEvidence =
         (candidate.origin == CandidateOrigin::spotterRescue || !ctcTokenizer_.canEncode(spoken)) &&

@@ -23,14 +23,14 @@ Words wordsOf(std::string_view text) {
     return {pieces.begin(), pieces.end()};
 }
 
-/// Lower case, without punctuation.
+/// Returns the text in lower case, without punctuation.
 std::string normalize(std::string_view text) {
     std::u32string letters = platform::utf8::codePoints(platform::text::lowercased(text));
     std::erase_if(letters, platform::codepoints::isPunctuation);
     return platform::utf8::fromCodePoints(letters);
 }
 
-/// Returns the best detection of each term.
+/// Returns the best detection of each term. Drops those below `minScore`.
 std::vector<Detection> bestOfEachTerm(std::vector<Detection> detections, float minScore) {
     std::vector<Detection> best;
     for (Detection& detection : detections) {
@@ -50,6 +50,7 @@ struct WordMatch {
     std::size_t first = 0;
     float similarity = -1; ///< below 0 if there are too few words
 };
+/// Returns the `count` consecutive words that are most similar to the term.
 WordMatch mostSimilarWords(const Words& words, std::size_t count, const std::string& term) {
     WordMatch best;
     for (std::size_t first = 0; first + count <= words.size(); ++first) {
@@ -80,7 +81,7 @@ CanaryKeywordBooster::Result CanaryKeywordBooster::boost(const std::string& tran
     for (const Detection& candidate : candidates) result.detected.push_back(candidate.term->text);
     std::ranges::sort(result.detected);
 
-    // Long terms first, because short ones may be part of them.
+    // Begin with the terms that have most words, because shorter ones may be part of them.
     std::ranges::stable_sort(candidates, std::greater(), [](const Detection& candidate) {
         return std::pair(VocabularyText::words(candidate.term->text).size(), candidate.score);
     });
@@ -102,6 +103,8 @@ CanaryKeywordBooster::Result CanaryKeywordBooster::boost(const std::string& tran
             const auto first = words.begin() + std::ptrdiff_t(position);
             words.erase(first, first + std::ptrdiff_t(count));
         } else if (settings_.insertOnMiss && found.score >= settings_.insertScoreFloor && !words.empty()) {
+            // Without timestamps, estimate the position: a term heard after half the time goes after half of
+            // the words.
             const double share = std::clamp(found.startTime / duration, 0.0, 1.0);
             position = std::size_t(std::round(share * double(words.size())));
         } else {

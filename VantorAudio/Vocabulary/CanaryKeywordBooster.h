@@ -9,27 +9,27 @@
 
 namespace vantor {
 
-/// Puts a user's terms into the transcript of a recogniser without timestamps: a term heard in the audio
+/// Puts the user's terms into a transcript that has no timestamps. If a term is heard in the audio, it
 /// replaces the words that look most like it. Immutable, so thread-safe.
 class CanaryKeywordBooster {
 public:
     struct Settings {
-        float minScore = 0;          ///< for a term to count as heard: mean log probability per token
-        float minSimilarity = 0;     ///< for words to be replaced, 0 to 1
-        float maxSimilarity = 0.97f; ///< from here on, the words already are the term
-        bool insertOnMiss = false;   ///< inserts a term without such words where it was heard
+        float minScore = 0;      ///< a term with a lower score wasn't heard; mean log probability per token
+        float minSimilarity = 0; ///< lowest similarity of words that are replaced, from 0 to 1
+        float maxSimilarity = 0.97f; ///< words at least as similar as this already are the term
+        bool insertOnMiss = false;   ///< if no words are similar enough, inserts the term where it was heard
         float insertScoreFloor = 0;  ///< minimum score for inserting
     };
     CanaryKeywordBooster(CtcKeywordSpotter spotter, CtcTokenizer tokenizer, const Settings& settings)
         : spotter_(std::move(spotter)), tokenizer_(std::move(tokenizer)), settings_(settings) {}
-    /// Loads the small CTC model from the toolkit's own cache, downloading it if it is missing. Throws what
-    /// CtcModels and CtcTokenizer throw.
+    /// Loads the small CTC model from the toolkit's own folder, and downloads it if it is missing. Throws
+    /// what CtcModels and CtcTokenizer throw.
     static CanaryKeywordBooster load(const Settings& settings);
 
     struct Result {
         std::string text;
         std::vector<std::string> detected; ///< terms that were heard, sorted
-        std::vector<std::string> applied;  ///< those put into the text, in this order
+        std::vector<std::string> applied;  ///< terms that were put into the text, in this order
         bool operator==(const Result&) const = default;
     };
     /// Takes the complete audio of the transcript, 16 kHz mono. Throws what the spotter throws.

@@ -37,6 +37,8 @@ namespace vantor::Rescoring {
 
 namespace {
 
+/// Returns the reason for a result without a finite score. A reason such as "a=1.5 > b=nan" is replaced by a
+/// general one.
 std::string reasonWithoutScores(const CTCMatchResult& result) {
     if (result.reason.find(" > ") == std::string::npos && result.reason.find(" <= ") == std::string::npos)
         return result.reason;

@@ -10,18 +10,19 @@
 
 namespace vantor::Rescoring {
 
-/// Collects the evidence about each proposal, for callers that ask for it.
+/// Collects the scores and other evidence about each proposed replacement, for callers that ask for it.
 class CandidateEvidenceCollector {
 public:
     CandidateEvidenceCollector(std::string baseText, std::span<const TimedWord> words);
 
-    /// Returns the proposal's id.
+    /// Adds a proposal and returns its id.
     int record(const CTCMatchCandidate& candidate, const CTCMatchResult& result);
-    /// Marks proposals that won their comparison, but weren't applied, as superseded.
+    /// Marks proposals as superseded if they won their comparison, but aren't among the applied ones.
     void reconcile(const std::set<int>& appliedCandidateIDs);
     CandidateEvidenceOutput output() && { return std::move(output_); }
 
 private:
+    /// Returns the byte range of some words in the text, or nothing if they can't be found there.
     std::optional<IndexRange> textRange(IndexRange words, const std::string& phrase) const;
 
     CandidateEvidenceOutput output_;

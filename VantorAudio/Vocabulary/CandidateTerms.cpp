@@ -15,9 +15,10 @@ struct Query {
     std::u32string letters = VocabularyText::comparable(text);
 };
 
-/// Returns the word alone, joined with the next ones without spaces, and as the beginning of phrases.
+/// Returns the texts to compare with terms: the word alone, and joined with the following ones, both without
+/// and with spaces. For "new" before "york", these are "new", "newyork" and "new york".
 std::vector<Query> queriesFor(std::string_view word, std::span<const std::string> adjacent) {
-    constexpr std::size_t minTripleLength = 6; // characters
+    constexpr std::size_t minTripleLength = 6; // characters; shorter compounds of three words are ignored
     std::vector<Query> queries{{std::string(word), 1, false}};
     std::string compound(word), phrase(word);
     for (int i = 0; i < std::min(2, int(adjacent.size())) && !adjacent[std::size_t(i)].empty(); ++i) {
@@ -32,7 +33,8 @@ std::vector<Query> queriesFor(std::string_view word, std::span<const std::string
     return queries;
 }
 
-/// Compounds count for less the more their length differs from the term's.
+/// Returns the similarity of query and term, from 0 to 1. For a compound, it is lower the more their lengths
+/// differ.
 float similarityOf(const Query& query, std::u32string_view term) {
     const float similarity = VocabularyText::similarity(query.letters, term);
     if (!query.isCompound) return similarity;
@@ -62,6 +64,7 @@ VocabularyRescorer::findCandidateTermsForWord(std::string_view normalizedWord,
         for (const Query& query : queries) {
             const bool isPhrase = query.spanLength > 1 && !query.isCompound;
             const int maxDistance = ContextBiasingConstants::bkTreeMaxDistance + (isPhrase ? 1 : 0);
+            // Turn the similarity into a number of edits: 0.8 allows one edit in five characters.
             const float allowed = maxDissimilarity * float(std::max<std::size_t>(query.letters.size(), 3));
             for (const auto& found :
                  bkTree_->search(query.text, int(std::clamp(allowed, 0.f, float(maxDistance)))))

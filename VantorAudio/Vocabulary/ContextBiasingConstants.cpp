@@ -32,6 +32,7 @@ bool defaultSpotterRescueEnabled() {
 }
 
 VocabSizeConfig rescorerConfig(std::size_t vocabSize) {
+    // The settings are the minimum similarity and the bias towards terms (cbw).
     constexpr float cbw = 4.5f;
     if (vocabSize > extraLargeVocabThreshold) return {0.6f, cbw};
     if (vocabSize > largeVocabThreshold) return {0.55f, cbw};

@@ -4,61 +4,66 @@
 #include <cstdint>
 
 /// Constants for finding a user's terms in audio and putting them into a transcript. Scores are natural
-/// logarithms of probabilities, per token; similarities range from 0 to 1.
+/// logarithms of probabilities, per token: 0 is certain, and -15 next to impossible. Similarities range from
+/// 0 to 1. "Cbw" stands for context biasing weight, a bonus that is added to a term's score.
 namespace vantor::ContextBiasingConstants {
 
-constexpr int wildcardTokenId = -1; ///< in a term's tokens, matches any token
+constexpr int wildcardTokenId = -1; ///< matches any token when it is part of a term
 
 /// Defaults for callers.
-constexpr int defaultBlankId = 1024;
-constexpr float minSimilarityFloor = 0.5f;
-constexpr float defaultCbw = 3;
-constexpr double defaultMarginSeconds = 0.1;
+constexpr int defaultBlankId = 1024;         ///< the blank's id in a model with 1024 other tokens
+constexpr float minSimilarityFloor = 0.5f;   ///< minimum similarity of the words to replace
+constexpr float defaultCbw = 3;              ///< added to a term's score
+constexpr double defaultMarginSeconds = 0.1; ///< how far a term may be from the replaced words
 
 /// For finding terms in audio.
-constexpr float defaultMinSpotterScore = -15;
-constexpr float ctcTemperature = 1;
-constexpr float blankBias = 0;
-/// For each token beyond this number, a term may score lower by `thresholdRelaxationPerToken`.
+constexpr float defaultMinSpotterScore = -15; ///< a term with a lower score wasn't found
+constexpr float ctcTemperature = 1;           ///< divides the model's output; 1 changes nothing
+constexpr float blankBias = 0;                ///< subtracted from the blank's score; 0 changes nothing
+/// A term with more tokens than `baselineTokenCountForThreshold` may have a lower score. For each further
+/// token, the minimum is lowered by `thresholdRelaxationPerToken`.
 constexpr int baselineTokenCountForThreshold = 3;
 constexpr float thresholdRelaxationPerToken = 1;
 
-/// Defaults for vocabulary files.
+/// Defaults for the settings in a vocabulary file. Only the minimum similarity has an effect.
 constexpr float defaultAlpha = 0.5f;
 constexpr float defaultMinVocabCtcScore = -12;
 constexpr float defaultMinSimilarity = 0.52f;
 constexpr float defaultMinCombinedConfidence = 0.54f;
 
-/// Words of up to this many characters need a higher similarity to a much longer term.
+/// A word is much shorter than a term if it has at most `shortWordMaxLength` characters, and less than
+/// `lengthRatioThreshold` times the term's length. It then needs at least `shortWordSimilarity` to be
+/// replaced.
 constexpr int shortWordMaxLength = 4;
 constexpr float lengthRatioThreshold = 0.75f;
 constexpr float shortWordSimilarity = 0.8f;
-constexpr float multiWordSimilarity = 0.55f;        ///< minimum for several words
-constexpr float stopwordSpanSimilarity = 0.85f;     ///< minimum for several words with a very common one
-constexpr float confidentWordMinConfidence = 0.99f; ///< from here on, the recogniser was certain
-constexpr float closeSpellingSimilarity = 0.8f;
+constexpr float multiWordSimilarity = 0.55f;        ///< minimum similarity of several words
+constexpr float stopwordSpanSimilarity = 0.85f;     ///< the same if one of them is very common, like "the"
+constexpr float confidentWordMinConfidence = 0.99f; ///< confidence from which a word counts as certain
+constexpr float closeSpellingSimilarity = 0.8f;     ///< similarity from which words look much like a term
 
-constexpr int largeVocabThreshold = 10, extraLargeVocabThreshold = 100; ///< for more terms than this
+/// A vocabulary with more terms than the first number is large, with more than the second extra large.
+constexpr int largeVocabThreshold = 10, extraLargeVocabThreshold = 100;
 
-constexpr int defaultReferenceTokenCount = 3;
-constexpr bool defaultUseAdaptiveThresholds = true;
-constexpr bool useBkTree = false;
-constexpr int bkTreeMaxDistance = 3;
+constexpr int defaultReferenceTokenCount = 3;       ///< terms with more tokens get a greater bias (cbw)
+constexpr bool defaultUseAdaptiveThresholds = true; ///< whether the bias depends on a term's length
+constexpr bool useBkTree = false;    ///< whether to look for terms like each word, not words like each term
+constexpr int bkTreeMaxDistance = 3; ///< edits between a word and a term in a BKTree
 
-/// Read environment variables at every call: VANTOR_CBW_TAPER_PIVOT, VANTOR_CBW_TAPER_EXP,
-/// VANTOR_SPOTTER_MIN_SIM, VANTOR_SPOTTER_MIN_SIM_MULTI, VANTOR_SPOTTER_RESCUE. Invalid values are ignored.
-std::int64_t defaultShortTermCbwTaperPivot();
-float defaultShortTermCbwTaperExponent();
-float defaultSpotterRescueMinSimilarity();
-float defaultSpotterRescueMultiWordMinSimilarity();
-bool defaultSpotterRescueEnabled();
+/// Return the values of environment variables, which are read at every call. An invalid value counts as
+/// missing.
+std::int64_t defaultShortTermCbwTaperPivot();       ///< VANTOR_CBW_TAPER_PIVOT, by default 1
+float defaultShortTermCbwTaperExponent();           ///< VANTOR_CBW_TAPER_EXP, by default 2
+float defaultSpotterRescueMinSimilarity();          ///< VANTOR_SPOTTER_MIN_SIM, by default 0
+float defaultSpotterRescueMultiWordMinSimilarity(); ///< VANTOR_SPOTTER_MIN_SIM_MULTI, by default 0
+bool defaultSpotterRescueEnabled();                 ///< VANTOR_SPOTTER_RESCUE, by default true
 
 struct VocabSizeConfig {
     float minSimilarity = 0;
     float cbw = 0; ///< bias, added to a term's score
     bool operator==(const VocabSizeConfig&) const = default;
 };
-/// The more terms, the more similar a word must be to one of them.
+/// Returns the settings for a number of terms. The more terms, the more similar a word must be to one.
 VocabSizeConfig rescorerConfig(std::size_t vocabSize);
 
 } // namespace vantor::ContextBiasingConstants

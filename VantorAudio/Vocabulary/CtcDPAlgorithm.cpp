@@ -12,12 +12,13 @@ namespace {
 
 constexpr float unreachable = std::numeric_limits<float>::lowest();
 
-/// The best path to one symbol of the term.
+/// The best path through the frames so far that leads to one symbol of the term.
 struct State {
     float score = unreachable;
     int start = 0, end = 0;
 };
 
+/// Returns the score of a token in a frame, or `fallback` if the model doesn't have this token.
 float emission(const std::vector<float>& row, int token, float fallback) {
     return token >= 0 && std::size_t(token) < row.size() ? row[std::size_t(token)] : fallback;
 }
@@ -35,7 +36,9 @@ TerminalStates terminalStates(CtcRows logProbs, std::span<const int> tokens, int
                           std::vector<int>(boundaries), std::vector<int>(boundaries)};
     if (tokens.empty()) return result;
 
-    // Blanks have even positions, tokens odd ones.
+    // The symbols of the term are its tokens, with a blank before, between and after them. Blanks have even
+    // positions, tokens odd ones. From one frame to the next, a path stays at its position or moves to the
+    // next one. It may skip the blank between two different tokens.
     std::vector<State> previous(2 * tokens.size() + 1), current(previous.size());
     previous[0] = {0, 0, 0};
     for (std::size_t boundary = 1; boundary < boundaries; ++boundary) {
@@ -50,6 +53,7 @@ TerminalStates terminalStates(CtcRows logProbs, std::span<const int> tokens, int
             if (isToken && index > 0 && tokens[index] != tokens[index - 1] &&
                 previous[position - 2].score > best->score)
                 best = &previous[position - 2];
+            // There is no such path. Half of the value is enough, because real scores never come near it.
             if (best->score <= unreachable / 2) {
                 current[position] = {};
                 continue;
@@ -87,6 +91,7 @@ std::vector<Match> ctcWordSpotMultiple(CtcRows logProbs, std::span<const int> to
         const float score = matchAt(at).score;
         const float left = at == first ? unreachable : matchAt(at - 1).score;
         const float right = at + 1 == end ? unreachable : matchAt(at + 1).score;
+        // The term fits here if it fits worse directly before and after.
         if (left <= score && right < score && score >= minScore) matches.push_back(matchAt(at));
         if (score > bestScore) {
             best = at;
@@ -104,6 +109,7 @@ std::vector<Match> ctcWordSpotMultiple(CtcRows logProbs, std::span<const int> to
             continue;
         }
         Match& last = merged.back();
+        // Keep the better one of two overlapping matches, but let it last until both have ended.
         const int endFrame = std::max(last.endFrame, match.endFrame);
         if (match.score > last.score) last = match;
         last.endFrame = endFrame;

@@ -5,17 +5,19 @@
 
 namespace vantor {
 
-/// A CTC model's output: one row per frame, with the natural logarithm of each token's probability.
+/// The output of a CTC model. Such a model finds in each frame of the audio either a token (a piece of a
+/// word) or the blank, which stands for none. There is one row per frame, with the natural logarithm of each
+/// token's probability.
 using CtcLogProbs = std::vector<std::vector<float>>;
 using CtcRows = std::span<const std::vector<float>>;
 
-/// Finds the tokens of a term in such rows by the rules of CTC: a token may span several frames, and blanks
-/// may separate tokens and must separate equal ones. The token -1 is a wildcard for anything of one frame or
-/// more, at no cost. Thread-safe.
+/// Finds the tokens of a term in the output of a CTC model. A token may span several frames. Blanks may
+/// separate tokens; between two equal tokens, there must be one. The token -1 is a wildcard: it matches
+/// anything that lasts a frame or more, and doesn't affect the score. Thread-safe.
 namespace CtcDPAlgorithm {
 
 struct Match {
-    float score = 0; ///< mean per token
+    float score = 0; ///< mean log probability per token
     int startFrame = 0;
     int endFrame = 0; ///< one past the last token
     bool operator==(const Match&) const = default;
@@ -23,8 +25,9 @@ struct Match {
 
 int nonWildcardCount(std::span<const int> keywordTokens);
 
-/// For each frame boundary, from 0 to the number of rows: the best alignment of all tokens that is complete
-/// there, with the sum of its scores, or the lowest float if there is none.
+/// The best places for a term, one for each frame boundary. Element 5 describes the best alignment of all
+/// tokens with the audio that is complete after five frames. Its score is the sum over its frames, or the
+/// lowest float if there is no alignment.
 struct TerminalStates {
     std::vector<float> scores;
     std::vector<int> starts, ends;
@@ -32,7 +35,8 @@ struct TerminalStates {
 };
 TerminalStates terminalStates(CtcRows logProbs, std::span<const int> keywordTokens, int blankId);
 
-/// Returns the local maxima of at least `minScore`. `mergeOverlap` merges those that overlap or touch.
+/// Returns the places where the term fits better than directly before and after them, and scores at least
+/// `minScore`. `mergeOverlap` merges matches that overlap or touch.
 std::vector<Match> ctcWordSpotMultiple(CtcRows logProbs, std::span<const int> keywordTokens, float minScore,
                                        bool mergeOverlap, int blankId);
 

@@ -33,24 +33,24 @@ std::string textOf(const std::vector<int>& tokens, const TokenPieces& vocabulary
     return decodeTokens(ids, vocabulary);
 }
 
-/// All alignments so far that yield the same tokens.
+/// A possible text: all alignments with the frames so far that yield the same tokens.
 struct CtcBeam {
     std::vector<int> prefix;
-    float pBlank = minusInfinity;    ///< of those that end with a blank
-    float pNonBlank = minusInfinity; ///< of those that end with the last token
+    float pBlank = minusInfinity;    ///< log probability of the alignments that end with a blank
+    float pNonBlank = minusInfinity; ///< log probability of the others
     /// The language model's score for the complete words.
     float lmScore = 0;
-    std::string word = {}; ///< the one not yet complete
+    std::string word = {}; ///< the word that isn't complete yet
     std::optional<std::string> prevWord = {};
 
     float totalAcoustic() const { return logAddExp(pBlank, pNonBlank); }
     float total() const { return totalAcoustic() + lmScore; }
 };
 
-/// The beams of one frame, in order of creation.
+/// The beams (possible texts) of one frame, in order of creation.
 class Beams {
 public:
-    /// Returns the beam with this prefix. A new one gets its words from `origin`.
+    /// Returns the beam with these tokens. If it is new, copies the state of its words from `origin`.
     CtcBeam& at(const std::vector<int>& prefix, const CtcBeam& origin) {
         const auto [entry, isNew] = indices_.try_emplace(prefix, beams_.size());
         if (isNew)
@@ -73,6 +73,7 @@ private:
     std::vector<CtcBeam> beams_;
 };
 
+/// Returns the `count` most likely tokens of a frame, without the blank.
 std::vector<int> bestTokens(const std::vector<float>& row, int blankId, int count) {
     std::vector<int> tokens(row.size());
     std::iota(tokens.begin(), tokens.end(), 0);
@@ -96,7 +97,7 @@ public:
         beam.lmScore += settings_.wordBonus + settings_.lmWeight * lm_->score(beam.word, beam.prevWord);
         beam.prevWord = std::exchange(beam.word, {});
     }
-    /// Returns the words of a beam that continues with this piece.
+    /// Returns a beam without tokens that has the words of `beam`, continued with this piece.
     CtcBeam continued(const CtcBeam& beam, std::string_view piece) const {
         CtcBeam next{{}, minusInfinity, minusInfinity, beam.lmScore, beam.word, beam.prevWord};
         if (!lm_) return next;
@@ -140,6 +141,7 @@ std::string ctcBeamSearch(CtcRows logProbs, const TokenPieces& vocabulary, int b
         const auto add = [](float& probability, float more) { probability = logAddExp(probability, more); };
         for (const CtcBeam& beam : beams) {
             const float acoustic = beam.totalAcoustic();
+            // A blank adds nothing to the text.
             add(next.at(beam.prefix, beam).pBlank, blank + acoustic);
             for (const int token : candidates) {
                 const float score = row[std::size_t(token)];

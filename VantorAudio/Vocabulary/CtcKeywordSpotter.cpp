@@ -29,7 +29,7 @@ namespace {
 
 constexpr float minusInfinity = -std::numeric_limits<float>::infinity();
 constexpr std::size_t maxModelSamples = ASRConstants::maxModelSamples;
-constexpr std::size_t chunkOverlapSamples = 32'000;
+constexpr std::size_t chunkOverlapSamples = 32'000; ///< 2 s
 
 void logSoftmax(std::vector<float>& row, float temperature) {
     if (temperature != 1)
@@ -38,6 +38,7 @@ void logSoftmax(std::vector<float>& row, float temperature) {
     for (float& value : row) value -= logSum;
 }
 
+/// Returns whether the values are probabilities rather than logarithms.
 bool areProbabilities(const std::vector<float>& row) {
     // The tolerance allows for models with half precision.
     return std::ranges::all_of(row, [](float value) { return value >= 0; }) &&
@@ -56,10 +57,11 @@ MLMultiArray framesOf(const MLMultiArray& output) {
             {strides[0], strides[3], strides[1]}};
 }
 
-/// The mean of two probabilities, all as logarithms.
+/// Returns the mean of two probabilities. Arguments and result are logarithms.
 float average(float a, float b) { return VDSPOperations::logAddExp(a, b) - std::log(2.f); }
 
-/// Appends the next window. Its first `overlap` rows are averaged with the last ones.
+/// Appends the rows of the next window. Its first `overlap` rows cover the same time as the last ones of
+/// `rows`, so both are averaged.
 void stitch(CtcLogProbs& rows, CtcLogProbs&& window, std::size_t overlap) {
     overlap = std::min({overlap, rows.size(), window.size()});
     for (std::size_t i = 0; i < overlap; ++i) {
@@ -139,21 +141,23 @@ void CtcKeywordSpotter::applyLogSoftmax(CtcLogProbs& logits, int blankId, float 
 
 CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOf(std::span<const float> audio) const {
     LogProbs result;
-    NanCheck answers;
+    NanCheck nanCheck;
     for (std::size_t start = 0; start < audio.size(); start += maxModelSamples - chunkOverlapSamples) {
         platform::checkCancellation();
         const std::size_t count = std::min(maxModelSamples, audio.size() - start);
         LogProbs window = logProbsOfWindow(audio.subspan(start, count));
         if (start == 0) result.frameDuration = window.frameDuration;
         if (!(result.frameDuration > 0)) return {};
-        for (const std::vector<float>& row : window.rows) answers.add(row);
-        // Always counted from the beginning, because windows aren't a whole number of frames apart.
+        for (const std::vector<float>& row : window.rows) nanCheck.add(row);
+        // Find the window's first row from its time in the audio. Windows aren't a whole number of frames
+        // apart, so adding up their lengths would become inexact.
         const double firstRow = std::round(double(start) / ASRConstants::sampleRate / result.frameDuration);
         stitch(result.rows, std::move(window.rows),
                std::size_t(std::max(0.0, double(result.rows.size()) - firstRow)));
         if (start + count == audio.size()) break;
     }
-    answers.require("CTC encoder", "frames", AppLogger("CtcKeywordSpotter"), ASRError::processingFailed);
+    nanCheck.requireSomeNumbers("CTC encoder", "frames", AppLogger("CtcKeywordSpotter"),
+                                ASRError::processingFailed);
     return result;
 }
 
@@ -174,6 +178,8 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const 
         throw ASRError::processingFailed("Missing melspectrogram_features from CTC MelSpectrogram model");
     const auto& shape = mel->shape();
     const auto declaredLength = features->multiArray("mel_length");
+    // The number of mel frames. Depending on the model, it is the size of a dimension or an output of its
+    // own.
     double length = shape.empty() ? 0 : double(shape.back());
     if (shape.size() == 4)
         length = double(shape[2]);
@@ -182,15 +188,16 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const 
     if (!(length >= 1 && length <= std::numeric_limits<std::int32_t>::max()))
         throw ASRError::processingFailed("Invalid mel_length for CTC encoder input");
 
+    // The encoder has another input, which must be 1.
     const MLMultiArray one({1, 1, 1, 1}, MLMultiArrayDataType::float16);
     one.fill(1);
-    const auto heads = encoder_.prediction(platform::MLDictionaryFeatureProvider(
+    const auto outputs = encoder_.prediction(platform::MLDictionaryFeatureProvider(
         {{"melspectrogram_features", *mel},
          {"mel_length", MLMultiArray::ofInts({1}, {std::int32_t(length)})},
          {"input_1", one}}));
-    auto output = heads->multiArray("ctc_head_raw_output");
+    auto output = outputs->multiArray("ctc_head_raw_output");
     const bool isRaw = output.has_value();
-    if (!isRaw) output = heads->multiArray("ctc_head_output");
+    if (!isRaw) output = outputs->multiArray("ctc_head_output");
     if (!output)
         throw ASRError::processingFailed("Missing CTC head output from encoder model (expected "
                                          "ctc_head_raw_output or ctc_head_output)");

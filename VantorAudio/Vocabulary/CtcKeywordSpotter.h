@@ -11,18 +11,20 @@
 
 namespace vantor {
 
-/// Finds the terms of a vocabulary in 16 kHz mono audio of any length. Stateless, so thread-safe. Throws
-/// ASRError `processingFailed`, platform::MLModelError and platform::CancellationError.
+/// Finds the terms of a vocabulary in 16 kHz mono audio of any length. Uses a CTC model, which computes the
+/// probability of each token (a piece of a word) in each frame. Stateless, so thread-safe. Throws ASRError
+/// `processingFailed`, platform::MLModelError and platform::CancellationError.
 class CtcKeywordSpotter {
 public:
-    /// The blank is the token after the last one in the models' vocabulary.
+    /// `blankId` is the id of the blank, the token that stands for no output. It follows the last id in the
+    /// models' vocabulary.
     CtcKeywordSpotter(const CtcModels& models, int blankId);
 
     int blankId() const { return blankId_; }
 
     struct KeywordDetection {
         std::shared_ptr<const CustomVocabularyTerm> term; ///< shared by all its detections
-        float score = 0;                                  ///< mean per token
+        float score = 0;                                  ///< mean log probability per token
         int totalFrames = 0;
         int startFrame = 0, endFrame = 0;
         double startTime = 0, endTime = 0; ///< seconds
@@ -34,7 +36,8 @@ public:
 
         int totalFrames() const { return int(logProbs.size()); }
     };
-    /// With `minScore`, terms of many tokens may score lower. By default, all have the same low minimum.
+    /// Searches the audio for all terms. A term must score at least `minScore`; the limit is lower for terms
+    /// with many tokens. By default, one low limit applies to all terms.
     SpotKeywordsResult spotKeywordsWithLogProbs(std::span<const float> audio,
                                                 const CustomVocabularyContext& vocabulary,
                                                 std::optional<float> minScore = {}) const;
@@ -42,7 +45,8 @@ public:
     std::vector<KeywordDetection> spotKeywordsFromLogProbs(CtcRows logProbs, double frameDuration,
                                                            const CustomVocabularyContext& vocabulary,
                                                            std::optional<float> minScore = {}) const;
-    /// Returns the best match between two frames, however bad; minus infinity if the tokens don't fit.
+    /// Returns the best match between two frames, even if it is a bad one. Its score is minus infinity if
+    /// there are too few frames for the tokens.
     CtcDPAlgorithm::Match ctcWordSpotConstrained(CtcRows logProbs, std::span<const int> keywordTokens,
                                                  int searchStartFrame, int searchEndFrame) const;
 

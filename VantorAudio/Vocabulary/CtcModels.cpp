@@ -48,7 +48,7 @@ TokenPieces readVocabulary(const Path& file) {
     return pieces;
 }
 
-/// `report` gets the completed fraction and the next file.
+/// Opens the models and reads their vocabulary. Calls `report` with the completed fraction and the next file.
 template<class Report>
 CtcModels open(const Path& folder, CtcModelVariant variant, const Report& report) {
     const auto model = [&](const char* name, const char* file,

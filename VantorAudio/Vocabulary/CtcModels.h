@@ -13,6 +13,7 @@
 
 namespace vantor {
 
+/// The available CTC models, with 110 and 600 million parameters.
 enum class CtcModelVariant { ctc110m, ctc06b };
 inline constexpr std::array allCtcModelVariants{CtcModelVariant::ctc110m, CtcModelVariant::ctc06b};
 struct CtcModelVariantInfo {
@@ -23,21 +24,21 @@ struct CtcModelVariantInfo {
 const CtcModelVariantInfo& variantInfo(CtcModelVariant variant);
 std::optional<CtcModelVariant> ctcModelVariant(std::string_view rawValue);
 
-/// The CTC networks, which compute the probability of each token in each frame, and their vocabulary. They
-/// serve to find a user's terms in audio. Copies share the networks.
+/// The CTC networks, which compute the probability of each token in each frame, and their vocabulary. Used to
+/// find a user's terms in audio. Copies share the networks.
 ///
-/// A folder belongs to one variant, as in the model cache. Except in `loadDirect`, only its parent matters:
-/// the models are in the subfolder named after the variant's repository. All functions throw AsrModelsError
-/// and the errors of ModelHub.
+/// `folder` is the folder of one variant. Functions that may download use only its parent, and look there for
+/// the folder named after the variant's repository. All functions throw AsrModelsError and the errors of
+/// ModelHub.
 struct CtcModels {
     platform::MLModel melSpectrogram;
     platform::MLModel encoder;
-    platform::MLModelConfiguration configuration = {}; ///< the encoder's
-    TokenPieces vocabulary = {};                       ///< without the blank, which is the next token
+    platform::MLModelConfiguration configuration = {}; ///< configuration of the encoder
+    TokenPieces vocabulary = {};                       ///< without the blank, whose id comes next
     CtcModelVariant variant = CtcModelVariant::ctc110m;
-    std::optional<platform::Path> directory = {}; ///< also holds the tokenizer
+    std::optional<platform::Path> directory = {}; ///< the folder of the models and the tokenizer
 
-    /// Loads the models, by default from the toolkit's own cache, and downloads what is missing or damaged.
+    /// Loads the models, by default from the toolkit's own folder, and downloads what is missing or damaged.
     static CtcModels downloadAndLoad(CtcModelVariant variant,
                                      const std::optional<platform::Path>& folder = {},
                                      const ProgressHandler& progressHandler = {});
@@ -45,7 +46,7 @@ struct CtcModels {
                           const ProgressHandler& progressHandler = {}) {
         return downloadAndLoad(variant, folder, progressHandler);
     }
-    /// The same, but keeps nothing open. `force` downloads everything again. Returns the folder.
+    /// Downloads what is missing, or everything with `force`, checks that it loads, and returns the folder.
     static platform::Path download(CtcModelVariant variant, const std::optional<platform::Path>& folder = {},
                                    bool force = false, const ProgressHandler& progressHandler = {});
     /// Loads the models from exactly this folder, without network access.

@@ -22,12 +22,12 @@ public:
 
     /// Reads the "tokenizer.json" next to the models. Throws Error.
     static CtcTokenizer load(const platform::Path& folder = getCtcModelDirectory());
-    /// The folder of the small model in the toolkit's own cache.
+    /// Returns the folder of the small model in the toolkit's own cache.
     static platform::Path getCtcModelDirectory();
 
     /// Encodes the text as separate words.
     std::vector<int> encode(std::string_view text) const { return tokenizer_->encode(text, true); }
-    /// Encodes the text as if its first word continued the previous one.
+    /// Encodes the text as if it continued the previous word, without a space.
     std::vector<int> encodeWithoutBoundary(std::string_view text) const {
         return tokenizer_->encode(text, false);
     }
@@ -36,9 +36,10 @@ public:
     /// Returns the form of a term to search for: as written or, if the model lacks some of its letters
     /// ("Zoë"), the first alias that the model knows.
     const std::string& spokenForm(const CustomVocabularyTerm& term) const;
-    /// Returns the term's tokens. Logs a warning if it can't be heard because it has no such alias.
+    /// Returns the tokens of a term's spoken form. Logs a warning if the model lacks some of its letters,
+    /// because the term then can't be heard.
     std::vector<int> encodeTerm(const CustomVocabularyTerm& term) const;
-    /// Returns both encodings, or one if they are the same.
+    /// Returns the results of `encode` and `encodeWithoutBoundary`, or only one of them if they are equal.
     std::vector<std::vector<int>> encodeVariants(std::string_view text) const;
 
 private:

@@ -10,10 +10,12 @@ namespace vantor::Rescoring {
 
 namespace {
 
-constexpr double tolerance = 0.001; ///< seconds
+constexpr double tolerance = 0.001; ///< seconds, against rounding errors
 
-/// Whether a longer term begins with a shorter one, but the transcript's words don't. The longer term could
-/// then match the sound of the shorter one before them.
+/// Returns whether a term may wrongly match a shorter one next to the words to replace. In "Acme clout", for
+/// example, the term "Acme Cloud" might replace "clout", because its first word is heard just before. This
+/// can happen if the term begins with the shorter one, but the words don't. With reverse iterators, compares
+/// the ends.
 template<class Iterator>
 bool mayMatchNeighbour(Iterator term, Iterator shorterBegin, Iterator shorterEnd, Iterator wordsBegin,
                        Iterator wordsEnd) {
@@ -54,6 +56,7 @@ RecognizedVocabularySpans recognizedVocabularySpans(std::span<const TimedWord> w
                 recognized.byTerm[key].push_back(span);
             };
             addIfTerm(phrase);
+            // A possessive counts as its term: "Acme's" as "Acme", "bosses'" as "bosses".
             if (phrase.size() > 2 && phrase.ends_with("'s"))
                 addIfTerm(phrase.substr(0, phrase.size() - 2));
             else if (phrase.size() > 2 && phrase.ends_with("s'"))
@@ -107,6 +110,8 @@ SearchWindow protectedSearchWindow(const CTCMatchCandidate& candidate, std::span
         original += VocabularyText::lexicalForm(words[std::size_t(i)].word) + " ";
     const auto originalWords = VocabularyText::words(original);
 
+    // The terms in the transcript whose sound must not count for this term. If the words already contain this
+    // very term, the window is empty, and nothing is found.
     std::vector<IndexRange> protectedRanges;
     for (const auto& [key, ranges] : recognized.byTerm) {
         if (key == term) {
@@ -134,6 +139,7 @@ SearchWindow protectedSearchWindow(const CTCMatchCandidate& candidate, std::span
         if ((range.end == replaced.begin || range.begin == replaced.end) &&
             std::max(from - end, start - to) <= marginSeconds + tolerance)
             window.createsAdjacentDuplicate = true;
+        // End the window where a later term begins, or begin it where an earlier term ends.
         if (range.end > replaced.begin)
             window.frames.end =
                 std::min(window.frames.end, wholeFrames(std::floor((from + tolerance) / frameDuration)));

@@ -10,7 +10,7 @@
 
 namespace vantor::Rescoring {
 
-/// The words of a transcript that already match terms. Replacements around them must preserve them.
+/// The words of a transcript that already match terms. Replacements must not destroy them.
 struct RecognizedVocabularySpans {
     std::vector<IndexRange> spans;                         ///< ranges of words, sorted and unique
     std::map<std::string, std::vector<IndexRange>> byTerm; ///< by the term's lexical form
@@ -18,11 +18,12 @@ struct RecognizedVocabularySpans {
 RecognizedVocabularySpans recognizedVocabularySpans(std::span<const TimedWord> words,
                                                     std::span<const CustomVocabularyTerm> terms);
 
-/// Whether a replacement preserves all terms that are already in the text.
+/// Returns whether a replacement preserves all terms that are already in the text.
 bool preservesRecognizedSpans(const CTCMatchCandidate& candidate, const RecognizedVocabularySpans& recognized,
                               std::span<const TimedWord> words);
 
-/// Where to search for a term: around its words, but not where the same term was spoken next to them.
+/// Where to search the audio for a term: around the words to replace. If the same term is already written
+/// next to them, the window excludes its sound.
 struct SearchWindow {
     IndexRange frames;
     bool createsAdjacentDuplicate = false; ///< the term would appear twice in a row
@@ -32,7 +33,8 @@ SearchWindow protectedSearchWindow(const CTCMatchCandidate& candidate, std::span
                                    const RecognizedVocabularySpans& recognized, double frameDuration,
                                    int frameCount, double marginSeconds);
 
-/// Rounds towards zero, and clamps to a valid number of frames.
+/// Converts a number of frames to an integer. Rounds towards zero, and limits the result to a billion either
+/// way. Returns 0 for NaN.
 int wholeFrames(double frames);
 
 } // namespace vantor::Rescoring

@@ -15,10 +15,11 @@ VocabularyBoosting makeVocabularyBoosting(CustomVocabularyContext vocabulary, co
             if (!recognized.tokenTimings) return std::nullopt;
             auto output = session->rescore(recognized.text, *recognized.tokenTimings, samples);
             if (!output) return std::nullopt;
-            std::erase_if(output->replacements, [](const auto& made) { return !made.shouldReplace; });
+            std::erase_if(output->replacements,
+                          [](const auto& replacement) { return !replacement.shouldReplace; });
             std::vector<std::string> applied;
-            for (const RescoringResult& made : output->replacements)
-                if (made.replacementWord) applied.push_back(*made.replacementWord);
+            for (const RescoringResult& replacement : output->replacements)
+                if (replacement.replacementWord) applied.push_back(*replacement.replacementWord);
             const auto nulloptIfEmpty = [](auto list) {
                 return list.empty() ? std::nullopt : std::optional(std::move(list));
             };

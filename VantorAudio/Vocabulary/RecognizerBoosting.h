@@ -5,7 +5,8 @@
 
 namespace vantor {
 
-/// Wraps a VocabularyBoostingSession for recognisers. Throws what that throws.
+/// Returns a function that puts the user's terms into the results of a speech recogniser. Throws what
+/// VocabularyBoostingSession throws.
 VocabularyBoosting makeVocabularyBoosting(CustomVocabularyContext vocabulary, const CtcModels& models,
                                           const VocabularyRescorer::Config& config,
                                           const VocabularyBoostingSession::Thresholds& thresholds = {});

@@ -21,7 +21,7 @@ struct Claim {
                    &written = replacement.result.sourceFrameRange;
         return heard && written && written->contains(*heard);
     }
-    /// Whether both insert the same term for the same sound.
+    /// Whether both insert the same term, and heard it at the same time.
     bool isSameSound(const Claim& other) const {
         const auto &heard = replacement.result.acousticFrameRange,
                    &otherHeard = other.replacement.result.acousticFrameRange;
@@ -33,7 +33,8 @@ struct Claim {
             return std::ranges::find(others, index) != others.end();
         });
     }
-    /// Sorts by similarity, greatest first, then by number of words, fewest first.
+    /// The sort key: first the greatest similarity, in steps of 0.05, then the fewest words, then the exact
+    /// similarity.
     auto order() const {
         const CTCMatchCandidate& candidate = replacement.candidate;
         return std::tuple(-std::round(candidate.similarity / 0.05f), candidate.spanLength(),
@@ -49,6 +50,8 @@ std::vector<PendingReplacement> arbitratePendingReplacements(std::vector<Pending
     std::ranges::stable_sort(claims, {}, &Claim::order);
     for (Claim& claim : claims) {
         const auto isSameSound = [&](const Claim& other) { return claim.isSameSound(other); };
+        // Two claims may insert the same term for the same sound. The one that replaces the words spoken at
+        // that time wins.
         const auto isSuperseded = [&](const Claim& other) {
             return claim.isAnchored() && !other.isAnchored() && isSameSound(other) &&
                    !claim.sharesWord(other);

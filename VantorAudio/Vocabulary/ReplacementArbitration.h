@@ -7,13 +7,14 @@
 
 namespace vantor::Rescoring {
 
-/// A proposal that has won its comparison.
+/// A term that fits the audio better than the words it would replace.
 struct PendingReplacement {
     std::optional<int> candidateID;
     CTCMatchCandidate candidate;
     CTCMatchResult result;
 };
-/// Selects replacements that don't share a word and don't insert a term twice for the same sound.
+/// Selects the replacements to apply. No two of them replace the same word, or insert the same term for the
+/// same sound.
 std::vector<PendingReplacement> arbitratePendingReplacements(std::vector<PendingReplacement> pending);
 
 } // namespace vantor::Rescoring

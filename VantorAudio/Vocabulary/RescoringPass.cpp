@@ -17,8 +17,9 @@ using Rescoring::TimedWord;
 
 namespace {
 
-constexpr int maxSpan = 4; ///< words
+constexpr int maxSpan = 4; ///< the most words that one term can replace
 
+/// Counts words and the parts of hyphenated ones: "a well-known name" has four.
 int countParts(std::string_view normalized) {
     int count = 0;
     for (const std::string_view word : VocabularyText::words(normalized)) {
@@ -28,7 +29,7 @@ int countParts(std::string_view normalized) {
     return count;
 }
 
-/// Returns nothing if there are other tokens between those of the words.
+/// Returns the range of the words' tokens, or nothing if there are other tokens in between.
 std::optional<IndexRange> tokenRange(IndexRange wordRange, std::span<const TimedWord> words) {
     std::optional<IndexRange> tokens;
     for (int i = wordRange.begin; i < wordRange.end; ++i) {
@@ -146,12 +147,13 @@ bool RescoringPass::proposeForPhrases(const Term& term) {
         partCounts.insert(countParts(form.normalized));
     }
     if (maxWords == 0) return true;
+    // The recogniser may have written one of the term's words as two.
     const int longest = std::min(maxWords + 1, maxSpan);
     if (minWords > longest) return false;
     const bool hasHyphens = std::ranges::any_of(partCounts_, [](int count) { return count > 1; });
     for (int length = hasHyphens ? 1 : minWords; length <= longest; ++length)
         for (int first = 0; first + length <= wordCount() && !hasProposal_; ++first) {
-            if (length < minWords) { // hyphenated words may stand for several
+            if (length < minWords) { // too few, but hyphenated words may stand for several
                 int parts = 0;
                 for (int i = first; i < first + length; ++i) parts += partCounts_[std::size_t(i)];
                 if (!partCounts.contains(parts)) continue;
@@ -172,7 +174,8 @@ void RescoringPass::proposeForSingleWords(const Term& term) {
     std::vector<FormMatch> singleWordMatches;
     for (int i = 0; i < wordCount(); ++i)
         singleWordMatches.push_back(mostSimilar(term.forms, FormKind::oneWord, phrase(i).letters));
-    // Whether the following words may be the rest of the term rather than the term itself.
+    // Returns whether the words after the first may be the rest of the term. A word that nearly is the term
+    // itself (a similarity of 0.9) isn't the rest of it.
     const auto mayContinueTerm = [&](int first, int length) {
         if (first + length > wordCount()) return false;
         for (int i = first + 1; i < first + length; ++i)
@@ -186,6 +189,8 @@ void RescoringPass::proposeForSingleWords(const Term& term) {
         FormMatch best = singleWordMatches[std::size_t(first)];
         int length = 1;
         std::u32string letters = word.letters;
+        // The recogniser may have split the term: into two words if it has at least 4 characters, into three
+        // if it has at least 8.
         for (const auto& [count, minCharacters] : {std::pair(2, 4), std::pair(3, 8)}) {
             if (first + count > wordCount()) break;
             letters += phrase(first + count - 1).letters;
@@ -202,7 +207,8 @@ void RescoringPass::proposeForSingleWords(const Term& term) {
 }
 
 void RescoringPass::proposeDetectedTerms() {
-    // A word much longer than the term, or written without spaces, contains more than the misheard term.
+    // A word contains more than the misheard term if it is much longer, or in a language that is written
+    // without spaces.
     const auto isTooLongFor = [](const Phrase& word, const Term& term) {
         constexpr int maxLengthRatio = 3;
         return int(word.letters.size()) > maxLengthRatio * term.characterCount ||
@@ -213,7 +219,7 @@ void RescoringPass::proposeDetectedTerms() {
         const int length = span.end - span.begin;
         if (!term || length > maxSpan) continue;
         const Phrase& words = phrase(span.begin, length);
-        // Live text may begin with punctuation whose word is in the previous window.
+        // Skip words without letters. Live text may begin with punctuation that belongs to an earlier word.
         if (words.normalized.empty() || alreadyMatchesTerm(*term, words) ||
             rescorer_.isVocabulary(words.normalized))
             continue;

@@ -6,8 +6,14 @@
 
 namespace vantor {
 
-/// One pass over a transcript: proposes terms for its words, compares both with the audio, and replaces the
-/// words that lose. Rescorer, words and audio must outlive it. One thread at a time.
+/// Replaces the misheard words of one transcript. First proposes terms for its words. Then compares the audio
+/// with both, and replaces the words if the term fits better.
+///
+///     RescoringPass pass(rescorer, words, comparison);
+///     pass.propose(VocabularyRescorer::Search::byTerm);
+///     const RescoreOutput output = pass.finalizeReplacements();
+///
+/// Rescorer, words and audio must outlive the pass. Not thread-safe.
 class RescoringPass {
 public:
     using Search = VocabularyRescorer::Search;
@@ -17,15 +23,18 @@ public:
                   const Comparison& comparison, Rescoring::CandidateEvidenceCollector* evidence = nullptr);
 
     void propose(Search search);
-    /// Whether there is any proposal. Compares nothing.
+    /// Returns whether there would be any proposal. Needs no audio. Afterwards, the pass can't be used any
+    /// more.
     bool hasProposals(Search search);
     RescoreOutput finalizeReplacements();
 
-    /// Whether terms may be proposed only because the CTC model hears them.
+    /// Returns whether terms may be proposed only because the CTC model hears them, even if no words look
+    /// like them.
     static bool mayRescue(const VocabularyRescorer& rescorer);
 
 private:
     using Forms = VocabularyRescorer::Forms;
+    /// Consecutive words of the transcript, in the forms in which VocabularyText compares them.
     struct Phrase {
         std::string normalized, lexical;
         std::u32string letters; ///< `normalized`, converted by `comparable`
@@ -35,7 +44,7 @@ private:
         const CustomVocabularyTerm& source;
         std::span<const int> tokens;
         int characterCount;
-        std::string canonicalKey;
+        std::string canonicalKey; ///< the lexical form of the term
         float minSimilarity;
         const Forms& forms;
     };
@@ -53,13 +62,14 @@ private:
     const Phrase& phrase(int first, int length = 1) const {
         return phrases_[std::size_t(length - 1)][std::size_t(first)];
     }
-    /// Whether the words already match this term or another one.
+    /// Returns whether the words already match this term or another one.
     bool alreadyMatchesTerm(const Term& term, const Phrase& phrase) const;
-    /// Returns the similarity at which the words may be replaced, or nothing for a word that must stay.
+    /// Returns the minimum similarity for a replacement of the words, or nothing for a word that must stay.
     std::optional<float> requiredSimilarity(const Term& term, int first, int length) const;
 
     void proposeByTerm();
-    /// Returns false if the term's single-word forms don't count either.
+    /// Proposes the term for several words at a time. Returns false if the term has too many words. In this
+    /// case, it isn't proposed for single words either.
     bool proposeForPhrases(const Term& term);
     void proposeForSingleWords(const Term& term);
     void proposeByWord();
@@ -72,9 +82,9 @@ private:
     const Comparison comparison_;
     Rescoring::CandidateEvidenceCollector* const evidence_;
     const Rescoring::RecognizedVocabularySpans recognized_;
-    std::vector<std::vector<Phrase>> phrases_; ///< by length - 1 and first word
-    std::vector<int> partCounts_;              ///< hyphenated parts of each word
-    bool isDryRun_ = false, hasProposal_ = false;
+    std::vector<std::vector<Phrase>> phrases_; ///< [1][5] is the phrase of two words that begins with word 5
+    std::vector<int> partCounts_;              ///< hyphenated parts of each word: 2 for "well-known"
+    bool isDryRun_ = false, hasProposal_ = false; ///< used only by `hasProposals`
     std::vector<Rescoring::PendingReplacement> pending_;
 };
 

@@ -22,7 +22,7 @@ const Words multiWordStopwords{
     "does", "did",  "will",  "would", "can", "could", "i",     "you",   "he",    "she",    "it",      "we",
     "they", "me",   "him",   "her",   "us",  "them",  "my",    "your",  "his",   "its",    "our",     "their",
     "this", "that", "these", "those", "who", "what",  "which", "where", "when",  "how",    "why"};
-/// Also common, but often part of terms.
+/// These words are common, too, but are often part of terms.
 const Words otherStopwords{"go",    "goes", "went",  "come",    "comes", "came",  "get",  "got",
                            "take",  "took", "make",  "made",    "say",   "said",  "see",  "saw",
                            "know",  "knew", "think", "thought", "just",  "also",  "only", "even",
@@ -38,7 +38,7 @@ std::string withoutPossessive(std::string_view text) {
     return key;
 }
 
-/// Whether `comparison` holds between the words and the term, or the words and the alias.
+/// Returns whether `comparison` is true of the words and the term, or of the words and the alias.
 template<class Comparison>
 bool holdsForTermOrAlias(const CTCMatchCandidate& candidate, const Comparison& comparison) {
     const std::string original = withoutPossessive(candidate.originalPhrase);

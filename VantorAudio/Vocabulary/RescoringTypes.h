@@ -12,7 +12,7 @@
 /// Types that the steps of the vocabulary rescorer pass to each other and to callers.
 namespace vantor {
 
-/// The indices in [`begin`, `end`).
+/// A range of indices: from `begin` up to, but not including, `end`.
 struct IndexRange {
     int begin = 0, end = 0;
 
@@ -29,39 +29,41 @@ struct RescoreOutput {
     std::string text;
     std::vector<RescoringResult> replacements;
     bool wasModified = false;
-    std::vector<std::string> detectedTerms; ///< heard in the audio, even if not in the text
+    std::vector<std::string> detectedTerms; ///< terms heard in the audio, even if not in the text
     bool operator==(const RescoreOutput&) const = default;
 };
 
-/// Which step proposed a term.
+/// Which step proposed a term: `wordCentric` looks for terms similar to each word, the next two for words
+/// similar to each term. `spotterRescue` proposes terms that are heard in the audio.
 enum class CandidateOrigin { wordCentric, termCentricSingleWord, termCentricMultiWord, spotterRescue };
-/// What became of a proposal.
+/// What became of a proposal. It may lose the comparison with the transcript's words, or lack the scores for
+/// one. If it wins, another replacement may still take its place.
 enum class LegacyApplicationOutcome {
     applied,
     rejectedByComparison,
     unavailableEvidence,
     supersededByOverlap
 };
-/// Convert the enumerators to and from their names.
+/// Convert the enumerators to and from their names, such as "wordCentric".
 std::string_view rawValue(CandidateOrigin origin);
 std::string_view rawValue(LegacyApplicationOutcome outcome);
 std::optional<CandidateOrigin> candidateOrigin(std::string_view rawValue);
 std::optional<LegacyApplicationOutcome> legacyApplicationOutcome(std::string_view rawValue);
 
-/// All evidence about a proposal. Scores are mean log probabilities per token.
+/// All evidence about a proposed replacement. Scores are mean log probabilities per token.
 struct CandidateEvidence {
     int candidateID = 0;
     CandidateOrigin origin{};
     std::string basePhrase; ///< the transcript's words
     std::string canonicalTerm;
-    std::optional<std::string> matchedAlias;
+    std::optional<std::string> matchedAlias; ///< the term's alias that resembles the words, if any
     float similarity = 0;
     std::optional<float> rawVocabularyCTCScore, rawOriginalCTCScore;
     std::optional<float> effectiveBoost; ///< added to the term's score
-    IndexRange wordRange;                ///< of `basePhrase`
+    IndexRange wordRange;                ///< position of `basePhrase` in the transcript
     std::optional<IndexRange> tokenRange;
-    std::optional<IndexRange> baseTextUTF8Range;
-    std::optional<double> startTime, endTime; ///< seconds
+    std::optional<IndexRange> baseTextUTF8Range; ///< position of `basePhrase` in the text, in bytes
+    std::optional<double> startTime, endTime;    ///< seconds
     bool comparisonPassed = false;
     LegacyApplicationOutcome legacyOutcome{};
     std::string reason;
@@ -80,8 +82,8 @@ namespace Rescoring {
 struct TimedWord {
     std::string word;
     double startTime = 0, endTime = 0;    ///< seconds
-    std::optional<IndexRange> tokenRange; ///< empty if there are other tokens between its own
-    std::optional<float> minConfidence;   ///< of its tokens
+    std::optional<IndexRange> tokenRange; ///< no value if there are other tokens between its own
+    std::optional<float> minConfidence;   ///< lowest confidence of its tokens
     bool operator==(const TimedWord&) const = default;
 };
 std::vector<TimedWord> buildWordTimings(std::span<const TokenTiming> tokens);
@@ -89,20 +91,21 @@ std::vector<TimedWord> buildWordTimings(std::span<const TokenTiming> tokens);
 /// A term that may have been said in place of some words of the transcript.
 struct CTCMatchCandidate {
     CandidateOrigin origin{};
-    std::string originalPhrase = {};
-    std::string vocabTerm = {};
+    std::string originalPhrase = {}; ///< the transcript's words
+    std::string vocabTerm = {};      ///< the term as the user wrote it
     std::optional<std::string> matchedAlias;
     std::string spokenTerm = {};  ///< the term, or the alias used to search for it
-    std::vector<int> vocabTokens; ///< of `spokenTerm`
+    std::vector<int> vocabTokens; ///< tokens of `spokenTerm`
     float similarity = 0;
-    std::vector<int> spanIndices = {}; ///< of the words, ascending
+    std::vector<int> spanIndices = {}; ///< indices of the words, ascending
     std::optional<IndexRange> tokenRange;
-    double spanStartTime = 0, spanEndTime = 0;
+    double spanStartTime = 0, spanEndTime = 0; ///< when the words were spoken, in seconds
 
     int spanLength() const { return int(spanIndices.size()); }
 };
 
-/// How term and words compare in the audio.
+/// How well a term and the transcript's words fit the audio. Scores are mean log probabilities per token. The
+/// boosted score includes the bias towards terms, the raw ones don't.
 struct CTCMatchResult {
     bool shouldReplace = false;
     bool comparisonWasPerformed = false;
@@ -110,11 +113,11 @@ struct CTCMatchResult {
     std::optional<float> rawVocabularyCTCScore = {}, rawOriginalCTCScore = {}, effectiveBoost = {};
     std::string replacement = {};
     std::string reason = {};
-    std::optional<IndexRange> acousticFrameRange = {}; ///< where the term was found
-    std::optional<IndexRange> sourceFrameRange = {};   ///< where the words are
+    std::optional<IndexRange> acousticFrameRange = {}; ///< frames in which the term was heard
+    std::optional<IndexRange> sourceFrameRange = {};   ///< frames of the transcript's words
 };
 
-/// Returns nothing for a number that isn't finite, which couldn't be stored.
+/// Returns nothing for a number that isn't finite.
 template<class Number>
 std::optional<Number> ifFinite(std::optional<Number> value) {
     return value && std::isfinite(*value) ? value : std::nullopt;

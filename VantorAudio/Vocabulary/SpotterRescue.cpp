@@ -13,8 +13,9 @@ namespace vantor::Rescoring {
 
 namespace {
 
-/// Returns the first run of words that a term touches and can replace. Otherwise returns the word nearest to
-/// its middle, if the term can replace that.
+/// Returns the words that a term can replace. Usually, these are the first such words at the time of the
+/// term, as long as they are consecutive. If there are none, returns the word whose middle is nearest to that
+/// of the term, if it is near enough. Returns an empty range if that can't be replaced either.
 IndexRange wordsAt(std::span<const TimedWord> words, const std::vector<float>& requiredScores,
                    const CtcKeywordSpotter::KeywordDetection& term) {
     constexpr double fallbackRadius = 0.5; // seconds
@@ -37,8 +38,10 @@ IndexRange wordsAt(std::span<const TimedWord> words, const std::vector<float>& r
                                                                      : IndexRange{};
 }
 
-/// Returns the score that a term needs to replace each word. A word that the CTC model reads, too, is
-/// correct, unless two words claim the same sound: "two two" may be "two twelve".
+/// Returns the score that a term needs to replace each word: infinity if the word must stay, minus infinity
+/// if any term may replace it. A word must stay if the CTC model hears it, too. There is one exception: of
+/// two words for the same sound, one is wrong, as in "two two" for "two twelve". A term may replace these if
+/// it scores about as high.
 std::vector<float> requiredScores(std::span<const TimedWord> words, const VocabularyRescorer& rescorer,
                                   const VocabularyRescorer::Comparison& comparison) {
     constexpr float infinity = std::numeric_limits<float>::infinity();
@@ -51,6 +54,7 @@ std::vector<float> requiredScores(std::span<const TimedWord> words, const Vocabu
     }
     std::vector<float> scores;
     for (const auto& [score, shortfall, frames] : phraseScores)
+        // Either the model doesn't hear the word, or two words claim the same sound, or the word is correct.
         scores.push_back(!(shortfall <= tolerance)   ? -infinity
                          : wordsInFrames[frames] > 1 ? score - tolerance
                                                      : infinity);
@@ -62,7 +66,7 @@ std::vector<float> requiredScores(std::span<const TimedWord> words, const Vocabu
 std::vector<DetectedTerm> findMisheardTerms(std::span<const TimedWord> words,
                                             const VocabularyRescorer& rescorer,
                                             const VocabularyRescorer::Comparison& comparison) {
-    constexpr float minScore = -10;
+    constexpr float minScore = -10; // mean log probability per token
     auto detections = rescorer.spotter().spotKeywordsFromLogProbs(
         comparison.logProbs, comparison.frameDuration, rescorer.vocabulary(), minScore);
     if (detections.empty()) return {};

@@ -13,8 +13,9 @@ struct DetectedTerm {
     std::shared_ptr<const CustomVocabularyTerm> term;
     IndexRange words;
 };
-/// Returns the terms by score, best first, each place once. Leaves out words that the model hears, too: they
-/// were said next to a term, not misheard for it.
+/// Returns the terms that were heard where the transcript has other words, by score, best first. Each term
+/// appears once per place. If the model also hears the words as they are written, they are correct, and the
+/// term was said next to them. Such terms are left out.
 std::vector<DetectedTerm> findMisheardTerms(std::span<const TimedWord> words,
                                             const VocabularyRescorer& rescorer,
                                             const VocabularyRescorer::Comparison& comparison);

@@ -51,7 +51,7 @@ platform::Path folderOf(const CtcModels& models) {
 }
 
 CtcKeywordSpotter spotterOf(const CtcModels& models) {
-    // Its size is the id of the blank.
+    // The blank is the token after the last one in the vocabulary.
     if (models.vocabulary.empty()) throw AsrModelsError::loadingFailed("CTC vocabulary is empty");
     return {models, int(models.vocabulary.size())};
 }
@@ -99,7 +99,7 @@ std::optional<RescoreOutput> VocabularyBoostingSession::rescore(const std::strin
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const std::exception& error) {
-        // The text is usable without it.
+        // The text is usable without the terms.
         logger().warning(fmt::format("Vocabulary rescoring failed: {}", error.what()));
         return std::nullopt;
     }

@@ -24,15 +24,16 @@ public:
     struct Thresholds {
         static constexpr float defaultDetectionMinScore = -6.5f;
 
-        /// By default, the first two depend on the number of terms.
-        std::optional<float> cbw = {};                      ///< bias towards terms
+        /// By default, `cbw` and `minSimilarity` depend on the number of terms.
+        std::optional<float> cbw = {};                      ///< bias towards terms, added to their scores
         std::optional<float> minSimilarity = {};            ///< the vocabulary's own minimum applies, too
-        double marginSeconds = 0.5;                         ///< how far from its words a term may be found
-        float detectionMinScore = defaultDetectionMinScore; ///< for a term to count as heard
+        double marginSeconds = 0.5;                         ///< how far a term may be from the replaced words
+        float detectionMinScore = defaultDetectionMinScore; ///< lowest score of a term that counts as heard
         bool operator==(const Thresholds&) const = default;
     };
 
-    /// The settings that recognisers use for live audio; see VocabularyRescorer::Config::standard().
+    /// The default settings of UnifiedRecognizer. Other recognisers use
+    /// VocabularyRescorer::Config::standard().
     static const VocabularyRescorer::Config& itnDefaultConfig();
 
     /// Adds CTC tokens to terms without them, and drops terms that get none. Throws AsrModelsError for models
@@ -49,7 +50,7 @@ public:
     /// platform::CancellationError.
     std::optional<RescoreOutput> rescore(const std::string& text, std::span<const TokenTiming> tokenTimings,
                                          std::span<const float> audioSamples) const;
-    /// Whether `rescore` could find anything. Costs next to nothing.
+    /// Returns whether `rescore` could find anything. Needs no audio, and takes next to no time.
     bool hasCTCRescoringCandidates(std::span<const TokenTiming> tokenTimings) const;
 
     /// Returns the terms that were heard, each once, in order of first appearance.

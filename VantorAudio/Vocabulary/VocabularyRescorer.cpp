@@ -14,12 +14,12 @@ using Rescoring::TimedWord;
 
 std::vector<TimedWord> Rescoring::buildWordTimings(std::span<const TokenTiming> tokens) {
     std::vector<TimedWord> words;
-    for (WordOfTokens& word : wordsOfTokens(tokens)) {
+    for (WordWithTokens& word : joinTokensIntoWords(tokens)) {
         const IndexRange range{word.tokens.front(), word.tokens.back() + 1};
         float confidence = std::numeric_limits<float>::infinity();
         for (const int index : word.tokens) {
             const float next = tokens[std::size_t(index)].confidence;
-            // NaN stays, whatever comes after it.
+            // Once the confidence is NaN, it stays NaN.
             if (!(next >= confidence) && !std::isnan(confidence)) confidence = next;
         }
         words.push_back(
@@ -46,6 +46,7 @@ float VocabularyRescorer::Config::adaptiveCbw(float baseCbw, int tokenCount) con
     if (shortTermCbwTaperPivot > 1 && tokenCount < shortTermCbwTaperPivot)
         return baseCbw * std::pow(float(std::max(tokenCount, 1)) / float(shortTermCbwTaperPivot),
                                   shortTermCbwTaperExponent);
+    // Each doubling of the token count adds 30 % to the bias.
     if (tokenCount > referenceTokenCount)
         return baseCbw * (1 + 0.3f * std::log2(float(tokenCount) / float(referenceTokenCount)));
     return baseCbw;
@@ -64,6 +65,7 @@ VocabularyRescorer::VocabularyRescorer(CtcKeywordSpotter spotter, CustomVocabula
       config_(config),
       ctcTokenizer_(std::move(tokenizer)),
       search_(search) {
+    // Terms that differ only in case share their aliases.
     using Texts = std::vector<std::string>;
     std::unordered_map<std::string, Texts, platform::text::Hash, platform::text::Equal> aliases;
     for (const CustomVocabularyTerm& term : vocabulary_.terms) {

@@ -20,30 +20,36 @@
 
 namespace vantor {
 
-/// Replaces misheard words of a transcript by the user's terms. Words that look like a term, or are where the
-/// CTC model hears one, are compared with it in the audio; the term wins if it fits better, with some bias in
-/// its favour. Immutable, so thread-safe. Searches throw platform::CancellationError.
+/// Replaces misheard words of a transcript with the user's terms. Considers words that look like a term, and
+/// words where a term is heard in the audio. A CTC model, which computes the probability of each piece of a
+/// word in each frame, then scores both. The term wins if its score is higher, with some bias in its favour.
+///
+/// Immutable, so thread-safe. Searches throw platform::CancellationError.
 class VocabularyRescorer {
 public:
     struct Config {
         bool useAdaptiveThresholds = ContextBiasingConstants::defaultUseAdaptiveThresholds;
-        /// Terms with more tokens get a greater bias, those with fewer than the pivot a smaller one.
+        /// Terms with more tokens than `referenceTokenCount` get a greater bias. Terms with fewer tokens than
+        /// the pivot get a smaller one, which shrinks faster with a greater exponent. A pivot of 1 has no
+        /// effect.
         int referenceTokenCount = ContextBiasingConstants::defaultReferenceTokenCount;
         std::int64_t shortTermCbwTaperPivot = 1;
         float shortTermCbwTaperExponent = 2;
-        /// How similar words must be to a term heard in their place.
+        /// How similar the words must be to a term that is heard in their place: a single word, and several.
         float spotterRescueMinSimilarity = 0;
         float spotterRescueMultiWordMinSimilarity = 0;
         bool spotterRescueEnabled = true;
         bool confidentWordBiasGate = true; ///< no bias against words that the recogniser was certain of
 
         float adaptiveCbw(float baseCbw, int tokenCount) const;
-        /// The defaults, with the environment variables of ContextBiasingConstants as read at the first call.
+        /// Returns the defaults, changed by the environment variables of ContextBiasingConstants. These are
+        /// read only at the first call.
         static const Config& standard();
         bool operator==(const Config&) const = default;
     };
 
-    /// Whether to search the text for each term, or the terms for each word, one by one or in a tree.
+    /// How to find candidates. `byTerm` looks for words that resemble each term. `byWord` looks for terms
+    /// that resemble each word. `byWordInTree` does the same with a BKTree, and so needn't compare all terms.
     enum class Search { byTerm, byWord, byWordInTree };
 
     /// The terms must have CTC tokens. Throws CtcTokenizer::Error.
@@ -58,32 +64,33 @@ public:
     const Config& config() const { return config_; }
 
     struct Comparison {
-        CtcRows logProbs;         ///< of the audio, from the start of the transcript
+        CtcRows logProbs;         ///< the CTC model's output for the transcript's audio
         double frameDuration = 0; ///< seconds
         float cbw = 0;            ///< bias, added to a term's score
-        double marginSeconds = 0; ///< how far from its words a term may be found
+        double marginSeconds = 0; ///< how far a term may be from the replaced words
         float minSimilarity = 0;
     };
     RescoreOutput ctcTokenRescore(const std::string& transcript, std::span<const TokenTiming> tokenTimings,
                                   const Comparison& comparison) const;
-    /// Reports every proposal instead of changing the transcript.
+    /// Makes the same comparisons, but returns all proposals with their scores instead of a new transcript.
     CandidateEvidenceOutput ctcTokenEvaluateCandidates(const std::string& transcript,
                                                        std::span<const TokenTiming> tokenTimings,
                                                        const Comparison& comparison) const;
-    /// Whether there could be anything to compare. Needs no audio.
+    /// Returns whether there could be anything to compare. Needs no audio.
     bool hasCTCRescoringCandidates(std::span<const TokenTiming> tokenTimings, float minSimilarity) const;
 
-    /// The individual steps.
+    /// The rest of the public part serves the individual steps, such as RescoringPass.
     using Forms = std::vector<VocabularyText::NormalizedForm>;
-    /// Returns a vocabulary term's forms, with the aliases of terms that differ from it only in case.
+    /// Returns the ways to write a vocabulary term: the term and its aliases. Terms that differ only in case
+    /// share their aliases.
     const Forms& formsOf(const CustomVocabularyTerm& term) const;
-    /// Whether a normalised text is a form of any term.
+    /// Returns whether a normalised text is the term or an alias of any vocabulary entry.
     bool isVocabulary(const std::string& normalized) const {
         return vocabularyNormalizedSet_.contains(normalized);
     }
 
-    /// How well the CTC model hears some words near their place: the mean score per token, and how far that
-    /// is below what the model itself reads in the same frames.
+    /// How well some words match the audio near their place. `score` is the mean log probability per token.
+    /// `shortfall` is how far this is below the best possible score in the same frames.
     struct PhraseScore {
         float score = -std::numeric_limits<float>::infinity();
         float shortfall = std::numeric_limits<float>::infinity();
@@ -91,7 +98,7 @@ public:
     };
     PhraseScore scorePhrase(const std::string& phrase, double startTime, double endTime,
                             const Comparison& comparison) const;
-    /// See CtcTokenizer.
+    /// Like CtcTokenizer::spokenForm.
     const std::string& spokenForm(const CustomVocabularyTerm& term) const {
         return ctcTokenizer_.spokenForm(term);
     }
@@ -101,8 +108,9 @@ public:
         float similarity = 0;
         int spanLength = 1; ///< words
     };
-    /// Returns the terms that a word may stand for, alone or with up to three after it, most similar first.
-    /// All words are normalised. `searchFloor` is the lowest similarity that any term requires.
+    /// Returns the terms that may have been said instead of a word, or of the word and up to three after it,
+    /// most similar first. All words are normalised. `searchFloor` is the lowest similarity that any term
+    /// requires.
     std::vector<CandidateMatch> findCandidateTermsForWord(std::string_view normalizedWord,
                                                           std::span<const std::string> adjacentNormalized,
                                                           float minSimilarity, float searchFloor) const;

@@ -47,7 +47,7 @@ namespace VocabularyText {
 
 std::string normalizeForSimilarity(std::string_view source) {
     std::string result;
-    // Composed, so that the same words always have the same bytes.
+    // Compose accents with their letters, so that the same words always have the same bytes.
     const std::string lower = text::nfc(text::lowercased(source));
     for (std::size_t position = 0; position < lower.size();) {
         const char32_t letter = utf8::next(lower, position);
@@ -78,8 +78,9 @@ std::u32string comparable(std::string_view source) {
         std::size_t length = 0;
         const char32_t first = utf8::next(character, length);
         // Characters of several code points get their own numbers, above the range of Unicode.
-        constexpr char32_t above = 0x11'0000;
-        letters += length == character.size() ? first : above + char32_t(text::hash(character) & 0x7FFF'FFFF);
+        constexpr char32_t unicodeEnd = 0x11'0000;
+        letters +=
+            length == character.size() ? first : unicodeEnd + char32_t(text::hash(character) & 0x7FFF'FFFF);
     }
     return letters;
 }
@@ -154,7 +155,8 @@ std::string preservingPossessive(std::string_view replacement, std::string_view 
 
     const std::string base = lexicalForm(text::droppingLast(trimmed, isSingular ? 2 : 1));
     if (const std::size_t lastSpace = base.rfind(' '); lastSpace != base.npos) {
-        // The ending belongs to the last word, so only a term that stands for that word gets it.
+        // The ending belongs to the last of the words. The term gets it only if it resembles them more with
+        // the last word than without.
         const std::string letters = lettersAndNumbers(term);
         if (!(stringSimilarity(lettersAndNumbers(base), letters) >
               stringSimilarity(lettersAndNumbers(std::string_view(base).substr(0, lastSpace)), letters)))
@@ -162,7 +164,7 @@ std::string preservingPossessive(std::string_view replacement, std::string_view 
     }
     const bool endsWithS = term.ends_with('s');
     if (isPlural) return std::string(replacement) + (endsWithS ? "'" : "");
-    // The term's own "s" may be what was heard.
+    // If the term itself ends with "s", this may be what was heard. Compare the words with and without it.
     if (endsWithS &&
         editDistance(base, std::string_view(term).substr(0, term.size() - 1)) < editDistance(base, term))
         return std::string(replacement);
@@ -186,7 +188,8 @@ std::string preservingBoundaryPunctuation(std::string_view replacement,
     const std::vector<std::string_view> leading(firstWord.begin(), openingEnd);
     const std::vector<std::string_view> trailing(closingBegin, lastWord.end());
 
-    // Don't repeat punctuation that the replacement already has.
+    // Add the outer punctuation of the words, but not what the replacement already has. `known` is the length
+    // of the part that it has.
     for (std::size_t known = trailing.size();; --known) {
         const auto split = trailing.begin() + std::ptrdiff_t(known);
         if (!result.ends_with(text::joined(std::vector(trailing.begin(), split), ""))) continue;

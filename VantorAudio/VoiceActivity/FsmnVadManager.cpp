@@ -20,10 +20,12 @@ namespace {
 
 using platform::MLMultiArray;
 
+/// A recording is processed in chunks of 488,320 samples (30.5 s), which fit the longest input of the scorer.
+/// The preprocessor turns each 160 samples (10 ms) into a frame of 400 values.
 constexpr std::int64_t chunkLength = 488'320, frameHop = 160, featureWidth = 400;
-constexpr std::int64_t overlapFrames = 2; ///< repeated in the next chunk, whose results for them are ignored
+constexpr std::int64_t overlapFrames = 2; ///< shared by two chunks; the second one's results are dropped
 constexpr std::int64_t frameMs = 10;
-constexpr std::array<std::int64_t, 4> frameBuckets{512, 1024, 2048, 3072}; ///< lengths the scorer accepts
+constexpr std::array<std::int64_t, 4> frameBuckets{512, 1024, 2048, 3072}; ///< input lengths of the scorer
 
 const ModelFamily family{"FSMN-VAD", "FsmnVadModels", Repo::fsmnVad, names::requiredModels()};
 
@@ -67,14 +69,15 @@ std::vector<float> FsmnVadManager::silenceProbabilities(std::span<const float> a
         if (known >= std::ssize(scores)) break;
         silence.insert(silence.end(), scores.begin() + known, scores.end());
         if (start + chunkLength >= length) break;
+        // The next chunk begins with the last frames of this one.
         const std::int64_t next = (std::ssize(silence) - overlapFrames) * frameHop;
         if (next <= start) throw ASRError::processingFailed("FSMN-VAD preprocessor produced too few frames");
         start = next;
     }
     NanCheck nanCheck;
     for (const float& score : silence) nanCheck.add({&score, 1});
-    nanCheck.require("FSMN-VAD scorer", "frames", AppLogger(family.loggerCategory),
-                     ASRError::processingFailed);
+    nanCheck.requireSomeNumbers("FSMN-VAD scorer", "frames", AppLogger(family.loggerCategory),
+                                ASRError::processingFailed);
     return silence;
 }
 
@@ -94,16 +97,23 @@ std::vector<float> FsmnVadManager::chunkSilence(std::span<const float> chunk) co
     if (scores.shape().size() != 3 || scores.shape()[1] < frames || scores.shape()[2] < 1)
         throw ASRError::processingFailed("FSMN-VAD scorer produced too few `scores`");
     std::vector<float> silence;
+    // The first score of each frame is the probability of silence.
     for (std::int64_t frame = 0; frame < frames; ++frame) silence.push_back(float(scores[{0, frame, 0}]));
     return silence;
 }
 
 std::vector<FsmnVadSegment> FsmnVadManager::decide(std::span<const float> silence) {
+    // A frame counts as speech if its probability of silence is at most 0.2. Speech begins when 15 of the
+    // last 20 frames count as speech, and lasts as long as at least 16 do.
     constexpr float speechThreshold = 0.2f;
-    constexpr int enterSpeech = 15, staySpeech = 16; // of the last 20 frames
+    constexpr int enterSpeech = 15, staySpeech = 16;
+    // Lengths in frames of 10 ms. A segment starts 35 frames before speech is detected. It ends when there
+    // have been 80 frames of silence, and its end is then set back by 70 frames. A segment of 6000 frames, a
+    // minute, ends at once.
     constexpr std::int64_t startBackOff = 35, endSilence = 80, endBackOff = 70, maxSegmentFrames = 6000;
 
     std::vector<FsmnVadSegment> segments;
+    // Whether each of the last 20 frames counts as speech. Each new frame replaces the oldest one.
     std::array<bool, 20> recent{};
     int speechFrames = 0;
     bool isSpeech = false;

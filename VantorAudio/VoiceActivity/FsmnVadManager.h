@@ -10,15 +10,17 @@
 
 namespace vantor {
 
+/// A stretch of speech.
 struct FsmnVadSegment {
     std::int64_t startMs = 0, endMs = 0;
     bool operator==(const FsmnVadSegment&) const = default;
 };
 
+/// The networks of the detector. VAD stands for voice activity detection.
 struct FsmnVadModels {
     platform::MLModel preprocessor, scorer;
 
-    /// Returns the model folder. Throws like ModelHub.
+    /// Downloads missing models, or with `force` all of them, and returns their folder. Throws like ModelHub.
     static platform::Path download(bool force = false, const ProgressHandler& progressHandler = {});
     static bool modelsExist(const platform::Path& folder);
     /// Throws ASRError `processingFailed` if a model is missing, and MLModelError.
@@ -26,7 +28,7 @@ struct FsmnVadModels {
     static FsmnVadModels downloadAndLoad(const ProgressHandler& progressHandler = {});
 };
 
-/// Finds speech in a complete recording, 10 ms at a time. Stateless and thread-safe. Throws ASRError
+/// Finds speech in a complete recording, in steps of 10 ms. Stateless and thread-safe. Throws ASRError
 /// `processingFailed`, MLModelError and CancellationError.
 class FsmnVadManager {
 public:
@@ -40,7 +42,7 @@ public:
     /// Accepts any format. Also throws like AudioConverter.
     std::vector<FsmnVadSegment> detect(const platform::Path& file) const;
 
-    /// Finds the speech, given the probability of silence in each 10 ms.
+    /// Finds the speech, given the probability of silence for each 10 ms of a recording.
     static std::vector<FsmnVadSegment> decide(std::span<const float> silence);
 
 private:

@@ -21,7 +21,7 @@ namespace {
 
 using platform::MLMultiArrayDataType;
 
-constexpr std::size_t stateLength = 128;
+constexpr std::size_t stateLength = 128; ///< numbers in each part of the network's state
 
 const AppLogger& logger() {
     static const AppLogger instance("VadManager");
@@ -65,7 +65,8 @@ void copyPadded(std::span<const float> values, std::size_t length, float* destin
     std::fill_n(destination + count, length - count, 0.0f);
 }
 
-/// Returns `count` values of the output whose name is, or contains, `name`. `what` names it in messages.
+/// Returns the first `count` values of the output `name`. If there is no such output, uses one whose name
+/// contains `name`. `what` describes the output in messages.
 std::vector<float> output(const platform::MLFeatureProvider& outputs, const std::string& name,
                           const std::string& what, std::size_t count) {
     auto array = outputs.multiArray(name);
@@ -106,6 +107,7 @@ VadResult VadManager::processChunk(std::span<const float> given, const VadState&
     chunk.resize(chunkSize, chunk.empty() ? 0 : chunk.back());
 
     MLArrayCache& arrays = sharedMLArrayCache();
+    // The network gets the last samples of the previous chunk, followed by this chunk.
     const std::int64_t context = VadState::contextLength;
     const auto audio = arrays.borrow({1, context + chunkSize}, MLMultiArrayDataType::float32);
     const auto hidden = arrays.borrow({1, stateLength}, MLMultiArrayDataType::float32);
@@ -209,6 +211,8 @@ VadStreamResult VadManager::processStreamingChunk(std::span<const float> chunk, 
         next.triggered = true;
     } else if (next.triggered &&
                chunkResult.probability < config.effectiveNegativeThreshold(speechThreshold)) {
+        // Speech ends only when the silence has lasted for `minSilence`. `tempEndSample` is the end of its
+        // first chunk, so the silence began one chunk earlier.
         if (!next.tempEndSample) next.tempEndSample = next.processedSamples;
         if (next.processedSamples - *next.tempEndSample >= minSilence) {
             report(VadStreamEvent::Kind::speechEnd, *next.tempEndSample + padding - std::ssize(chunk));

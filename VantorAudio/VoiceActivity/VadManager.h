@@ -26,14 +26,15 @@ public:
 };
 
 struct VadConfig {
-    float defaultThreshold = 0.85f; ///< the lowest probability of speech in a voiced chunk
+    float defaultThreshold = 0.85f; ///< a chunk counts as speech from this probability on
     platform::MLComputeUnits computeUnits = platform::MLComputeUnits::cpuAndNeuralEngine;
 };
 
 /// The detector's state between chunks. A recording starts with a default one.
 struct VadState {
-    static constexpr std::size_t contextLength = 64;
+    static constexpr std::size_t contextLength = 64; ///< samples
 
+    /// What the neural network remembers of the previous chunks.
     std::vector<float> hiddenState = std::vector<float>(128), cellState = std::vector<float>(128);
     std::vector<float> context = std::vector<float>(contextLength); ///< last samples of the previous chunk
     bool operator==(const VadState&) const = default;
@@ -49,8 +50,8 @@ struct VadResult {
 struct VadStreamEvent {
     enum class Kind { speechStart, speechEnd };
     Kind kind = Kind::speechStart;
-    std::int64_t sampleIndex = 0; ///< in the stream
-    std::optional<double> time;   ///< in seconds, if requested
+    std::int64_t sampleIndex = 0; ///< position in the stream
+    std::optional<double> time;   ///< position in seconds, if a `timeResolution` was given
 
     bool isStart() const { return kind == Kind::speechStart; }
     bool isEnd() const { return kind == Kind::speechEnd; }
@@ -61,7 +62,7 @@ struct VadStreamEvent {
 struct VadStreamState {
     VadState modelState;
     bool triggered = false;                    ///< somebody is speaking
-    std::optional<std::int64_t> tempEndSample; ///< where speech may have ended
+    std::optional<std::int64_t> tempEndSample; ///< end of the first silent chunk after speech
     std::int64_t processedSamples = 0;
 };
 
@@ -71,35 +72,39 @@ struct VadStreamResult {
     float probability = 0;
 };
 
-/// Detects speech, live or in a recording, 256 ms at a time. Sound is 16 kHz mono.
+/// Detects speech, live or in a recording, in chunks of 256 ms. This is called voice activity detection
+/// (VAD). Sound is 16 kHz mono.
 ///
 ///     VadManager detector;
 ///     for (const VadSegment& speech : detector.segmentSpeech(samples)) …
 ///
-/// Stateless: the caller keeps the states, so any number of streams and threads can share it. Throws
+/// Any number of streams and threads can share a detector, because the caller keeps the states. Throws
 /// VadError, and platform::CancellationError between chunks.
 class VadManager {
 public:
     static constexpr int sampleRate = 16000;
-    static constexpr std::int64_t chunkSize = 4096;
+    static constexpr std::int64_t chunkSize = 4096; ///< samples
 
-    /// Downloads the model if necessary. `modelDirectory` contains the folder "Models"; by default, that is
-    /// the toolkit's own. Also throws like ModelHub.
+    /// Downloads the model if necessary, to the folder "Models" in `modelDirectory`. Without that, uses the
+    /// toolkit's own models root. Also throws like ModelHub.
     explicit VadManager(const VadConfig& config = {},
                         const std::optional<platform::Path>& modelDirectory = {},
                         const ProgressHandler& progressHandler = {});
+    /// Uses a model that is already loaded.
     VadManager(const VadConfig& config, platform::MLModel vadModel);
 
     const VadConfig& config() const { return config_; }
 
-    /// Pads a shorter chunk with its last sample, and ignores the end of a longer one.
+    /// Processes one chunk. Pads a shorter one with its last sample, and ignores the end of a longer one.
     VadResult processChunk(std::span<const float> chunk, const VadState& inputState = {}) const;
-    /// Returns one result per chunk.
+    /// Processes a whole recording, and returns one result per chunk.
     std::vector<VadResult> process(std::span<const float> samples) const;
     /// Accepts any format. Also throws like AudioConverter.
     std::vector<VadResult> process(const platform::Path& file) const;
     std::vector<VadResult> process(const platform::AVAudioPCMBuffer& buffer) const;
 
+    /// Finds the stretches of speech in a recording. The second function does so with the results of
+    /// `process`, where `totalSamples` is the length of the recording.
     std::vector<VadSegment> segmentSpeech(std::span<const float> samples,
                                           const VadSegmentationConfig& config = {}) const;
     std::vector<VadSegment> segmentSpeech(const std::vector<VadResult>& results, std::int64_t totalSamples,
@@ -108,10 +113,12 @@ public:
     std::vector<std::vector<float>> segmentSpeechAudio(std::span<const float> samples,
                                                        const VadSegmentationConfig& config = {}) const;
 
-    /// Processes one chunk of a live stream, and reports speech that starts or ends with it. The chunk must
-    /// have `chunkSize` samples: speech isn't detected in shorter ones. AudioStream with chunks of 0.256 s
-    /// collects them from a microphone. With `timeResolution`, events have a time, rounded to this number of
-    /// decimal places. The end of the stream itself causes no event.
+    /// Processes the next chunk of a live stream. If speech starts or ends with it, the result contains an
+    /// event. The end of the stream causes none.
+    ///
+    /// The chunk must have `chunkSize` samples, because speech may be missed in shorter ones. An AudioStream
+    /// with chunks of 0.256 s can collect them from a microphone. With `timeResolution`, an event also has a
+    /// time in seconds, rounded to this number of decimal places.
     VadStreamResult processStreamingChunk(std::span<const float> chunk, const VadStreamState& state,
                                           const VadSegmentationConfig& config = {},
                                           std::optional<int> timeResolution = {}) const;

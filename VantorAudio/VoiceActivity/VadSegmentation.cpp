@@ -9,17 +9,20 @@ namespace vantor {
 
 namespace {
 
+/// A stretch of speech, in samples.
 struct Range {
     std::int64_t start, end;
 };
 
-/// A pause within speech: where it began, how long it was and how quiet it got.
+/// A pause within speech: where it began and how long it was, in samples, and the lowest probability of
+/// speech in it.
 struct Pause {
     std::int64_t start, duration;
     float minProbability;
 };
 
-/// Returns the pause at which to split speech that is too long, or nothing if there is none.
+/// Returns the pause at which to split speech that is too long, or nothing if there is none. Prefers the
+/// longest of the quiet pauses.
 std::optional<Pause> bestSplit(const std::vector<Pause>& pauses, const VadSegmentationConfig& config) {
     std::vector<Pause> quiet;
     std::copy_if(pauses.begin(), pauses.end(), std::back_inserter(quiet),
@@ -31,7 +34,8 @@ std::optional<Pause> bestSplit(const std::vector<Pause>& pauses, const VadSegmen
                              [](const Pause& a, const Pause& b) { return a.duration < b.duration; });
 }
 
-/// Extends each range by the padding on both sides. Two that are close each get half of the gap.
+/// Extends each range by the padding on both sides. If the gap between two ranges is too short for that, each
+/// gets half of it.
 void pad(std::vector<Range>& ranges, std::int64_t padding, std::int64_t length) {
     if (ranges.empty()) return;
     ranges.front().start = std::max<std::int64_t>(0, ranges.front().start - padding);
@@ -58,6 +62,7 @@ float VadSegmentationConfig::speechThreshold(float detectorThreshold) const {
 
 void VadSegmentationConfig::validate() const {
     const auto isFraction = [](float value) { return value >= 0 && value <= 1; };
+    // 1e9 seconds are about 30 years, and can be converted to a number of samples without an overflow.
     const auto isDuration = [](double value) { return value >= 0 && value <= 1e9; };
     if (!isFraction(silenceThresholdForSplit) || !isFraction(negativeThreshold.value_or(0)) ||
         !(negativeThresholdOffset >= 0) || !(maxSpeechDuration > 0) || !isDuration(minSpeechDuration) ||
@@ -74,6 +79,8 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
     const std::int64_t minSpeech = samples(config.minSpeechDuration), padding = samples(config.speechPadding);
     const std::int64_t minSilence = samples(config.minSilenceDuration);
     const std::int64_t minSilenceForSplit = samples(config.minSilenceAtMaxSpeech);
+    // Leaves room for the padding, and for the chunk in which the limit is noticed. Above 1e9 seconds, there
+    // is no limit.
     const std::int64_t maxSpeech = config.maxSpeechDuration > 1e9
                                        ? std::numeric_limits<std::int64_t>::max()
                                        : std::max<std::int64_t>(0, samples(config.maxSpeechDuration) -
@@ -84,9 +91,9 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
     const auto add = [&](std::int64_t start, std::int64_t end) {
         if (start < end && end - start >= minSpeech) ranges.push_back({start, std::min(end, totalSamples)});
     };
-    std::int64_t speechStart = -1; // negative if nobody is speaking
+    std::int64_t speechStart = -1; // -1 if nobody is speaking
     std::optional<Pause> silence;  // the current pause
-    std::vector<Pause> pauses;     // the earlier ones in the same speech
+    std::vector<Pause> pauses;     // earlier pauses in the same stretch of speech
     const auto end = [&] {
         speechStart = -1;
         silence.reset();
@@ -95,6 +102,7 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
     for (std::size_t window = 0; window < probabilities.size(); ++window) {
         const std::int64_t now = VadManager::chunkSize * std::int64_t(window);
         const float probability = probabilities[window];
+        // The speech continues after a pause.
         if (probability >= speechThreshold && silence) {
             silence->duration = now - silence->start;
             if (silence->duration > minSilenceForSplit) pauses.push_back(*silence);
@@ -104,6 +112,7 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
             if (probability >= speechThreshold) speechStart = now;
             continue;
         }
+        // The speech is too long. Split it at a pause if there was one, otherwise here.
         if (now - speechStart > maxSpeech) {
             const auto split = bestSplit(pauses, config);
             add(speechStart, split ? split->start : now);
@@ -112,6 +121,7 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
             if (!isStillSpeaking) continue;
             speechStart = split->start + split->duration;
         }
+        // From here on, the chunk is silent. After a long silence, the speech has ended.
         if (!(probability < silenceThreshold)) continue;
         if (!silence) silence = Pause{now, 0, probability};
         silence->minProbability = std::min(silence->minProbability, probability);

@@ -10,20 +10,25 @@ namespace vantor {
 /// The rules for when speech starts and ends. Durations are in seconds.
 struct VadSegmentationConfig {
     double minSpeechDuration = 0.15;        ///< shorter stretches are dropped
-    double minSilenceDuration = 0.75;       ///< ends a stretch
+    double minSilenceDuration = 0.75;       ///< silence of this length ends a stretch
     double maxSpeechDuration = 14;          ///< longer stretches are split at a pause; infinity for no limit
-    double speechPadding = 0.1;             ///< on both sides
-    float silenceThresholdForSplit = 0.3f;  ///< pauses that get this quiet are preferred for a split
-    std::optional<float> negativeThreshold; ///< silence is below it; by default from the detector's threshold
-    float negativeThresholdOffset = 0.15f;  ///< how far it is below the speech threshold
-    double minSilenceAtMaxSpeech = 0.098;   ///< a pause must be longer for a split
-    /// If no pause is quiet enough, splits at the longest one; if false, at the last one.
+    double speechPadding = 0.1;             ///< added on both sides of a stretch
+    float silenceThresholdForSplit = 0.3f;  ///< a split prefers pauses with a lower probability
+    std::optional<float> negativeThreshold; ///< see `effectiveNegativeThreshold`
+    float negativeThresholdOffset = 0.15f;  ///< speech threshold minus silence threshold
+    double minSilenceAtMaxSpeech = 0.098;   ///< only longer pauses are used for a split
+    /// Where to split if no pause is that quiet: at the longest pause or, if this is false, at the last one.
     bool useMaxPossibleSilenceAtMaxSpeech = true;
 
+    /// Returns the silence threshold: a chunk with a lower probability of speech is silent. This is
+    /// `negativeThreshold` if it is set, otherwise `baseThreshold` - `negativeThresholdOffset`, but at least
+    /// 0.01.
     float effectiveNegativeThreshold(float baseThreshold) const;
-    /// Returns the lowest probability of speech, for a detector with this threshold.
+    /// Returns the speech threshold: a chunk with at least this probability is speech. This is
+    /// `detectorThreshold`, unless `negativeThreshold` is set: then it is `negativeThreshold` +
+    /// `negativeThresholdOffset`, but at most 1.
     float speechThreshold(float detectorThreshold) const;
-    /// Throws VadError `invalidConfiguration`.
+    /// Throws VadError `invalidConfiguration` for impossible values, such as a negative duration.
     void validate() const;
 };
 

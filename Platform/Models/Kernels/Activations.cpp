@@ -11,6 +11,8 @@
 namespace platform::network {
 namespace {
 
+/// Computes x · Φ(x), where Φ is the cumulative normal distribution, or an approximation of it. In the
+/// constants, 0.70710678 is √½ and 0.79788456 is √(2/π).
 Kernel gelu(Call& call) {
     const std::string mode = call.text("mode", "EXACT");
     if (mode == "EXACT")
@@ -24,10 +26,11 @@ Kernel gelu(Call& call) {
     call.refuse("the mode \"" + mode + "\" is unknown");
 }
 
+/// Returns log(1 + e^x), in a form that doesn't overflow for large x.
 float softplus(float x) { return (x > 0 ? x : 0) + logarithm(1 + exponential(-std::fabs(x))); }
 
-/// Applies function(x, parameters of the channel...). Each of `arguments` holds one number per channel (the
-/// second dimension), or one for all.
+/// Applies a function that has other parameters for each channel (the second dimension of "x"). Each of
+/// `arguments` holds one number per channel, or a single one for all channels.
 template<typename Function, std::size_t... i>
 Kernel perChannel(Call& call, const std::array<const char*, sizeof...(i)>& arguments,
                   std::index_sequence<i...>, Function function) {
@@ -65,6 +68,7 @@ Kernel parametricSoftplus(Call& call) {
                       [](float x, float alpha, float beta) { return alpha * softplus(beta * x); });
 }
 
+/// Computes the softmax along an axis: exponentials, divided by their sum.
 Kernel softmax(Call& call) {
     const Operand x = realInput(call, "x");
     const Shape& shape = x.type.shape;
@@ -84,6 +88,8 @@ Kernel softmax(Call& call) {
     kernel.run = [=](const Run& run) {
         const float* const from = run.in<float>(x);
         float* const to = run.out<float>();
+        // Along the last dimension, the elements of a row are adjacent. Along any other, 64 columns are
+        // processed together. An exponential costs about 10 simple operations.
         if (inner == 1) {
             parallelFor(outer, count * 10, [&](std::int64_t first, std::int64_t last) {
                 softmaxRows(from + first * count, to + first * count, last - first, count);
@@ -105,6 +111,8 @@ Kernel softmax(Call& call) {
 } // namespace
 
 void addActivations(KernelTable& table) {
+    // The second argument of `eachReal` is the approximate cost of an element, in simple operations. Models
+    // call the parameters of all activations "alpha" and "beta".
     table["clamped_relu"] = [](Call& call) {
         const float alpha = call.real("alpha"), beta = call.real("beta");
         return eachReal(call, 1, [=](float x) {

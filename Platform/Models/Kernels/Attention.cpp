@@ -17,12 +17,13 @@
 namespace platform::network {
 namespace {
 
-/// An operand with one row per position, stored row by row or, if transposed, column by column.
+/// The queries, keys or values of all heads. They have one row for each position or, if transposed, one
+/// column.
 struct Positions {
     Operand operand;
     std::int64_t count = 0, width = 0;
     bool isTransposed = false;
-    std::vector<std::int64_t> offsets; ///< one per head
+    std::vector<std::int64_t> offsets; ///< index of each head's first element
 
     Positions(const Operand& from, bool transposed) : operand(from), isTransposed(transposed) {
         const Shape& shape = from.type.shape;
@@ -31,7 +32,7 @@ struct Positions {
     }
     Shape heads() const { return {operand.type.shape.begin(), operand.type.shape.end() - 2}; }
 
-    /// count × width
+    /// Returns the matrix of a head, which is count × width.
     Matrix rows(const Run& run, std::size_t head) const {
         return matrixOf(run, operand, offsets[head], operand.type.shape.back(), isTransposed);
     }
@@ -42,9 +43,10 @@ struct Positions {
     }
 };
 
+/// The mask that is added to the scores. A boolean mask adds 0 or -infinity, which excludes a key.
 struct Mask {
     Operand operand;
-    std::vector<std::int64_t> offsets;
+    std::vector<std::int64_t> offsets; ///< index of each head's first element
     std::int64_t queryStep = 0, keyStep = 0;
 
     float at(const Run& run, std::size_t head, std::int64_t query, std::int64_t key) const {
@@ -54,11 +56,11 @@ struct Mask {
     }
 };
 
-/// The arguments for `AttentionLayout::hasNewest`, which needs a single query.
-struct Newest {
+/// Inserts the newest key and value, see `AttentionLayout::isNewestSeparate`. There must be a single query.
+struct NewestPosition {
     Operand elsewhere, here, key, value;
 
-    Newest(Call& call, const Positions& queries, const Positions& keys, const Positions& values)
+    NewestPosition(Call& call, const Positions& queries, const Positions& keys, const Positions& values)
         : elsewhere(realInput(call, "elsewhere")),
           here(realInput(call, "here")),
           key(realInput(call, "newest_key")),
@@ -69,15 +71,17 @@ struct Newest {
             call.refuse("its newest place doesn't fit");
     }
 
-    void joinScores(const Run& run, const float* query, const float* newest, std::int64_t width,
-                    float* scores, std::int64_t count) const {
+    /// Replaces the score at the newest position by the product of the query and the newest key.
+    void insertScore(const Run& run, const float* query, const float* newest, std::int64_t width,
+                     float* scores, std::int64_t count) const {
         float score = 0;
         for (std::int64_t i = 0; i < width; ++i) score += query[i] * newest[i];
         const float *const others = run.in<float>(elsewhere), *const one = run.in<float>(here);
         for (std::int64_t i = 0; i < count; ++i) scores[i] = scores[i] * others[i] + score * one[i];
     }
-    /// Removes the newest value's share from the weights and returns it.
-    float share(const Run& run, float* weights, std::int64_t count) const {
+    /// Sets the weight at the newest position to 0 and returns the old one, by which the newest value is
+    /// multiplied.
+    float removeShare(const Run& run, float* weights, std::int64_t count) const {
         const float *const others = run.in<float>(elsewhere), *const one = run.in<float>(here);
         float share = 0;
         for (std::int64_t i = 0; i < count; ++i) {
@@ -101,6 +105,7 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
               key = positions("key", layout.keyIsTransposed),
               value = positions("value", layout.valueIsTransposed);
     if (query.width != key.width || key.count != value.count) call.refuse("its operands' shapes don't fit");
+    // The leading dimensions, such as batches and heads, may be broadcast.
     const Shape heads = broadcastShape(call, broadcastShape(call, query.heads(), key.heads()), value.heads());
     for (Positions* each : {&query, &key, &value})
         each->offsets = blockOffsets(heads, each->heads(), each->count * each->width);
@@ -112,13 +117,14 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
         Shape shape = mask.operand.type.shape;
         while (shape.size() < 2) shape.insert(shape.begin(), 1);
         const std::int64_t rows = shape[shape.size() - 2], columns = shape.back();
-        const Shape held(shape.begin(), shape.end() - 2);
+        const Shape maskHeads(shape.begin(), shape.end() - 2);
         if ((rows != 1 && rows != query.count) || (columns != 1 && columns != key.count) ||
-            broadcastShape(call, heads, held) != heads)
+            broadcastShape(call, heads, maskHeads) != heads)
             call.refuse("its mask doesn't fit");
+        // A single row of the mask applies to all queries, a single column to all keys.
         mask.queryStep = rows == 1 ? 0 : columns;
         mask.keyStep = columns == 1 ? 0 : 1;
-        mask.offsets = blockOffsets(heads, held, rows * columns);
+        mask.offsets = blockOffsets(heads, maskHeads, rows * columns);
     }
 
     Kernel kernel;
@@ -126,9 +132,10 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
     for (const std::int64_t size : {layout.resultIsTransposed ? value.width : query.count,
                                     layout.resultIsTransposed ? query.count : value.width})
         kernel.results[0].shape.push_back(size);
+    // If the model's settings allow it, many queries are processed with 16-bit integers, which is faster.
     if (const IntegerAttention integers(key.count, query.width, value.width, layout.scale);
-        call.minEightBitWidth() > 0 && !hasMask && !layout.hasNewest && key.operand.type.kind == Kind::real &&
-        value.operand.type.kind == Kind::real &&
+        call.minEightBitWidth() > 0 && !hasMask && !layout.isNewestSeparate &&
+        key.operand.type.kind == Kind::real && value.operand.type.kind == Kind::real &&
         query.width * static_cast<std::int64_t>(query.offsets.size()) >= call.minEightBitWidth() &&
         IntegerAttention::isWorthIt(query.count, key.count, query.width)) {
         const auto headCount = static_cast<std::int64_t>(query.offsets.size());
@@ -145,6 +152,7 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
                          else
                              integers.packValues(value.columns(run, head), packed(head));
                      }));
+            // Each part computes up to 64 queries of one head.
             constexpr std::int64_t block = IntegerAttention::maxQueries;
             const std::int64_t blocks = (query.count + block - 1) / block;
             runParts(headCount * blocks, CallableRef([&](std::int64_t part) {
@@ -160,9 +168,10 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
         };
         return kernel;
     }
-    const auto newest =
-        layout.hasNewest ? std::optional<Newest>(std::in_place, call, query, key, value) : std::nullopt;
-    // Only as many queries at a time as keep their scores in the cache of one core.
+    const auto newest = layout.isNewestSeparate
+                            ? std::optional<NewestPosition>(std::in_place, call, query, key, value)
+                            : std::nullopt;
+    // Processes 96 queries at a time, few enough for their scores to stay in the cache of one core.
     constexpr std::int64_t block = 96;
     const std::int64_t blocks = (query.count + block - 1) / block;
     // The scores have the layout of the result, so that no product has to transpose a large matrix.
@@ -178,6 +187,7 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
                 float* const scores = memory.floats(keys * count);
                 float* const result =
                     run.out<float>() + static_cast<std::int64_t>(head) * query.count * value.width;
+                // Scales the scores and adds the mask. The steps are the distances between scores.
                 const auto finishScores = [&](std::int64_t queryStep, std::int64_t keyStep) {
                     if (layout.scale == 1 && !hasMask) return;
                     for (std::int64_t i = 0; i < count; ++i)
@@ -186,6 +196,7 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
                             score = score * layout.scale + (hasMask ? mask.at(run, head, first + i, k) : 0);
                         }
                 };
+                // Both branches compute the scores, then their softmax, and then the product with the values.
                 if (areColumns) {
                     const Matrix queries = query.columns(run, head).from(0, first);
                     multiplySingleThreaded(keys, count, query.width, key.rows(run, head), queries, scores,
@@ -199,12 +210,12 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
                     multiplySingleThreaded(count, keys, query.width, queries, key.columns(run, head), scores,
                                            keys);
                     if (newest)
-                        newest->joinScores(run, queries.elements,
-                                           run.in<float>(newest->key) + key.offsets[head] / keys, key.width,
-                                           scores, keys);
+                        newest->insertScore(run, queries.elements,
+                                            run.in<float>(newest->key) + key.offsets[head] / keys, key.width,
+                                            scores, keys);
                     finishScores(keys, 1);
                     softmaxRows(scores, scores, count, keys);
-                    const float share = newest ? newest->share(run, scores, keys) : 0;
+                    const float share = newest ? newest->removeShare(run, scores, keys) : 0;
                     multiplySingleThreaded(count, value.width, keys, {scores, keys, false},
                                            value.rows(run, head), result + first * value.width, value.width);
                     if (newest)
@@ -223,7 +234,7 @@ void addAttention(KernelTable& table) {
                                        .valueIsTransposed = call.boolean("value_is_transposed"),
                                        .resultIsTransposed = call.boolean("result_is_transposed"),
                                        .scale = call.real("scale"),
-                                       .hasNewest = call.has("here")});
+                                       .isNewestSeparate = call.has("here")});
     };
     table["scaled_dot_product_attention"] = [](Call& call) {
         const Shape shape = call.typeOf("query").shape;

@@ -17,12 +17,13 @@ Shape broadcastShape(const Call& call, const Shape& a, const Shape& b) {
     return result;
 }
 
-std::vector<std::int64_t> blockOffsets(const Shape& whole, const Shape& held, std::int64_t size) {
+std::vector<std::int64_t> blockOffsets(const Shape& whole, const Shape& original, std::int64_t size) {
+    // The distance between neighbouring blocks in each dimension; 0 if a single block is repeated.
     Shape steps(whole.size(), 0);
     std::int64_t step = size;
-    for (std::size_t i = held.size(); i-- > 0;) {
-        if (held[i] != 1) steps[whole.size() - held.size() + i] = step;
-        step *= held[i];
+    for (std::size_t i = original.size(); i-- > 0;) {
+        if (original[i] != 1) steps[whole.size() - original.size() + i] = step;
+        step *= original[i];
     }
     const std::int64_t count = TensorType{Kind::real, whole}.count();
     std::vector<std::int64_t> offsets(static_cast<std::size_t>(count), 0);

@@ -28,7 +28,8 @@ Kernel known(Tensor tensor) {
     return kernel;
 }
 
-// One scale and zero point for a whole tensor, or one for each index along an axis.
+// How integers stand for fractions: fraction = (integer - zero point) · scale. There is one scale and zero
+// point for the whole tensor, or one for each index along an axis.
 
 struct Scales {
     std::int64_t inner, count; ///< adjacent elements that share a scale, number of scales
@@ -106,7 +107,8 @@ Kernel quantize(Call& call) {
     return kernel;
 }
 
-/// Elements that are read in place, a few at a time.
+/// The elements of an argument, which are converted a few at a time. So a large constant is never unpacked as
+/// a whole.
 struct Elements {
     TensorType type;
     std::function<void(std::int64_t first, std::int64_t count, void* to)> read;
@@ -127,7 +129,8 @@ struct Elements {
             *this = Elements(call.value(argument));
     }
 
-    /// Some constants are packed as a list of bytes, and their shape is a separate argument.
+    /// Reads a constant that is packed as a list of bytes. Each element takes `bits` bits, and another
+    /// argument gives the shape.
     Elements(Call& call, std::string_view argument, int bits, Shape shape)
         : type{Kind::integer, std::move(shape)} {
         const auto constant = call.constant(argument);
@@ -152,11 +155,13 @@ Shape packedShape(Call& call) {
     return shape;
 }
 
-/// Maps the elements of a tensor to their settings (such as scales): the elements of a smaller tensor, each
-/// of which applies to a block.
+/// Finds the setting, such as a scale, that applies to each element of a tensor. The settings are a smaller
+/// tensor, and each applies to a block of elements. For example, 2 × 1 settings divide 8 × 8 elements into
+/// two blocks of 4 × 8.
 class Blocks {
 public:
-    /// `settings` may have additional dimensions at the end; `inner` is their number of elements.
+    /// `elements` and `settings` are the shapes. If a setting is itself a tensor, `settings` has additional
+    /// dimensions at the end, and `inner` is the number of elements in them.
     Blocks(const Call& call, const Shape& elements, const Shape& settings, std::int64_t inner) {
         if (settings.size() < elements.size()) call.refuse("its settings don't fit the data");
         for (std::size_t i = elements.size(); i-- > 0; inner *= settings[i]) {
@@ -173,21 +178,22 @@ public:
         if (dimensions_.empty()) dimensions_.push_back({1, 1, inner});
     }
 
-    /// Calls visit(first element, count, index of their setting) for each run of a range that shares a
-    /// setting.
+    /// Splits a range of elements into runs that share a setting. Calls visit(first element, count, index of
+    /// the setting) for each run.
     template<typename Visit>
     void forEach(std::int64_t first, std::int64_t count, const Visit& visit) const {
         for (const std::int64_t end = first + count; first < end;) {
             const std::int64_t inBlock =
                 dimensions_[0].block - first % dimensions_[0].size % dimensions_[0].block;
-            const std::int64_t here = std::min(inBlock, end - first);
+            const std::int64_t runLength = std::min(inBlock, end - first);
+            // Finds the index of the setting from the position in each dimension.
             std::int64_t setting = 0, rest = first;
             for (const Dimension& dimension : dimensions_) {
                 setting += rest % dimension.size / dimension.block * dimension.step;
                 rest /= dimension.size;
             }
-            visit(first, here, setting);
-            first += here;
+            visit(first, runLength, setting);
+            first += runLength;
         }
     }
 
@@ -206,25 +212,26 @@ Kernel piecewise(Shape shape, Kernel::Pieces pieces) {
     return kernel;
 }
 
-/// A constant made from integers: calls convert(integers, count, index of their setting, to) for each run
-/// that shares a setting.
+/// Returns the kernel of a constant that is converted from integers. Calls convert(integers, count, index of
+/// the setting, to) for each run that shares a setting.
 template<typename Convert>
 Kernel converted(Shape shape, const Elements& elements, const Blocks& blocks, const Convert& convert) {
     return piecewise(std::move(shape), [=](std::int64_t start, std::int64_t length, float* to) {
         Integer numbers[1024];
-        constexpr auto most = static_cast<std::int64_t>(std::size(numbers));
-        for (const std::int64_t end = start + length; start < end; start += most) {
-            const std::int64_t here = std::min(most, end - start);
-            elements.read(start, here, numbers);
-            blocks.forEach(start, here, [&](std::int64_t first, std::int64_t count, std::int64_t setting) {
-                convert(numbers + (first - start), count, static_cast<std::size_t>(setting), to);
-                to += count;
-            });
+        constexpr auto bufferSize = static_cast<std::int64_t>(std::size(numbers));
+        for (const std::int64_t end = start + length; start < end; start += bufferSize) {
+            const std::int64_t runLength = std::min(bufferSize, end - start);
+            elements.read(start, runLength, numbers);
+            blocks.forEach(
+                start, runLength, [&](std::int64_t first, std::int64_t count, std::int64_t setting) {
+                    convert(numbers + (first - start), count, static_cast<std::size_t>(setting), to);
+                    to += count;
+                });
         }
     });
 }
 
-/// (data - offset) * scale, where each scale and offset applies to a block.
+/// Computes (data - offset) · scale. Each scale and offset applies to a block of elements.
 Kernel shiftedAndScaled(const Call& call, const Elements& data, const Shape& settings,
                         const std::vector<float>& scales, const std::vector<float>& offsets) {
     const Blocks blocks(call, data.type.shape, settings, 1);
@@ -243,6 +250,7 @@ Kernel shiftedAndScaled(const Call& call, const Elements& data, const Shape& set
     });
 }
 
+/// Unpacks weights with a scale for each block of elements, and perhaps an offset.
 Kernel blockwiseShiftScale(Call& call, const Elements& data) {
     const Tensor scale = call.value("scale");
     std::vector<float> offsets(static_cast<std::size_t>(scale.type.count()), 0);
@@ -254,6 +262,7 @@ Kernel blockwiseShiftScale(Call& call, const Elements& data) {
     return shiftedAndScaled(call, data, scale.type.shape, reals(scale), offsets);
 }
 
+/// Unpacks weights that are stored as integers, see `Scales`.
 Kernel affineDequantize(Call& call) {
     const Elements data(call, "quantized_data");
     if (data.type.kind != Kind::integer) call.refuse("it takes integers");
@@ -263,9 +272,9 @@ Kernel affineDequantize(Call& call) {
     return shiftedAndScaled(call, data, settings, scales.scales, scales.zeroPoints);
 }
 
-/// Replaces indices by the entries of a table. Newer models have a table for each block of elements, and
-/// entries that are short vectors along one axis. `tables` is the number of blocks in each dimension,
-/// followed by the number of entries and their length.
+/// Replaces each index by an entry of a table. There may be a separate table for each block of elements, and
+/// entries may be short vectors along one axis. `tables` is the shape of all tables: the number of blocks in
+/// each dimension, the number of entries and their length.
 Kernel lookedUp(Call& call, const Tensor& table, const Shape& tables, const Elements& indices) {
     Shape shape = indices.type.shape;
     if (indices.type.kind != Kind::integer || tables.size() != shape.size() + 2)
@@ -280,6 +289,7 @@ Kernel lookedUp(Call& call, const Tensor& table, const Shape& tables, const Elem
                              for (std::int64_t i = 0; i < count; ++i) to[i] = entry[entryOf(numbers[i])];
                          });
 
+    // Entries that are vectors make the tensor longer along one axis.
     std::int64_t inner = 1;
     if (length > 1) {
         const std::size_t axis = call.axis(shape.size(), "vector_axis");
@@ -306,6 +316,7 @@ void checkTable(const Call& call, const Shape& tables) {
         call.refuse("its table has an impossible size");
 }
 
+/// If the argument "shape" is present, the indices are packed, and a single table applies to all of them.
 Kernel lutToDense(Call& call) {
     const Tensor table = call.value("lut");
     Shape tables = table.type.shape;
@@ -322,6 +333,7 @@ Kernel lutToDense(Call& call) {
                              : Elements(call, "indices"));
 }
 
+/// Returns the complete result of a kernel without operands.
 Tensor whole(const Kernel& kernel) {
     return kernel.pieces ? assembled(kernel.results[0].shape, kernel.pieces) : kernel.known[0];
 }
@@ -340,7 +352,7 @@ Tensor toDense(const Call& call, const Tensor& mask, const Tensor& elements) {
     return result;
 }
 
-/// The reverse: returns the mask and the elements for which it is set.
+/// The reverse of `toDense`: returns the mask and the elements for which it is set.
 Kernel toSparse(Tensor mask, const Tensor& dense) {
     const std::int64_t count = mask.type.count();
     const auto isSet = [&](std::int64_t i) { return mask.integers()[i] != 0; };
@@ -361,16 +373,17 @@ Kernel sparseToDense(Call& call) {
                    elements(call, "nonzero_data");
     if (mask.type.kind != Kind::integer || elements.type.kind != Kind::real)
         return known(toDense(call, mask.all(), elements.all()));
-    // The number of stored elements before each block tells where a piece starts.
+    // A piece may start anywhere, so its first stored element must be found quickly. `before` holds the
+    // number of stored elements before each block of 256.
     constexpr std::int64_t block = 256;
     const std::int64_t count = mask.type.count(), blocks = (count + block - 1) / block;
     std::vector<std::int64_t> before(static_cast<std::size_t>(blocks) + 1, 0);
     parallelFor(blocks, 4 * block, [&](std::int64_t first, std::int64_t last) {
         Integer isSet[block];
         for (std::int64_t i = first; i < last; ++i) {
-            const std::int64_t here = std::min(block, count - i * block);
-            mask.read(i * block, here, isSet);
-            before[static_cast<std::size_t>(i) + 1] = here - std::count(isSet, isSet + here, 0);
+            const std::int64_t runLength = std::min(block, count - i * block);
+            mask.read(i * block, runLength, isSet);
+            before[static_cast<std::size_t>(i) + 1] = runLength - std::count(isSet, isSet + runLength, 0);
         }
     });
     std::partial_sum(before.begin(), before.end(), before.begin());
@@ -379,16 +392,18 @@ Kernel sparseToDense(Call& call) {
         Integer isSet[block];
         float given[block];
         for (const std::int64_t end = first + length; first < end;) {
-            const std::int64_t start = first / block * block, here = std::min(start + block, end) - start;
-            mask.read(start, here, isSet);
+            const std::int64_t start = first / block * block,
+                               runLength = std::min(start + block, end) - start;
+            mask.read(start, runLength, isSet);
             const auto next = before.begin() + first / block;
             elements.read(next[0], next[1] - next[0], given);
+            // Skips the stored elements that come before the piece.
             const float* from = given + (first - start - std::count(isSet, isSet + (first - start), 0));
-            for (std::int64_t i = first - start; i < here; ++i, ++to) {
+            for (std::int64_t i = first - start; i < runLength; ++i, ++to) {
                 *to = 0;
                 if (isSet[i] != 0) *to = *from++;
             }
-            first = start + here;
+            first = start + runLength;
         }
     });
 }
@@ -399,7 +414,8 @@ Kernel lutToSparse(Call& call) {
     checkTable(call, tables);
     const Tensor indices = toDense(call, mask, call.value("indices_nonzero_data"));
     const Tensor dense = whole(lookedUp(call, table, tables, Elements(indices)));
-    // If entries are vectors, expand the mask likewise, with a table of two vectors: all unset and all set.
+    // If the entries of the table are vectors, each element of the mask stands for several elements. So the
+    // mask is expanded in the same way, with a table of two vectors: one of zeros and one of ones.
     const std::int64_t length = tables.back();
     if (length == 1) return toSparse(mask, dense);
     Shape both(mask.type.shape.size(), 1);

@@ -10,13 +10,13 @@ namespace {
 
 using Block = std::shared_ptr<const PlannedBlock>;
 
-/// Limits the number of rounds, because loops of damaged models may never end. Valid ones iterate over a
-/// list, or count to less than this.
+/// Returns the most rounds that a loop may take, because loops of damaged models may never end. A valid loop
+/// visits the elements of a list, at most twice, or counts to less than 2^17.
 std::int64_t maxIterations(const std::vector<TensorType>& variables) {
-    std::int64_t most = 1 << 17;
+    std::int64_t maxRounds = 1 << 17;
     for (const TensorType& type : variables)
-        for (const std::int64_t size : type.shape) most = std::max(most, 2 * size);
-    return most;
+        for (const std::int64_t size : type.shape) maxRounds = std::max(maxRounds, 2 * size);
+    return maxRounds;
 }
 
 Kernel known(std::vector<Tensor> results) {
@@ -30,7 +30,7 @@ void copy(const TensorType& type, const void* from, void* to) {
 }
 
 Kernel cond(Call& call) {
-    // A branch that doesn't fit these shapes matters only if it is taken.
+    // A branch that can't be planned for these shapes is null. That matters only if it is taken.
     const auto branch = [&](const char* name) -> Block {
         try {
             return call.block(name, {});
@@ -38,6 +38,8 @@ Kernel cond(Call& call) {
             return nullptr;
         }
     };
+    // `yes` and `no` are the branches for a condition that is true or false. If the condition is known
+    // already, the other branch isn't planned.
     const bool isKnown = call.isKnown("pred");
     const Block yes = isKnown && !call.boolean("pred") ? nullptr : branch("_true_fn");
     const Block no = isKnown && call.boolean("pred") ? nullptr : branch("_false_fn");
@@ -71,7 +73,8 @@ Kernel dynamicLoop(Call& call) {
     return known(std::move(variables));
 }
 
-/// The variables are in the memory of the results, where every round updates them.
+/// A loop whose variables keep their shape. The variables are in the memory of the results from the start,
+/// and every round updates them there.
 Kernel whileLoop(Call& call) {
     const std::vector<Operand> variables = call.inputs("loop_vars");
     std::vector<TensorType> types;
@@ -88,18 +91,19 @@ Kernel whileLoop(Call& call) {
     kernel.results = types;
     const std::size_t ofCondition = (condition->scratchBytes + 63) / 64 * 64;
     kernel.scratchBytes = ofCondition + body->scratchBytes;
-    kernel.run = [=, most = maxIterations(types), name = call.operation().name](const Run& run) {
+    kernel.run = [=, maxRounds = maxIterations(types), name = call.operation().name](const Run& run) {
         std::vector<void*> places;
         for (std::size_t i = 0; i < types.size(); ++i) {
             places.push_back(run.results[i]);
             copy(types[i], run.inputs[variables[i].slot], places[i]);
         }
+        // Condition and body each have their own part of the scratch memory.
         const auto check = condition->runner(run, run.scratchMemory, places);
         const auto step = body->runner(run, run.scratch<std::byte>() + ofCondition, places);
         for (std::int64_t round = 0;; ++round) {
             check->run();
             if (check->result(0).integers()[0] == 0) return;
-            if (round == most)
+            if (round == maxRounds)
                 throw MLModelError(MLModelError::Reason::damaged, "The loop \"" + name + "\" doesn't end.");
             step->run();
         }

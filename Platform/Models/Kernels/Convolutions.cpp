@@ -14,7 +14,8 @@ namespace {
 
 using Spatial = std::array<std::int64_t, 3>;
 
-/// The geometry of a convolution over up to three dimensions; missing ones have the size 1.
+/// The geometry of a convolution. Sizes have the order depth, height, width; dimensions that the tensor lacks
+/// have the size 1.
 struct Geometry {
     std::int64_t batch = 1, groups = 1;
     std::int64_t inputChannels = 1, outputChannels = 1; ///< of one group
@@ -37,9 +38,10 @@ struct Convolution {
     Shape resultShape;
 };
 
-// Reads what conv and conv_transpose have in common: operands, groups, strides and padding. `padTotal`
-// receives the padding of both sides together, or -1 for "same" padding, which the caller works out.
-Convolution readConvolution(Call& call, Spatial& padTotal, bool& isLower) {
+// Reads the arguments that `conv` and `conv_transpose` have in common: operands, groups, strides and padding.
+// `padTotal` receives the padding of both sides together. It is -1 for "same" padding, which the caller works
+// out. `padsMoreBefore` tells which side then gets the larger half.
+Convolution readConvolution(Call& call, Spatial& padTotal, bool& padsMoreBefore) {
     Convolution result{call.input("x"), Weights(call, "weight"), {}, {}};
     const Shape& shape = result.x.type.shape;
     const Shape& weight = result.weight.shape();
@@ -59,13 +61,14 @@ Convolution readConvolution(Call& call, Spatial& padTotal, bool& isLower) {
         dilations.size() != rank || pads.size() != 2 * rank)
         call.refuse("its settings don't fit its input");
     geometry.inputChannels = shape[1] / geometry.groups;
-    isLower = padType == "same_lower";
-    // More than any real model needs, but small enough that no size computed from it overflows.
-    constexpr std::int64_t most = 1 << 24;
+    padsMoreBefore = padType == "same_lower";
+    // The greatest stride, dilation or padding. No real model needs more, and no size computed from it
+    // overflows.
+    constexpr std::int64_t maxSetting = 1 << 24;
     for (std::size_t i = 0; i < rank; ++i) {
         const std::size_t dimension = 3 - rank + i;
-        if (std::max({strides[i], dilations[i], pads[2 * i], pads[2 * i + 1]}) > most || strides[i] < 1 ||
-            dilations[i] < 1 || pads[2 * i] < 0 || pads[2 * i + 1] < 0 || weight[i + 2] < 1)
+        if (std::max({strides[i], dilations[i], pads[2 * i], pads[2 * i + 1]}) > maxSetting ||
+            strides[i] < 1 || dilations[i] < 1 || pads[2 * i] < 0 || pads[2 * i + 1] < 0 || weight[i + 2] < 1)
             call.refuse("its settings don't fit its input");
         geometry.input[dimension] = shape[i + 2];
         geometry.kernel[dimension] = weight[i + 2];
@@ -95,12 +98,15 @@ void finishShape(Convolution& convolution) {
     (void)TensorType{Kind::real, convolution.resultShape}.count(); // throws if it is impossibly large
 }
 
+/// Returns how many elements the kernel spans. Dilation leaves gaps between them: 3 elements with a dilation
+/// of 2 span 5.
 std::int64_t kernelExtent(const Geometry& geometry, std::size_t dimension) {
     return (geometry.kernel[dimension] - 1) * geometry.dilation[dimension] + 1;
 }
 
-/// The pairs of elements that one element of the kernel connects. The small side is the output of a
-/// convolution or the input of a transposed one; the large side is the other.
+/// One element of a convolution's kernel. It connects each output with one input, unless that is in the
+/// padding. In a transposed convolution, inputs and outputs change places. So this class speaks of the small
+/// side, which is the output of a convolution or the input of a transposed one, and of the large side.
 class Tap {
 public:
     Tap(const Spatial& small, const Spatial& large, const Geometry& geometry, std::int64_t kernelIndex)
@@ -115,8 +121,9 @@ public:
         last_ = large[2] <= shift_[2] ? 0 : std::min(small[2], (large[2] - 1 - shift_[2]) / step + 1);
     }
 
+    /// Visits the elements from `begin` to `end` on the small side that have a counterpart on the large side.
     /// Calls visit(index on the small side, index on the large side, step on the large side, count) for each
-    /// run of elements from `begin` to `end` on the small side that have a counterpart.
+    /// run of them.
     template<typename Visit>
     void connect(std::int64_t begin, std::int64_t end, const Visit& visit) const {
         const std::int64_t step = geometry_.stride[2];
@@ -139,8 +146,8 @@ private:
     std::int64_t first_ = 0, last_ = 0; ///< within a line
 };
 
-// Arranges the input as a matrix: one row per element of the kernel, one column per output from `begin` to
-// `end`.
+// Arranges the input as a matrix, so that the convolution becomes a matrix product. The matrix has one row
+// for each element of the kernel and one column for each output from `begin` to `end`.
 void unfold(const float* x, const Geometry& geometry, std::int64_t begin, std::int64_t end, float* matrix) {
     for (std::int64_t row = 0; row < geometry.inputChannels * geometry.kernelSize(); ++row) {
         const float* const channel = x + row / geometry.kernelSize() * geometry.inputSize();
@@ -149,6 +156,7 @@ void unfold(const float* x, const Geometry& geometry, std::int64_t begin, std::i
         Tap(geometry.output, geometry.input, geometry, row % geometry.kernelSize())
             .connect(begin, end, [&](auto at, auto from, auto step, auto count) {
                 float* const run = to + at - begin;
+                // Outputs without a counterpart read the padding, which is 0.
                 std::fill(to + done, run, 0.0f);
                 done = at - begin + count;
                 if (step == 1)
@@ -169,7 +177,8 @@ LAVENA_VECTORIZED void addScaled(const float* from, std::int64_t step, float fac
         for (std::int64_t i = 0; i < count; ++i) to[i] += from[i * step] * factor;
 }
 
-// Adds up what each element of the kernel contributes: few channels aren't worth a matrix product.
+// Computes a convolution with few channels, for which a matrix product isn't worth it. Adds up the
+// contributions of the kernel's elements one after the other.
 void convolveDirectly(const float* x, const float* weights, const Geometry& geometry, float* result) {
     for (std::int64_t channel = 0; channel < geometry.outputChannels; ++channel) {
         float* const to = result + channel * geometry.outputSize();
@@ -192,8 +201,8 @@ void fillWithBias(const float* bias, std::int64_t channels, std::int64_t size, f
 
 Kernel prepareConv(Call& call) {
     Spatial padTotal{0, 0, 0};
-    bool isLower = false;
-    Convolution convolution = readConvolution(call, padTotal, isLower);
+    bool padsMoreBefore = false;
+    Convolution convolution = readConvolution(call, padTotal, padsMoreBefore);
     Geometry& geometry = convolution.geometry;
     const Shape& weight = convolution.weight.shape();
     if (weight[1] != geometry.inputChannels || weight[0] % geometry.groups != 0)
@@ -203,10 +212,11 @@ Kernel prepareConv(Call& call) {
     for (std::size_t i = 0; i < 3; ++i) {
         const std::int64_t extent = kernelExtent(geometry, i), size = geometry.input[i],
                            stride = geometry.stride[i];
+        // "Same" padding gives one output for every `stride` inputs.
         if (padTotal[i] < 0) {
             padTotal[i] =
                 std::max<std::int64_t>(((size + stride - 1) / stride - 1) * stride + extent - size, 0);
-            geometry.padBefore[i] = (padTotal[i] + isLower) / 2;
+            geometry.padBefore[i] = (padTotal[i] + padsMoreBefore) / 2;
         }
         if (size + padTotal[i] < extent) call.refuse("its kernel is larger than its input");
         geometry.output[i] = (size + padTotal[i] - extent) / stride + 1;
@@ -217,6 +227,7 @@ Kernel prepareConv(Call& call) {
     Kernel kernel;
     kernel.results = {{Kind::real, convolution.resultShape}};
     fused.checkAddend(call, kernel.results[0]);
+    // Groups with very few channels, as in depthwise convolutions.
     if (geometry.groups > 1 && geometry.inputChannels * geometry.outputChannels <= 4) {
         const Operand weights = call.input("weight");
         kernel.run = [=](const Run& run) {
@@ -239,6 +250,7 @@ Kernel prepareConv(Call& call) {
         };
         return kernel;
     }
+    // 3 × 3 kernels without strides or dilation.
     const Winograd winograd{geometry.inputChannels, geometry.outputChannels, geometry.input[1],
                             geometry.input[2],      geometry.output[1],      geometry.output[2],
                             geometry.padBefore[1],  geometry.padBefore[2]};
@@ -266,11 +278,14 @@ Kernel prepareConv(Call& call) {
         };
         return kernel;
     }
-    // Outputs are computed in blocks whose unfolded input stays in the cache.
-    constexpr std::int64_t cached = 192 * 1024, greatest = 4 * 1024 * 1024;
+    // Other convolutions unfold their input in blocks of up to 1024 outputs. Normally, a block has at most
+    // 200,000 elements, which stay in the cache. It has at least 64 outputs, unless that takes more than 4
+    // million elements.
+    constexpr std::int64_t cached = 192 * 1024, maxElements = 4 * 1024 * 1024;
     const std::int64_t block = std::min(std::clamp<std::int64_t>(cached / depth, 64, 1024),
-                                        std::max<std::int64_t>(greatest / depth, 1));
+                                        std::max<std::int64_t>(maxElements / depth, 1));
     const std::int64_t blocks = (size + block - 1) / block, parts = geometry.batch * geometry.groups;
+    // If there are several blocks, each thread computes some of them.
     if (!geometry.isPointwise() && parts * blocks >= 4) {
         kernel.run = [=](const Run& run) {
             runParts(
@@ -295,6 +310,7 @@ Kernel prepareConv(Call& call) {
         };
         return kernel;
     }
+    // Otherwise all threads share each matrix product.
     if (!geometry.isPointwise()) kernel.scratchBytes = bytesFor(depth, size);
     kernel.run = [=](const Run& run) {
         for (std::int64_t part = 0; part < parts; ++part) {
@@ -318,8 +334,8 @@ Kernel prepareConv(Call& call) {
 
 Kernel prepareConvTranspose(Call& call) {
     Spatial padTotal{0, 0, 0};
-    bool isLower = false;
-    Convolution convolution = readConvolution(call, padTotal, isLower);
+    bool padsMoreBefore = false;
+    Convolution convolution = readConvolution(call, padTotal, padsMoreBefore);
     Geometry& geometry = convolution.geometry;
     const Shape& weight = convolution.weight.shape();
     if (weight[0] != geometry.inputChannels * geometry.groups)
@@ -330,10 +346,11 @@ Kernel prepareConvTranspose(Call& call) {
     const auto wanted = call.integers("output_shape", {});
     if (!wanted.empty() && wanted.size() < rank) call.refuse("its output shape doesn't fit its input");
     for (std::size_t i = 0; i < 3; ++i) {
+        // The size of the result without padding, from which the padding is removed.
         const std::int64_t whole = (geometry.input[i] - 1) * geometry.stride[i] + kernelExtent(geometry, i);
         if (padTotal[i] < 0) {
             padTotal[i] = std::max<std::int64_t>(whole - geometry.input[i] * geometry.stride[i], 0);
-            geometry.padBefore[i] = (padTotal[i] + isLower) / 2;
+            geometry.padBefore[i] = (padTotal[i] + padsMoreBefore) / 2;
             geometry.output[i] = geometry.input[i] * geometry.stride[i];
         } else {
             geometry.output[i] = whole - padTotal[i];
@@ -357,6 +374,8 @@ Kernel prepareConvTranspose(Call& call) {
             const float* bias = fused.biasFor(run, group * geometry.outputChannels);
             float* result = run.out<float>() + part * geometry.outputChannels * size;
             float* contributions = run.scratch<float>();
+            // A matrix product computes what each input contributes to the outputs around it. Then the
+            // contributions are added up.
             multiply(rows, columns, geometry.inputChannels, weights, {x, columns, false}, contributions,
                      columns);
             fillWithBias(bias, geometry.outputChannels, size, result);

@@ -17,6 +17,7 @@ namespace {
 
 using Element = std::int32_t;
 
+/// Returns an operand in another shape, without copying its elements.
 Kernel view(const Call& call, const Operand& x, Shape shape) {
     Kernel kernel;
     kernel.results = {{x.type.kind, std::move(shape)}};
@@ -35,7 +36,7 @@ Kernel copy(const Operand& x, std::int64_t offset, const Shape& sizes, const Sha
     return kernel;
 }
 
-/// A single number as the bits of an element of that kind.
+/// Returns a single number as the four bytes of an element of that kind.
 Element elementFrom(Call& call, std::string_view argument, Kind kind) {
     const Tensor given = call.value(argument);
     if (given.type.count() != 1 || (given.type.kind == Kind::real && kind == Kind::integer))
@@ -51,8 +52,9 @@ Kernel reshape(Call& call) {
     Shape shape = call.declared().shape;
     if (call.isKnown("shape") || !isKnown(shape)) {
         shape = call.integers("shape");
-        // A 0 keeps the size of the input's dimension at the same distance from the end or, before opset 17,
-        // from the start.
+        // A size of 0 is taken from the dimension of the input at the same distance from the end. Before
+        // opset 17 (a version of the operation set), the distance from the start counts. A size of -1 is what
+        // remains for this dimension.
         const Shape& given = x.type.shape;
         const std::size_t shift = call.operation().opsetVersion >= 17 ? given.size() - shape.size() : 0;
         std::int64_t known = 1;
@@ -90,6 +92,7 @@ Kernel squeeze(Call& call) {
     return view(call, x, std::move(shape));
 }
 
+/// Turns a tensor into a matrix. The dimensions before an axis become its rows, the others its columns.
 Kernel flatten2d(Call& call) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
@@ -126,6 +129,7 @@ Kernel transpose(Call& call) {
         from.push_back(steps[axis]);
         if (shape[axis] != 1) moved.push_back(static_cast<std::int64_t>(axis));
     }
+    // Nothing has to be copied if only dimensions of size 1 change places.
     if (std::ranges::is_sorted(moved)) return view(call, x, std::move(sizes));
     return copy(x, 0, sizes, from, sizes);
 }
@@ -150,7 +154,8 @@ Kernel tile(Call& call) {
     const Shape steps = rowMajorSteps(shape);
     const auto times = call.integers("reps");
     if (times.size() != shape.size()) call.refuse("\"reps\" needs one number a dimension");
-    // Every dimension becomes two: the repetitions, with step 0 in the source, and the elements.
+    // Every dimension becomes two: one for the repetitions, which read the same elements again (step 0), and
+    // one for the elements.
     Shape sizes, from, result;
     for (std::size_t i = 0; i < shape.size(); ++i) {
         if (times[i] < 0) call.refuse("\"reps\" is negative");
@@ -161,6 +166,7 @@ Kernel tile(Call& call) {
     return copy(x, 0, sizes, from, result);
 }
 
+/// Returns overlapping windows. With size 3, the elements 1 2 3 4 give the windows 1 2 3 and 2 3 4.
 Kernel slidingWindows(Call& call) {
     const Operand x = call.input("x");
     Shape sizes = x.type.shape, from = rowMajorSteps(sizes);
@@ -194,19 +200,20 @@ Kernel crop(Call& call) {
     return copy(x, offset, sizes, steps, sizes);
 }
 
-/// Interleaves groups of channels into larger planes or, if `isInverse`, splits planes into more channels.
+/// Interleaves groups of channels into larger planes. With a factor of 2, four channels of 3 × 3 elements
+/// become one of 6 × 6. `isInverse` does the reverse.
 Kernel pixelShuffle(Call& call, const char* argument, bool isInverse) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
     const std::int64_t factor = call.integer(argument);
-    constexpr std::int64_t most = 1 << 15;
-    if (shape.size() != 4 || factor < 1 || factor > most ||
+    constexpr std::int64_t limit = 1 << 15;
+    if (shape.size() != 4 || factor < 1 || factor > limit ||
         (isInverse ? shape[2] % factor != 0 || shape[3] % factor != 0 : shape[1] % (factor * factor) != 0))
         call.refuse("its factor doesn't fit the tensor");
     const std::int64_t channels = isInverse ? shape[1] : shape[1] / (factor * factor),
                        height = isInverse ? shape[2] / factor : shape[2],
                        width = isInverse ? shape[3] / factor : shape[3];
-    // The same six dimensions in two orders.
+    // Both sides have the same six dimensions, in two orders.
     const Shape interleaved{shape[0], channels, height, factor, width, factor};
     const Shape separate{shape[0], channels, factor, factor, height, width};
     const Shape interleavedSteps = rowMajorSteps(interleaved), separateSteps = rowMajorSteps(separate);
@@ -246,13 +253,14 @@ Kernel concatenate(const std::vector<Operand>& parts, const std::vector<std::int
 Kernel concat(Call& call) {
     std::vector<Operand> parts = call.inputs("values");
     if (parts.empty()) call.refuse("there is nothing to join");
-    // Scalars are joined to a list: this is how converters build every shape that isn't constant.
+    // Scalars are joined to a list. Models compute every shape that isn't constant like this.
     for (Operand& part : parts)
         if (part.type.shape.empty()) part.type.shape = {1};
     Shape result = parts[0].type.shape;
     const std::size_t axis = call.axis(result.size());
     if (parts.size() == 1) return view(call, parts[0], result);
     const bool alternates = call.boolean("interleave", false);
+    // The sizes along the axis are added up. All other sizes must be equal.
     result[axis] = 0;
     for (const Operand& part : parts) {
         Shape rest = part.type.shape;
@@ -270,12 +278,14 @@ Kernel concat(Call& call) {
     for (const Operand& part : parts) {
         offsets.push_back(offset);
         sizes.push_back(part.type.shape);
+        // Interleaved parts start one element apart. Others start where the last one ends.
         offset += steps[axis] * (alternates ? 1 : part.type.shape[axis]);
     }
     if (alternates) steps[axis] *= static_cast<std::int64_t>(parts.size());
     return concatenate(parts, offsets, sizes, steps, std::move(result));
 }
 
+/// Joins tensors of the same shape along a new dimension.
 Kernel stack(Call& call) {
     const std::vector<Operand> parts = call.inputs("values");
     if (parts.empty()) call.refuse("there is nothing to join");
@@ -316,6 +326,7 @@ Kernel split(Call& call) {
         call.refuse("the parts don't fit the tensor");
 
     Kernel kernel;
+    // Parts that are contiguous in memory become views. Others are copied.
     const bool isContiguous = product(shape, 0, axis) == 1;
     if (!isContiguous && x.type.kind == Kind::half) call.refuse("its results have other shapes");
     const Shape steps = rowMajorSteps(shape);
@@ -365,13 +376,13 @@ Kernel fillLike(Call& call) {
 }
 
 Kernel range(Call& call) {
-    constexpr double most = 1 << 26;
+    constexpr double limit = 1 << 26; // a longer range is taken for an endless one
     const bool isReal = call.typeOf("end").kind == Kind::real;
     const double start = call.has("start") ? static_cast<double>(call.real("start")) : 0;
     const double end = static_cast<double>(call.real("end"));
     const double step = call.has("step") ? static_cast<double>(call.real("step")) : 1;
     const double count = std::ceil((end - start) / step);
-    if (step == 0 || !(count < most)) call.refuse("the range has no end");
+    if (step == 0 || !(count < limit)) call.refuse("the range has no end");
     Tensor result({isReal ? Kind::real : Kind::integer, {count > 0 ? static_cast<std::int64_t>(count) : 0}});
     for (std::int64_t i = 0; i < result.type.shape[0]; ++i) {
         const double value = start + static_cast<double>(i) * step;
@@ -385,6 +396,7 @@ Kernel range(Call& call) {
     return kernel;
 }
 
+/// Replaces each index by a vector that is `on_value` at this index and `off_value` everywhere else.
 Kernel oneHot(Call& call) {
     const Operand indices = call.input("indices");
     const std::int64_t size = call.integer("one_hot_vector_size");
@@ -409,6 +421,7 @@ Kernel oneHot(Call& call) {
     return kernel;
 }
 
+/// Returns the positions of all elements that aren't 0, one row for each.
 Kernel nonZero(Call& call) {
     const Tensor x = call.value("x");
     const Shape steps = rowMajorSteps(x.type.shape);
@@ -427,7 +440,8 @@ Kernel nonZero(Call& call) {
     return kernel;
 }
 
-/// Keeps a band around the diagonal of the last two dimensions, and clears the rest.
+/// Keeps a band around the diagonal of the last two dimensions, and clears the rest. "lower" and "upper" are
+/// the widths of the band below and above the diagonal. -1 keeps everything on that side.
 Kernel bandPart(Call& call) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
@@ -451,13 +465,13 @@ Kernel bandPart(Call& call) {
     return kernel;
 }
 
-/// A padded dimension. Maps the index of each element to that of its source.
+/// A padded dimension. The call operator returns the index of the source for each element of the result.
 struct Padded {
     enum class Mode { constant, reflect, replicate };
     std::int64_t size, before, newSize;
     Mode mode;
 
-    /// -1 for the constant.
+    /// Returns -1 for padding that is filled with a constant.
     std::int64_t operator()(std::int64_t i) const {
         const std::int64_t place = i - before;
         if (place >= 0 && place < size) return place;
@@ -481,7 +495,7 @@ Kernel pad(Call& call) {
         call.refuse("\"pad\" needs two numbers a dimension");
     const Element constant = call.has("constant_val") ? elementFrom(call, "constant_val", x.type.kind) : 0;
 
-    // The amounts apply to the last dimensions.
+    // "pad" holds the amounts before and after each of the last dimensions.
     const std::size_t untouched = shape.size() - amounts.size() / 2;
     std::vector<Padded> dimensions;
     Shape result = shape;
@@ -503,6 +517,8 @@ Kernel pad(Call& call) {
     kernel.run = [=](const Run& context) {
         parallelFor(lines, last.newSize, [&](std::int64_t first, std::int64_t end) {
             for (std::int64_t line = first; line < end; ++line) {
+                // Finds the line of the source. The offset is -1 if the whole line is filled with the
+                // constant.
                 std::int64_t offset = 0, step = last.size, rest = line;
                 for (std::size_t i = dimensions.size() - 1; i-- > 0;) {
                     const Padded& dimension = dimensions[i];

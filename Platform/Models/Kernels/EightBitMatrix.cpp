@@ -15,10 +15,11 @@
 namespace platform::network {
 namespace {
 
-/// An element that is stored separately takes four times the memory of an 8-bit number.
+/// A matrix is sparse if at most one element in 16 isn't 0. Only these elements are then stored, in four
+/// bytes each.
 constexpr std::int64_t minSparsity = 16;
 
-/// Returns the sum of the numbers.
+/// Multiplies x by the factor, converts it to 8-bit numbers and returns their sum.
 LAVENA_VECTORIZED std::int32_t quantize(const float* x, float factor, std::int8_t* to, std::int64_t count) {
     std::int32_t sum = 0;
 #pragma omp simd reduction(+ : sum)
@@ -51,16 +52,16 @@ LAVENA_VECTORIZED bool areAmong(const Values& values, const float* x, std::int64
     return areAll != 0;
 }
 
-/// Empty if there are too many.
+/// Returns the distinct values of a row. Empty if there are more than 16, or one isn't finite.
 std::optional<Values> valuesOf(const float* x, std::int64_t count, bool needsZero) {
     Values values;
     values.fill(std::numeric_limits<float>::infinity());
     if (needsZero) values[0] = 0;
     constexpr std::int64_t atOnce = 64;
     for (std::int64_t first = 0; first < count; first += atOnce) {
-        const std::int64_t here = std::min(atOnce, count - first);
-        if (areAmong(values, x + first, here)) continue;
-        for (std::int64_t i = first; i < first + here; ++i) {
+        const std::int64_t runLength = std::min(atOnce, count - first);
+        if (areAmong(values, x + first, runLength)) continue;
+        for (std::int64_t i = first; i < first + runLength; ++i) {
             if (std::find(values.begin(), values.end(), x[i]) != values.end()) continue;
             if (!std::isfinite(x[i]) || std::isfinite(values.back())) return std::nullopt;
             values.back() = x[i];
@@ -70,6 +71,7 @@ std::optional<Values> valuesOf(const float* x, std::int64_t count, bool needsZer
     return values;
 }
 
+/// Finds the index of each element among the sorted values: the number of smaller ones.
 LAVENA_VECTORIZED void findIndices(const Values& values, const float* x, std::int64_t count,
                                    std::uint8_t* to) {
 #pragma GCC ivdep
@@ -80,21 +82,23 @@ LAVENA_VECTORIZED void findIndices(const Values& values, const float* x, std::in
     }
 }
 
-/// Converts the values to integers and returns the scale that fits them best. Empty if none fits well, for
-/// example because a few values are much larger than the rest.
+/// Converts the values of a row to integers and returns their scale. Returns nothing if no scale fits well,
+/// for example because a few values are much larger than the rest. `indices` tells how often each value
+/// occurs.
 std::optional<float> makeTable(const Values& values, const std::vector<std::uint8_t>& indices,
                                std::int8_t* table) {
     std::array<float, 16> counts{};
     for (const std::uint8_t place : indices) ++counts[place];
-    float most = 0, size = 0, best = 0, least = std::numeric_limits<float>::max();
+    float maximum = 0, size = 0, best = 0, least = std::numeric_limits<float>::max();
     std::size_t count = 0;
     for (; count < values.size() && std::isfinite(values[count]); ++count) {
-        most = std::max(most, std::fabs(values[count]));
+        maximum = std::max(maximum, std::fabs(values[count]));
         size += counts[count] * values[count] * values[count];
     }
-    if (most < 1e-15f) return 0; // only zeros, or too small to be squared
+    if (maximum < 1e-15f) return 0; // only zeros, or too small to be squared
+    // Tries all scales that turn the largest value into an integer from 64 to 127.
     for (int greatest = 127; greatest > 63; --greatest) {
-        const float scale = most / static_cast<float>(greatest);
+        const float scale = maximum / static_cast<float>(greatest);
         float error = 0;
         for (std::size_t i = 0; i < count; ++i) {
             const float rest = values[i] - scale * static_cast<float>(nearest(values[i] / scale));
@@ -102,24 +106,24 @@ std::optional<float> makeTable(const Values& values, const std::vector<std::uint
         }
         if (error < least) least = error, best = scale;
     }
-    constexpr float tolerable = 0.01f;
+    constexpr float tolerable = 0.01f; // the average error, compared with the average value
     if (!(least <= tolerable * tolerable * size)) return std::nullopt;
     for (std::size_t i = 0; i < count; ++i) table[i] = static_cast<std::int8_t>(nearest(values[i] / best));
     return best;
 }
 
-// 16 bytes hold the table indices of 32 numbers: the first half in their low bits, the second half in the
-// high bits.
+// 16 bytes hold the table indices of 32 numbers, in 4 bits each. The low bits belong to the first 16 numbers,
+// the high bits to the others.
 using Bytes = std::uint8_t __attribute__((vector_size(16), aligned(1), may_alias));
-constexpr std::int64_t inBytes = 32;
+constexpr std::int64_t indicesAtOnce = 32;
 
 LAVENA_VECTORIZED void lookUpNumbers(const std::int8_t* indices, const std::int8_t* table, std::int64_t count,
                                      std::int8_t* to) {
     const Bytes numbers = *reinterpret_cast<const Bytes*>(table);
-    for (std::int64_t i = 0; i < count; i += inBytes) {
+    for (std::int64_t i = 0; i < count; i += indicesAtOnce) {
         const Bytes pairs = *reinterpret_cast<const Bytes*>(indices + i / 2);
         *reinterpret_cast<Bytes*>(to + i) = __builtin_shuffle(numbers, pairs & 15);
-        *reinterpret_cast<Bytes*>(to + i + inBytes / 2) = __builtin_shuffle(numbers, pairs >> 4);
+        *reinterpret_cast<Bytes*>(to + i + indicesAtOnce / 2) = __builtin_shuffle(numbers, pairs >> 4);
     }
 }
 
@@ -128,17 +132,17 @@ LAVENA_VECTORIZED void lookUpNumbers(const std::int8_t* indices, const std::int8
 EightBitMatrix::EightBitMatrix(std::int64_t rows, std::int64_t depth, const ReadRow& readRow)
     : rows_(rows), depth_(depth) {
     constexpr std::int64_t alignment = 64;
-    // The fewer products are added up, the less their errors cancel out. So narrow matrices have more parts,
-    // which are rounded more finely.
+    // Narrow matrices have up to four parts, although fewer would do. They are rounded more finely then. This
+    // matters because their products have few terms, whose errors hardly cancel out.
     parts_ = std::max((depth + longestPart - 1) / longestPart, std::min<std::int64_t>(4, depth / alignment));
     parts_ = std::max<std::int64_t>(parts_, 1);
     partDepth_ = ((depth + parts_ - 1) / parts_ + alignment - 1) / alignment * alignment;
     parts_ = (depth + partDepth_ - 1) / partDepth_;
     paddedRows_ = rows + paddingRows;
 
-    // A sample of the rows shows what the matrix is like.
-    constexpr std::int64_t most = 64;
-    const std::int64_t samples = std::min(rows_, most);
+    // Up to 64 rows are examined to find out how to store the matrix.
+    constexpr std::int64_t maximum = 64;
+    const std::int64_t samples = std::min(rows_, maximum);
     std::vector<float> row(static_cast<std::size_t>(depth_)), sizes(row.size(), 0);
     std::int64_t zeros = 0;
     bool haveFewValues = true;
@@ -154,6 +158,8 @@ EightBitMatrix::EightBitMatrix(std::int64_t rows, std::int64_t depth, const Read
     storeIntegers(readRow, false);
 }
 
+/// Columns get a factor if they are more than four times as large or as small as the median. `sizes` are the
+/// sums of each column's absolute values.
 void EightBitMatrix::findFactors(const std::vector<float>& sizes) {
     std::vector<float> sorted = sizes;
     std::ranges::replace_if(
@@ -161,15 +167,16 @@ void EightBitMatrix::findFactors(const std::vector<float>& sizes) {
     const auto middle = sorted.begin() + static_cast<std::ptrdiff_t>(sorted.size() / 2);
     std::nth_element(sorted.begin(), middle, sorted.end());
     factors_ = sizes;
-    constexpr float uneven = 4;
+    constexpr float maxRatio = 4;
     for (float& size : factors_) {
         size /= *middle;
-        if (!(size < 1 / uneven || size > uneven) || size == 0 || !std::isfinite(size)) size = 1;
+        if (!(size < 1 / maxRatio || size > maxRatio) || size == 0 || !std::isfinite(size)) size = 1;
     }
     if (std::ranges::count(factors_, 1.0f) == depth_) factors_.clear();
 }
 
-/// Returns false if there are too many after all, or if they don't fit the types.
+/// Stores only the elements that aren't 0. Returns false if there are too many of them after all, or if one
+/// doesn't fit half precision.
 bool EightBitMatrix::storeSparse(const ReadRow& readRow) {
     if (depth_ > std::numeric_limits<std::uint16_t>::max()) return false;
     const auto forEach = [&](const auto& visit) {
@@ -190,6 +197,7 @@ bool EightBitMatrix::storeSparse(const ReadRow& readRow) {
         starts[i + 1] = static_cast<std::uint32_t>(depth_ - std::count(row, row + depth_, 0.0f));
     });
     std::int64_t count = 0;
+    // Turns the numbers of elements in the rows into the index of each row's first element.
     for (std::uint32_t& start : starts) start = static_cast<std::uint32_t>(count += start);
     if (!fit || count > rows_ * depth_ / minSparsity) return false;
     elements_.columns.resize(static_cast<std::size_t>(count));
@@ -206,7 +214,8 @@ bool EightBitMatrix::storeSparse(const ReadRow& readRow) {
     return true;
 }
 
-/// Returns false if a row has too many different elements for a table.
+/// Stores the elements as integers or, if `haveTables` is set, as indices of a table for each row. Returns
+/// false if a row doesn't fit a table.
 bool EightBitMatrix::storeIntegers(const ReadRow& readRow, bool haveTables) {
     const auto parts = static_cast<std::size_t>(paddedRows_ * parts_);
     partBytes_ = haveTables ? partDepth_ / 2 : partDepth_;
@@ -235,10 +244,12 @@ bool EightBitMatrix::storeIntegers(const ReadRow& readRow, bool haveTables) {
     return fit;
 }
 
+/// Stores a row as indices of a table with its values. Returns false if there are too many different values.
 bool EightBitMatrix::tabulateRow(std::int64_t row, const float* elements) {
     const auto values = valuesOf(elements, depth_, depth_ < parts_ * partDepth_);
     if (!values) return false;
     thread_local std::vector<std::uint8_t> indices;
+    // All indices refer to the value 0 at first, which fills the padding after the last element.
     indices.assign(static_cast<std::size_t>(parts_ * partDepth_),
                    static_cast<std::uint8_t>(std::ranges::lower_bound(*values, 0.0f) - values->begin()));
     findIndices(*values, elements, depth_, indices.data());
@@ -249,10 +260,10 @@ bool EightBitMatrix::tabulateRow(std::int64_t row, const float* elements) {
         const std::int64_t place = part * paddedRows_ + row;
         std::int8_t* to = numbers_.get() + place * partBytes_;
         std::int32_t sum = 0;
-        for (std::int64_t i = part * partDepth_; i < (part + 1) * partDepth_; i += inBytes)
-            for (std::int64_t j = i; j < i + inBytes / 2; ++j) {
+        for (std::int64_t i = part * partDepth_; i < (part + 1) * partDepth_; i += indicesAtOnce)
+            for (std::int64_t j = i; j < i + indicesAtOnce / 2; ++j) {
                 const std::uint8_t low = indices[static_cast<std::size_t>(j)],
-                                   high = indices[static_cast<std::size_t>(j + inBytes / 2)];
+                                   high = indices[static_cast<std::size_t>(j + indicesAtOnce / 2)];
                 *to++ = static_cast<std::int8_t>(low | high << 4);
                 sum += table[low] + table[high];
             }
@@ -277,15 +288,16 @@ void EightBitMatrix::quantizeRow(std::int64_t row, const float* elements) {
         std::int8_t* const numbers = numbers_.get() + place * partDepth_;
         const float scale = greatestMagnitude(elements + first, count) / 127;
         // NaN, infinity and numbers so small that 1 / scale overflows can't be stored in 8 bits.
-        const bool isSound = scale > 1e-36f && std::isfinite(scale);
+        const bool isInRange = scale > 1e-36f && std::isfinite(scale);
         std::int32_t sum = 0;
-        if (isSound) sum = quantize(elements + first, 1 / scale, numbers, count);
-        std::fill(numbers + (isSound ? count : 0), numbers + partDepth_, std::int8_t{0});
-        scales_[static_cast<std::size_t>(place)] = isSound ? scale : 0;
-        sums_[static_cast<std::size_t>(place)] = isSound ? static_cast<float>(sum) * scale : 0;
+        if (isInRange) sum = quantize(elements + first, 1 / scale, numbers, count);
+        std::fill(numbers + (isInRange ? count : 0), numbers + partDepth_, std::int8_t{0});
+        scales_[static_cast<std::size_t>(place)] = isInRange ? scale : 0;
+        sums_[static_cast<std::size_t>(place)] = isInRange ? static_cast<float>(sum) * scale : 0;
     }
 }
 
+/// Spreads the difference between the exact sum of the row and that of the rounded numbers over its elements.
 void EightBitMatrix::findShift(std::int64_t row, const float* elements) {
     float rest = sumOf(elements, depth_);
     for (std::int64_t part = 0; part < parts_; ++part) rest -= sums(part)[row];
@@ -298,7 +310,7 @@ IntegerUnit::Rows EightBitMatrix::fourRows(std::int64_t first) const {
             .partBytes = paddedRows_ * partBytes_,
             .tables = tables_.empty() ? nullptr : tables_.data() + first * tableSize,
             .scales = scales_.data() + first,
-            .partScales = paddedRows_,
+            .partScaleStep = paddedRows_,
             .parts = parts_};
 }
 
@@ -307,9 +319,10 @@ float EightBitMatrix::element(std::int64_t row, std::int64_t column) const {
     const std::int8_t* const numbers = numbers_.get() + place * partBytes_;
     int number = numbers[tables_.empty() ? at : 0];
     if (!tables_.empty()) {
-        const int pair = numbers[at / inBytes * (inBytes / 2) + at % (inBytes / 2)];
-        number = tables_[static_cast<std::size_t>(row * tableSize +
-                                                  (at % inBytes < inBytes / 2 ? pair & 15 : pair >> 4 & 15))];
+        // Each byte holds two indices. They belong to elements that are 16 columns apart.
+        const int pair = numbers[at / indicesAtOnce * (indicesAtOnce / 2) + at % (indicesAtOnce / 2)];
+        number = tables_[static_cast<std::size_t>(
+            row * tableSize + (at % indicesAtOnce < indicesAtOnce / 2 ? pair & 15 : pair >> 4 & 15))];
     }
     return static_cast<float>(number) * scales_[static_cast<std::size_t>(place)] +
            shifts_[static_cast<std::size_t>(row)];
@@ -318,24 +331,26 @@ float EightBitMatrix::element(std::int64_t row, std::int64_t column) const {
 void EightBitMatrix::read(std::int64_t first, std::int64_t count, float* to) const {
     while (count > 0) {
         const std::int64_t row = first / depth_, column = first % depth_, part = column / partDepth_;
-        const std::int64_t here = std::min({count, (part + 1) * partDepth_ - column, depth_ - column});
+        // Reads up to the end of the part or of the row.
+        const std::int64_t runLength = std::min({count, (part + 1) * partDepth_ - column, depth_ - column});
         if (isSparse()) {
-            std::fill_n(to, here, 0.0f);
+            std::fill_n(to, runLength, 0.0f);
             const auto* const start = elements_.starts.data() + row;
             for (std::size_t i = start[0]; i < start[1]; ++i) {
                 const std::int64_t at = elements_.columns[i] - column;
-                if (at >= 0 && at < here) to[at] = static_cast<float>(elements_.values[i]);
+                if (at >= 0 && at < runLength) to[at] = static_cast<float>(elements_.values[i]);
             }
         } else {
             std::int8_t buffer[longestPart];
             dequantize(numbers(part, row, buffer) + column % partDepth_, scales(part)[row],
-                       shifts_[static_cast<std::size_t>(row)], to, here);
+                       shifts_[static_cast<std::size_t>(row)], to, runLength);
         }
         if (!factors_.empty())
-            for (std::int64_t i = 0; i < here; ++i) to[i] *= factors_[static_cast<std::size_t>(column + i)];
-        first += here;
-        count -= here;
-        to += here;
+            for (std::int64_t i = 0; i < runLength; ++i)
+                to[i] *= factors_[static_cast<std::size_t>(column + i)];
+        first += runLength;
+        count -= runLength;
+        to += runLength;
     }
 }
 

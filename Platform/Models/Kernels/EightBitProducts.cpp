@@ -15,18 +15,20 @@ namespace {
 
 constexpr std::int64_t tileRows = IntegerUnit::tileRows, width = IntegerUnit::tileColumns;
 
-/// A part of `width` adjacent columns of the other side in 8 bits: x = scale · number + offset.
+/// Some rows of 64 adjacent columns of x, the matrix that is multiplied by the weights. The rows belong to
+/// one part of the weights. They are held in 8 bits: x = scale · number + offset.
 struct alignas(64) PackedPart {
     float scales[width], offsets[width];
-    float sums[width]; ///< of all rows except the outliers
+    float sums[width]; ///< sum of each column, without the outliers
 
-    /// Outliers are rows that are kept in single precision instead of 8 bits.
+    /// Outliers are rows with much larger numbers than the rest. They are kept in single precision.
     static constexpr std::int64_t maxOutliers = EightBitMatrix::longestPart / 16;
     std::int64_t outliers = 0;
     std::int64_t outlierRows[maxOutliers];
     alignas(64) float outlierElements[maxOutliers][width];
 
-    /// Stored directly after this struct. Each step has four rows.
+    /// The numbers are stored directly after this struct. Each step holds four rows, with the four numbers of
+    /// a column in 32 bits.
     std::uint32_t* numbers(std::int64_t step) {
         return reinterpret_cast<std::uint32_t*>(this + 1) + step * width;
     }
@@ -61,12 +63,14 @@ struct Range {
     float size; ///< average absolute value of an element
 };
 
-// `size` is an average over all columns, which only tells whether a closer look is worth it.
+// Finds the range and the sum of each column. `range.size` is an average over all columns. It only tells
+// whether there may be outliers.
 LAVENA_VECTORIZED void findRange(const float* x, std::int64_t step, std::int64_t rows, Range& range) {
     float lowest[width] = {}, highest[width] = {}, sums[width] = {}, sizes[width] = {};
     for (std::int64_t row = 0; row < rows; ++row) {
         const float* const elements = x + row * step;
-        // Rows are far apart, so the processor can't predict where the next one starts.
+        // Prefetches the row that is read 24 rows later. Rows are far apart, so the processor can't predict
+        // where they start.
         constexpr std::int64_t ahead = 24;
         for (std::int64_t i = 0; i < width; i += 16) __builtin_prefetch(elements + ahead * step + i);
         for (std::int64_t i = 0; i < width; ++i) {
@@ -88,6 +92,7 @@ LAVENA_VECTORIZED void findRange(const float* x, std::int64_t step, std::int64_t
 
 constexpr float greatestByte = 255;
 
+// Converts four rows to 8-bit numbers, and stores the four numbers of each column in 32 bits.
 LAVENA_VECTORIZED void packRows(const float* const* rows, const float* factors, const float* zeros,
                                 std::uint32_t* to) {
 #pragma GCC ivdep
@@ -102,8 +107,8 @@ LAVENA_VECTORIZED void packRows(const float* const* rows, const float* factors, 
     }
 }
 
-/// Returns up to 64 columns as rows of exactly 64 elements, multiplied by the rows' factors: in place if
-/// possible.
+/// Returns up to 64 columns of x as rows of exactly 64 elements, filled up with 0. Each row is multiplied by
+/// its factor, if there are any. The elements are copied only if necessary.
 Matrix paddedColumns(const Matrix& x, std::int64_t rows, std::int64_t columns,
                      const std::vector<float>& factors, std::int64_t firstFactor, ThreadMemory& memory) {
     if (columns == width && !x.isTransposed && factors.empty()) return x;
@@ -120,10 +125,10 @@ Matrix paddedColumns(const Matrix& x, std::int64_t rows, std::int64_t columns,
     return {copy, width, false};
 }
 
-/// Packs a part of up to 64 columns.
+/// Fills a `PackedPart` with up to 64 columns.
 class Packer {
 public:
-    /// `x` starts at the part.
+    /// `number` is the index of the part, `x` starts at its first row, and `count` is the number of columns.
     Packer(const EightBitMatrix& weights, std::int64_t number, const Matrix& x, std::int64_t count,
            const PackedColumns& to)
         : weights_(weights),
@@ -164,20 +169,25 @@ public:
     }
 
 private:
+    /// Whether some numbers are so large that the others would be rounded too coarsely.
     static bool isUneven(const Range& range) {
-        float most = 0;
-        for (std::int64_t i = 0; i < width; ++i) most = std::max(most, range.highest[i] - range.lowest[i]);
+        float widest = 0;
+        for (std::int64_t i = 0; i < width; ++i)
+            widest = std::max(widest, range.highest[i] - range.lowest[i]);
         constexpr float usual = 24; // evenly distributed numbers stay below it
-        return most > usual * range.size;
+        return widest > usual * range.size;
     }
 
-    /// Separates a few rows that are much larger than the others, if they are what makes the part uneven.
+    /// Separates the outliers. Returns false if there are none, or if too many rows are large. An outlier is
+    /// a row whose largest number is more than six times as large as usual. At most one row in 16 may be an
+    /// outlier.
     bool separateOutliers() {
         std::array<float, EightBitMatrix::longestPart> sizes;
         for (std::int64_t row = 0; row < rows_; ++row)
             sizes[static_cast<std::size_t>(row)] = greatestMagnitude(elements_ + row * step_, width);
         const auto end = sizes.begin() + rows_;
-        // The average without these rows, approximated step by step.
+        // The average of the rows' largest numbers. The outliers shouldn't affect it, so numbers above twice
+        // the last average are reduced to that. Four rounds are enough.
         float usual = std::numeric_limits<float>::max();
         for (int round = 0; round < 4; ++round) {
             float sum = 0;
@@ -228,8 +238,8 @@ LAVENA_VECTORIZED void addRow(const float* elements, float factor, float* to) {
     for (std::int64_t i = 0; i < width; ++i) to[i] += elements[i] * factor;
 }
 
-/// Where the elements of a part of the result are written, and what is done to them before. All arrays in
-/// `finish` start at the part.
+/// Where a part of the result is written, and what is done to the elements before. All arrays in `finish`
+/// start at this part.
 struct Destination {
     OutputMatrix place;
     Finish finish;
@@ -251,7 +261,7 @@ struct Destination {
             __builtin_prefetch(place.elements + row * place.rowStep + i, 1);
     }
 
-    /// `elements` are in row-major order.
+    /// Finishes and writes `elements`, which are in row-major order.
     void write(float* elements, std::int64_t rows, std::int64_t columns, std::int64_t step) const {
         complete(
             {.rowBias = finish.rowBias, .columnBias = finish.columnBias, .activation = finish.activation},
@@ -277,8 +287,8 @@ private:
     }
 };
 
-/// Returns the products of some rows with packed columns, as rows of 64 in the thread's own memory.
-/// `destination` is where the caller will copy them, or null.
+/// Returns the products of some rows of the weights with up to 64 packed columns. The result has rows of 64
+/// elements and is in the thread's own memory. `destination` is where the caller will copy it, or null.
 float* multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                       const PackedColumns& columns, std::int64_t count, const Destination* destination) {
     const IntegerUnit& unit = *integerUnit();
@@ -317,9 +327,9 @@ float* multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std:
     return elements;
 }
 
-/// A vector in the form that products with it read. With an integer unit, these are unsigned 16-bit numbers,
-/// whose high and low bytes are stored separately: x = scale · (number - 32768). Otherwise it stays in single
-/// precision.
+/// A single column of x, prepared for products. With an integer unit, it is stored as unsigned 16-bit
+/// numbers: x = scale · (number - 32768). The high and the low bytes of the numbers are stored separately.
+/// Without one, the column stays in single precision.
 class PackedVector {
 public:
     static std::int64_t floatsFor(const EightBitMatrix& weights) {
@@ -364,11 +374,12 @@ private:
     void multiplyIntegers(const IntegerUnit& unit, std::int64_t firstRow, std::int64_t rows,
                           float* result) const {
         for (std::int64_t part = 0; part < weights_.parts(); ++part)
+            // The stored numbers are 32768 too large. This subtracts their share of the product.
             addScaled(weights_.sums(part) + firstRow, -32768 * scales_[part], result, rows);
         const IntegerUnit::Vector vector{high_, low_, weights_.partDepth(), scales_};
         for (std::int64_t row = 0; row < rows; row += rowsAtOnce) {
             float products[rowsAtOnce];
-            unit.vector(weights_.fourRows(firstRow + row), vector, products);
+            unit.multiplyVector(weights_.fourRows(firstRow + row), vector, products);
             for (std::int64_t i = 0; i < std::min(rowsAtOnce, rows - row); ++i)
                 result[row + i] += products[i];
         }
@@ -412,6 +423,8 @@ private:
         products[3] = sumD * scales[3];
     }
 
+    /// Converts numbers to 16 bits and returns their scale. 32768.5 is the offset of 32768 plus 0.5 for
+    /// rounding.
     LAVENA_VECTORIZED static float split(const float* x, std::int64_t count, std::uint8_t* high,
                                          std::uint8_t* low) {
         const float scale = greatestMagnitude(x, count) / 32767, factor = scale > 1e-36f ? 1 / scale : 0;
@@ -431,10 +444,11 @@ private:
     std::uint8_t *const high_, *const low_;
 };
 
-/// Fewer columns are processed one by one, because a tile would be mostly empty.
+/// With fewer columns than this, each is processed as a vector, because a tile of 64 columns would be mostly
+/// empty.
 constexpr std::int64_t fewestColumns = 8;
 
-/// Some rows of sparse weights, their elements in single precision.
+/// Some rows of sparse weights, with their elements converted to single precision.
 struct SparseRows {
     const std::uint32_t* starts; ///< indices into `columns`
     const std::uint16_t* columns;
@@ -455,7 +469,7 @@ struct SparseRows {
             sum += values[i - starts[0]] * x[columns[i]];
         return sum;
     }
-    /// The same for 64 columns.
+    /// The products of a row with 64 columns of x.
     LAVENA_VECTORIZED void timesMatrix(std::int64_t row, const float* x, std::int64_t step,
                                        float* result) const {
         using Vector = float __attribute__((vector_size(64), aligned(4), may_alias));
@@ -475,6 +489,7 @@ void multiplySparse(const EightBitMatrix& weights, std::int64_t firstRow, std::i
                     std::int64_t columns, const Matrix& x, const Destination& destination) {
     const std::int64_t depth = weights.depth();
     if (columns < fewestColumns) {
+        // A few columns are processed one by one, each as a vector with adjacent elements.
         thread_local ThreadMemory xMemory;
         float* const copy = xMemory.floats(depth);
         for (std::int64_t column = 0; column < columns; ++column) {
@@ -483,14 +498,16 @@ void multiplySparse(const EightBitMatrix& weights, std::int64_t firstRow, std::i
                 copy[i] = one.elements[one.isTransposed ? i : i * one.rowStep];
             parallelFor(rows, depth / 4, [&](std::int64_t first, std::int64_t last) {
                 thread_local ThreadMemory memory, sumMemory;
-                const SparseRows some(weights, firstRow + first, last - first, memory);
+                const SparseRows sparseRows(weights, firstRow + first, last - first, memory);
                 float* const sums = sumMemory.floats(last - first);
-                for (std::int64_t row = 0; row < last - first; ++row) sums[row] = some.timesVector(row, copy);
+                for (std::int64_t row = 0; row < last - first; ++row)
+                    sums[row] = sparseRows.timesVector(row, copy);
                 destination.from(first, column).write(sums, last - first, 1, 1);
             });
         }
         return;
     }
+    // Many columns are processed in blocks of 64.
     runParts((columns + width - 1) / width, CallableRef([&](std::int64_t block) {
                  thread_local ThreadMemory xMemory, memory, sumMemory;
                  const std::int64_t column = block * width, count = std::min(width, columns - column);
@@ -498,15 +515,16 @@ void multiplySparse(const EightBitMatrix& weights, std::int64_t firstRow, std::i
                  constexpr std::int64_t rowsAtOnce = 64;
                  float* const sums = sumMemory.floats(rowsAtOnce * width);
                  for (std::int64_t first = 0; first < rows; first += rowsAtOnce) {
-                     const std::int64_t here = std::min(rowsAtOnce, rows - first);
-                     const SparseRows some(weights, firstRow + first, here, memory);
-                     for (std::int64_t row = 0; row < here; ++row)
-                         some.timesMatrix(row, padded.elements, padded.rowStep, sums + row * width);
-                     destination.from(first, column).write(sums, here, count, width);
+                     const std::int64_t groupRows = std::min(rowsAtOnce, rows - first);
+                     const SparseRows sparseRows(weights, firstRow + first, groupRows, memory);
+                     for (std::int64_t row = 0; row < groupRows; ++row)
+                         sparseRows.timesMatrix(row, padded.elements, padded.rowStep, sums + row * width);
+                     destination.from(first, column).write(sums, groupRows, count, width);
                  }
              }));
 }
 
+/// Multiplies some rows of the weights by a few columns, which `packVectors` has packed.
 void multiplyVectors(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                      std::int64_t columns, float* packed, const Destination& destination) {
     thread_local ThreadMemory memory;
@@ -528,7 +546,7 @@ float* packVectors(const EightBitMatrix& weights, std::int64_t columns, const Ma
     return packed;
 }
 
-/// Columns packed for weights, in blocks of up to 64.
+/// A matrix x that is packed for products with certain weights, in blocks of up to 64 columns.
 class PackedBlocks {
 public:
     PackedBlocks(const EightBitMatrix& weights, std::int64_t columns, ThreadMemory& memory)
@@ -553,17 +571,18 @@ public:
 
     /// The products of some rows of the weights with all columns.
     void multiply(std::int64_t firstRow, std::int64_t rows, const Destination& destination) const {
-        // How much of the weights stays in the cache of one core from one block of columns to the next.
+        // The weights are processed in bands of rows. A band of 320 KiB stays in the cache of one core while
+        // it is multiplied by one block of columns after the other.
         constexpr std::int64_t cached = 320 * 1024;
         const std::int64_t bands = std::max<std::int64_t>((rows * weights_.depth() + cached - 1) / cached, 1);
         const std::int64_t bandRows = ((rows + bands - 1) / bands + tileRows - 1) / tileRows * tileRows;
         runParts((rows + bandRows - 1) / bandRows * count(), CallableRef([&](std::int64_t part) {
                      const std::int64_t row = part / count() * bandRows, block = part % count();
-                     const std::int64_t here = std::min(bandRows, rows - row);
+                     const std::int64_t groupRows = std::min(bandRows, rows - row);
                      const Destination place = destination.from(row, block * width);
-                     place.write(multiplyPacked(weights_, firstRow + row, here, (*this)[block],
+                     place.write(multiplyPacked(weights_, firstRow + row, groupRows, (*this)[block],
                                                 columnsOf(block), &place),
-                                 here, columnsOf(block), width);
+                                 groupRows, columnsOf(block), width);
                  }));
     }
 
@@ -604,7 +623,8 @@ void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std
     thread_local ThreadMemory memory;
     if (columns < fewestColumns) {
         float* const packed = packVectors(weights, columns, x, memory);
-        // Reading the whole matrix once takes longer than the multiplications.
+        // With so few columns, reading the weights takes longer than multiplying them. So even a small part,
+        // of 32 KiB, is worth a thread. Parts begin at multiples of four rows, which are processed together.
         constexpr std::int64_t minPartCost = 1 << 15;
         const std::int64_t parts =
             std::clamp<std::int64_t>(rows * weights.depth() / minPartCost, 1, 2 * coresInUse());
@@ -628,6 +648,8 @@ void multiplyEightBitsTwice(const EightBitMatrix& first, const Finish& between, 
     const PackedBlocks packed(first, columns, memory), packedBetween(second, columns, betweenMemory);
     packed.pack(x);
     const std::int64_t depth = second.partDepth();
+    // Computes as many rows of the first product as a part of the second one needs, and packs them while they
+    // are in the cache.
     runParts(second.parts() * packed.count(), CallableRef([&](std::int64_t number) {
                  const std::int64_t part = number / packed.count(), block = number % packed.count(),
                                     row = part * depth, rows = std::min(depth, first.rows() - row),

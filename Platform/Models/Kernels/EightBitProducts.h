@@ -7,34 +7,37 @@
 
 namespace platform::network {
 
-/// Products with 8-bit weights. On a processor with an `IntegerUnit`, the other side is converted to integers
-/// on the fly: to 16 bits for a vector, otherwise to 8 bits, with a scale for every part of every column.
-/// Columns of the weights that meet much larger numbers than the rest are computed separately, in single
-/// precision, and so are all products with sparse weights.
+/// Products of 8-bit weights and a matrix x in single precision.
+///
+/// On a processor with an `IntegerUnit`, x is converted to integers first: to 16 bits if it has only a few
+/// columns, otherwise to 8 bits. Every part of every column has its own scale. Rows of x with much larger
+/// numbers than the rest stay in single precision. If the weights are sparse, x isn't converted at all.
 
-/// Whether the functions below support this product on this processor. If not, convert the weights to single
-/// precision.
+/// Whether `multiplyEightBits` supports these weights and this number of columns on this processor. If not,
+/// convert the weights to single precision.
 bool canMultiplyEightBits(const EightBitMatrix& weights, std::int64_t columns);
 
-/// Where the elements of the product are written: row-major or column-major.
+/// Where the elements of a product are written. If `columnStep` is 1, they are in row-major order. If
+/// `rowStep` is 1, they are in column-major order.
 struct OutputMatrix {
     float* elements = nullptr;
-    std::int64_t rowStep = 0, columnStep = 0;
+    std::int64_t rowStep = 0, columnStep = 0; ///< distances between rows and between columns
 };
 
-/// result = finish(rows of the weights · x), where x is weights.depth() × columns. Uses the threads of the
-/// pool. `finish` refers to rows of the weights and columns of x, but its addend has the layout of the
-/// result.
+/// Computes result = finish(weights · x) on all threads of the pool. Only `rows` rows of the weights are
+/// used, from `firstRow` on. x has weights.depth() rows and `columns` columns. In `finish`, the row biases
+/// begin with the first row that is used, and the addend has the layout of the result.
 void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                        std::int64_t columns, const Matrix& x, const OutputMatrix& result,
                        const Finish& finish);
 
-/// The same on the calling thread, without a finish.
+/// Computes the same product on the calling thread alone, without a finish.
 void multiplyEightBitsSingleThreaded(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                                      std::int64_t columns, const Matrix& x, const OutputMatrix& result);
 
-/// result = finish(second · between(first · x)), with all rows of both weights. For many columns, on a
-/// processor with an `IntegerUnit`. The intermediate result is never stored as a whole.
+/// Computes two products, one after the other: result = finish(second · between(first · x)). `between` may
+/// only have a row bias and an activation. Meant for many columns; needs an `IntegerUnit`. The intermediate
+/// result is converted to integers part by part, so it takes little memory.
 void multiplyEightBitsTwice(const EightBitMatrix& first, const Finish& between, const EightBitMatrix& second,
                             std::int64_t columns, const Matrix& x, const OutputMatrix& result,
                             const Finish& finish);

@@ -14,7 +14,7 @@ using Integer = std::int32_t;
 
 // Two operands.
 
-/// Combines rows of two operands, one of which may repeat a single element.
+/// Combines rows of two operands, one of which may repeat a single element. `run` is the length of a row.
 template<bool xVaries, bool yVaries, typename From, typename To, typename Function>
 LAVENA_VECTORIZED void combineRows(const From* x, std::int64_t xStep, const From* y, std::int64_t yStep,
                                    To* to, std::int64_t rows, std::int64_t run, Function function) {
@@ -40,6 +40,7 @@ Kernel combine(Call& call, const Operand& x, const Operand& y, std::int64_t cost
     Kernel kernel;
     kernel.results = {{std::is_same_v<To, float> ? Kind::real : Kind::integer, plan.shape}};
     kernel.mayOverwriteInput = std::is_same_v<From, To>;
+    // Chooses the loop for these operands. A step of 0 means that the operand repeats a single element.
     const auto rows = plan.step[0] == 0   ? combineRows<false, true, From, To, Function>
                       : plan.step[1] == 0 ? combineRows<true, false, From, To, Function>
                                           : combineRows<true, true, From, To, Function>;
@@ -64,7 +65,8 @@ Operands operands(Call& call) {
     return both;
 }
 
-/// An operation on floating-point numbers and on integers.
+/// Returns the kernel of an operation that has separate functions for floating-point numbers and for
+/// integers.
 template<typename OnReals, typename OnIntegers>
 Kernel arithmetic(Call& call, std::int64_t cost, OnReals onReals, OnIntegers onIntegers) {
     const auto [x, y] = operands(call);
@@ -86,7 +88,7 @@ Kernel logic(Call& call, Function function) {
     return combine<Integer, Integer>(call, x, y, 1, function);
 }
 
-// Integers wrap around instead of overflowing, and a division by zero gives zero.
+// Integers that overflow wrap around, and a division by zero gives zero.
 
 Integer wrapped(std::int64_t value) { return static_cast<Integer>(value); }
 
@@ -123,7 +125,7 @@ Kernel identity(Call& call) {
     return kernel;
 }
 
-/// An operation that leaves integers as they are.
+/// Returns the kernel of an operation that changes only fractions, such as `floor`.
 template<typename Function>
 Kernel rounding(Call& call, Function function) {
     return call.typeOf("x").kind == Kind::real ? eachElement<float, float>(call, 1, function)
@@ -138,7 +140,8 @@ Kernel unaryArithmetic(Call& call, OnReals onReals, OnIntegers onIntegers) {
 
 Kernel cast(Call& call) {
     static const std::set<std::string, std::less<>> reals{"fp16", "fp32", "fp64", "bf16"};
-    // Converters cast every index to 16 bits without knowing whether it fits, so these casts keep the value.
+    // Casts to these types keep the value. Many models cast every index to 16 bits without knowing whether it
+    // fits.
     static const std::set<std::string, std::less<>> wide{"int16",  "int32",  "int64",
                                                          "uint16", "uint32", "uint64"};
     const std::string to = call.text("dtype");
@@ -200,6 +203,7 @@ Kernel select(Call& call) {
                                          selectRows<false, true, false>,  selectRows<false, true, true>,
                                          selectRows<true, false, false>,  selectRows<true, false, true>,
                                          selectRows<true, true, false>,   selectRows<true, true, true>};
+    // Each step is 0 or 1, and `variants` has one function for each combination.
     const Rows rows = variants[plan.step[0] * 4 + plan.step[1] * 2 + plan.step[2]];
     Kernel kernel;
     kernel.results = {{a.type.kind, plan.shape}};
@@ -247,6 +251,7 @@ void addUnary(KernelTable& table) {
     table["floor"] = [](Call& call) { return rounding(call, [](float x) { return std::floor(x); }); };
     table["round"] = [](Call& call) { return rounding(call, [](float x) { return std::nearbyint(x); }); };
 
+    // The second argument of `eachReal` is the approximate cost of an element, in simple operations.
     table["cos"] = [](Call& call) { return eachReal(call, 16, [](float x) { return cosine(x); }); };
     table["sin"] = [](Call& call) { return eachReal(call, 16, [](float x) { return sine(x); }); };
     table["erf"] = [](Call& call) { return eachReal(call, 8, [](float x) { return errorFunction(x); }); };
@@ -283,6 +288,7 @@ void addUnary(KernelTable& table) {
     };
 }
 
+/// The second argument of `arithmetic` is the approximate cost of an element, in simple operations.
 void addBinary(KernelTable& table) {
     table["add"] = [](Call& call) {
         return arithmetic(

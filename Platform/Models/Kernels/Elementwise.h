@@ -11,21 +11,21 @@
 #include <type_traits>
 #include <vector>
 
-/// What element-wise operations have in common: loops that the compiler vectorises, and broadcasting.
+/// Helpers for element-wise operations: loops that the compiler vectorises, and broadcasting.
 namespace platform::network {
 
-/// `to[i] = function(from[i])`; both may be the same memory.
+/// Sets to[i] = function(from[i]) for every element. `from` and `to` may be the same memory.
 template<typename From, typename To, typename Function>
 LAVENA_VECTORIZED void applyToEach(const From* from, To* to, std::int64_t count, Function function) {
 #pragma GCC ivdep
     for (std::int64_t i = 0; i < count; ++i) to[i] = function(from[i]);
 }
 
-/// An operand that must hold floating-point numbers.
+/// Returns an operand. Refuses the call if it doesn't hold floating-point numbers.
 Operand realInput(Call& call, std::string_view argument);
 
-/// Returns the kernel of an operation that converts each element of `x` to one of the type `To` (float or
-/// std::int32_t). `cost` is that of `parallelFor`.
+/// Returns a kernel that applies `function` to each element of the argument "x". `From` and `To` are float or
+/// std::int32_t. `cost` is the approximate number of simple operations for an element.
 template<typename From, typename To, typename Function>
 Kernel eachElement(Call& call, std::int64_t cost, Function function) {
     const Operand x = call.input("x");
@@ -43,25 +43,25 @@ Kernel eachElement(Call& call, std::int64_t cost, Function function) {
     return kernel;
 }
 
-/// The same for operations on floating-point numbers only.
+/// Does the same as `eachElement`, but refuses the call if "x" doesn't hold floating-point numbers.
 template<typename Function>
 Kernel eachReal(Call& call, std::int64_t cost, Function function) {
     if (call.typeOf("x").kind != Kind::real) call.refuse("\"x\" must hold fractions");
     return eachElement<float, float>(call, cost, function);
 }
 
-/// How to iterate over N arrays that are broadcast to a common shape by NumPy's rules. Adjacent dimensions
-/// are merged if that is possible for all arrays, so that the innermost loop is as long as possible.
+/// Iterates over N arrays together, after broadcasting them to a common shape by NumPy's rules. Adjacent
+/// dimensions are merged if possible, so that the innermost loop is as long as possible.
 template<std::size_t N>
 struct Broadcast {
     using Offsets = std::array<std::int64_t, N>;
 
-    Shape shape; ///< of the result
-    std::int64_t run = 1;
-    Offsets step{}; ///< within a run: 1, or 0 for an array that repeats one element
-    std::int64_t rows = 1;
-    Offsets rowStep{}; ///< from run to run
-    Shape outer;
+    Shape shape;           ///< the common shape
+    std::int64_t run = 1;  ///< elements in the innermost loop, which is called a run
+    Offsets step{};        ///< each array's step within a run: 1, or 0 if it repeats one element
+    std::int64_t rows = 1; ///< runs in the next loop
+    Offsets rowStep{};     ///< each array's step from run to run
+    Shape outer;           ///< sizes of all other loops, from the inside out
     std::vector<Offsets> outerSteps;
 
     Broadcast(const Call& call, const std::array<const Shape*, N>& shapes) {
@@ -77,28 +77,30 @@ struct Broadcast {
                     call.refuse("the shapes don't fit each other");
             }
 
-        // From the last dimension to the first, each with the steps of all arrays.
+        // Finds the step of each array in each dimension, from the last dimension to the first. A step of 0
+        // repeats an element. Neighbouring dimensions are merged if a single loop can cover them in all
+        // arrays.
         Shape sizes;
         std::vector<Offsets> steps;
-        Offsets passed;
-        passed.fill(1);
+        Offsets nextSteps;
+        nextSteps.fill(1);
         for (std::size_t i = rank; i-- > 0;) {
             if (shape[i] == 1) continue;
-            Offsets here{};
+            Offsets dimensionSteps{};
             for (std::size_t n = 0; n < N; ++n) {
                 const std::size_t missing = rank - shapes[n]->size();
                 const std::int64_t size = i < missing ? 1 : (*shapes[n])[i - missing];
-                here[n] = size == 1 ? 0 : passed[n];
-                passed[n] *= size;
+                dimensionSteps[n] = size == 1 ? 0 : nextSteps[n];
+                nextSteps[n] *= size;
             }
             bool continues = !sizes.empty();
             for (std::size_t n = 0; continues && n < N; ++n)
-                continues = here[n] == steps.back()[n] * sizes.back();
+                continues = dimensionSteps[n] == steps.back()[n] * sizes.back();
             if (continues) {
                 sizes.back() *= shape[i];
             } else {
                 sizes.push_back(shape[i]);
-                steps.push_back(here);
+                steps.push_back(dimensionSteps);
             }
         }
         step.fill(1);
@@ -108,7 +110,8 @@ struct Broadcast {
             outer.push_back(sizes[i]), outerSteps.push_back(steps[i]);
     }
 
-    /// Calls body(offsets, index in the result, rows, length of each) until everything is covered.
+    /// Calls body(offset in each array, index in the result, number of runs, length of a run) until all
+    /// elements are covered, on several threads if that is worth it. `cost` is that of `parallelFor`.
     template<typename Body>
     void walk(std::int64_t cost, const Body& body) const {
         std::int64_t lines = rows;
@@ -124,6 +127,8 @@ struct Broadcast {
         if (run == 0) return;
         parallelFor(lines, run * cost, [&](std::int64_t first, std::int64_t last) {
             while (first < last) {
+                // Finds the offset of this row in each array. Several rows are passed on together if
+                // possible.
                 const std::int64_t row = first % rows, count = std::min(rows - row, last - first);
                 Offsets at;
                 for (std::size_t n = 0; n < N; ++n) at[n] = rowStep[n] * row;

@@ -7,7 +7,7 @@
 namespace platform::network {
 namespace {
 
-/// `x` has one column per position: [1, channels, positions...].
+/// The shape of "x" is [1, channels, positions...], so it is a matrix with one column for each position.
 Kernel prepareFeedForward(Call& call) {
     const Operand x = realInput(call, "x");
     const auto first = call.eightBits("first_weight"), second = call.eightBits("weight");
@@ -30,6 +30,7 @@ Kernel prepareFeedForward(Call& call) {
         if (integerUnit())
             return multiplyEightBitsTwice(*first, firstFinish, *second, columns, columnsOfX,
                                           {run.out<float>(), columns, 1}, finish);
+        // Without an integer unit, the products are computed separately.
         const auto all = [](const EightBitMatrix& weights) {
             return Matrix{nullptr, weights.depth(), false, nullptr, &weights};
         };

@@ -16,6 +16,7 @@ namespace {
 
 using Activation = Finish::Activation;
 
+/// Applies an activation to a number. In `gelu`, 0.70710678 is √½.
 template<Activation activation>
 float activated(float x) {
     if constexpr (activation == Activation::relu) return x < 0 ? 0 : x;
@@ -63,8 +64,8 @@ void finishPart(const Finish& finish, float* result, std::int64_t step, std::int
     }
 }
 
-// Processes four rows at a time: they share what is read from x, and their additions don't wait for each
-// other.
+// Multiplies the rows of a matrix by a vector x. Four rows are processed at a time: they share what is read
+// from x, and their additions don't wait for each other.
 LAVENA_VECTORIZED void dotRows(const float* matrix, std::int64_t rowStep, const float* x, std::int64_t depth,
                                std::int64_t rows, float* result, std::int64_t resultStep) {
     std::int64_t row = 0;
@@ -92,9 +93,9 @@ LAVENA_VECTORIZED void dotRows(const float* matrix, std::int64_t rowStep, const 
     }
 }
 
-// Multiplies four half-precision rows by a single-precision vector. Returns how many elements of each were
-// processed. Written by hand because the compiler doesn't vectorise this conversion. Memory is the limit
-// here, not the width of the registers.
+// Multiplies four half-precision rows by a single-precision vector. Returns how many elements of each row
+// were processed, a multiple of 8. Written by hand because the compiler doesn't vectorise this conversion.
+// Registers of 32 bytes are wide enough, because reading the memory takes most of the time.
 __attribute__((target("avx2,fma,f16c"))) std::int64_t
 dotFourHalfRows(const Float16* const* rows, const float* x, std::int64_t depth, float* sums) {
     __m256 all[4] = {_mm256_setzero_ps(), _mm256_setzero_ps(), _mm256_setzero_ps(), _mm256_setzero_ps()};
@@ -122,6 +123,8 @@ bool canConvertHalves() {
     return can;
 }
 
+/// Multiplies half-precision rows by a vector, four rows at a time. If fewer are left, the last one is
+/// repeated.
 void dotHalfRows(const Float16* matrix, std::int64_t rowStep, const float* x, std::int64_t depth,
                  std::int64_t rows, float* result, std::int64_t resultStep) {
     for (std::int64_t row = 0; row < rows; row += 4) {
@@ -145,11 +148,11 @@ __attribute__((target("avx2,fma,f16c"))) std::int64_t combineHalfRows(const Floa
     constexpr std::int64_t rowsAtOnce = 8;
     std::fill_n(result, columns, 0.0f);
     for (std::int64_t first = 0; first < rows; first += rowsAtOnce) {
-        const std::int64_t here = std::min(rowsAtOnce, rows - first);
+        const std::int64_t groupRows = std::min(rowsAtOnce, rows - first);
         const Float16* const start = matrix + first * rowStep;
         for (std::int64_t i = 0; i + 8 <= columns; i += 8) {
             __m256 sum = _mm256_loadu_ps(result + i);
-            for (std::int64_t row = 0; row < here; ++row) {
+            for (std::int64_t row = 0; row < groupRows; ++row) {
                 const Float16* const halves = start + row * rowStep + i;
                 __builtin_prefetch(halves + rowsAtOnce * rowStep);
                 sum = _mm256_fmadd_ps(
@@ -192,9 +195,10 @@ LAVENA_VECTORIZED void combineRows(const float* matrix, std::int64_t rowStep, co
         for (std::int64_t i = 0; i < columns; ++i) result[i] += matrix[row * rowStep + i] * x[row];
 }
 
-/// A product with 8-bit weights on one side, transposed if necessary so that they come first.
+/// A product with 8-bit weights on one side. If they are on the right, the whole product is transposed, so
+/// that the weights come first.
 struct EightBitProduct {
-    const EightBitMatrix* weights = nullptr; ///< null if they can't be multiplied as they are
+    const EightBitMatrix* weights = nullptr; ///< null if neither side can be multiplied in 8 bits
     std::int64_t firstRow = 0, rows = 0, columns = 0;
     Matrix x;
     OutputMatrix result;
@@ -235,8 +239,8 @@ void multiplySingleThreaded(std::int64_t rows, std::int64_t columns, std::int64_
     if (const EightBitProduct product(rows, columns, depth, a, b, result, resultStep); product.weights)
         return multiplyEightBitsSingleThreaded(*product.weights, product.firstRow, product.rows,
                                                product.columns, product.x, product.result);
-    // A product with a vector takes as long as reading the matrix, which the general function would copy
-    // first.
+    // Products with a vector have their own functions, which take as long as reading the matrix once. The
+    // general function would copy the matrix first.
     const bool aIsVector = rows == 1 && (!a.isTransposed || a.rowStep == 1 || depth == 1);
     const bool bIsVector = columns == 1 && (b.isTransposed || b.rowStep == 1 || depth == 1);
     if (!a.elements || !b.elements) {
@@ -261,8 +265,8 @@ void multiplySingleThreaded(std::int64_t rows, std::int64_t columns, std::int64_
     if (aIsVector && b.isTransposed)
         return dotRows(b.elements, b.rowStep, a.elements, depth, columns, result, 1);
     if (aIsVector) return combineRows(b.elements, b.rowStep, a.elements, depth, columns, result);
-    // If b is transposed, oneDNN is three times as slow with 16 rows as with 15, and only many rows or
-    // columns make up for it.
+    // oneDNN is the library for all other products. If b is transposed, it is three times as slow with 16
+    // rows as with 15. Only many rows or columns make up for that, so other products are divided.
     constexpr std::int64_t quickRows = 15, manyRows = 64, manyColumns = 192;
     if (!a.isTransposed && b.isTransposed && rows > quickRows && rows < manyRows && columns < manyColumns) {
         const std::int64_t parts = (rows + quickRows - 1) / quickRows;
@@ -291,11 +295,13 @@ void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const
         return multiplyEightBits(*product.weights, product.firstRow, product.rows, product.columns, product.x,
                                  product.result, product.transposed(finish));
     // Parts are large enough to be worth the overhead, and numerous enough that no thread waits long for the
-    // last one. With a vector, reading the whole matrix once takes longer than the multiplications.
+    // last one. With a vector, reading the matrix takes longer than the multiplications, so smaller parts are
+    // worth it.
     const std::int64_t minPartCost = rows == 1 || columns == 1 ? 1 << 15 : 1 << 18;
     const std::int64_t wanted = std::min<std::int64_t>(
         rows * columns * std::max<std::int64_t>(depth, 1) / minPartCost, 4 * coresInUse());
     std::int64_t rowParts = 1, columnParts = 1;
+    // Halves the longer side until there are enough parts, or until they have fewer than 32 rows and columns.
     while (rowParts * columnParts < wanted) {
         const std::int64_t partRows = rows / rowParts, partColumns = columns / columnParts;
         if (partColumns >= partRows && partColumns >= 32)

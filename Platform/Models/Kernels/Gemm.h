@@ -9,14 +9,15 @@ namespace platform::network {
 
 class EightBitMatrix;
 
-/// A row-major matrix in memory, which may be read transposed.
+/// A row-major matrix in memory, which is read as its transpose if `isTransposed` is set. Its elements are in
+/// single precision, half precision or 8 bits. Only the pointer for that form is set.
 struct Matrix {
-    const float* elements = nullptr;
-    std::int64_t rowStep = 0; ///< from one row in memory to the next
+    const float* elements = nullptr; ///< the elements in single precision
+    std::int64_t rowStep = 0;        ///< elements from one row in memory to the next
     bool isTransposed = false;
-    const Float16* halves = nullptr;           ///< instead of `elements`
-    const EightBitMatrix* eightBits = nullptr; ///< instead of both, from `first` on; its depth is `rowStep`
-    std::int64_t first = 0;
+    const Float16* halves = nullptr;           ///< the elements in half precision
+    const EightBitMatrix* eightBits = nullptr; ///< the elements in 8 bits; its depth is `rowStep`
+    std::int64_t first = 0;                    ///< index in `eightBits` where this matrix starts
 
     /// The matrix that starts `offset` elements later in memory.
     Matrix shifted(std::int64_t offset) const {
@@ -27,7 +28,7 @@ struct Matrix {
     Matrix from(std::int64_t row, std::int64_t column) const {
         return shifted(isTransposed ? column * rowStep + row : row * rowStep + column);
     }
-    /// Copies the first `count` of a row's `elements` to consecutive memory.
+    /// Copies the first `count` elements of a row to consecutive memory. They must be in single precision.
     void copyRow(std::int64_t row, std::int64_t count, float* to) const {
         if (isTransposed)
             for (std::int64_t i = 0; i < count; ++i) to[i] = elements[i * rowStep + row];
@@ -36,17 +37,18 @@ struct Matrix {
     }
 };
 
-/// What is done to the elements of a product while they are still in the cache.
+/// What is done to each element of a product while it is still in the cache. The biases are added first, then
+/// the activation is applied, and the addend is added last. Null pointers are skipped.
 struct Finish {
     enum class Activation { none, relu, gelu, silu };
     const float* rowBias = nullptr;    ///< one per row
     const float* columnBias = nullptr; ///< one per column
     Activation activation = Activation::none;
-    const float* addend = nullptr; ///< with the shape and layout of the result; added last
+    const float* addend = nullptr; ///< a matrix with the shape and layout of the result
 };
 
-/// result = finish(a · b), where a is rows × depth and b is depth × columns, both after transposing. Uses the
-/// threads of the pool.
+/// Computes result = finish(a · b) on all threads of the pool. a is rows × depth and b is depth × columns,
+/// both after transposing. The rows of the result are `resultStep` apart.
 void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a, const Matrix& b,
               float* result, std::int64_t resultStep, const Finish& finish = {});
 
@@ -54,7 +56,7 @@ void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const
 void complete(const Finish& finish, float* result, std::int64_t rows, std::int64_t columns,
               std::int64_t resultStep);
 
-/// The same product on the calling thread, without a finish.
+/// Computes result = a · b on the calling thread alone.
 void multiplySingleThreaded(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a,
                             const Matrix& b, float* result, std::int64_t resultStep);
 

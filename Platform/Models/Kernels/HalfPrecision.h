@@ -2,7 +2,8 @@
 
 namespace platform::network {
 
-/// The operation that converts to `Kind::half`. Only `storeReusedInHalfPrecision` creates it.
+/// The name of the operation that converts the argument "x" to `Kind::half`. Models don't contain it: only
+/// `storeReusedInHalfPrecision` creates it.
 inline constexpr const char* halfPrecisionCast = "_half_precision";
 
 } // namespace platform::network

@@ -18,21 +18,24 @@ Operand indexes(Call& call) {
     return indices;
 }
 
-/// Converts an index, which may be negative, to a valid position: the nearest one if it is out of range,
-/// because models compute such indices for positions that they mask out afterwards.
+/// Converts an index to a valid position. A negative index counts from the end. An index out of range becomes
+/// the nearest position, because models compute such indices for positions that they mask out afterwards.
 std::int64_t clampedIndex(Element index, std::int64_t size) {
     return std::clamp<std::int64_t>(index < 0 ? index + size : index, 0, size - 1);
 }
 
-/// The number of leading dimensions that two tensors share as batches.
-std::size_t batchDimensions(Call& call, const Shape& x, const Shape& indices, std::size_t most) {
+/// Returns the number of leading dimensions that two tensors share as batches. Each batch has its own
+/// indices.
+std::size_t batchDimensions(Call& call, const Shape& x, const Shape& indices, std::size_t limit) {
     const std::int64_t given = call.integer("batch_dims", 0);
-    if (given < 0 || static_cast<std::size_t>(given) > std::min({x.size(), indices.size(), most}) ||
+    if (given < 0 || static_cast<std::size_t>(given) > std::min({x.size(), indices.size(), limit}) ||
         !std::equal(x.begin(), x.begin() + given, indices.begin()))
         call.refuse("its batches don't fit each other");
     return static_cast<std::size_t>(given);
 }
 
+/// Joins a range of dimensions of `a` and one of `b` to a shape. The ranges don't include `aLast` and
+/// `bLast`.
 Shape joined(const Shape& a, std::size_t aFirst, std::size_t aLast, const Shape& b, std::size_t bFirst,
              std::size_t bLast) {
     Shape shape(a.begin() + static_cast<std::ptrdiff_t>(aFirst),
@@ -49,9 +52,11 @@ void copyElements(const Element* from, Element* to, std::int64_t count) {
         std::memcpy(to, from, static_cast<std::size_t>(count) * sizeof *to);
 }
 
+/// Takes slices of a tensor, one for each index along an axis. With axis 0, these are rows of a table.
 Kernel gather(Call& call) {
     const Operand indices = indexes(call);
-    // An embedding table is large and few of its rows are read, so it isn't converted as a whole.
+    // `x` may be an embedding table, which is large and of which only a few rows are read. So weights in half
+    // precision or in 8 bits aren't converted as a whole.
     const auto half = call.halfPrecision("x");
     const auto eightBits = call.eightBits("x");
     const Operand x = half || eightBits ? Operand{0, call.typeOf("x")} : call.input("x");
@@ -89,12 +94,13 @@ Kernel gather(Call& call) {
     return kernel;
 }
 
-/// Two tensors that differ only along `axis`, where one holds indices into the other.
-struct Along {
+/// The sizes of a tensor and its indices, which differ only along one axis: `size` is that of the tensor,
+/// `count` that of the indices. `outer` and `inner` are the numbers of elements before and after the axis.
+struct AlongAxis {
     std::int64_t outer, size, count, inner;
 };
 
-Along along(Call& call, const Shape& shape, const Shape& indices) {
+AlongAxis alongAxis(Call& call, const Shape& shape, const Shape& indices) {
     const std::size_t axis = call.has("axis") ? call.axis(shape.size()) : 0;
     Shape expected = indices;
     if (indices.size() != shape.size() || shape.empty()) call.refuse("the indexes don't fit the tensor");
@@ -104,9 +110,10 @@ Along along(Call& call, const Shape& shape, const Shape& indices) {
     return {product(shape, 0, axis), shape[axis], indices[axis], product(shape, axis + 1, shape.size())};
 }
 
+/// Takes single elements along an axis. Each element of the result has its own index.
 Kernel gatherAlongAxis(Call& call) {
     const Operand x = call.input("x"), indices = indexes(call);
-    const auto [outer, size, count, inner] = along(call, x.type.shape, indices.type.shape);
+    const auto [outer, size, count, inner] = alongAxis(call, x.type.shape, indices.type.shape);
     Kernel kernel;
     kernel.results = {{x.type.kind, indices.type.shape}};
     kernel.run = [=](const Run& run) {
@@ -122,11 +129,12 @@ Kernel gatherAlongAxis(Call& call) {
     return kernel;
 }
 
-/// Indices whose last dimension is a position in the first dimensions of a tensor.
+/// Indices in groups, one group for each position in a tensor. The indices [2, 5], for example, refer to row
+/// 2 and column 5.
 struct Positions {
-    Shape sizes;
-    std::int64_t count; ///< positions
-    std::int64_t inner; ///< elements at each
+    Shape sizes;        ///< the dimensions that the indices refer to
+    std::int64_t count; ///< number of positions
+    std::int64_t inner; ///< elements at each position
 };
 
 Positions positions(Call& call, const Shape& shape, const Shape& indices, std::size_t batch) {
@@ -138,6 +146,7 @@ Positions positions(Call& call, const Shape& shape, const Shape& indices, std::s
             product(shape, end, shape.size())};
 }
 
+/// Takes the elements or slices at positions that consist of several indices.
 Kernel gatherNd(Call& call) {
     const Operand x = call.input("x"), indices = indexes(call);
     const Shape& shape = x.type.shape;
@@ -160,7 +169,7 @@ Kernel gatherNd(Call& call) {
     return kernel;
 }
 
-// Scattering. Positions outside the tensor are ignored.
+// Scattering: changes the elements at certain positions. Positions outside the tensor are ignored.
 
 enum class Mode { update, add, sub, mul, div, max, min };
 
@@ -173,6 +182,8 @@ Mode modeOf(Call& call) {
     return found->second;
 }
 
+/// Changes elements in place. `mode` tells how each is combined with the corresponding number in `with`.
+/// `Wide` is the type for the calculation.
 template<typename T, typename Wide>
 void changeAll(Mode mode, T* to, const T* with, std::int64_t count) {
     const auto change = [&](auto function) {
@@ -196,6 +207,7 @@ void changeAll(Mode mode, T* to, const T* with, std::int64_t count) {
     }
 }
 
+/// The arguments that all scatter operations have in common.
 class Scatter {
 public:
     explicit Scatter(Call& call)
@@ -208,6 +220,8 @@ public:
 
     Operand data, indices, updates;
 
+    /// Changes `count` elements of the result, from index `place` on. `update` is the index of the first
+    /// update.
     void change(const Run& run, std::int64_t place, std::int64_t update, std::int64_t count) const {
         if (data.type.kind == Kind::real)
             changeAll<float, float>(mode_, run.out<float>() + place, run.in<float>(updates) + update, count);
@@ -236,11 +250,13 @@ private:
     Mode mode_;
 };
 
-bool place(Element index, std::int64_t size, std::int64_t& found) {
+/// Converts an index to a position; negative ones count from the end. Returns false if it is out of range.
+bool findPlace(Element index, std::int64_t size, std::int64_t& found) {
     found = index < 0 ? index + size : index;
     return found >= 0 && found < size;
 }
 
+/// Changes slices of a tensor, one for each index along an axis.
 Kernel scatter(Call& call) {
     const Scatter scatter(call);
     const Shape& shape = scatter.data.type.shape;
@@ -255,24 +271,26 @@ Kernel scatter(Call& call) {
     return scatter.kernel(call, updates, [=](const Scatter& self, const Run& run) {
         std::int64_t at = 0;
         for (std::int64_t i = 0; i < outer * count; ++i)
-            if (place(run.in<Element>(self.indices)[i % count], size, at))
+            if (findPlace(run.in<Element>(self.indices)[i % count], size, at))
                 self.change(run, (i / count * size + at) * inner, i * inner, inner);
     });
 }
 
+/// Changes single elements along an axis. Each update has its own index.
 Kernel scatterAlongAxis(Call& call) {
     const Scatter scatter(call);
-    const Along walk = along(call, scatter.data.type.shape, scatter.indices.type.shape);
+    const AlongAxis walk = alongAxis(call, scatter.data.type.shape, scatter.indices.type.shape);
     return scatter.kernel(call, scatter.indices.type.shape, [=](const Scatter& self, const Run& run) {
         const auto [outer, size, count, inner] = walk;
         std::int64_t at = 0, update = 0;
         for (std::int64_t i = 0; i < outer * count; ++i)
             for (std::int64_t k = 0; k < inner; ++k, ++update)
-                if (place(run.in<Element>(self.indices)[update], size, at))
+                if (findPlace(run.in<Element>(self.indices)[update], size, at))
                     self.change(run, (i / count * size + at) * inner + k, update, 1);
     });
 }
 
+/// Changes the elements or slices at positions that consist of several indices.
 Kernel scatterNd(Call& call) {
     const Scatter scatter(call);
     const Shape& shape = scatter.data.type.shape;
@@ -285,7 +303,7 @@ Kernel scatterNd(Call& call) {
             std::int64_t offset = 0, at = 0;
             bool isInside = true;
             for (const std::int64_t size : found.sizes) {
-                isInside = place(*index++, size, at) && isInside;
+                isInside = findPlace(*index++, size, at) && isInside;
                 offset = isInside ? offset * size + at : 0;
             }
             if (isInside) self.change(run, offset * found.inner, i * found.inner, found.inner);

@@ -9,24 +9,28 @@
 
 namespace platform::network {
 
-/// Computes softmax(scale · query · keyᵀ) · value for one head and many queries, with products of 16-bit
-/// numbers. Needs an `IntegerUnit`.
+/// Computes an attention, softmax(scale · query · keyᵀ) · value, with products of 16-bit integers. This is
+/// faster than single precision if there are many queries. It needs an `IntegerUnit`.
+///
+/// An object handles one head at a time. First pack the keys and values of the head, then call `attend` for
+/// its queries.
 class IntegerAttention {
 public:
-    /// `depth` is the width of queries and keys.
+    /// `keys` is the number of keys. `depth` is the width of queries and keys, and `width` that of values.
     IntegerAttention(std::int64_t keys, std::int64_t depth, std::int64_t width, float scale);
 
-    /// Whether this works for the given sizes and is worth it.
+    /// Whether the processor supports this class, and these sizes make it worth it.
     static bool isWorthIt(std::int64_t queries, std::int64_t keys, std::int64_t depth);
 
-    /// The size in bytes of a head's keys and values after packing.
+    /// Returns the size in bytes of a head's packed keys and values.
     std::size_t packedBytes() const;
-    /// `keys` is keys × depth, `values` is width × keys. Both functions may run at the same time.
+    /// These two fill the same memory of `packedBytes()`, and may run at the same time. `keys` has one row
+    /// per key, `values` one column per key.
     void packKeys(const Matrix& keys, void* packed) const;
     void packValues(const Matrix& values, void* packed) const;
 
-    static constexpr std::int64_t maxQueries = 64;
-    /// `queries` is depth × count. Column i of the result is for query i.
+    static constexpr std::int64_t maxQueries = 64; ///< for one call of `attend`
+    /// Computes the results of `count` queries. `queries` and `result` have one column per query.
     void attend(const void* packed, const Matrix& queries, std::int64_t count,
                 const OutputMatrix& result) const;
 

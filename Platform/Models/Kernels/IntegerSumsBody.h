@@ -1,24 +1,27 @@
-// The same functions for two register widths, and for processors that can't yet add up products in one step.
-// IntegerSums.cpp includes this file once for each, after setting VECTOR_BYTES, VECTORS_AT_ONCE, ENCODING and
-// HAS_SUMS_OF_PRODUCTS.
+// The functions of an `IntegerUnit`. IntegerSums.cpp includes this file three times: for registers of 64
+// bytes, for registers of 32 bytes, and for older processors, which need several steps to add up products.
+// Before each time, it defines these macros: VECTOR_BYTES is the size of a register, and VECTORS_AT_ONCE is
+// the number of registers that hold columns. ENCODING is a prefix of the instructions. HAS_SUMS_OF_PRODUCTS
+// is 0 for older processors.
 
 using Vector = std::int32_t __attribute__((vector_size(VECTOR_BYTES), aligned(4), may_alias));
 constexpr std::int64_t lanes = VECTOR_BYTES / 4;
 
 #if HAS_SUMS_OF_PRODUCTS
-// In assembly: otherwise the compiler would copy each sum from register to register.
-[[gnu::always_inline]] inline void addProducts(Vector& sums, const Vector& unsignedOnes,
-                                               const Vector& signedOnes, bool areShorts) {
+// Adds the products of small integers to the sums. This is in assembly, because the compiler would copy each
+// sum from register to register.
+[[gnu::always_inline]] inline void addProducts(Vector& sums, const Vector& unsignedNumbers,
+                                               const Vector& signedNumbers, bool areShorts) {
     if (areShorts)
-        asm(ENCODING "vpdpwssd %2, %1, %0" : "+v"(sums) : "v"(unsignedOnes), "v"(signedOnes));
+        asm(ENCODING "vpdpwssd %2, %1, %0" : "+v"(sums) : "v"(unsignedNumbers), "v"(signedNumbers));
     else
-        asm(ENCODING "vpdpbusd %2, %1, %0" : "+v"(sums) : "v"(unsignedOnes), "v"(signedOnes));
+        asm(ENCODING "vpdpbusd %2, %1, %0" : "+v"(sums) : "v"(unsignedNumbers), "v"(signedNumbers));
 }
 
-/// Calls take(row, first column, sums) for every vector of the tile.
-template<typename Take>
+/// Calls visit(row, first column, sums) for every vector of the tile.
+template<typename Visit>
 [[gnu::always_inline]] inline void sumTile(const std::int32_t* const* rows, const std::int32_t* columns,
-                                           std::int64_t steps, bool areShorts, const Take& take) {
+                                           std::int64_t steps, bool areShorts, const Visit& visit) {
     constexpr std::int64_t tileRows = IntegerUnit::tileRows, tileColumns = IntegerUnit::tileColumns;
     for (std::int64_t first = 0; first < tileColumns; first += VECTORS_AT_ONCE * lanes) {
         Vector sums[tileRows][VECTORS_AT_ONCE] = {};
@@ -39,14 +42,14 @@ template<typename Take>
 #pragma GCC unroll 8
         for (int row = 0; row < tileRows; ++row)
 #pragma GCC unroll 8
-            for (int i = 0; i < VECTORS_AT_ONCE; ++i) take(row, first + i * lanes, sums[row][i]);
+            for (int i = 0; i < VECTORS_AT_ONCE; ++i) visit(row, first + i * lanes, sums[row][i]);
     }
 }
 #else
 using Shorts = std::int16_t __attribute__((vector_size(VECTOR_BYTES)));
 using UnsignedShorts = std::uint16_t __attribute__((vector_size(VECTOR_BYTES)));
 
-/// Widens the even bytes to 16 bits; below, the odd ones.
+/// These widen every other byte to 16 bits: bytes 0, 2, 4... or 1, 3, 5...
 template<typename Type>
 [[gnu::always_inline]] inline Vector evenBytes(const Vector& bytes) {
     return Vector((Type(bytes) << 8) >> 8);
@@ -56,18 +59,20 @@ template<typename Type>
     return Vector(Type(bytes) >> 8);
 }
 
-[[gnu::always_inline]] inline void addProducts(Vector& sums, const Vector& unsignedOnes,
-                                               const Vector& signedOnes, bool) {
+// Adds the products of 8-bit integers to the sums. Older processors multiply only 16-bit integers.
+[[gnu::always_inline]] inline void addProducts(Vector& sums, const Vector& unsignedNumbers,
+                                               const Vector& signedNumbers, bool) {
     const auto add = [&](const Vector& a, const Vector& b) {
         Vector products;
         asm("vpmaddwd %2, %1, %0" : "=x"(products) : "x"(a), "x"(b));
         sums += products;
     };
-    add(evenBytes<UnsignedShorts>(unsignedOnes), evenBytes<Shorts>(signedOnes));
-    add(oddBytes<UnsignedShorts>(unsignedOnes), oddBytes<Shorts>(signedOnes));
+    add(evenBytes<UnsignedShorts>(unsignedNumbers), evenBytes<Shorts>(signedNumbers));
+    add(oddBytes<UnsignedShorts>(unsignedNumbers), oddBytes<Shorts>(signedNumbers));
 }
 
-// In a single block of assembly: otherwise the compiler would need more registers than there are.
+// Multiplies `a` and `b` by the same pair of 16-bit numbers and adds the products to two sums. This is a
+// single block of assembly, because the compiler would need more registers than there are.
 [[gnu::always_inline]] inline void addShorts(Vector* sums, const Vector& a, const Vector& b,
                                              const std::int32_t& pair) {
     Vector pairs, products;
@@ -80,14 +85,14 @@ template<typename Type>
                  : "x"(a), "x"(b), "m"(pair));
 }
 
-/// Calls take(row, first column, sums) for every vector of the tile.
-template<typename Take>
+/// Calls visit(row, first column, sums) for every vector of the tile.
+template<typename Visit>
 [[gnu::always_inline]] inline void sumTile(const std::int32_t* const* rows, const std::int32_t* columns,
-                                           std::int64_t steps, bool areShorts, const Take& take) {
+                                           std::int64_t steps, bool areShorts, const Visit& visit) {
     constexpr std::int64_t tileRows = IntegerUnit::tileRows, tileColumns = IntegerUnit::tileColumns;
     // Widens the bytes of the rows to 16 bits, once for all columns.
-    constexpr std::int64_t most = IntegerUnit::maxRowBytes / 4;
-    std::int32_t even[tileRows][most], odd[tileRows][most];
+    constexpr std::int64_t maxSteps = IntegerUnit::maxRowBytes / 4;
+    std::int32_t even[tileRows][maxSteps], odd[tileRows][maxSteps];
     if (!areShorts)
         for (int row = 0; row < tileRows; ++row)
             for (std::int64_t step = 0; step < steps; step += lanes) {
@@ -112,12 +117,12 @@ template<typename Take>
         }
 #pragma GCC unroll 8
         for (int row = 0; row < tileRows; ++row)
-            for (int i = 0; i < 2; ++i) take(row, first + i * lanes, sums[row][i]);
+            for (int i = 0; i < 2; ++i) visit(row, first + i * lanes, sums[row][i]);
     }
 }
 #endif
 
-// The sums stay in registers until they have been scaled.
+// See `IntegerUnit::addBytes`. The sums stay in registers until they have been scaled.
 void addBytesTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
                   const IntegerUnit::Scales& scales, float* results) {
     using Reals = float __attribute__((vector_size(VECTOR_BYTES), aligned(4), may_alias));
@@ -131,13 +136,13 @@ void addBytesTile(const std::int32_t* const* rows, const std::int32_t* columns, 
 
 void multiplyShortsTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
                         std::int32_t* sums) {
-    sumTile(rows, columns, steps, true, [&](int row, std::int64_t column, const Vector& some) {
-        *reinterpret_cast<Vector*>(sums + row * IntegerUnit::tileColumns + column) = some;
+    sumTile(rows, columns, steps, true, [&](int row, std::int64_t column, const Vector& values) {
+        *reinterpret_cast<Vector*>(sums + row * IntegerUnit::tileColumns + column) = values;
     });
 }
 
-// Sixteen bytes hold the table indices of 32 numbers: the first half in their low bits, the second half in
-// the high bits.
+// Looks up a vector of numbers in a table. Sixteen bytes hold the table indices of 32 numbers: the first half
+// in their low bits, the second half in the high bits.
 [[gnu::always_inline]] inline Vector lookedUp(const std::int8_t* indices, const Vector& table) {
     Vector twice, shifts;
     for (int i = 0; i < lanes; ++i) {
@@ -178,21 +183,23 @@ template<bool haveTables>
                          lowPart = *reinterpret_cast<const Vector*>(low + at);
 #pragma GCC unroll 4
             for (int row = 0; row < 4; ++row) {
-                const std::int8_t* const here = numbers + row * rows.rowBytes + (haveTables ? at / 2 : at);
-                // The group of rows after the next. The processor can't predict it, because other parts are
-                // read in between.
-                __builtin_prefetch(here + 8 * rows.rowBytes);
-                const Vector some =
-                    haveTables ? lookedUp(here, tables[row]) : *reinterpret_cast<const Vector*>(here);
-                addProducts(highs[row], highPart, some, false);
-                addProducts(lows[row], lowPart, some, false);
+                const std::int8_t* const rowNumbers =
+                    numbers + row * rows.rowBytes + (haveTables ? at / 2 : at);
+                // Prefetches the group of rows after the next. The processor can't predict it, because other
+                // parts are read in between.
+                __builtin_prefetch(rowNumbers + 8 * rows.rowBytes);
+                const Vector values = haveTables ? lookedUp(rowNumbers, tables[row])
+                                                 : *reinterpret_cast<const Vector*>(rowNumbers);
+                addProducts(highs[row], highPart, values, false);
+                addProducts(lows[row], lowPart, values, false);
             }
         }
 #pragma GCC unroll 4
         for (int row = 0; row < 4; ++row)
             sums[row] += __builtin_convertvector((highs[row] << 8) + lows[row], Reals) *
-                         (vector.scales[part] * rows.scales[part * rows.partScales + row]);
+                         (vector.scales[part] * rows.scales[part * rows.partScaleStep + row]);
     }
+    // Adds up the numbers within each row's register, so that one sum per row remains.
     Four quarters[4] = {};
     for (int row = 0; row < 4; ++row)
         for (int i = 0; i < lanes; i += 4)
@@ -207,7 +214,7 @@ template<bool haveTables>
     for (int row = 0; row < 4; ++row) result[row] = all[row];
 }
 
-void vectorByRows(const IntegerUnit::Rows& rows, const IntegerUnit::Vector& vector, float* result) {
+void multiplyVector(const IntegerUnit::Rows& rows, const IntegerUnit::Vector& vector, float* result) {
     if (rows.tables)
         multiplyRows<true>(rows, vector, result);
     else
@@ -220,4 +227,4 @@ void lookUp(const std::int8_t* indices, const std::int8_t* table, std::int64_t c
         *reinterpret_cast<Vector*>(to + i) = lookedUp(indices + i / 2, numbers);
 }
 
-constexpr IntegerUnit unit{addBytesTile, multiplyShortsTile, vectorByRows, lookUp};
+constexpr IntegerUnit unit{addBytesTile, multiplyShortsTile, multiplyVector, lookUp};

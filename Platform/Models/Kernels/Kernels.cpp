@@ -61,20 +61,20 @@ float Call::real(std::string_view argument) {
 
 bool Call::boolean(std::string_view argument) { return integer(argument) != 0; }
 
-std::int64_t Call::integer(std::string_view argument, std::int64_t otherwise) {
-    return has(argument) ? integer(argument) : otherwise;
+std::int64_t Call::integer(std::string_view argument, std::int64_t fallback) {
+    return has(argument) ? integer(argument) : fallback;
 }
-std::vector<std::int64_t> Call::integers(std::string_view argument, std::vector<std::int64_t> otherwise) {
-    return has(argument) ? integers(argument) : std::move(otherwise);
+std::vector<std::int64_t> Call::integers(std::string_view argument, std::vector<std::int64_t> fallback) {
+    return has(argument) ? integers(argument) : std::move(fallback);
 }
-float Call::real(std::string_view argument, float otherwise) {
-    return has(argument) ? real(argument) : otherwise;
+float Call::real(std::string_view argument, float fallback) {
+    return has(argument) ? real(argument) : fallback;
 }
-bool Call::boolean(std::string_view argument, bool otherwise) {
-    return has(argument) ? boolean(argument) : otherwise;
+bool Call::boolean(std::string_view argument, bool fallback) {
+    return has(argument) ? boolean(argument) : fallback;
 }
-std::string Call::text(std::string_view argument, std::string otherwise) {
-    return has(argument) ? text(argument) : std::move(otherwise);
+std::string Call::text(std::string_view argument, std::string fallback) {
+    return has(argument) ? text(argument) : std::move(fallback);
 }
 
 std::size_t Call::axis(std::size_t rank, std::string_view argument) {

@@ -13,22 +13,21 @@
 #include <string_view>
 #include <vector>
 
-/// The kernels that compute operations.
+/// A kernel computes one operation of a neural network, such as a matrix product.
 ///
-/// Elements take four bytes each and are stored in row-major order without gaps: floating-point numbers
-/// (fp16, fp32, fp64, bf16) as `float`, integers and booleans as `std::int32_t` (a boolean is 0 or 1). An
-/// operation that only moves elements therefore needn't know their type. `Kind::half` is the exception:
-/// floating point in two bytes, which `Weights` and attentions read and views pass on. No other operation
-/// ever receives it.
+/// Each element takes four bytes. Floating-point numbers (fp16, fp32, fp64, bf16) are stored as `float`,
+/// integers and booleans as `std::int32_t`; a boolean is 0 or 1. So an operation that only moves elements
+/// needn't know their type. Elements are in row-major order without gaps. `Kind::half` is the exception: its
+/// elements take two bytes, and only matrix products, attentions and views receive them.
 ///
-/// Each operation has a `Prepare` function in the kernel table. It is called once for each set of input
-/// shapes, checks the arguments, determines the types of the results and returns a `Kernel` whose `run` does
-/// nothing but compute. Many threads call `run` at once, each with its own memory; it should not allocate. If
-/// all arguments are constant, the kernel is run only once, immediately.
+/// Each operation has a `Prepare` function in the kernel table. It checks the arguments, determines the types
+/// of the results and returns a `Kernel`. It is called once for each set of input shapes. The kernel's `run`
+/// does nothing but compute, and should not allocate. Many threads call it at once, each with its own memory.
+/// If all arguments are constant, it is called only once, immediately.
 ///
-/// If a `Prepare` asks its `Call` for something that is known only during a prediction (an axis, a shape, a
-/// whole tensor), this throws an exception that isn't a `std::exception`. Don't catch it: the operation is
-/// then prepared again in every prediction, when everything is known.
+/// A `Prepare` may ask its `Call` for something that is known only during a prediction: an axis, a shape, a
+/// whole tensor. `Call` then throws an exception that isn't a `std::exception`. Don't catch it: the operation
+/// is prepared again in every prediction, when everything is known.
 namespace platform::network {
 
 enum class Kind { real, integer, half };
@@ -36,26 +35,27 @@ enum class Kind { real, integer, half };
 struct TensorType {
     Kind kind = Kind::real;
     Shape shape;
+    /// Returns the number of elements. Throws an `MLModelError` if it is impossibly large.
     std::int64_t count() const;
     std::int64_t elementBytes() const { return kind == Kind::half ? 2 : 4; }
     std::int64_t bytes() const { return count() * elementBytes(); }
     bool operator==(const TensorType&) const = default;
 };
 
-/// Elements and their type. Copies share the elements.
+/// A tensor in memory. Copies share the elements.
 struct Tensor {
     TensorType type;
     std::shared_ptr<void> memory;
 
     Tensor() = default;
-    explicit Tensor(TensorType type); ///< allocates memory, not initialised
+    explicit Tensor(TensorType type); ///< allocates memory without initialising it
     float* reals() const { return static_cast<float*>(memory.get()); }
     std::int32_t* integers() const { return static_cast<std::int32_t*>(memory.get()); }
 };
 
-/// An argument whose elements a kernel reads while it runs.
+/// An argument whose elements a kernel reads while it runs, see `Run::in`.
 struct Operand {
-    std::size_t slot = 0;
+    std::size_t slot = 0; ///< index in `Run::inputs`
     TensorType type;
 };
 
@@ -79,32 +79,32 @@ struct Run {
     }
 };
 
-/// A prepared operation. Either `run`, `views`, `known` or `pieces` is set.
+/// A prepared operation. Its results come from one of four members: `run`, `views`, `known` or `pieces`.
 struct Kernel {
-    /// A result that is part of an input's memory, from element `offset` on, so that nothing is copied
-    /// (reshape, some splits).
+    /// A result that is a part of an input, from element `offset` on. Nothing is copied. Reshaping and some
+    /// splits work like this.
     struct View {
         Operand input;
         std::int64_t offset = 0;
     };
 
-    std::vector<TensorType> results;
-    std::function<void(const Run&)> run;
+    std::vector<TensorType> results;     ///< the types of the results
+    std::function<void(const Run&)> run; ///< computes the results
     std::size_t scratchBytes = 0;
-    /// Whether result 0 may overwrite an input of the same type, because element i of the input isn't read
-    /// after element i of the result is written. True for element-wise operations.
+    /// Whether the first result may overwrite an input of the same type. This is possible if element i of the
+    /// input isn't read after element i of the result is written, as in element-wise operations.
     bool mayOverwriteInput = false;
 
     std::vector<View> views;   ///< one per result
-    std::vector<Tensor> known; ///< one per result, computed while preparing; `results` is then set from them
+    std::vector<Tensor> known; ///< the results, if already computed; `results` is then set from them
 
-    /// Replaces `known` for a single floating-point result: computes the elements from `first` on.
-    /// Thread-safe. With it, compressed weights need never be unpacked as a whole.
+    /// Computes `count` elements of the only result, from index `first` on, in single precision. Thread-safe.
+    /// This is for compressed weights, which need never be unpacked as a whole.
     using Pieces = std::function<void(std::int64_t first, std::int64_t count, float* to)>;
     Pieces pieces;
 };
 
-/// A block of `cond` or `while_loop`, planned like a function for parameters of certain types.
+/// The block of a condition or a loop (`cond`, `while_loop`), planned for parameters of certain types.
 class PlannedBlock {
 public:
     virtual ~PlannedBlock() = default;
@@ -120,51 +120,53 @@ public:
         virtual void run() = 0;
         virtual Tensor result(std::size_t index) const = 0; ///< valid until the next run
     };
-    /// `run` is that of the operation. `parameters` are the elements of the block's own parameters.
+    /// Returns a runner that works in the memory `scratch`, which needs `scratchBytes`. `run` is the run of
+    /// the operation that has the block. `parameters` are the elements of the block's own parameters.
     virtual std::unique_ptr<Runner> runner(const Run& run, void* scratch,
                                            const std::vector<void*>& parameters) const = 0;
 };
 
-/// An operation of the program, as a `Prepare` function sees it. Arguments that are missing or of the wrong
-/// kind throw `MLModelError`. If shapes don't fit, a `Prepare` should call `refuse`.
+/// An operation of the program and its arguments, as a `Prepare` function sees them. An argument that is
+/// missing or of the wrong kind throws an `MLModelError`. If shapes don't fit, a `Prepare` should call
+/// `refuse`.
 class Call {
 public:
     virtual ~Call() = default;
 
-    /// That of `MLModelConfiguration`.
+    /// Returns the setting `MLModelConfiguration::minEightBitWidth`.
     virtual std::int64_t minEightBitWidth() const = 0;
 
     virtual const Operation& operation() const = 0;
-    /// The types that the program declares for the results; dimensions may be `ValueType::unknown`.
+    /// The type that the program declares for a result; dimensions may be `ValueType::unknown`.
     virtual ValueType declared(std::size_t result = 0) const = 0;
 
     virtual bool has(std::string_view argument) const = 0;
-    /// Arguments whose elements `run` reads.
+    /// An argument whose elements `run` reads.
     virtual Operand input(std::string_view argument) = 0;
-    virtual std::vector<Operand> inputs(std::string_view argument) = 0; ///< a tuple
-    /// The type alone, without reading the elements.
+    virtual std::vector<Operand> inputs(std::string_view argument) = 0; ///< for a tuple
+    /// The type of an argument. Its elements needn't be known yet.
     virtual TensorType typeOf(std::string_view argument) const = 0;
-    /// Whether the functions below can return the argument now. If not, a kernel that can just as well read
-    /// it while running (such as the start of a slice) should do so, and needn't be prepared again in every
-    /// prediction.
+    /// Whether the elements of an argument are known now, so that `value` can return them. If not, a kernel
+    /// should read them in `run` if it can, such as the start of a slice. Otherwise the operation is prepared
+    /// again in every prediction.
     virtual bool isKnown(std::string_view argument) const = 0;
 
-    /// Arguments whose elements are needed now.
+    /// Returns the elements of an argument, which must be known now.
     virtual Tensor value(std::string_view argument) = 0;
-    virtual std::vector<Tensor> values(std::string_view argument) = 0; ///< a tuple
-    /// A constant as it is stored, without any conversion; null if the argument isn't one.
+    virtual std::vector<Tensor> values(std::string_view argument) = 0; ///< for a tuple
+    /// An argument as it is stored, without any conversion; null if it isn't a constant.
     virtual std::shared_ptr<const Constant> constant(std::string_view argument) const = 0;
 
     /// Returns what `make` derives from an argument alone, such as packed weights. For the weights of a
-    /// model, this happens only once, however often the operation is prepared. `form` distinguishes what
-    /// different callers derive from them.
+    /// model, `make` is called only once, however often the operation is prepared. `form` distinguishes what
+    /// different callers derive from the same weights.
     virtual std::shared_ptr<const void>
     derived(std::string_view argument, const std::string& form,
             const std::function<std::shared_ptr<const void>(const Tensor&)>& make) = 0;
 
-    /// Plans a block of the operation. The values that it uses from outside are added to the arguments that
-    /// `run` reads. With `replacesParameters`, each run overwrites the parameters with the results, if they
-    /// have the same types.
+    /// Plans a block of the operation. The values that it captures are added to the arguments that `run`
+    /// reads. If `replacesParameters` is set, each run overwrites the parameters with the results of the same
+    /// types.
     virtual std::shared_ptr<const PlannedBlock> block(const std::string& argument,
                                                       const std::vector<TensorType>& parameters,
                                                       bool replacesParameters = false) = 0;
@@ -172,35 +174,38 @@ public:
     virtual std::vector<Tensor> runBlock(const std::string& argument,
                                          const std::vector<Tensor>& parameters) = 0;
 
-    /// Weights in half precision or in 8 bits, which a kernel can read in place; null for everything else.
+    /// These return weights as they are stored, so that a kernel can read them in place. They return null if
+    /// the argument isn't stored in half precision or in 8 bits.
     std::shared_ptr<const Float16> halfPrecision(std::string_view argument) const;
     std::shared_ptr<const EightBitMatrix> eightBits(std::string_view argument) const;
 
+    /// These return a setting, which must be known now, or `fallback` if the argument is missing.
     std::string text(std::string_view argument);
     std::int64_t integer(std::string_view argument);
     std::vector<std::int64_t> integers(std::string_view argument); ///< one element for a scalar
     float real(std::string_view argument);
     bool boolean(std::string_view argument);
-    std::int64_t integer(std::string_view argument, std::int64_t otherwise);
-    std::vector<std::int64_t> integers(std::string_view argument, std::vector<std::int64_t> otherwise);
-    float real(std::string_view argument, float otherwise);
-    bool boolean(std::string_view argument, bool otherwise);
-    std::string text(std::string_view argument, std::string otherwise);
+    std::int64_t integer(std::string_view argument, std::int64_t fallback);
+    std::vector<std::int64_t> integers(std::string_view argument, std::vector<std::int64_t> fallback);
+    float real(std::string_view argument, float fallback);
+    bool boolean(std::string_view argument, bool fallback);
+    std::string text(std::string_view argument, std::string fallback);
 
-    /// The argument "axis" (or another) as a non-negative index, checked against `rank`.
+    /// Returns the dimension that an argument selects. A negative argument counts from the end: -1 is the
+    /// last dimension. Refuses the call if a tensor with `rank` dimensions doesn't have it.
     std::size_t axis(std::size_t rank, std::string_view argument = "axis");
 
     /// Throws an `MLModelError` (damaged) that names the operation.
     [[noreturn]] void refuse(const std::string& why) const;
 };
 
-/// Computes all elements of a constant from its pieces.
+/// Returns a tensor of floating-point numbers, all of which `pieces` computes.
 Tensor assembled(const Shape& shape, const Kernel::Pieces& pieces);
 
 using Prepare = Kernel (*)(Call&);
 using KernelTable = std::map<std::string, Prepare, std::less<>>;
 
-/// All operations of this runtime, by name.
+/// The `Prepare` functions of all operations that this runtime supports, by name.
 const KernelTable& kernels();
 
 /// Each of these adds the operations of one source file to the table.

@@ -20,7 +20,7 @@ std::int64_t productOf(const Shape& shape, std::size_t first, std::size_t last) 
     return product;
 }
 
-// x · Wᵀ + b over the last dimension.
+// Multiplies the rows of x by the weights: x · weightᵀ + bias.
 Kernel prepareLinear(Call& call) {
     const Operand x = call.input("x");
     const Weights weight(call, "weight");
@@ -45,7 +45,7 @@ Kernel prepareLinear(Call& call) {
     return kernel;
 }
 
-/// Matrix products of the same size, with the offsets of their operands and results.
+/// Several matrix products of the same size. `x`, `y` and `result` hold the offset of each matrix.
 struct Products {
     std::int64_t rows = 0, columns = 0, depth = 0;
     std::int64_t xStep = 0, yStep = 0, resultStep = 0; ///< from row to row in memory
@@ -58,16 +58,16 @@ struct Products {
 
     /// `xElements` and `yElements` start at the first matrix.
     void run(const Matrix& xElements, const Matrix& yElements, float* results) const {
-        const auto one = [&](std::int64_t number) {
+        const auto multiplyOne = [&](std::int64_t number) {
             const auto i = static_cast<std::size_t>(number);
             multiply(rows, columns, depth, xElements.shifted(x[i]), yElements.shifted(y[i]),
                      results + result[i], resultStep);
         };
         // A single large product uses all threads; several small ones are distributed among them.
         const auto count = static_cast<std::int64_t>(x.size());
-        if (count == 1) return one(0);
+        if (count == 1) return multiplyOne(0);
         parallelFor(count, rows * columns * depth / 8, [&](std::int64_t first, std::int64_t last) {
-            for (std::int64_t number = first; number < last; ++number) one(number);
+            for (std::int64_t number = first; number < last; ++number) multiplyOne(number);
         });
     }
 };
@@ -95,6 +95,7 @@ Kernel prepareMatmul(Call& call) {
                transposesY = call.boolean("transpose_y", false);
     if (xShape.empty() || yShape.empty()) call.refuse("its operands' shapes don't fit");
     const bool xIsVector = xShape.size() == 1, yIsVector = yShape.size() == 1;
+    // A vector is treated as a matrix: x with a single row, y with a single column.
     if (xIsVector) xShape.insert(xShape.begin(), 1);
     if (yIsVector) yShape.push_back(1);
 
@@ -111,6 +112,7 @@ Kernel prepareMatmul(Call& call) {
     products.resultStep = products.columns;
     xShape.resize(xShape.size() - 2);
     yShape.resize(yShape.size() - 2);
+    // There is one product for each index of the leading dimensions, which may be broadcast.
     const Shape batch = broadcastShape(call, xShape, yShape);
     products.x = blockOffsets(batch, xShape, products.rows * products.depth);
     products.y = blockOffsets(batch, yShape, products.depth * products.columns);
@@ -151,7 +153,8 @@ struct LabelledTensor {
     std::size_t place(char letter) const { return letters.find(letter); }
     bool has(char letter) const { return place(letter) != std::string::npos; }
 
-    /// The step with which a group of dimensions can be treated as a single one; empty if that is impossible.
+    /// Returns the step with which a group of dimensions can be treated as a single one. Empty if that is
+    /// impossible, and 0 if the group has only one element.
     std::optional<std::int64_t> mergedStep(const std::string& group) const {
         std::int64_t step = 0, next = 0;
         for (std::size_t i = group.size(); i-- > 0;) {
@@ -165,6 +168,7 @@ struct LabelledTensor {
         }
         return step;
     }
+    /// Returns the offset for each index of a group of dimensions.
     std::vector<std::int64_t> offsets(const std::string& group) const {
         std::vector<std::int64_t> all{0};
         for (const char letter : group) {
@@ -178,8 +182,12 @@ struct LabelledTensor {
     }
 };
 
-/// A sum of products of two tensors, such as "bhqc,bhkc->bhqk". It is one matrix product for each index that
-/// both operands and the result share.
+/// The equation of an `einsum` operation, a sum of products of two tensors. An example is "bhqc,bhkc->bhqk":
+/// for each b and h, it multiplies the matrix x[q, c] by the matrix y[k, c], transposed.
+///
+/// The letters fall into four groups. `shared` letters are in both operands and the result (b, h). Those in
+/// `rows` are in x and the result (q), those in `columns` in y and the result (k). Those in `depth` are in
+/// both operands alone, and the products are summed over them (c).
 struct Equation {
     LabelledTensor x, y, result;
     std::string shared, rows, columns, depth;
@@ -226,9 +234,11 @@ struct Equation {
         return size;
     }
 
-    /// The matrix products, if they can read and write all three tensors in place.
+    /// Returns the matrix products that solve the equation. Empty if they can't read and write all three
+    /// tensors in place.
     std::optional<Products> inPlace() const {
         Products products{.rows = sizeOf(rows), .columns = sizeOf(columns), .depth = sizeOf(depth)};
+        // Finds out how a matrix is stored. Either its rows or its columns must be contiguous.
         const auto matrix = [](std::optional<std::int64_t> rowStep, std::optional<std::int64_t> columnStep,
                                std::int64_t rowCount, std::int64_t columnCount, std::int64_t& step,
                                bool& isTransposed) {
@@ -293,6 +303,7 @@ Kernel prepareEinsum(Call& call) {
         };
         return kernel;
     }
+    // As a last resort, copies the operands with their dimensions in an order that suits matrix products.
     const std::string xOrder = equation.shared + equation.rows + equation.depth,
                       yOrder = equation.shared + equation.depth + equation.columns,
                       order = equation.shared + equation.rows + equation.columns;

@@ -10,6 +10,8 @@
 namespace platform::network {
 namespace {
 
+/// Returns an optional argument with `count` numbers, such as "gamma" and "beta". These are the usual names
+/// of the factor and the addend that follow a normalisation.
 std::optional<Operand> optionalReals(Call& call, std::string_view argument, std::int64_t count) {
     if (!call.has(argument)) return std::nullopt;
     const Operand operand = realInput(call, argument);
@@ -17,6 +19,7 @@ std::optional<Operand> optionalReals(Call& call, std::string_view argument, std:
     return operand;
 }
 
+/// Returns the elements of an operand, or null if it is missing.
 const float* at(const Run& run, const std::optional<Operand>& operand) {
     return operand ? run.in<float>(*operand) : nullptr;
 }
@@ -42,7 +45,7 @@ LAVENA_VECTORIZED Moments momentsOf(const float* x, std::int64_t count) {
     return {mean, squares / static_cast<float>(count)};
 }
 
-/// The first two dimensions are batches and channels.
+/// A tensor whose first two dimensions are batches and channels.
 struct Channels {
     Operand x;
     std::int64_t count, planes, inner;
@@ -56,6 +59,7 @@ struct Channels {
     }
 };
 
+/// Normalises each channel with a mean and a variance that are arguments. `epsilon` avoids a division by 0.
 Kernel batchNorm(Call& call) {
     const Channels channels(call);
     const auto mean = optionalReals(call, "mean", channels.count);
@@ -84,6 +88,7 @@ Kernel batchNorm(Call& call) {
     return kernel;
 }
 
+/// Normalises each channel of each item in a batch with its own mean and variance.
 Kernel instanceNorm(Call& call) {
     const Channels channels(call);
     const auto gamma = optionalReals(call, "gamma", channels.count);
@@ -109,7 +114,7 @@ Kernel instanceNorm(Call& call) {
     return kernel;
 }
 
-/// `gamma` and `beta` have one number for each element of a row, or are null.
+/// Normalises rows. `gamma` and `beta` have one number for each element of a row, or are null.
 LAVENA_VECTORIZED void normalizeRows(const float* x, const float* gamma, const float* beta, float* to,
                                      std::int64_t rows, std::int64_t count, float epsilon) {
     for (std::int64_t row = 0; row < rows; ++row, x += count, to += count) {
@@ -125,38 +130,40 @@ LAVENA_VECTORIZED void normalizeRows(const float* x, const float* gamma, const f
     }
 }
 
-/// The same for `width` adjacent columns, whose elements are `stride` apart. `gamma` and `beta` have one
-/// number per row.
+/// Normalises `width` adjacent columns, whose elements are `stride` apart. `gamma` and `beta` have one number
+/// per row.
 LAVENA_VECTORIZED void normalizeColumns(const float* x, const float* gamma, const float* beta, float* to,
                                         std::int64_t count, std::int64_t stride, std::int64_t width,
                                         float epsilon) {
-    constexpr std::int64_t most = 64;
-    float mean[most], scale[most];
-    for (std::int64_t start = 0; start < width; start += most) {
-        const std::int64_t here = width - start < most ? width - start : most;
-        std::fill_n(mean, here, 0.0f);
-        std::fill_n(scale, here, 0.0f);
+    constexpr std::int64_t blockWidth = 64;
+    float mean[blockWidth], scale[blockWidth];
+    for (std::int64_t start = 0; start < width; start += blockWidth) {
+        const std::int64_t columns = width - start < blockWidth ? width - start : blockWidth;
+        // `mean` and `scale` have one number for each column.
+        std::fill_n(mean, columns, 0.0f);
+        std::fill_n(scale, columns, 0.0f);
         for (std::int64_t row = 0; row < count; ++row)
-            for (std::int64_t i = 0; i < here; ++i) mean[i] += x[row * stride + start + i];
-        for (std::int64_t i = 0; i < here; ++i) mean[i] /= static_cast<float>(count);
+            for (std::int64_t i = 0; i < columns; ++i) mean[i] += x[row * stride + start + i];
+        for (std::int64_t i = 0; i < columns; ++i) mean[i] /= static_cast<float>(count);
         for (std::int64_t row = 0; row < count; ++row)
-            for (std::int64_t i = 0; i < here; ++i) {
+            for (std::int64_t i = 0; i < columns; ++i) {
                 const float centered = x[row * stride + start + i] - mean[i];
                 scale[i] += centered * centered;
             }
-        for (std::int64_t i = 0; i < here; ++i)
+        for (std::int64_t i = 0; i < columns; ++i)
             scale[i] = 1 / std::sqrt(scale[i] / static_cast<float>(count) + epsilon);
         for (std::int64_t row = 0; row < count; ++row) {
             const float factor = gamma ? gamma[row] : 1, shift = beta ? beta[row] : 0;
             const float* const from = x + row * stride + start;
             float* const result = to + row * stride + start;
 #pragma GCC ivdep
-            for (std::int64_t i = 0; i < here; ++i)
+            for (std::int64_t i = 0; i < columns; ++i)
                 result[i] = (from[i] - mean[i]) * scale[i] * factor + shift;
         }
     }
 }
 
+/// Normalises the elements along certain dimensions together, with their own mean and variance.
 Kernel layerNorm(Call& call) {
     const Operand x = realInput(call, "x");
     const Shape& shape = x.type.shape;
@@ -179,7 +186,8 @@ Kernel layerNorm(Call& call) {
     Kernel kernel;
     kernel.results = {x.type};
     if (!areNeighbours) {
-        // These dimensions are moved together first, and back afterwards.
+        // The normalised dimensions aren't neighbours. So they are moved to the end first, and back
+        // afterwards.
         const Shape steps = rowMajorSteps(shape);
         Shape sizes, from;
         for (const bool isChosen : {false, true})
@@ -224,7 +232,7 @@ Kernel layerNorm(Call& call) {
     return kernel;
 }
 
-/// Divides each block of the last three dimensions by its length.
+/// Divides each block of the last three dimensions by its Euclidean length.
 Kernel l2Norm(Call& call) {
     const Operand x = realInput(call, "x");
     const float epsilon = call.real("epsilon", 1e-6f);

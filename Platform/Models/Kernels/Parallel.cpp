@@ -39,8 +39,9 @@ struct Job {
     bool hasParts() const { return next.load(std::memory_order_relaxed) < parts; }
 };
 
-/// A job offered to the pool. `visitors` keeps it alive: helpers increment it before they read `job`, and the
-/// owner clears `job` before it waits for `visitors` to become 0.
+/// A place where a job is offered to the pool. The job must exist until no helper uses it any more. So a
+/// helper increments `visitors` before it reads `job`. The owner clears `job` and then waits for `visitors`
+/// to become 0.
 struct alignas(64) Offer {
     std::atomic<bool> isTaken{false};
     std::atomic<Job*> job{nullptr};
@@ -78,6 +79,7 @@ public:
     }
 
 private:
+    /// Ends an offer, and waits until no helper uses the job any more.
     void withdraw(Offer& offer) {
         offer.job.store(nullptr);
         int spins = 0;
@@ -96,7 +98,8 @@ private:
                 offer.isTaken.exchange(true, std::memory_order_acquire))
                 continue;
             offer.job.store(&job);
-            // Waking threads takes longer than a small job; those that are awake notice it anyway.
+            // Waking threads takes longer than a job of few parts. Threads that are awake notice the job
+            // anyway.
             constexpr std::int64_t worthWaking = 8;
             wake(job.parts >= worthWaking);
             return &offer;
@@ -112,8 +115,8 @@ private:
     void serve() {
         omp_set_num_threads(1);
         isWithinWork = true;
-        // The next operation of a prediction follows within microseconds, far sooner than a sleeping thread
-        // wakes.
+        // How long a thread looks for work before it sleeps. The next operation of a prediction follows
+        // within microseconds, far sooner than a sleeping thread wakes.
         constexpr auto patience = std::chrono::microseconds(60);
         auto idleSince = std::chrono::steady_clock::now();
         while (!isClosing_) {
@@ -132,6 +135,7 @@ private:
         }
     }
 
+    /// Works on all jobs that are offered. Returns false if there is nothing to do.
     bool helpAnyone() {
         bool hasHelped = false;
         for (Offer& offer : offers_) {

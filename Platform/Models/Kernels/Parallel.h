@@ -7,7 +7,8 @@
 
 namespace platform::network {
 
-/// Refers to a function object, so that the pool can call it without a copy.
+/// Refers to a function object without copying it, unlike `std::function`. The object must outlive the
+/// reference.
 class CallableRef {
 public:
     template<typename Body>
@@ -21,17 +22,19 @@ private:
     void (*call_)(const void*, std::int64_t);
 };
 
-/// Calls work(part) once for every part below `parts`, on the calling thread and all free threads of the
-/// pool, and returns when all are done. A single pool with one thread per core serves every prediction of the
-/// process, so parallel predictions don't compete for cores. Nested calls stay on the thread of `work`.
-/// Exceptions from `work` reach the caller.
+/// Calls work(part) once for every part below `parts`, and returns when all are done. The calling thread and
+/// all free threads of the pool share the parts. If `work` throws, the remaining parts are skipped, and the
+/// first exception reaches the caller. Nested calls stay on the thread of `work`.
+///
+/// A single pool with one thread per core serves every prediction of the process, so parallel predictions
+/// don't compete for cores.
 void runParts(std::int64_t parts, const CallableRef& work);
 
 /// The number of cores that the pool uses, including the caller's. Change it only while nothing is running.
 int coresInUse();
 void useCores(int count);
 
-/// While an instance exists, oneDNN functions called on this thread use no other threads: the pool
+/// While an object of this class exists, oneDNN uses no other threads for calls from this thread: the pool
 /// distributes the work.
 class SingleThreaded {
 public:
@@ -44,9 +47,10 @@ private:
     int before_;
 };
 
-/// Scratch memory that a thread keeps from one operation to the next. Aligned to 64 bytes.
+/// Working memory that a thread keeps from one operation to the next.
 class ThreadMemory {
 public:
+    /// Returns room for `count` numbers, aligned to 64 bytes. It is valid until the next call.
     float* floats(std::int64_t count);
 
 private:
@@ -55,7 +59,8 @@ private:
 };
 
 /// Splits the range from 0 to `count` and calls body(first, last) for each part, on several threads if that
-/// is worth it. `cost` is the approximate number of simple operations per step.
+/// is worth it. `cost` is the approximate number of simple operations for each number in the range. A part
+/// costs at least 32768 of them, which takes longer than starting it.
 template<typename Body>
 void parallelFor(std::int64_t count, std::int64_t cost, const Body& body) {
     constexpr std::int64_t minPartCost = 32768;
@@ -71,6 +76,6 @@ void parallelFor(std::int64_t count, std::int64_t cost, const Body& body) {
 
 } // namespace platform::network
 
-/// For functions with a hot loop: compiles them for several generations of processors. The right version is
-/// selected when the program starts.
+/// Marks a function with a hot loop. It is compiled for several generations of processors, and the right
+/// version is selected when the program starts.
 #define LAVENA_VECTORIZED __attribute__((target_clones("default", "arch=x86-64-v3", "arch=x86-64-v4")))

@@ -15,7 +15,8 @@ struct Dimension {
     std::int64_t start(std::int64_t place) const { return place * stride - before; }
     std::int64_t first(std::int64_t place) const { return std::max<std::int64_t>(start(place), 0); }
     std::int64_t last(std::int64_t place) const { return std::min(start(place) + window, input); }
-    /// The number of elements that a window covers, including padding but nothing beyond it.
+    /// Returns the number of elements in a window, including padding. The last window may extend beyond the
+    /// padding, and what is there doesn't count.
     std::int64_t covered(std::int64_t place) const {
         return std::min(start(place) + window, input + after) - start(place);
     }
@@ -29,7 +30,7 @@ Dimensions dimensions(Call& call, const Shape& shape) {
     const auto strides = call.integers("strides", Shape(rank, 1)),
                pads = call.integers("pad", Shape(2 * rank, 0));
     const std::string padType = call.text("pad_type", "valid");
-    const bool isLower = padType == "same_lower", isSame = isLower || padType == "same";
+    const bool padsMoreBefore = padType == "same_lower", isSame = padsMoreBefore || padType == "same";
     const bool roundsUp = call.boolean("ceil_mode", false);
     if (!isSame && padType != "valid" && padType != "custom") call.refuse("its padding is unknown");
     if (windows.size() != rank || strides.size() != rank || pads.size() != 2 * rank)
@@ -38,14 +39,14 @@ Dimensions dimensions(Call& call, const Shape& shape) {
     for (std::size_t i = 0; i < rank; ++i) {
         Dimension& dimension = result[3 - rank + i];
         dimension = {shape[i + 2], 1, windows[i], strides[i], 0, 0};
-        constexpr std::int64_t most = std::int64_t{1} << 30;
-        if (windows[i] < 1 || strides[i] < 1 || windows[i] > most || strides[i] > most)
+        constexpr std::int64_t maxSetting = std::int64_t{1} << 30;
+        if (windows[i] < 1 || strides[i] < 1 || windows[i] > maxSetting || strides[i] > maxSetting)
             call.refuse("its settings don't fit its input");
         if (isSame) {
             dimension.output = (dimension.input + dimension.stride - 1) / dimension.stride;
             const std::int64_t total = std::max<std::int64_t>(
                 (dimension.output - 1) * dimension.stride + dimension.window - dimension.input, 0);
-            dimension.before = (total + (isLower ? 1 : 0)) / 2;
+            dimension.before = (total + (padsMoreBefore ? 1 : 0)) / 2;
             dimension.after = total - dimension.before;
             continue;
         }
@@ -64,6 +65,7 @@ Dimensions dimensions(Call& call, const Shape& shape) {
     return result;
 }
 
+/// Computes the maximum or the average of each window in one channel. `d` holds depth, height and width.
 template<bool isMaximum>
 void poolPlane(const Dimensions& d, const float* x, float* to, bool countsPadding) {
     for (std::int64_t z = 0; z < d[0].output; ++z)
@@ -97,6 +99,7 @@ Kernel pool(Call& call) {
     for (std::size_t i = 5 - shape.size(); i < 3; ++i) result.push_back(d[i].output);
     const std::int64_t planes = shape[0] * shape[1], inputSize = d[0].input * d[1].input * d[2].input;
     const std::int64_t outputSize = d[0].output * d[1].output * d[2].output;
+    // Only estimates the cost, so huge windows needn't be exact.
     std::int64_t windowSize = 1;
     for (const Dimension& dimension : d) windowSize *= std::min<std::int64_t>(dimension.window, 64);
     Kernel kernel;

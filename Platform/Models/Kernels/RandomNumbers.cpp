@@ -8,7 +8,8 @@
 namespace platform::network {
 namespace {
 
-/// Without a seed, the numbers differ in every prediction; with one, they are always the same.
+/// Returns a generator of random numbers. If `seed` is negative, the numbers differ in every prediction;
+/// otherwise they are always the same.
 std::mt19937 generator(std::int64_t seed) {
     return std::mt19937(
         static_cast<std::uint32_t>(seed < 0 ? SystemRandom()() : static_cast<std::uint64_t>(seed)));
@@ -28,7 +29,8 @@ Kernel numbers(Call& call, const Distribution& distribution) {
     return kernel;
 }
 
-/// Draws classes with the probabilities in the last dimension.
+/// Draws random classes. The last dimension of "x" holds the probability of each class, or its logarithm
+/// ("logits").
 Kernel categorical(Call& call) {
     const Operand x = realInput(call, "x");
     const std::string mode = call.text("mode", "logits");

@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <limits>
 
-/// Single-precision functions without branches or calls, so that the compiler vectorises loops over them.
-/// Accurate to a few units in the last place, except that results below 2^-125 are 0. NaN and infinities
-/// behave as in the C library.
+/// Mathematical functions in single precision. They have no branches or calls, so the compiler can vectorise
+/// loops over them. Results are accurate to a few units in the last place, but exponentials below 2^-125 are
+/// 0. NaN and infinities behave as in the C library, but the hyperbolic tangent never quite reaches 1.
 namespace platform::network {
 
 /// Returns the nearest integer, for numbers between -2^22 and 2^22.
@@ -16,9 +16,13 @@ inline std::int32_t nearest(float x) {
     return std::bit_cast<std::int32_t>(x + magic) - std::bit_cast<std::int32_t>(magic);
 }
 
+/// Returns e^x, computed as 2^n · e^r. n is x / ln 2, rounded to an integer, and r is the rest, for which
+/// there is a polynomial. ln 2 is split into 0.693359375 and -2.12194440e-4, because products of n with the
+/// first number are exact.
 inline float exponential(float x) {
     constexpr float magic = 12582912; // 1.5 * 2^23: adding it rounds to an integer, kept in the low bits
     const float clamped = x < -86.9f ? -86.9f : x > 88.7f ? 88.7f : x;
+    // 1.44269504 is 1 / ln 2.
     const float shifted = clamped * 1.44269504f + magic;
     const float power = shifted - magic;
     const float r = clamped - power * 0.693359375f + power * 2.12194440e-4f;
@@ -35,6 +39,8 @@ inline float exponential(float x) {
     return x < -86.9f ? 0 : x > 88.7228f ? std::numeric_limits<float>::infinity() : result;
 }
 
+/// Returns the natural logarithm. For x = m · 2^n, it is n · ln 2 plus the logarithm of m, for which there is
+/// a polynomial. Numbers below the normal range are multiplied by 2^23 first.
 inline float logarithm(float x) {
     constexpr float smallestNormal = std::numeric_limits<float>::min();
     const bool isTiny = x < smallestNormal;
@@ -61,6 +67,8 @@ inline float logarithm(float x) {
     return x > 0 && x <= std::numeric_limits<float>::max() ? result : atEdge;
 }
 
+/// Returns the hyperbolic tangent, approximated by a quotient of two polynomials. Beyond ±7.90531, the result
+/// hardly changes.
 inline float hyperbolicTangent(float value) {
     const float x = value < -7.90531f ? -7.90531f : value > 7.90531f ? 7.90531f : value;
     const float s = x * x;
@@ -78,6 +86,8 @@ inline float hyperbolicTangent(float value) {
     return x * p / q;
 }
 
+/// Returns the error function, approximated by a quotient of two polynomials. Beyond ±4, it is ±1 in single
+/// precision.
 inline float errorFunction(float value) {
     const float x = value < -4 ? -4 : value > 4 ? 4 : value;
     const float s = x * x;
@@ -100,10 +110,11 @@ inline float logistic(float x) { return 1 / (1 + exponential(-x)); }
 
 namespace detail {
 
-/// sin(x + quarters * pi/2). The argument is reduced in double precision, because the phase of an oscillator
-/// spans many turns.
+/// Returns sin(x + quarters · π/2). x is reduced to a quarter of a turn, for which there are polynomials.
+/// This is done in double precision, because the phase of an oscillator spans many turns.
 inline float sineFrom(float x, std::int32_t quarters) {
-    constexpr double magic = 6755399441055744; // 1.5 * 2^52
+    constexpr double magic = 6755399441055744; // 1.5 * 2^52: adding it rounds to an integer
+    // Divides x by π/2 and rounds the quotient; r is the rest.
     const double shifted = static_cast<double>(x) * 0.63661977236758134308 + magic;
     const auto r = static_cast<float>(static_cast<double>(x) - (shifted - magic) * 1.57079632679489661923);
     const auto quarter = static_cast<std::int32_t>(std::bit_cast<std::int64_t>(shifted)) + quarters;

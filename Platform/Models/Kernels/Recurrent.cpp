@@ -18,16 +18,16 @@ namespace {
 
 using Activation = float (*)(float);
 
-/// Returns the activation that a recurrent layer chooses by name. Nearly all use logistic gates and
-/// hyperbolic tangents, for which there are separate loops.
-Activation activation(Call& call, const char* argument, const char* otherwise) {
+/// Returns the activation that an argument names. Nearly all layers use `logistic` for their gates and
+/// `hyperbolicTangent` for the rest.
+Activation activation(Call& call, const char* argument, const char* fallback) {
     static const std::map<std::string, Activation, std::less<>> all{
         {"linear", [](float x) { return x; }},
         {"relu", [](float x) { return x < 0 ? 0 : x; }},
         {"sigmoid", logistic},
         {"sigmoid_hard", [](float x) { return std::clamp(0.2f * x + 0.5f, 0.0f, 1.0f); }},
         {"tanh", hyperbolicTangent}};
-    const std::string name = call.text(argument, otherwise);
+    const std::string name = call.text(argument, fallback);
     const auto found = all.find(name);
     if (found == all.end())
         throw MLModelError(MLModelError::Reason::unsupported,
@@ -35,20 +35,22 @@ Activation activation(Call& call, const char* argument, const char* otherwise) {
     return found->second;
 }
 
-/// What a recurrent layer reads in one direction. Each gate has one row per element of the hidden state.
+/// The weights of a recurrent layer for one direction. A layer has up to four gates: numbers that tell how
+/// much of the old state is kept, for example. Each gate has one row per element of the hidden state.
 struct DirectionWeights {
     Operand input, hidden;
     std::optional<Operand> inputBias, hiddenBias; ///< a single bias belongs to the input
     std::optional<Operand> peephole;              ///< weights of the cell in the gates of an lstm
 };
 
-/// Shapes and operands of a recurrent layer: x is steps × batch × inputs.
+/// A recurrent layer, which updates a hidden state with each step of its input. The input "x" has the shape
+/// steps × batch × inputs.
 class Layer {
 public:
     Operand x, initialHidden;
     std::vector<DirectionWeights> directions; ///< one, or forward and backward
-    bool startsReverse = false;
-    bool givesSequence = false;
+    bool isReverse = false;
+    bool returnsSequence = false;
     std::int64_t steps = 0, batch = 0, inputs = 0, hidden = 0;
 
     Layer(Call& call, std::int64_t gates)
@@ -57,8 +59,8 @@ public:
         const bool isBidirectional = direction == "bidirectional";
         if (!isBidirectional && direction != "forward" && direction != "reverse")
             call.refuse("its direction is unknown");
-        startsReverse = direction == "reverse";
-        givesSequence = call.boolean("output_sequence", false);
+        isReverse = direction == "reverse";
+        returnsSequence = call.boolean("output_sequence", false);
 
         const std::int64_t count = isBidirectional ? 2 : 1;
         const Shape &shape = x.type.shape, &state = initialHidden.type.shape;
@@ -66,6 +68,7 @@ public:
             call.refuse("its state doesn't fit its input");
         steps = shape[0], batch = shape[1], inputs = shape[2], hidden = state[1] / count;
         for (std::int64_t i = 0; i < count; ++i) {
+            // The names of the arguments for the backward direction end in "_back".
             const std::string suffix = i == 0 ? "" : "_back";
             const auto operand = [&](const std::string& name, const Shape& expected) {
                 const Operand found = realInput(call, name + suffix);
@@ -85,23 +88,24 @@ public:
     }
 
     std::int64_t width() const { return hidden * static_cast<std::int64_t>(directions.size()); }
-    TensorType output() const { return {Kind::real, {givesSequence ? steps : 1, batch, width()}}; }
+    TensorType output() const { return {Kind::real, {returnsSequence ? steps : 1, batch, width()}}; }
     TensorType state() const { return {Kind::real, {batch, width()}}; }
 
-    /// Some rows of the batch, processed in one direction. They have their own memory, where each array is
-    /// contiguous.
+    /// Some rows of the batch, processed in one direction by one thread. They have their own memory, where
+    /// each array is contiguous.
     struct Walk {
         const DirectionWeights& weights;
         std::int64_t rows;
         std::int64_t stateOffset; ///< offset of their part in a state of all rows and directions
-        float *fromHidden, *state, *extra;
+        /// The last of these is the cell of an LSTM, or the state of a GRU after its reset gate.
+        float *fromHidden, *state, *cellOrReset;
     };
     std::size_t scratchBytes(std::int64_t gates) const {
         return static_cast<std::size_t>(width() * batch * ((steps + 1) * gates + 2)) * sizeof(float);
     }
 
-    /// Runs the steps of every direction. Calls `begin(walk)` first, `step(walk, gates of the input)` to
-    /// update the hidden state, and `end(walk)` last.
+    /// Runs all steps in every direction. For each `Walk`, it calls begin(walk), then step(walk, gates of the
+    /// input) for each step, and finally end(walk). `step` must update the hidden state.
     template<typename Begin, typename Step, typename End>
     void walk(const Run& run, std::int64_t gates, const Begin& begin, const Step& step,
               const End& end) const {
@@ -110,7 +114,7 @@ public:
         float* const fromInput = run.scratch<float>();
         float* const fromHidden = fromInput + directionCount * steps * batch * rowSize;
         float* const states = fromHidden + directionCount * batch * rowSize;
-        float* const extras = states + directionCount * batch * hidden;
+        float* const cellsOrResets = states + directionCount * batch * hidden;
         for (std::int64_t direction = 0; direction < directionCount; ++direction) {
             const DirectionWeights& weights = directions[static_cast<std::size_t>(direction)];
             Finish finish;
@@ -121,8 +125,8 @@ public:
         }
 
         // Each step depends on the one before, but rows and directions are independent.
-        const std::int64_t most = steps > 1 ? std::max<std::int64_t>(batch, 1) : 1;
-        const std::int64_t groups = std::clamp<std::int64_t>(coresInUse() / directionCount, 1, most);
+        const std::int64_t maxGroups = steps > 1 ? std::max<std::int64_t>(batch, 1) : 1;
+        const std::int64_t groups = std::clamp<std::int64_t>(coresInUse() / directionCount, 1, maxGroups);
         const auto walkPart = [&](std::int64_t part) {
             const std::int64_t direction = part / groups, group = part % groups,
                                first = batch * group / groups;
@@ -131,17 +135,17 @@ public:
                             first * width() + direction * hidden,
                             fromHidden + (direction * batch + first) * rowSize,
                             states + (direction * batch + first) * hidden,
-                            extras + (direction * batch + first) * hidden};
+                            cellsOrResets + (direction * batch + first) * hidden};
             copyRows(run.in<float>(initialHidden) + walk.stateOffset, width(), walk.state, hidden, walk.rows);
             begin(walk);
             for (std::int64_t i = 0; i < steps; ++i) {
-                const std::int64_t at = startsReverse || direction == 1 ? steps - 1 - i : i;
+                const std::int64_t at = isReverse || direction == 1 ? steps - 1 - i : i;
                 step(walk, fromInput + ((direction * steps + at) * batch + first) * rowSize);
-                if (givesSequence)
+                if (returnsSequence)
                     copyRows(walk.state, hidden, run.out<float>() + at * batch * width() + walk.stateOffset,
                              width(), walk.rows);
             }
-            if (!givesSequence)
+            if (!returnsSequence)
                 copyRows(walk.state, hidden, run.out<float>() + walk.stateOffset, width(), walk.rows);
             copyRows(walk.state, hidden, run.out<float>(1) + walk.stateOffset, width(), walk.rows);
             end(walk);
@@ -160,7 +164,9 @@ public:
     }
 };
 
-/// Both inputs hold the input, forget, output and cell gates in this order.
+/// Runs a step of an LSTM (long short-term memory), which has a cell besides its hidden state. `fromInput`
+/// and `fromHidden` are the contributions of the input and of the hidden state to the gates. The gates have
+/// the order input, forget, output, cell.
 LAVENA_VECTORIZED void lstmCell(const float* fromInput, const float* fromHidden, float* cell, float* state,
                                 std::int64_t size) {
 #pragma GCC ivdep
@@ -174,8 +180,9 @@ LAVENA_VECTORIZED void lstmCell(const float* fromInput, const float* fromHidden,
     }
 }
 
-/// The same for unusual layers.
-struct UnusualCell {
+/// Does the same as `lstmCell`, with any activations, peepholes (weights of the cell in the gates) and a
+/// limit.
+struct GeneralLstmCell {
     Activation gate, added, output;
     float limit; ///< for the absolute value of the cell
 
@@ -199,13 +206,14 @@ struct UnusualCell {
 Kernel lstm(Call& call) {
     constexpr std::int64_t gates = 4;
     const Layer layer(call, gates);
-    const UnusualCell unusual{
+    const GeneralLstmCell generalCell{
         activation(call, "recurrent_activation", "sigmoid"), activation(call, "cell_activation", "tanh"),
         activation(call, "activation", "tanh"), call.real("clip", std::numeric_limits<float>::infinity())};
-    if (!(unusual.limit >= 0)) call.refuse("its limit is negative");
-    const bool isUsual = unusual.gate == logistic && unusual.added == hyperbolicTangent &&
-                         unusual.output == hyperbolicTangent && std::isinf(unusual.limit) &&
-                         !call.has("peephole") && !call.has("peephole_back");
+    if (!(generalCell.limit >= 0)) call.refuse("its limit is negative");
+    // Nearly all models use the standard cell, which has a faster loop.
+    const bool isStandardCell = generalCell.gate == logistic && generalCell.added == hyperbolicTangent &&
+                                generalCell.output == hyperbolicTangent && std::isinf(generalCell.limit) &&
+                                !call.has("peephole") && !call.has("peephole_back");
     const Operand initialCell = realInput(call, "initial_c");
     if (initialCell.type != layer.initialHidden.type) call.refuse("its state doesn't fit its input");
     const std::int64_t size = layer.hidden;
@@ -217,8 +225,8 @@ Kernel lstm(Call& call) {
         layer.walk(
             run, gates,
             [&](const Walk& walk) {
-                layer.copyRows(run.in<float>(initialCell) + walk.stateOffset, layer.width(), walk.extra, size,
-                               walk.rows);
+                layer.copyRows(run.in<float>(initialCell) + walk.stateOffset, layer.width(), walk.cellOrReset,
+                               size, walk.rows);
             },
             [&](const Walk& walk, const float* input) {
                 multiply(walk.rows, gates * size, size, {walk.state, size, false},
@@ -227,22 +235,22 @@ Kernel lstm(Call& call) {
                 for (std::int64_t row = 0; row < walk.rows; ++row) {
                     const float *const x = input + row * gates * size, *const h = walk.fromHidden +
                                                                                   row * gates * size;
-                    float *const cell = walk.extra + row * size, *const state = walk.state + row * size;
-                    if (isUsual)
+                    float *const cell = walk.cellOrReset + row * size, *const state = walk.state + row * size;
+                    if (isStandardCell)
                         lstmCell(x, h, cell, state, size);
                     else
-                        unusual(x, h, peephole ? run.in<float>(*peephole) : nullptr, cell, state, size);
+                        generalCell(x, h, peephole ? run.in<float>(*peephole) : nullptr, cell, state, size);
                 }
             },
             [&](const Walk& walk) {
-                layer.copyRows(walk.extra, size, run.out<float>(2) + walk.stateOffset, layer.width(),
+                layer.copyRows(walk.cellOrReset, size, run.out<float>(2) + walk.stateOffset, layer.width(),
                                walk.rows);
             });
     };
     return kernel;
 }
 
-/// The order of the gates is reset, output, update.
+/// A layer of gated recurrent units (GRU). The gates have the order reset, output, update.
 Kernel gru(Call& call) {
     constexpr std::int64_t gates = 3;
     const Layer layer(call, gates);
@@ -262,10 +270,13 @@ Kernel gru(Call& call) {
             const float* const bias = weights.hiddenBias ? run.in<float>(*weights.hiddenBias) : nullptr;
             multiply(rows, gates * size, size, {hidden, size, false}, {matrix, size, true}, fromHidden,
                      gates * size, {nullptr, bias});
+            // Returns an element of the reset gate (number 0) or of the update gate (number 2). Number 1 is
+            // the output.
             const auto gate = [&](std::int64_t row, std::int64_t number, std::int64_t i) {
                 const std::int64_t at = (row * gates + number) * size + i;
                 return gateFunction(input[at] + walk.fromHidden[at]);
             };
+            // The reset gate acts on the state, so the product for the output has to be computed again.
             if (!resetsAfter) {
                 for (std::int64_t row = 0; row < rows; ++row)
                     for (std::int64_t i = 0; i < size; ++i)
@@ -276,6 +287,7 @@ Kernel gru(Call& call) {
             for (std::int64_t row = 0; row < rows; ++row)
                 for (std::int64_t i = 0; i < size; ++i) {
                     const std::int64_t at = (row * gates + 1) * size + i;
+                    // The update gate tells how much of the old state is kept.
                     const float kept = gate(row, 2, i);
                     const float output =
                         outputFunction(input[at] + (resetsAfter ? gate(row, 0, i) : 1) * fromHidden[at]);
@@ -288,7 +300,7 @@ Kernel gru(Call& call) {
     return kernel;
 }
 
-/// Without gates: the next state is the activated sum.
+/// A layer without gates. The next state is activation(input · weights + state · weights).
 Kernel rnn(Call& call) {
     const Layer layer(call, 1);
     const Activation function = activation(call, "activation", "tanh");

@@ -17,8 +17,9 @@ namespace {
 
 using Integer = std::int32_t;
 
-// What is done with the elements: `map` converts each one, `combine` joins two results, and `finish`
-// converts the last result, given the number of elements.
+// Each of the following structs describes a reduction, such as a sum. A result begins as `start`. `map`
+// converts each element, and `combine` joins it with the result so far. `finish` converts the final result,
+// given the number of elements.
 
 template<typename T>
 T sumOf(T a, T b) {
@@ -109,8 +110,8 @@ struct Smallest : Sum {
     }
 };
 
-/// Reduces a run to one element. The 16 partial results are independent of each other, so the loop is
-/// vectorised.
+/// Reduces adjacent elements to a single one. There are 16 partial results, which don't depend on each other,
+/// so the loop is vectorised.
 template<typename Operation, typename T>
 LAVENA_VECTORIZED T reduceRun(const T* x, std::int64_t count) {
     constexpr std::int64_t lanes = 16;
@@ -127,14 +128,15 @@ LAVENA_VECTORIZED T reduceRun(const T* x, std::int64_t count) {
     return partial[0];
 }
 
-/// Combines each element of a run with the result at the same position.
+/// Combines each of several adjacent elements with the result at the same position.
 template<typename Operation, typename T>
 LAVENA_VECTORIZED void reduceElementwise(const T* x, T* to, std::int64_t count) {
 #pragma GCC ivdep
     for (std::int64_t i = 0; i < count; ++i) to[i] = Operation::combine(to[i], Operation::map(x[i]));
 }
 
-/// The dimensions of a tensor in groups that are kept or reduced together.
+/// The dimensions of a tensor, in groups of neighbours. The dimensions of a group are either all reduced or
+/// all kept.
 struct Groups {
     struct Group {
         std::int64_t size;
@@ -168,7 +170,7 @@ struct Groups {
     }
 };
 
-/// Reduces the groups from `depth` on, which have `size` elements of `x`.
+/// Reduces the dimensions in the groups from index `depth` on. `x` has `size` elements in these groups.
 template<typename Operation, typename T>
 void reduceGroups(const std::vector<Groups::Group>& groups, std::size_t depth, std::int64_t size, const T* x,
                   T* to) {
@@ -201,6 +203,7 @@ void reduceAll(const Groups& plan, std::int64_t size, const T* x, T* to) {
                 reduceGroups<Operation>(groups, 1, inner, x + i * inner, to + i * groups[0].step);
         });
     } else if (groups.size() == 2) {
+        // Rows are added up, for example. Each thread gets some of the columns.
         parallelFor(groups[1].size, groups[0].size, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t row = 0; row < groups[0].size; ++row)
                 reduceElementwise<Operation>(x + row * groups[1].size + first, to + first, last - first);
@@ -239,7 +242,8 @@ LAVENA_VECTORIZED float sumOfExponentials(const float* x, float top, std::int64_
     return sum;
 }
 
-/// The sum is taken relative to the largest element, so that nothing overflows.
+/// Computes log(Σ exp(x)). The largest element is subtracted first and added at the end, so that no
+/// exponential overflows.
 Kernel reduceLogSumExp(Call& call) {
     const Operand x = call.input("x");
     if (x.type.kind != Kind::real) call.refuse("it takes fractions");
@@ -257,6 +261,7 @@ Kernel reduceLogSumExp(Call& call) {
             if (!std::isfinite(top[i])) top[i] = 0;
             to[i] = 0;
         }
+        // Visits the elements in order, one group of dimensions inside the other.
         const auto walk = [&](const auto& self, std::size_t depth, std::int64_t offset) -> void {
             if (depth == plan.groups.size()) {
                 to[offset] += exponential(*from++ - top[offset]);
@@ -276,25 +281,27 @@ Kernel reduceLogSumExp(Call& call) {
     return kernel;
 }
 
-/// One dimension of a tensor, with the numbers of elements before and after it.
+/// One dimension of a tensor. `count` is its size, `outer` and `inner` are the numbers of elements before and
+/// after it.
 struct Axis {
     Operand x;
     std::int64_t outer = 1, count = 1, inner = 1;
     std::size_t index = 0;
 
-    explicit Axis(Call& call, std::int64_t otherwise) : x(call.input("x")) {
+    explicit Axis(Call& call, std::int64_t fallback) : x(call.input("x")) {
         const Shape& shape = x.type.shape;
         if (shape.empty()) call.refuse("a single number has no axis");
         const auto rank = static_cast<std::int64_t>(shape.size());
         index = call.has("axis") ? call.axis(shape.size())
-                                 : static_cast<std::size_t>(otherwise < 0 ? otherwise + rank : otherwise);
+                                 : static_cast<std::size_t>(fallback < 0 ? fallback + rank : fallback);
         for (std::size_t i = 0; i < index; ++i) outer *= shape[i];
         count = shape[index];
         for (std::size_t i = index + 1; i < shape.size(); ++i) inner *= shape[i];
     }
 };
 
-/// Finds the first of the best elements; `Operation` is Largest or Smallest.
+/// Returns the index of the largest or smallest element along an axis: the first one if several are equal.
+/// `Operation` is `Largest` or `Smallest`.
 template<typename Operation, typename T>
 Kernel indexOfBest(const Axis& axis, Shape result) {
     Kernel kernel;
@@ -304,6 +311,7 @@ Kernel indexOfBest(const Axis& axis, Shape result) {
         Integer* const to = run.out<Integer>();
         parallelFor(axis.outer * axis.inner, axis.count, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t i = first; i < last; ++i) {
+                // The first element of line i. The elements of a line are `inner` apart.
                 const T* const x = from + i / axis.inner * axis.count * axis.inner + i % axis.inner;
                 std::int64_t best = 0;
                 if (axis.inner == 1) {
@@ -335,7 +343,8 @@ Kernel reduceArg(Call& call) {
                                           : indexOfBest<Operation, Integer>(axis, std::move(result));
 }
 
-/// In double precision, because the phase of an oscillator is the sum of all previous steps.
+/// Returns the sum of all elements so far, for each element along an axis. Fractions are added up in double
+/// precision, because the phase of an oscillator is the sum of all previous steps.
 template<typename T>
 Kernel cumulativeSum(const Axis& axis, bool isExclusive, bool isReverse) {
     Kernel kernel;
@@ -344,6 +353,7 @@ Kernel cumulativeSum(const Axis& axis, bool isExclusive, bool isReverse) {
     kernel.run = [=](const Run& run) {
         const std::int64_t step = isReverse ? -axis.inner : axis.inner;
         for (std::int64_t i = 0; i < axis.outer * axis.inner; ++i) {
+            // The first element of line i. The elements of a line are `inner` apart.
             std::int64_t at = i / axis.inner * axis.count * axis.inner + i % axis.inner;
             if (isReverse) at += (axis.count - 1) * axis.inner;
             using Wide = std::conditional_t<std::is_integral_v<T>, T, double>;
@@ -365,18 +375,19 @@ Kernel cumsum(Call& call) {
                                           : cumulativeSum<Integer>(axis, isExclusive, isReverse);
 }
 
-// Sorting. An element and its index form one integer, so that equal elements keep their order and NaN can be
-// sorted.
+// Sorting. An element and its index form one 64-bit integer, the key. So equal elements keep their order, and
+// NaN can be sorted.
 
 std::int64_t sortKey(Integer element, Kind kind, bool isAscending, std::int64_t index) {
     if (kind == Kind::real) {
         if (std::bit_cast<float>(element) == 0) element = 0; // -0 and 0 are equal
+        // Among negative numbers, the bits grow with the absolute value, so they are inverted.
         element ^= element >> 31 & std::numeric_limits<Integer>::max();
     }
     return std::int64_t{isAscending ? element : ~element} * (std::int64_t{1} << 32) + index;
 }
 
-/// The `taken` smallest (or largest) elements along the axis: their values, their indices, or both.
+/// Returns the `taken` smallest or largest elements along an axis: their values, their indices, or both.
 Kernel sorted(const Axis& axis, std::int64_t taken, bool isAscending, bool givesValues, bool givesIndices) {
     Kernel kernel;
     Shape shape = axis.x.type.shape;
@@ -387,10 +398,12 @@ Kernel sorted(const Axis& axis, std::int64_t taken, bool isAscending, bool gives
     kernel.run = [=](const Run& run) {
         std::int64_t* const keys = run.scratch<std::int64_t>();
         for (std::int64_t i = 0; i < axis.outer * axis.inner; ++i) {
+            // The first element of line i. The elements of a line are `inner` apart.
             const Integer* const from =
                 run.in<Integer>(axis.x) + i / axis.inner * axis.count * axis.inner + i % axis.inner;
             for (std::int64_t j = 0; j < axis.count; ++j)
                 keys[j] = sortKey(from[j * axis.inner], axis.x.type.kind, isAscending, j);
+            // A partial sort is faster if only a few elements are taken.
             if (taken * 8 < axis.count)
                 std::partial_sort(keys, keys + taken, keys + axis.count);
             else

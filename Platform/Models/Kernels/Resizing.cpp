@@ -10,8 +10,8 @@
 namespace platform::network {
 namespace {
 
-/// Returns 1.7 for 1.70000005, which is the same in single precision. The choice of the nearest element may
-/// depend on the difference.
+/// Returns the shortest decimal number that is the same in single precision, for example 1.7 for 1.70000005.
+/// The difference may decide which element is the nearest.
 double shortestDecimal(float number) {
     char text[32];
     double value = 0;
@@ -25,9 +25,11 @@ struct ResizedAxis {
     double step = 1; ///< in the source, for each element of the result
 };
 
-/// Converters compute the factor from two sizes, and it then stands for their exact ratio: 2.500004 for
-/// 65/26. A factor that somebody chose is used as it is: with 1.5, 11 elements become 16, and the remaining
-/// half is never reached.
+/// Reads the new size of a dimension, or the factor by which it grows.
+///
+/// A factor that leads to a whole number of elements stands for the exact ratio of both sizes, because it was
+/// usually computed from them. For example, 2.500004 stands for 65/26. Any other factor is used as it is.
+/// With a factor of 1.5, 11 elements become 16, and the remaining half element is never reached.
 ResizedAxis resizedAxis(Call& call, const Shape& shape, std::size_t axis, std::string_view side) {
     const std::int64_t from = shape[axis];
     const auto bySizes = [&](std::int64_t to) {
@@ -37,13 +39,14 @@ ResizedAxis resizedAxis(Call& call, const Shape& shape, std::size_t axis, std::s
         return bySizes(call.integer(target));
     const double factor = shortestDecimal(call.real(fmt::format("scale_factor_{}", side), 1));
     const double size = static_cast<double>(from) * factor;
-    constexpr double most = 1 << 30;
-    if (!(size >= 0 && size < most)) call.refuse("its factor is impossible");
+    constexpr double maxSize = 1 << 30;
+    if (!(size >= 0 && size < maxSize)) call.refuse("its factor is impossible");
     auto to = static_cast<std::int64_t>(size);
     // The size that the program declares takes precedence over a rounded factor.
     const Shape declared = call.declared().shape;
     if (declared.size() == shape.size() && declared[axis] >= 0 && std::abs(declared[axis] - to) == 1)
         to = declared[axis];
+    // How far the size may be from a whole number because the factor is rounded.
     const double rounding = 1e-3 + 1e-6 * size;
     return std::fabs(size - static_cast<double>(to)) <= rounding ? bySizes(to)
                                                                  : ResizedAxis{from, to, 1 / factor};
@@ -78,8 +81,8 @@ struct Planes {
     }
 };
 
-/// In single precision, like the libraries that train networks: double precision would sometimes pick another
-/// neighbour.
+/// Returns the index of the nearest element in the source. It is computed in single precision, like in the
+/// libraries that train networks. Double precision would sometimes give another neighbour.
 struct Nearest {
     std::int64_t size;
     float step;
@@ -107,12 +110,13 @@ Kernel upsampleNearest(Call& call) {
     return kernel;
 }
 
-/// Two neighbours, and the weight of the second.
+/// The indices of two neighbours, and the weight of the second one. The first has the weight 1 - share.
 struct Interpolation {
     std::int64_t first, second;
     float share;
 };
 
+/// Returns the neighbours between which an element of the result lies.
 struct Linear {
     std::int64_t size;
     double step, shift = 0; ///< the position in the source is (i + shift) * step - shift

@@ -21,7 +21,8 @@ Shape rowMajorSteps(const Shape& shape);
 /// Whether no dimension is `ValueType::unknown`.
 bool isKnown(const Shape& shape);
 
-/// The dimensions listed in an argument, as non-negative indices. Refuses duplicates.
+/// Returns the dimensions that an argument lists, as non-negative indices. Refuses the call if one is listed
+/// twice or doesn't exist.
 std::set<std::size_t> axes(Call& call, std::size_t rank, std::string_view argument = "axes");
 
 } // namespace platform::network

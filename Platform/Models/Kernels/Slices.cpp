@@ -13,14 +13,14 @@ namespace {
 
 using Element = std::int32_t; // of any type: elements are only moved here
 
-/// A part of a tensor: `sizes` elements per dimension, `strides` apart. If the start is known only while
-/// running, it is moved inside the tensor if necessary.
+/// A part of a tensor. In each dimension, it has `sizes` elements that are `strides` apart. If the start
+/// becomes known only during a run, it is moved inside the tensor if necessary.
 struct Slice {
     Shape shape; ///< of the whole tensor
     Shape sizes;
     Shape strides;
     Shape begin;
-    std::vector<bool> isMasked; ///< starts at the edge, whatever `dynamicBegin` says
+    std::vector<bool> isMasked; ///< whether a dimension starts at its edge and ignores `dynamicBegin`
     std::optional<Operand> dynamicBegin;
 
     Shape steps() const {
@@ -55,14 +55,15 @@ struct Slice {
 };
 
 std::vector<std::int64_t> perDimension(Call& call, std::string_view argument, std::size_t rank,
-                                       std::int64_t otherwise) {
-    auto values = call.integers(argument, std::vector(rank, otherwise));
+                                       std::int64_t fallback) {
+    auto values = call.integers(argument, std::vector(rank, fallback));
     if (values.size() != rank) call.refuse(std::string(argument) + " needs one number a dimension");
     return values;
 }
 
-/// Returns the slice that begin, end, stride and the masks describe. If its start isn't known yet,
-/// `dynamicSizes` must be its size.
+/// Returns the slice that the arguments describe: "begin", "end", "stride" and their masks. In a squeezed
+/// dimension, only one index is taken. If the start isn't known yet, `dynamicSizes` must be the size of the
+/// slice.
 Slice sliceByIndex(Call& call, const Shape& shape, const std::vector<bool>& single,
                    const Shape* dynamicSizes) {
     const std::size_t rank = shape.size();
@@ -96,6 +97,7 @@ Slice sliceByIndex(Call& call, const Shape& shape, const std::vector<bool>& sing
             slice.strides[i] = 1;
             continue;
         }
+        // A negative stride goes backwards. Its end may be -1, just before the first element.
         const std::int64_t lowest = stride > 0 ? 0 : -1, highest = stride > 0 ? size : size - 1;
         first = slice.isMasked[i] ? (stride > 0 ? lowest : highest) : std::clamp(first, lowest, highest);
         last = endMask[i] != 0 ? (stride > 0 ? highest : lowest) : std::clamp(last, lowest, highest);
@@ -112,6 +114,7 @@ std::vector<bool> squeezedDimensions(Call& call, std::size_t rank) {
     return single;
 }
 
+/// Removes the dimensions in which only one index is taken.
 Shape squeezed(const Shape& sizes, const std::vector<bool>& single) {
     Shape result;
     for (std::size_t i = 0; i < sizes.size(); ++i)
@@ -119,7 +122,8 @@ Shape squeezed(const Shape& sizes, const std::vector<bool>& single) {
     return result;
 }
 
-/// The reverse: the sizes of the slice that a result of that shape comes from; empty if they don't fit.
+/// Does the reverse of `squeezed`: returns the sizes of the slice from which a result of that shape comes.
+/// Empty if the result has too many or too few dimensions.
 std::optional<Shape> unsqueezed(const Shape& shape, const std::vector<bool>& single) {
     Shape sizes;
     auto next = shape.begin();
@@ -164,6 +168,7 @@ Kernel sliceBySize(Call& call) {
     const std::size_t rank = shape.size();
     Slice slice{shape,          perDimension(call, "size", rank, -1), Shape(rank, 1),
                 Shape(rank, 0), std::vector<bool>(rank, false),       {}};
+    // A size of -1 reaches to the end of the tensor, so it requires a known start.
     const bool isDynamic = !call.isKnown("begin") && std::ranges::count(slice.sizes, -1) == 0;
     if (isDynamic) {
         slice.dynamicBegin = call.input("begin");
@@ -182,6 +187,7 @@ Kernel sliceBySize(Call& call) {
     return read(x, slice, slice.sizes);
 }
 
+/// Returns a copy of "x" in which a slice is replaced by "update".
 Kernel sliceUpdate(Call& call) {
     const Operand x = call.input("x"), update = call.input("update");
     const std::size_t rank = x.type.shape.size();

@@ -26,30 +26,31 @@ LAVENA_VECTORIZED void rowsVectorized(const float* x, float* to, std::int64_t ro
     }
 }
 
-// Processes up to `most` adjacent columns together.
+// Processes up to 64 adjacent columns together. The greatest element of a column is subtracted first, so that
+// no exponential overflows.
 LAVENA_VECTORIZED void columnsVectorized(const float* x, float* to, std::int64_t count, std::int64_t stride,
                                          std::int64_t width) {
-    constexpr std::int64_t most = 64;
-    float top[most], sum[most];
-    for (std::int64_t start = 0; start < width; start += most) {
-        const std::int64_t here = width - start < most ? width - start : most;
-        for (std::int64_t i = 0; i < here; ++i) top[i] = x[start + i], sum[i] = 0;
+    constexpr std::int64_t blockWidth = 64;
+    float top[blockWidth], sum[blockWidth];
+    for (std::int64_t start = 0; start < width; start += blockWidth) {
+        const std::int64_t columns = width - start < blockWidth ? width - start : blockWidth;
+        for (std::int64_t i = 0; i < columns; ++i) top[i] = x[start + i], sum[i] = 0;
         for (std::int64_t row = 1; row < count; ++row) {
             const float* const from = x + row * stride + start;
-            for (std::int64_t i = 0; i < here; ++i) top[i] = top[i] < from[i] ? from[i] : top[i];
+            for (std::int64_t i = 0; i < columns; ++i) top[i] = top[i] < from[i] ? from[i] : top[i];
         }
         for (std::int64_t row = 0; row < count; ++row) {
             const float* const from = x + row * stride + start;
             float* const share = to + row * stride + start;
 #pragma GCC ivdep
-            for (std::int64_t i = 0; i < here; ++i) {
+            for (std::int64_t i = 0; i < columns; ++i) {
                 share[i] = exponential(from[i] - top[i]);
                 sum[i] += share[i];
             }
         }
         for (std::int64_t row = 0; row < count; ++row) {
             float* const share = to + row * stride + start;
-            for (std::int64_t i = 0; i < here; ++i) share[i] /= sum[i];
+            for (std::int64_t i = 0; i < columns; ++i) share[i] /= sum[i];
         }
     }
 }

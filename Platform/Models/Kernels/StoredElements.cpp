@@ -11,6 +11,7 @@
 namespace platform::network {
 namespace {
 
+/// Converts elements that may not be aligned. 64-bit integers are clamped to 32 bits.
 template<typename From, typename To>
 void widen(const std::byte* data, To* to, std::int64_t count) {
     for (std::int64_t i = 0; i < count; ++i) {
@@ -33,6 +34,7 @@ LAVENA_VECTORIZED void readFlags(const std::uint8_t* bytes, std::int64_t count, 
 
 void readBits(const std::byte* data, int bits, bool isSigned, std::int64_t first, std::int64_t count,
               std::int32_t* to) {
+    // The first three branches are faster ways for the most common cases.
     const auto* const bytes = reinterpret_cast<const std::uint8_t*>(data);
     if (bits == 8 && !isSigned) {
         for (std::int64_t i = 0; i < count; ++i) to[i] = bytes[first + i];
@@ -68,6 +70,7 @@ void readElements(const std::byte* data, ElementType element, std::int64_t first
         return widen<Float16>(from, reals, count);
     case ElementType::bf16:
         for (std::int64_t i = 0; i < count; ++i) {
+            // The two bytes are the upper half of a number in single precision.
             integers[i] = 0;
             std::memcpy(reinterpret_cast<char*>(integers + i) + 2, from + 2 * i, 2);
         }

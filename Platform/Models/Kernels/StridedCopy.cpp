@@ -54,9 +54,9 @@ StridedCopy::StridedCopy(const Shape& sizes, const Shape& fromSteps, const Shape
         }
         outer_.push_back({sizes[i], fromSteps[i], toSteps[i]});
     }
-    // The innermost loop writes adjacent elements and the one around it reads adjacent elements, so that both
-    // stay in the cache.
-    const auto take = [&](auto step) {
+    // The innermost loop has the smallest step in the destination, the one around it the smallest step in the
+    // source. So both write and read adjacent elements, which stay in the cache.
+    const auto takeSmallestStep = [&](auto step) {
         const auto least = std::ranges::min_element(
             outer_, {}, [&](const Dimension& dimension) { return std::abs(step(dimension)); });
         if (least == outer_.end()) return Dimension{};
@@ -64,58 +64,62 @@ StridedCopy::StridedCopy(const Shape& sizes, const Shape& fromSteps, const Shape
         outer_.erase(least);
         return taken;
     };
-    column_ = take([](const Dimension& dimension) { return dimension.to; });
+    column_ = takeSmallestStep([](const Dimension& dimension) { return dimension.to; });
     if (column_.from != 1 || column_.to != 1)
-        row_ = take([](const Dimension& dimension) { return dimension.from; });
+        row_ = takeSmallestStep([](const Dimension& dimension) { return dimension.from; });
 }
 
 void StridedCopy::run(const std::int32_t* from, std::int32_t* to) const {
     if (isEmpty_) return;
-    const bool isRun = (column_.from == 1 && column_.to == 1) || column_.size == 1;
-    if (isRun && outer_.empty()) {
+    const bool isContiguous = (column_.from == 1 && column_.to == 1) || column_.size == 1;
+    if (isContiguous && outer_.empty()) {
         parallelFor(column_.size, 1, [&](std::int64_t first, std::int64_t last) {
             std::memcpy(to + first, from + first, static_cast<std::size_t>(last - first) * sizeof *to);
         });
         return;
     }
 
+    // The work is divided into lines: up to 16 rows of the two innermost loops, for each index of the outer
+    // dimensions.
     const std::int64_t blocks = (row_.size + tile - 1) / tile;
     std::int64_t lines = blocks;
     for (const Dimension& dimension : outer_) lines *= dimension.size;
     const std::int64_t rows = std::min(row_.size, tile);
-    parallelFor(lines, rows * column_.size * (isRun ? 1 : 2), [&](std::int64_t first, std::int64_t last) {
-        for (std::int64_t line = first; line < last; ++line) {
-            const std::int32_t* read = from;
-            std::int32_t* write = to;
-            std::int64_t rest = line / blocks;
-            for (auto dimension = outer_.rbegin(); dimension != outer_.rend(); ++dimension) {
-                const std::int64_t place = rest % dimension->size;
-                rest /= dimension->size;
-                read += place * dimension->from;
-                write += place * dimension->to;
-            }
-            if (isRun) {
-                std::memcpy(write, read, static_cast<std::size_t>(column_.size) * sizeof *to);
-                continue;
-            }
-            const std::int64_t firstRow = line % blocks * tile,
-                               lastRow = std::min(row_.size, firstRow + tile);
-            for (std::int64_t start = 0; start < column_.size; start += tile) {
-                const std::int64_t end = std::min(column_.size, start + tile);
-                if (row_.from == 1 && column_.to == 1) {
-                    transposeTile(read + start * column_.from + firstRow, column_.from,
-                                  write + firstRow * row_.to + start, row_.to, lastRow - firstRow,
-                                  end - start);
-                    continue;
-                }
-                for (std::int64_t row = firstRow; row < lastRow; ++row) {
-                    const std::int32_t* const in = read + row * row_.from;
-                    std::int32_t* const out = write + row * row_.to;
-                    for (std::int64_t i = start; i < end; ++i) out[i * column_.to] = in[i * column_.from];
-                }
-            }
-        }
-    });
+    parallelFor(lines, rows * column_.size * (isContiguous ? 1 : 2),
+                [&](std::int64_t first, std::int64_t last) {
+                    for (std::int64_t line = first; line < last; ++line) {
+                        const std::int32_t* read = from;
+                        std::int32_t* write = to;
+                        std::int64_t rest = line / blocks;
+                        for (auto dimension = outer_.rbegin(); dimension != outer_.rend(); ++dimension) {
+                            const std::int64_t place = rest % dimension->size;
+                            rest /= dimension->size;
+                            read += place * dimension->from;
+                            write += place * dimension->to;
+                        }
+                        if (isContiguous) {
+                            std::memcpy(write, read, static_cast<std::size_t>(column_.size) * sizeof *to);
+                            continue;
+                        }
+                        const std::int64_t firstRow = line % blocks * tile,
+                                           lastRow = std::min(row_.size, firstRow + tile);
+                        for (std::int64_t start = 0; start < column_.size; start += tile) {
+                            const std::int64_t end = std::min(column_.size, start + tile);
+                            if (row_.from == 1 && column_.to == 1) {
+                                transposeTile(read + start * column_.from + firstRow, column_.from,
+                                              write + firstRow * row_.to + start, row_.to, lastRow - firstRow,
+                                              end - start);
+                                continue;
+                            }
+                            for (std::int64_t row = firstRow; row < lastRow; ++row) {
+                                const std::int32_t* const in = read + row * row_.from;
+                                std::int32_t* const out = write + row * row_.to;
+                                for (std::int64_t i = start; i < end; ++i)
+                                    out[i * column_.to] = in[i * column_.from];
+                            }
+                        }
+                    }
+                });
 }
 
 } // namespace platform::network

@@ -8,23 +8,24 @@
 
 namespace platform::network {
 
-/// Copies a block of elements with arbitrary steps in each dimension of source and destination: the common
-/// loop of transposing, slicing, joining and repeating. Steps may be negative and, in the source, 0.
+/// Copies a block of elements with any number of dimensions. Source and destination each have their own step
+/// in each dimension, which is the distance between neighbours. So this class can transpose, slice, join and
+/// repeat. Steps may be negative; a step of 0 in the source repeats an element.
 class StridedCopy {
 public:
     StridedCopy() = default;
     StridedCopy(const Shape& sizes, const Shape& fromSteps, const Shape& toSteps);
 
-    /// Both point to the first element of the block; every element takes four bytes.
+    /// `from` and `to` point to the first element of the block. Every element takes four bytes.
     void run(const std::int32_t* from, std::int32_t* to) const;
 
 private:
     struct Dimension {
         std::int64_t size = 1;
-        std::int64_t from = 0;
-        std::int64_t to = 0;
+        std::int64_t from = 0; ///< step in the source
+        std::int64_t to = 0;   ///< step in the destination
     };
-    std::vector<Dimension> outer_; ///< the last one changes fastest
+    std::vector<Dimension> outer_; ///< all other dimensions; the last one changes fastest
     /// The two innermost loops; `column_` writes adjacent elements if any dimension does.
     Dimension row_, column_;
     bool isEmpty_ = true;

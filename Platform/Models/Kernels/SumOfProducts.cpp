@@ -9,7 +9,8 @@ namespace {
 
 using Factors = std::array<const float*, 4>;
 
-// Each bit of `varying` tells whether a factor varies along the row or is a single number.
+// Computes a · b + c · d for several rows. Bit i of `varying` tells whether factor i varies along a row;
+// otherwise it is a single number.
 template<std::size_t varying>
 LAVENA_VECTORIZED void sumRows(Factors from, const std::array<std::int64_t, 4>& steps, float* to,
                                std::int64_t rows, std::int64_t run) {
@@ -24,16 +25,16 @@ LAVENA_VECTORIZED void sumRows(Factors from, const std::array<std::int64_t, 4>& 
     }
 }
 
-using Rows = void (*)(Factors, const std::array<std::int64_t, 4>&, float*, std::int64_t, std::int64_t);
+using SumRows = void (*)(Factors, const std::array<std::int64_t, 4>&, float*, std::int64_t, std::int64_t);
 
 template<std::size_t... all>
-Rows rowsFor(std::size_t varying, std::index_sequence<all...>) {
-    static constexpr Rows variants[] = {sumRows<all>...};
+SumRows sumRowsFor(std::size_t varying, std::index_sequence<all...>) {
+    static constexpr SumRows variants[] = {sumRows<all>...};
     return variants[varying];
 }
 
-/// a · b + c · d, element by element: this is how a decoder without a state inserts a new column into its
-/// caches.
+/// Returns the kernel for a · b + c · d, element by element. A text decoder uses this to insert a new column
+/// into its caches.
 Kernel prepareSumOfProducts(Call& call) {
     const std::array<Operand, 4> factors{realInput(call, "a"), realInput(call, "b"), realInput(call, "c"),
                                          realInput(call, "d")};
@@ -41,7 +42,7 @@ Kernel prepareSumOfProducts(Call& call) {
                                    &factors[3].type.shape});
     std::size_t varying = 0;
     for (std::size_t n = 0; n < 4; ++n) varying |= static_cast<std::size_t>(plan.step[n]) << n;
-    const Rows rows = rowsFor(varying, std::make_index_sequence<16>());
+    const SumRows rows = sumRowsFor(varying, std::make_index_sequence<16>());
     Kernel kernel;
     kernel.results = {{Kind::real, plan.shape}};
     kernel.mayOverwriteInput = true;

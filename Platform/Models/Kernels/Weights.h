@@ -8,7 +8,7 @@
 
 namespace platform::network {
 
-/// The elements of an operand from `first` on as a matrix, in single or half precision.
+/// Returns the elements of an operand, from index `first` on, as a matrix in single or half precision.
 inline Matrix matrixOf(const Run& run, const Operand& operand, std::int64_t first, std::int64_t rowStep,
                        bool isTransposed) {
     if (operand.type.kind == Kind::half)
@@ -16,7 +16,8 @@ inline Matrix matrixOf(const Run& run, const Operand& operand, std::int64_t firs
     return {run.in<float>(operand) + first, rowStep, isTransposed};
 }
 
-/// An operand that is usually a constant, often in half precision or 8 bits, and is read as it is stored.
+/// The weights of a product. Usually they are constant, and often in half precision or in 8 bits. They are
+/// read as they are stored.
 class Weights {
 public:
     Weights(Call& call, std::string_view argument)

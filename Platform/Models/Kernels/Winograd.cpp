@@ -10,24 +10,24 @@ namespace {
 
 // A tile is 4 × 4 results, which are computed from a patch of 6 × 6 input elements.
 constexpr std::int64_t tileSize = 4, patchSize = 6, products = patchSize * patchSize;
-// How many tiles and channels are processed at a time: few enough for the sums to fit into the registers and
-// the patches into the cache.
+// The numbers of tiles and channels that are processed at a time. The sums of their products fit into the
+// registers, and their patches into the cache.
 constexpr std::int64_t tileBlock = 48, channelBlock = 8;
 
-/// Lines of adjacent patches or tiles.
+/// Six lines of adjacent patches, or four lines of adjacent tiles.
 using Lines = std::array<std::array<float, tileSize*(tileBlock + 1)>, patchSize>;
 
 /// The number of blocks of `size` that hold `count` elements.
 std::int64_t blocksOf(std::int64_t size, std::int64_t count) { return (count + size - 1) / size; }
 
-/// Transforms six inputs in a row into the factors that are multiplied in their place.
+/// Transforms six inputs in a row into six factors. The transformed weights are multiplied by these.
 [[gnu::always_inline]] inline std::array<float, 6> combineInputs(float a, float b, float c, float d, float e,
                                                                  float f) {
     const float even = e - 4 * c, odd = d - 4 * b, farEven = e - c, farOdd = 2 * (d - b);
     return {4 * a - 5 * c + e, even + odd, even - odd, farEven + farOdd, farEven - farOdd, 4 * b - 5 * d + f};
 }
 
-/// Transforms the six products into four results in a row.
+/// Transforms the sums of six such products into four results in a row.
 [[gnu::always_inline]] inline std::array<float, 4> combineProducts(float a, float b, float c, float d,
                                                                    float e, float f) {
     const float sum = b + c, difference = b - c, farSum = d + e, farDifference = d - e;
@@ -57,7 +57,7 @@ LAVENA_VECTORIZED void transformPatches(Lines& lines, std::int64_t patches, floa
     }
 }
 
-/// The reverse: transforms 36 sums of products per tile into four lines of results.
+/// The reverse of `transformPatches`: transforms 36 sums of products per tile into four lines of results.
 LAVENA_VECTORIZED void transformSums(const float* sums, std::int64_t step, std::int64_t tiles, Lines& lines) {
     float columns[tileSize][patchSize][tileBlock];
     for (std::int64_t place = 0; place < patchSize; ++place) {
@@ -82,7 +82,7 @@ LAVENA_VECTORIZED void transformSums(const float* sums, std::int64_t step, std::
     }
 }
 
-/// Several numbers in one register.
+/// These hold 4, 8 or 16 numbers in one register.
 struct Lanes4 {
     typedef float Vector __attribute__((vector_size(16), may_alias));
 };
@@ -159,7 +159,8 @@ void visitRuns(std::int64_t first, std::int64_t last, std::int64_t rowLength, co
 std::int64_t Winograd::tileBlocks() const { return blocksOf(tileBlock, tiles()); }
 std::int64_t Winograd::channelBlocks() const { return blocksOf(channelBlock, outputChannels); }
 
-/// Every group transforms the input again, so there are only as many as it takes to keep the cores busy.
+/// Returns the number of groups into which the output channels are divided. Every group transforms the input
+/// again, so there are only as many as it takes to keep the cores busy.
 std::int64_t Winograd::channelGroups() const {
     constexpr std::int64_t leastBlocks = 4;
     return std::clamp<std::int64_t>(blocksOf(tileBlocks(), coresInUse()), 1,
@@ -171,6 +172,7 @@ bool Winograd::isWorthIt() const {
 }
 
 std::vector<float> Winograd::transformed(const float* weights) const {
+    // Winograd's matrix for the weights.
     constexpr double factors[patchSize][3] = {{1. / 4, 0, 0},
                                               {-1. / 6, -1. / 6, -1. / 6},
                                               {-1. / 6, 1. / 6, -1. / 6},
@@ -181,6 +183,7 @@ std::vector<float> Winograd::transformed(const float* weights) const {
     for (std::int64_t output = 0; output < outputChannels; ++output)
         for (std::int64_t input = 0; input < inputChannels; ++input, weights += 9)
             for (std::int64_t product = 0; product < products; ++product) {
+                // The transformation is applied to the columns and to the rows of the 3 × 3 weights.
                 const auto &down = factors[product / patchSize], &across = factors[product % patchSize];
                 double sum = 0;
                 for (int i = 0; i < 9; ++i) sum += down[i / 3] * across[i % 3] * weights[i];
@@ -201,6 +204,7 @@ void Winograd::convolve(std::int64_t part, const float* x, const float* transfor
     float* const sums = patches + products * patchStep;
     Lines lines{};
 
+    // Collects the patches of each input channel, with zeros for the padding, and transforms them.
     for (std::int64_t channel = 0; channel < inputChannels; ++channel)
         visitRuns(first, last, tileRowLength(), [&](auto row, auto column, auto place, auto count) {
             const std::int64_t left = tileSize * column - padLeft, length = tileSize * (count + 1);
@@ -221,6 +225,8 @@ void Winograd::convolve(std::int64_t part, const float* x, const float* transfor
             transformPatches(lines, count, patches + channel * tileBlock + place, patchStep);
         });
 
+    // Multiplies the patches by the weights, for a few output channels at a time. Then transforms the sums
+    // into results.
     for (std::int64_t block = channelBlocks() * group / groups;
          block < channelBlocks() * (group + 1) / groups; ++block) {
         for (std::int64_t product = 0; product < products; ++product)

@@ -7,8 +7,9 @@
 
 namespace platform::network {
 
-/// A 3 × 3 convolution without strides or dilation, by Winograd's method: 4 × 4 adjacent results take 36
-/// multiplications per pair of channels instead of 144.
+/// A 3 × 3 convolution without strides or dilation, computed by Winograd's method. It transforms inputs and
+/// weights, so that a quarter of the multiplications is enough: 36 instead of 144 for 4 × 4 adjacent results
+/// and each pair of channels.
 struct Winograd {
     std::int64_t inputChannels = 0, outputChannels = 0;
     std::int64_t inputHeight = 0, inputWidth = 0, outputHeight = 0, outputWidth = 0;
@@ -22,6 +23,7 @@ struct Winograd {
 
     /// The number of independent parts of the work.
     std::int64_t parts() const { return tileBlocks() * channelGroups(); }
+    /// Computes one part of the result. Several threads can compute different parts.
     void convolve(std::int64_t part, const float* x, const float* transformedWeights, const Finish& finish,
                   float* result) const;
 

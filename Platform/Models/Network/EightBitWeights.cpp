@@ -12,11 +12,12 @@
 namespace platform::network {
 namespace {
 
-/// How an operation reads a value: row by row, column by column, or, if neither is set, in another way.
+/// How an operation reads an argument. If neither `byRow` nor `byColumn` is set, it reads it in another way.
 struct Reading {
     bool byRow = false, byColumn = false, isProduct = false;
 };
 
+/// Whether a boolean argument is a constant and true.
 bool isSet(const Function& function, const Operation& operation, std::string_view name) {
     for (const auto& argument : operation.arguments)
         if (argument.name == name && argument.values.size() == 1)
@@ -33,11 +34,13 @@ Reading reading(const Function& function, const Operation& operation, const Oper
     if (operation.type == "linear") return {.byRow = argument.name == "weight", .isProduct = true};
     if (operation.type == "gather") return {.byRow = argument.name == "x" && shape.size() == 2};
     if (operation.type == "matmul" && shape.size() == 2 && (argument.name == "x" || argument.name == "y")) {
+        // A product x · y reads the rows of x and the columns of y. Transposing an operand exchanges the two.
         const bool byRow = isSet(function, operation, "transpose_" + argument.name) == (argument.name == "y");
         return {.byRow = byRow, .byColumn = !byRow, .isProduct = true};
     }
     if (operation.type != "conv" || argument.name != "weight" || shape.size() < 3) return {};
-    // Only with a single group: then the weights cover all input channels.
+    // A convolution with several groups doesn't count. With a single one, the weights cover all channels of
+    // the input.
     const bool isOneGroup =
         std::any_of(operation.arguments.begin(), operation.arguments.end(), [&](const auto& other) {
             return other.name == "x" && other.values.size() == 1 &&
@@ -56,6 +59,7 @@ EightBitWeights::EightBitWeights(const Function& function, std::int64_t minWidth
     };
     std::vector<Readings> readings(function.values.size());
     for (const ValueIndex result : function.body.results) readings[result].otherwise = true;
+    // Backwards, because a cast reads its operand in the way in which the cast's result is read later.
     const auto& operations = function.body.operations;
     for (auto operation = operations.rbegin(); operation != operations.rend(); ++operation) {
         const bool isCast = operation->type == "cast" && operation->results.size() == 1;
@@ -82,6 +86,7 @@ EightBitWeights::EightBitWeights(const Function& function, std::int64_t minWidth
     for (std::size_t i = 0; i < use_.size(); ++i) {
         const ValueType& type = function.values[i].type;
         const Readings& all = readings[i];
+        // A value can't be read both by row and by column, because it is stored in one way only.
         if (all.inProduct && !all.otherwise && all.byRow != all.byColumn &&
             kindOf(type.element) == Kind::real && isKnown(type.shape) && !type.shape.empty() &&
             type.shape[0] >= minWidth && product(type.shape, 1) >= minWidth)
@@ -109,6 +114,7 @@ std::shared_ptr<const Constant> EightBitWeights::make(ValueIndex value, const Sh
 }
 
 void EightBitWeights::adaptProducts(Function& function) const {
+    // Adds a boolean constant to the function and returns its index.
     const auto literal = [&](bool isSet) {
         const auto memory = std::make_shared<std::byte>(std::byte{isSet});
         auto constant = std::make_shared<Constant>();
@@ -127,6 +133,7 @@ void EightBitWeights::adaptProducts(Function& function) const {
     }
     for (Operation& operation : function.body.operations) {
         if (operation.type != "matmul") continue;
+        // Products read transposed weights row by row: y has to be transposed for that, and x must not be.
         std::vector<Operation::Argument> settings;
         for (const auto& argument : operation.arguments)
             if (argument.values.size() == 1 && wasTransposed[argument.values[0]])

@@ -8,23 +8,25 @@
 
 namespace platform::network {
 
-/// The constants of a function that can be held in 8 bits: large weights that only products and row lookups
-/// read. Those whose columns a product sums up are transposed.
+/// Finds the weights of a function that can be held in 8 bits, and converts them. These are large constants
+/// that are only multiplied by other matrices, or of which only some rows are looked up. Weights that a
+/// product reads column by column are transposed.
 class EightBitWeights {
 public:
-    /// `minWidth` is the minimum number of rows and of columns; 0 selects nothing.
+    /// Selects weights with at least `minWidth` rows and columns; none if it is 0.
     EightBitWeights(const Function& function, std::int64_t minWidth);
 
     bool contains(ValueIndex value) const { return use_[value] != Use::other; }
     bool isTransposed(ValueIndex value) const { return use_[value] == Use::columns; }
 
-    /// Makes such a constant from its elements. `shape` is its shape in the program.
+    /// Converts a value's elements to an 8-bit constant. `shape` is the value's shape in the program.
     std::shared_ptr<const Constant> make(ValueIndex value, const Shape& shape,
                                          const Kernel::Pieces& elements) const;
-    /// Adjusts the products to the transposed weights.
+    /// Adjusts the products that read transposed weights.
     void adaptProducts(Function& function) const;
 
 private:
+    /// How operations read a value: row by row, column by column, or in another way, which rules out 8 bits.
     enum class Use { other, rows, columns };
     std::vector<Use> use_;
 };

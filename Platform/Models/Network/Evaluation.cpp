@@ -11,8 +11,8 @@
 namespace platform::network {
 namespace {
 
-/// Whether the shape of a result agrees with the declared one, apart from dimensions of 1. Catches corrupt
-/// sizes before memory is allocated for them.
+/// Whether the shape of a result is the declared one, apart from dimensions of 1. This finds corrupt sizes
+/// before memory is allocated for them.
 bool agree(Shape declared, Shape found) {
     if (std::ranges::count(declared, ValueType::unknown) > 0) return true;
     std::erase(declared, 1);

@@ -15,20 +15,24 @@ namespace platform::network {
 
 Kind kindOf(ElementType type);
 
-/// Returns the elements of a constant in the form that kernels read. Single precision and 32-bit integers
-/// aren't copied.
+/// Returns the elements of a constant in the form that kernels read. Constants that are already stored in
+/// this form, in single precision or as 32-bit integers, aren't copied.
 Tensor expand(const Constant& constant);
 
-/// What kernels derived from the constants of a folder, shared by its functions and their plans as long as
-/// one of them needs it. Thread-safe.
+/// Caches data that kernels derive from the constants of a model folder, such as weights packed for faster
+/// products. The folder's functions and their plans share the cache. Derived data is freed when none of them
+/// needs it any more. Thread-safe.
 class DerivedConstants {
 public:
     explicit DerivedConstants(std::int64_t width = 0) : minEightBitWidth(width) {}
-    const std::int64_t minEightBitWidth; ///< that of `MLModelConfiguration`
+    const std::int64_t minEightBitWidth; ///< the setting in `MLModelConfiguration`
 
     using Make = std::function<std::shared_ptr<const void>(const Tensor&)>;
+    /// Returns the data that `make` derives from a constant, and calls `make` only if the data isn't cached
+    /// yet. `form` distinguishes the different data that kernels derive from the same constant, for example
+    /// "winograd".
     std::shared_ptr<const void> get(const Constant& constant, const std::string& form, const Make& make);
-    /// The elements in the form that kernels read, converted only once.
+    /// Returns the elements in the form that kernels read. They are converted only once.
     Tensor expanded(const Constant& constant);
 
 private:
@@ -37,7 +41,8 @@ private:
     std::map<Key, std::weak_ptr<const void>> known_;
 };
 
-/// What is known about the values of a function: much while it is planned, everything while it runs.
+/// Answers questions about the values of a function. While the function is planned, some of their types and
+/// elements aren't known yet. While it runs, all are.
 class KnownValues {
 public:
     explicit KnownValues(DerivedConstants& constants) : derivedConstants(constants) {}
@@ -51,10 +56,10 @@ public:
     virtual std::optional<Tensor> elements(ValueIndex index) const = 0;
 };
 
-/// Thrown out of a `Prepare` that asks for something known only during a prediction.
+/// Thrown if a `Prepare` function asks for something that is known only during a prediction.
 struct NotYetKnown {};
 
-/// The call that a `Prepare` receives. It answers from what is known so far.
+/// The `Call` that a `Prepare` function receives. It gets its answers from a `KnownValues` object.
 class KnownCall : public Call {
 public:
     KnownCall(const Operation& operation, const KnownValues& knownValues)
@@ -78,7 +83,7 @@ public:
     std::shared_ptr<const Constant> constant(std::string_view argument) const override;
     std::vector<Tensor> runBlock(const std::string& argument, const std::vector<Tensor>& parameters) override;
 
-    /// The values of the operands; `Operand::slot` is an index into them.
+    /// The values that the kernel reads. `Operand::slot` is an index into this list.
     const std::vector<ValueIndex>& operands() const { return operands_; }
 
 private:
@@ -90,12 +95,13 @@ private:
     const Operation& operation_;
     const KnownValues& knownValues_;
     std::vector<ValueIndex> operands_;
-    /// The last plan that `runBlock` made for each argument, with its parameter types.
-    std::map<std::string, std::pair<std::vector<TensorType>, std::shared_ptr<const PlannedBlock>>> lastRun_;
+    /// The last plan that `runBlock` made for each block, with the types of its parameters.
+    std::map<std::string, std::pair<std::vector<TensorType>, std::shared_ptr<const PlannedBlock>>> lastPlans_;
 };
 
-/// Prepares an operation; throws `unsupported` if there is no kernel for it. With `inPieces`, a constant that
-/// can be computed piece by piece is left uncomputed.
+/// Prepares an operation. Throws an `MLModelError` with `unsupported` if there is no kernel for it. If
+/// `inPieces` is set, a constant that can be computed piece by piece isn't computed yet: the caller then uses
+/// `Kernel::pieces`.
 Kernel prepare(Call& call, bool inPieces = false);
 
 /// Runs a kernel once, in newly allocated memory.
@@ -107,7 +113,7 @@ std::vector<Tensor> evaluate(const Operation& operation, const KnownValues& know
 /// Whether an operation's results are random.
 bool isRandom(const Operation& operation);
 
-/// Returns every value that an operation reads, including those that its blocks take from outside.
+/// Returns every value that an operation reads, including those that its blocks capture.
 std::vector<ValueIndex> valuesReadBy(const Operation& operation);
 
 } // namespace platform::network

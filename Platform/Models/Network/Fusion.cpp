@@ -17,15 +17,16 @@
 namespace platform::network {
 namespace {
 
-constexpr std::size_t nowhere = std::numeric_limits<std::size_t>::max();
+constexpr std::size_t noOperation = std::numeric_limits<std::size_t>::max();
 constexpr ValueIndex noValue = std::numeric_limits<ValueIndex>::max();
 
-/// The last operation of a group keeps its place and its result, and takes over the work of the others.
-/// Nobody reads their results any more, so they are dropped when the function is planned.
+/// Fuses each group of operations into its last one, which keeps its place and its result. The other
+/// operations stay in the list. They are dropped when the function is planned, because nobody reads their
+/// results any more.
 class Fusion {
 public:
     explicit Fusion(Function& function) : function_(function), operations_(function.body.operations) {
-        producer_.assign(function.values.size(), nowhere);
+        producer_.assign(function.values.size(), noOperation);
         readers_.assign(function.values.size(), 0);
         for (const ValueIndex output : function.body.results) ++readers_[output];
         for (std::size_t i = 0; i < operations_.size(); ++i) {
@@ -58,13 +59,13 @@ private:
         return noValue;
     }
 
-    /// Returns the operation that makes a value, if it is of that type.
+    /// Returns the operation that computes a value. Returns null if it isn't of that type.
     Operation* producer(ValueIndex value, std::string_view type) const {
-        if (value == noValue || producer_[value] == nowhere) return nullptr;
+        if (value == noValue || producer_[value] == noOperation) return nullptr;
         Operation& operation = operations_[producer_[value]];
         return operation.type == type && operation.results.size() == 1 ? &operation : nullptr;
     }
-    /// The same, if the value has only one reader.
+    /// Does the same, but also returns null if the value has other readers.
     Operation* unsharedProducer(ValueIndex value, std::string_view type) const {
         Operation* const operation = producer(value, type);
         return operation && readers_[value] == 1 ? operation : nullptr;
@@ -98,7 +99,8 @@ private:
         return value == noValue ? none : function_.values[value].type.shape;
     }
 
-    /// Splits a product into a variable factor and a constant number.
+    /// Splits a product into the value that is multiplied and a constant number. Empty if neither factor is
+    /// constant.
     std::optional<std::pair<ValueIndex, double>> splitConstantFactor(const Operation& operation) const {
         const ValueIndex x = argument(operation, "x"), y = argument(operation, "y");
         if (const auto factor = number(y)) return std::pair(x, *factor);
@@ -106,6 +108,7 @@ private:
         return std::nullopt;
     }
 
+    /// Adds a constant to the function and returns its index.
     ValueIndex literal(ElementType element, Shape shape, std::shared_ptr<const ConstantData> data,
                        std::size_t bytes) {
         auto constant = std::make_shared<Constant>();
@@ -114,7 +117,7 @@ private:
         constant->data = std::move(data);
         constant->byteCount = bytes;
         function_.values.push_back({"", {element, constant->shape, false}, std::move(constant)});
-        producer_.push_back(nowhere);
+        producer_.push_back(noOperation);
         readers_.push_back(1);
         return function_.values.size() - 1;
     }
@@ -134,10 +137,11 @@ private:
         return value;
     }
 
-    /// An operation whose results have no reader any more doesn't read its arguments, either.
+    /// Updates the numbers of readers when an operation stops reading its arguments. An argument may lose its
+    /// last reader. The operation that computes it is then dropped, so it stops reading as well.
     void stopReading(const Operation& operation) {
         for (const ValueIndex read : valuesReadBy(operation)) {
-            if (--readers_[read] > 0 || producer_[read] == nowhere) continue;
+            if (--readers_[read] > 0 || producer_[read] == noOperation) continue;
             const Operation& producer = operations_[producer_[read]];
             if (std::all_of(producer.results.begin(), producer.results.end(),
                             [&](ValueIndex result) { return readers_[result] == 0; }))
@@ -148,7 +152,7 @@ private:
         for (const ValueIndex read : valuesReadBy(operation)) ++readers_[read];
     }
     void replace(Operation& operation, std::string type, std::vector<Operation::Argument> arguments) {
-        // An operation of the group lacks an argument: planning reports that.
+        // Leave a group alone if one of its operations lacks an argument: planning reports that.
         for (const auto& argument : arguments)
             if (std::ranges::count(argument.values, noValue) > 0) return;
         const Operation before = operation;
@@ -164,11 +168,14 @@ private:
                           [](auto size, auto wanted) { return size == 1 || size == wanted; });
     }
 
-    /// Matches scores = query · key, perhaps scaled and masked; softmax; its product with the values.
+    /// Fuses an attention. It begins with a product of query and key, which gives the scores. The scores may
+    /// be multiplied by a constant, and a mask may be added. A softmax turns them into weights. Finally,
+    /// `last` multiplies the weights by the values.
     void fuseAttention(Operation& last) {
         const ValueIndex x = argument(last, "x"), y = argument(last, "y");
         const bool transposesX = flag(last, "transpose_x"), transposesY = flag(last, "transpose_y");
-        // value · weightsᵀ is the transposed result, weights · value the plain one.
+        // `last` is either weights · value or, with a transposed result, value · weightsᵀ. The weights come
+        // from the softmax.
         const bool isTransposed = transposesY && unsharedProducer(y, "softmax");
         if (!isTransposed && (transposesX || !unsharedProducer(x, "softmax"))) return;
         const Operation& softmax = *producer(isTransposed ? y : x, "softmax");
@@ -176,6 +183,7 @@ private:
         ValueIndex scores = argument(softmax, "x");
         if (scores == noValue) return;
         const auto axis = number(argument(softmax, "axis"));
+        // The softmax must be taken over the last dimension.
         if (axis && *axis != -1 && *axis + 1 != static_cast<double>(shapeOf(scores).size())) return;
 
         ValueIndex mask = noValue;
@@ -210,20 +218,23 @@ private:
         setting("value_is_transposed", isTransposed ? !transposesX : transposesY);
         setting("result_is_transposed", isTransposed);
         arguments.push_back({"scale", {literal(ElementType::fp32, static_cast<float>(scale))}});
+        // With a single query, the attention can also update the caches of a decoder, see `Cache`.
         const bool isOneQuery = isTransposed && flag(*first, "transpose_x") && shapeOf(query).back() == 1;
         const Cache keys = isOneQuery ? cacheOf(key) : Cache{},
                     values = isOneQuery ? cacheOf(value) : Cache{};
-        const bool haveNewest = keys.sum && values.sum &&
-                                argument(*keys.sum, "b") == argument(*values.sum, "b") &&
-                                argument(*keys.sum, "d") == argument(*values.sum, "d");
-        if (haveNewest) {
+        // Each `sum` computes a · b + c · d, which is cache · elsewhere + column · here.
+        const bool isNewestSeparate = keys.sum && values.sum &&
+                                      argument(*keys.sum, "b") == argument(*values.sum, "b") &&
+                                      argument(*keys.sum, "d") == argument(*values.sum, "d");
+        if (isNewestSeparate) {
             arguments.push_back({"elsewhere", {argument(*keys.sum, "b")}});
             arguments.push_back({"here", {argument(*keys.sum, "d")}});
             arguments.push_back({"newest_key", {argument(*keys.sum, "c")}});
             arguments.push_back({"newest_value", {argument(*values.sum, "c")}});
         }
         replace(last, fusedAttention, std::move(arguments));
-        if (!haveNewest) return;
+        if (!isNewestSeparate) return;
+        // The caches are now reshaped without the new column, which the attention inserts.
         for (const Cache& cache : {keys, values}) {
             auto reshaped = cache.reshape->arguments;
             for (auto& each : reshaped)
@@ -232,8 +243,10 @@ private:
         }
     }
 
-    /// A decoder's cache with a new column inserted (cache · elsewhere + column · here), then split into one
-    /// matrix per head. The attention can insert the column itself, so the cache needn't be copied.
+    /// The operations that update a cache. A text decoder caches the keys and values of all earlier tokens.
+    /// For each new token, it inserts a column (cache · elsewhere + column · here) and reshapes the cache
+    /// into one matrix per head. The attention can insert the column itself, so that the cache needn't be
+    /// copied.
     struct Cache {
         Operation* reshape = nullptr;
         const Operation* sum = nullptr; ///< null if there is no such cache
@@ -244,6 +257,7 @@ private:
             reshape ? unsharedProducer(argument(*reshape, "x"), sumOfProducts) : nullptr;
         const Shape whole = sum ? shapeOf(argument(*sum, "a")) : Shape();
         if (whole.empty() || std::ranges::count(whole, ValueType::unknown) > 0) return {};
+        // `elsewhere` and `here` must have one number for each column, and the new column one for each row.
         Shape row(whole.size(), 1), column = whole;
         row.back() = whole.back();
         column.back() = 1;
@@ -252,8 +266,9 @@ private:
         return fits ? Cache{reshape, sum} : Cache{};
     }
 
-    /// Matches centered = x - mean; centered * rsqrt(mean of centered² + epsilon), perhaps scaled and shifted
-    /// by constants.
+    /// Fuses a layer norm that is written out as centered · rsqrt(mean(centered²) + epsilon), where centered
+    /// is x - mean(x). A constant factor and a constant addend are included if they follow. `place` is the
+    /// index of the `rsqrt` operation.
     void fuseLayerNorm(std::size_t place) {
         const Operation& root = operations_[place];
         const Operation* const variance = unsharedProducer(argument(root, "x"), "reduce_mean");
@@ -272,7 +287,8 @@ private:
         const auto axes = numbers(argument(*mean, "axes"));
         if (!axes || axes->size() != 1 || axes != numbers(argument(*variance, "axes"))) return;
 
-        // Returns the only reader of a value, if it is of that type.
+        // Returns the only operation that reads a value. Returns null if there are others or it isn't of that
+        // type.
         const auto next = [&](ValueIndex value, std::string_view type) -> Operation* {
             if (readers_[value] != 1) return nullptr;
             for (std::size_t i = place + 1; i < operations_.size(); ++i) {
@@ -283,6 +299,7 @@ private:
             }
             return nullptr;
         };
+        // Returns the other operand of an operation that reads `value`.
         const auto other = [&](const Operation& operation, ValueIndex value) {
             const ValueIndex a = argument(operation, "x"), b = argument(operation, "y");
             return a == value ? b : a;
@@ -311,6 +328,7 @@ private:
             arguments.push_back({"epsilon", {epsilon}});
         else
             arguments.push_back({"epsilon", {literal(ElementType::fp32, 1e-12f)}});
+        // A constant factor may follow, and then a constant addend.
         if (Operation* const scaling = next(last->results[0], "mul")) {
             if (const ValueIndex gamma = along(other(*scaling, last->results[0])); gamma != noValue) {
                 arguments.push_back({"gamma", {gamma}});
@@ -335,7 +353,8 @@ private:
         return nullptr;
     }
 
-    /// Whether a convolution is a plain matrix product, with weights in 8 bits and many columns.
+    /// Whether a convolution is a plain matrix product with weights in 8 bits. It must have at least 64
+    /// columns, which fill a tile of `IntegerUnit`.
     bool isEightBitProduct(const Operation& conv) const {
         const Constant* const weight = constant(argument(conv, "weight"));
         Shape shape = shapeOf(argument(conv, "x"));
@@ -350,7 +369,7 @@ private:
                weight->shape[1] == weight->eightBits->depth() && shapeOf(conv.results[0]) == shape;
     }
 
-    /// Fuses two such convolutions with an activation in between.
+    /// Fuses two convolutions that are 8-bit products, with an activation in between.
     void fuseFeedForward(Operation& last) {
         const Operation* const first = unsharedProducer(argument(last, "x"), "conv");
         if (!first || argument(*first, "activation") == noValue || argument(*first, "addend") != noValue ||
@@ -366,6 +385,7 @@ private:
         replace(last, fusedFeedForward, std::move(arguments));
     }
 
+    /// Fuses an activation, such as `gelu`, into the matrix product before it.
     void fuseActivation(Operation& last) {
         const Operation* const before = product(argument(last, "x"));
         if (!before || argument(*before, "activation") != noValue) return;
@@ -377,6 +397,8 @@ private:
         replace(last, before->type, std::move(arguments));
     }
 
+    /// Fuses an addition. If both operands are element-wise products, the result is a `sumOfProducts`. If one
+    /// is a matrix product, the other becomes its argument "addend".
     void fuseSum(Operation& last) {
         const ValueIndex x = argument(last, "x"), y = argument(last, "y");
         if (x == noValue || y == noValue || x == y) return;

@@ -4,8 +4,9 @@
 
 namespace platform::network {
 
-/// Fuses operations that are faster and need less memory in one go: attention, layer norms written out as
-/// arithmetic, and element-wise operations after a product. Results differ only by rounding.
+/// Replaces groups of operations by single ones that are faster and need less memory. Such groups are
+/// attentions, feed-forward layers, layer norms written out as arithmetic, sums of two products, and products
+/// followed by element-wise operations. The results change only by rounding.
 void fuseOperations(Function& function);
 
 } // namespace platform::network

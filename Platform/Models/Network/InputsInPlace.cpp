@@ -29,7 +29,7 @@ public:
     }
 
     /// Returns the operation that reads a value, if it is the only reader and reads it once; otherwise null.
-    Operation* only(ValueIndex value) const {
+    Operation* onlyReader(ValueIndex value) const {
         return readers_[value].size() == 1 ? readers_[value][0] : nullptr;
     }
 
@@ -37,7 +37,8 @@ private:
     std::vector<std::vector<Operation*>> readers_; ///< by value; null for a reader that isn't an operation
 };
 
-/// Whether the parts are contiguous in the whole.
+/// Whether each part of a tensor that is split is contiguous in memory. This is so if all dimensions before
+/// the split one have the size 1.
 bool arePartsContiguous(const Shape& whole, const Shape& part) {
     const auto axis = std::ranges::mismatch(whole, part).in1;
     return std::all_of(whole.begin(), axis, [](std::int64_t size) { return size == 1; });
@@ -50,7 +51,7 @@ void readInputsInPlace(Function& function) {
     const auto typeOf = [&](ValueIndex value) -> ValueType& { return function.values[value].type; };
     // Returns the only reader of a value, if it is of that type and its other arguments are constants.
     const auto viewOf = [&](ValueIndex value, std::string_view type) -> Operation* {
-        Operation* const reader = readers.only(value);
+        Operation* const reader = readers.onlyReader(value);
         const bool isView = reader && reader->type == type &&
                             std::ranges::all_of(reader->arguments, [&](const auto& argument) {
                                 return std::ranges::all_of(argument.values, [&](ValueIndex read) {
@@ -60,7 +61,7 @@ void readInputsInPlace(Function& function) {
         return isView ? reader : nullptr;
     };
     const auto isOnlyMultipliedByVector = [&](ValueIndex value) {
-        const Operation* const reader = readers.only(value);
+        const Operation* const reader = readers.onlyReader(value);
         return reader && std::ranges::any_of(reader->arguments, [&](const auto& argument) {
                    return std::ranges::count(argument.values, value) > 0 &&
                           isMultipliedByVector(function, *reader, argument.name);
@@ -71,6 +72,8 @@ void readInputsInPlace(Function& function) {
         if (type.isState || type.element != ElementType::fp16 ||
             std::ranges::count(type.shape, ValueType::unknown) > 0)
             continue;
+        // The input must be split, perhaps after a cast. Each part must be reshaped and then multiplied by
+        // vectors.
         const Operation* const cast = viewOf(input, "cast");
         const ValueIndex whole = cast && isReal(typeOf(cast->results[0]).element) ? cast->results[0] : input;
         Operation* const split = viewOf(whole, "split");

@@ -4,9 +4,9 @@
 
 namespace platform::network {
 
-/// Lets kernels read half-precision inputs directly from the caller's memory if their parts are only
-/// multiplied by vectors. That is the case for a decoder's caches once its operations are fused. Copying them
-/// would take longer than everything else that is done with them.
+/// Lets kernels read some half-precision inputs directly from the caller's memory. Such an input is split
+/// into parts, and each part is only multiplied by vectors. The caches of a text decoder are used like this
+/// after `fuseOperations`. Copying them would take longer than the products.
 void readInputsInPlace(Function& function);
 
 } // namespace platform::network

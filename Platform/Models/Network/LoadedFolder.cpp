@@ -15,8 +15,8 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
-/// Every file of a model with its size and time, so that a model that was downloaded again counts as another
-/// one.
+/// Every file of a model with its size and time. They tell whether two models can share what was loaded. A
+/// model that has been downloaded again counts as another one.
 using Identity = std::map<std::filesystem::path, std::pair<std::uintmax_t, std::filesystem::file_time_type>>;
 
 Identity identify(const std::filesystem::path& location) {
@@ -38,6 +38,7 @@ Identity identify(const std::filesystem::path& location) {
     return files;
 }
 
+/// Throws if the runtime lacks an operation. `isInner` is set for the blocks of conditions and loops.
 void checkOperations(const Block& block, bool isInner = false) {
     for (const Operation& operation : block.operations) {
         if (isStateOperation(operation) && isInner)
@@ -65,7 +66,7 @@ std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& pa
     try {
         identity.first = identify(path);
     } catch (const std::filesystem::filesystem_error&) {
-        return std::make_shared<LoadedFolder>(path, minEightBitWidth); // which reports the error better
+        return std::make_shared<LoadedFolder>(path, minEightBitWidth); // reports the error in detail
     }
     {
         const std::lock_guard lock(mutex);
@@ -76,7 +77,7 @@ std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& pa
     auto folder = std::make_shared<LoadedFolder>(path, minEightBitWidth);
     const std::lock_guard lock(mutex);
     auto& known = openFolders[std::move(identity)];
-    if (auto other = known.lock()) return other; // another thread was faster
+    if (auto other = known.lock()) return other; // loaded by another thread meanwhile
     known = folder;
     return folder;
 }

@@ -11,12 +11,12 @@
 
 namespace platform::network {
 
-/// A model folder in memory, shared by the models of all its functions. Thread-safe, except that `function`
-/// changes the functions in `program()`.
+/// The contents of a model folder, shared by all models that are loaded from it. Thread-safe, except that
+/// `function` changes the functions in `program()`.
 class LoadedFolder {
 public:
-    /// Reads a folder, or returns the one that an existing model was loaded from. `minEightBitWidth` is that
-    /// of `MLModelConfiguration`.
+    /// Reads a folder, or returns the one that an existing model was loaded from with the same
+    /// `minEightBitWidth`, the setting in `MLModelConfiguration`.
     static std::shared_ptr<LoadedFolder> open(const std::filesystem::path& path,
                                               std::int64_t minEightBitWidth = 0);
     explicit LoadedFolder(const std::filesystem::path& path, std::int64_t minEightBitWidth = 0);
@@ -26,8 +26,8 @@ public:
     /// The names of the program's functions, in its order.
     const std::vector<std::string>& functionNames() const { return functionNames_; }
 
-    /// Returns the function of that name, ready to be planned. Throws `unsupported` if there is no kernel for
-    /// one of its operations.
+    /// Returns the function of that name, ready to be planned. Throws `MLModelError`: `missing` if there is
+    /// none, `unsupported` if there is no kernel for one of its operations.
     const Function& function(const std::string& name);
 
 private:
@@ -35,7 +35,7 @@ private:
 
     struct Entry {
         Function* function = nullptr;
-        bool isReady = false;
+        bool isReady = false; ///< whether it has been simplified
     };
 
     Program program_;

@@ -18,6 +18,7 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
+/// Runs an action, and reports a lack of memory as an `MLModelError`.
 template<typename Action>
 auto translateBadAlloc(const Action& action) {
     try {
@@ -27,7 +28,7 @@ auto translateBadAlloc(const Action& action) {
     }
 }
 
-/// A function with the plans for the input shapes it was last used with.
+/// A model that runs one function of a program. It keeps the plans for the most recently used input shapes.
 class NetworkBody : public MLModel::Body {
 public:
     NetworkBody(std::shared_ptr<LoadedFolder> folder, const MLModelConfiguration& configured)
@@ -62,15 +63,18 @@ public:
     }
 
 private:
-    /// Makes a plan now, so that a faulty operation is found here and not in the first prediction. By
-    /// default, an input with bounds has the minimum size, which is too short for many convolutions, so
-    /// longer ones are tried as well. If several inputs vary, only the caller knows which sizes go together,
-    /// and failures prove nothing.
+    /// Makes a plan when the model is loaded, so that a faulty operation is found then and not by the first
+    /// prediction.
+    ///
+    /// The default size of a flexible input is often its minimum, which is too short for many convolutions.
+    /// So longer sizes are tried as well, each four times as long as the last. If several inputs are
+    /// flexible, only the caller knows which sizes go together. Failures prove nothing then and are ignored.
     void findFaults() {
         std::vector<Shape> shapes;
         for (const Port& input : inputs_) shapes.push_back(input.feature->multiArrayConstraint->shape);
         std::optional<MLModelError> fault;
         const std::size_t varying = function_->flexibleInputs.size();
+        // The longest size that is tried: 4096 with several flexible inputs, otherwise 65,536.
         const std::int64_t longest = varying > 1 ? 1 << 12 : 1 << 16;
         for (std::int64_t length = 4;; length *= 4) {
             try {
@@ -91,14 +95,18 @@ private:
         }
     }
 
-    /// Runs one prediction per core, because cores that share a prediction wait for each other at every
-    /// operation. Only the last few predictions are shared.
+    /// Runs one prediction on each core. If cores shared a prediction, they would wait for each other after
+    /// every operation. Only the last few predictions may be shared.
     std::vector<MLModel::Features> runAll(std::span<const MLModel::Features> inputs) const {
-        std::vector<std::size_t> starts; // of the groups that share work
+        // Predictions that can reuse the results of the one before form a group. A group stays on one core.
+        std::vector<std::size_t> starts; // index of each group's first prediction
         for (std::size_t i = 0; i < inputs.size(); ++i)
             if (i == 0 || !canReuseResults(*inputs[i - 1], *inputs[i])) starts.push_back(i);
         const auto cores = static_cast<std::size_t>(coresInUse());
-        const std::size_t rest = starts.size() % cores, alone = starts.size() - (2 * rest < cores ? rest : 0);
+        // The last groups are shared by all cores if there are too few of them to keep half of the cores
+        // busy.
+        const std::size_t rest = starts.size() % cores,
+                          singleCoreGroups = starts.size() - (2 * rest < cores ? rest : 0);
         starts.push_back(inputs.size());
 
         std::vector<MLModel::Features> results(inputs.size());
@@ -106,9 +114,9 @@ private:
             for (std::size_t i = starts[group]; i < starts[group + 1]; ++i)
                 results[i] = run(*inputs[i], nullptr, {});
         };
-        runParts(static_cast<std::int64_t>(alone),
+        runParts(static_cast<std::int64_t>(singleCoreGroups),
                  CallableRef([&](std::int64_t group) { predictGroup(static_cast<std::size_t>(group)); }));
-        for (std::size_t group = alone; group + 1 < starts.size(); ++group) predictGroup(group);
+        for (std::size_t group = singleCoreGroups; group + 1 < starts.size(); ++group) predictGroup(group);
         return results;
     }
 
@@ -135,6 +143,8 @@ private:
             fingerprints.push_back(inputs.arrays[input] ? fingerprint(*inputs.arrays[input]) : 0);
         PreparedPlan::Reusable reusable = prepared->reusableFor(fingerprints);
         for (std::size_t i = 0; i < inputs_.size(); ++i) {
+            // Inputs in half precision are read in place. The others are copied to the workspace, unless they
+            // are only needed for reusable results that exist already.
             if (workspace.input(i).type.kind == Kind::half) {
                 inputs.arrays[i] =
                     inHalfPrecision(inputs.arrays[i], inputs.shapes[i], inputs_[i].feature->defaultValue);
@@ -149,8 +159,8 @@ private:
                 place.fill(inputs_[i].feature->defaultValue);
         }
         plan.run(workspace, outside, reusable.results, reusable.isFilled);
-        // Passes a copy, to keep the memory alive here: it may contain outputs and states, and other
-        // predictions may discard the stored one.
+        // `keep` gets a copy, because other predictions may discard what it stores. The memory must stay
+        // alive here: outputs and new states may be in it.
         if (!reusable.isFilled) prepared->keep(reusable);
 
         auto outputs = writeOutputs(workspace, options);
@@ -171,6 +181,7 @@ private:
         return halves;
     }
 
+    /// An input, output or state, with the description of its array.
     struct Port {
         std::string name;
         const MLFeatureDescription* feature;
@@ -228,8 +239,9 @@ private:
         return states;
     }
 
-    /// Checks all backings before it writes any, because one may be an input with which the caller tries
-    /// again.
+    /// Copies the outputs to new arrays, or to the caller's "backings". All backings are checked before the
+    /// first is written. One of them may also be an input, which the caller needs unchanged for another
+    /// attempt.
     MLModel::Features writeOutputs(const Plan::Workspace& workspace,
                                    const MLPredictionOptions& options) const {
         std::vector<MLMultiArray> results;
@@ -252,6 +264,7 @@ private:
         return std::make_shared<MLDictionaryFeatureProvider>(std::move(features));
     }
 
+    /// Returns an array that refers to the tensor's elements, without a copy.
     static MLMultiArray arrayOver(const Tensor& tensor) {
         Shape strides(tensor.type.shape.size(), 1);
         for (std::size_t i = strides.size(); i-- > 1;)
@@ -261,7 +274,7 @@ private:
                 strides};
     }
 
-    /// Copies an array. Large ones are copied by several threads, which are then awake for the first
+    /// Copies an array, on several threads if it is large. This also wakes the threads for the first
     /// operations. `to` must be contiguous and not overlap `from`.
     static void copyInParallel(const MLMultiArray& from, const MLMultiArray& to) {
         if (!from.isContiguous()) return to.copyFrom(from);

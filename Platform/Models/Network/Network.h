@@ -9,7 +9,7 @@
 
 namespace platform::network {
 
-/// Loads a compiled folder or a package, or shares what an existing model has loaded from the same files.
+/// Loads a compiled folder or a package, or shares what another model has loaded from the same files.
 std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& location,
                                           const MLModelConfiguration& configuration);
 

@@ -16,7 +16,7 @@ Tensor copyOf(const Tensor& tensor) {
 
 } // namespace
 
-/// Everything is known while a plan runs.
+/// The values during a run, for operations that could not be prepared before.
 class Plan::RunValues : public KnownValues {
 public:
     RunValues(const Plan& plan, const Workspace& workspace)
@@ -46,7 +46,7 @@ std::unique_ptr<Plan::Workspace> Plan::makeWorkspace() const {
 
 std::unique_ptr<Plan::Workspace> Plan::makeWorkspace(void* arena) const {
     auto workspace = std::make_unique<Workspace>();
-    workspace->regions_.assign(firstStateRegion + stateCount_, 0);
+    workspace->regions_.assign(firstOutsideRegion + outsideCount_, 0);
     workspace->regions_[arenaRegion] = reinterpret_cast<std::uintptr_t>(arena);
     workspace->dynamicValues_.resize(values_.size());
     workspace->operandPointers_.resize(maxOperands_);
@@ -84,8 +84,8 @@ void Plan::runBlock(Workspace& workspace, const std::vector<void*>& parameters) 
 }
 
 void Plan::runSteps(Workspace& workspace, const std::vector<void*>& states, std::size_t first) const {
-    for (std::size_t i = 0; i < stateCount_; ++i)
-        workspace.regions_[firstStateRegion + i] = reinterpret_cast<std::uintptr_t>(states.at(i));
+    for (std::size_t i = 0; i < outsideCount_; ++i)
+        workspace.regions_[firstOutsideRegion + i] = reinterpret_cast<std::uintptr_t>(states.at(i));
     const void** operands = workspace.operandPointers_.data();
     void** results = workspace.resultPointers_.data();
     for (std::size_t number = first; number < steps_.size(); ++number) {
@@ -118,17 +118,19 @@ void Plan::updateStates(Workspace& workspace) const {
         // A value in another state's memory would be lost if that state were updated first.
         const std::size_t region =
             values_[update.value].isPlanned ? values_[update.value].place.region : arenaRegion;
-        if (region >= firstStateRegion && region != firstStateRegion + update.state) tensor = copyOf(tensor);
+        if (region >= firstOutsideRegion && region != firstOutsideRegion + update.state)
+            tensor = copyOf(tensor);
         newValues.push_back(std::move(tensor));
     }
     for (std::size_t i = 0; i < newValues.size(); ++i) {
-        void* state = addressOf(workspace, {firstStateRegion + stateUpdates_[i].state, 0});
+        void* state = addressOf(workspace, {firstOutsideRegion + stateUpdates_[i].state, 0});
         if (newValues[i].memory.get() != state)
             std::memcpy(state, newValues[i].memory.get(),
                         static_cast<std::size_t>(newValues[i].type.bytes()));
     }
 }
 
+/// Prepares and runs an operation that needs values which are known only now.
 void Plan::runDynamic(const Step& step, Workspace& workspace) const {
     const RunValues knownValues(*this, workspace);
     std::vector<Tensor> results;
@@ -142,7 +144,8 @@ void Plan::runDynamic(const Step& step, Workspace& workspace) const {
         const ValueIndex index = step.dynamicOperation->results[i];
         const PlannedValue& value = values_[index];
         if (!value.isPlanned) {
-            // A view into the workspace would become invalid when its memory is reused.
+            // A result that doesn't own its memory (`use_count()` is 0) is part of the workspace. It needs a
+            // copy, because later steps reuse that memory.
             workspace.dynamicValues_[index] =
                 results[i].memory.use_count() == 0 ? copyOf(results[i]) : std::move(results[i]);
             continue;

@@ -11,36 +11,40 @@
 
 namespace platform::network {
 
-/// Whether the operation reads or writes a state. The plan does that itself, without a kernel.
+/// Whether the operation reads or writes a state. There are no kernels for these operations: the plan does
+/// their work.
 bool isStateOperation(const Operation& operation);
 
-/// A function prepared for inputs of certain shapes: every operation has its kernel, and every intermediate
-/// value has its place in one block of memory. Values that aren't needed at the same time share space.
+/// A function that is ready to run on inputs of certain shapes. Each operation has its kernel. Intermediate
+/// values have their places in one block of memory, the arena. Values that aren't needed at the same time
+/// share space.
 ///
-/// The operations that depend only on inputs that callers tend to repeat come first. Their results go to
-/// separate memory, which can be passed to later runs with the same inputs.
+/// Callers often repeat some inputs: a text decoder, for example, gets the same recording for every token.
+/// Operations that depend only on such inputs come first, and their results go to separate memory. Later runs
+/// with the same inputs can then skip them and use these reusable results.
 ///
 /// A plan is immutable, so threads can share it. Each run needs a `Workspace` that no other run is using.
 class Plan {
 public:
-    /// `inputs` are the types of the function's parameters that aren't states, in order. `function` and
-    /// `constants` must outlive the plan.
+    /// Plans a function. `inputs` are the types of its parameters that aren't states, in order. `function`
+    /// and `constants` must outlive the plan.
     static Plan make(const Function& function, const std::vector<TensorType>& inputs,
                      DerivedConstants& constants);
 
-    /// The parameters of an operation's block. Their elements are in memory outside the plan.
+    /// The parameters of a block, such as the body of a loop. Their elements are in memory outside the plan.
     struct BlockParameters {
         std::vector<TensorType> types;
-        std::vector<std::optional<Tensor>> elements; ///< for each, if they never change
+        std::vector<std::optional<Tensor>> elements; ///< one per parameter; empty if runs may change it
         std::size_t replaced = 0; ///< number of leading parameters that each run replaces by its results
     };
-    /// The same for a block, whose parameters are passed to runs like states.
+    /// Plans a block. Pointers to its parameters are passed to each run.
     static Plan makeForBlock(const Function& block, const BlockParameters& parameters,
                              DerivedConstants& constants);
     /// The types of the results; empty if one of them is known only during a run.
     std::optional<std::vector<TensorType>> resultTypes() const;
     std::size_t arenaBytes() const { return arenaBytes_; }
 
+    /// The memory of a run.
     class Workspace {
     public:
         /// The memory that an input must be copied to before a run.
@@ -59,7 +63,7 @@ public:
         std::vector<Tensor> outputs_;
     };
     std::unique_ptr<Workspace> makeWorkspace() const;
-    /// Works in the caller's memory, which must have `arenaBytes` and outlive the workspace.
+    /// Makes a workspace in the caller's memory, which must have `arenaBytes` and outlive it.
     std::unique_ptr<Workspace> makeWorkspace(void* arena) const;
 
     /// The indices of the inputs that the reusable results depend on; empty if nothing can be reused.
@@ -69,16 +73,19 @@ public:
     /// Whether a run reads this input even if it is given the reusable results.
     bool isAlwaysRead(std::size_t input) const { return isAlwaysRead_[input]; }
 
-    /// `outside` points to the function's states in order, followed by the inputs that are read in place.
-    /// `reusable` holds the reusable results: before the run if `isFilled`, otherwise after it.
+    /// Runs the function. `outside` points to its states in order, followed by the inputs that are read in
+    /// place. If `isFilled` is set, `reusable` already holds the reusable results; otherwise the run writes
+    /// them there.
     void run(Workspace& workspace, const std::vector<void*>& outside, const Tensor& reusable,
              bool isFilled) const;
-    /// Runs a block and replaces its parameters by the results, as `BlockParameters::replaced` says.
+    /// Runs a block. Afterwards, its first parameters are overwritten with its results, as many as
+    /// `BlockParameters::replaced` says.
     void runBlock(Workspace& workspace, const std::vector<void*>& parameters) const;
     Tensor blockResult(const Workspace& workspace, std::size_t index) const {
         return tensorOf(workspace, function_.body.results[index]);
     }
-    /// Completes a run by updating the states. Call it after reading the outputs.
+    /// Updates the states, which completes a run. Read the outputs before, because they may be in a state's
+    /// memory.
     void updateStates(Workspace& workspace) const;
 
 private:
@@ -87,7 +94,8 @@ private:
     Plan(const Function& function, DerivedConstants& constants)
         : function_(function), constants_(constants) {}
 
-    /// The place of elements: an offset in bytes from the start of a region of the workspace.
+    /// Where the elements of a value are: in one of the workspace's regions of memory, `offset` bytes from
+    /// its start.
     struct Place {
         std::size_t region = 0;
         std::int64_t offset = 0;
@@ -95,7 +103,7 @@ private:
     static constexpr std::size_t constantRegion = 0; ///< starts at address 0, so offsets are addresses
     static constexpr std::size_t arenaRegion = 1;
     static constexpr std::size_t reusableRegion = 2;
-    static constexpr std::size_t firstStateRegion = 3;
+    static constexpr std::size_t firstOutsideRegion = 3; ///< states and inputs outside the plan
 
     struct PlannedValue {
         bool isPlanned = false; ///< if not, the workspace's `dynamicValues_` has its elements and type
@@ -107,9 +115,10 @@ private:
         std::vector<Place> operands;
         std::vector<Place> results;
         Place scratch;
-        /// Prepared in each run, because it needs what only a run knows.
+        /// Set instead of `kernel` if the operation needs what only a run knows. Each run then prepares it.
         const Operation* dynamicOperation = nullptr;
     };
+    /// A value that becomes the new contents of a state.
     struct StateUpdate {
         std::size_t state = 0;
         ValueIndex value = 0;
@@ -134,8 +143,8 @@ private:
     std::vector<bool> isAlwaysRead_;
     std::size_t reusableSteps_ = 0; ///< how many of the first steps make the reusable results
     std::size_t reusableBytes_ = 0;
-    std::size_t arenaBytes_ = 64;
-    std::size_t stateCount_ = 0;
+    std::size_t arenaBytes_ = 64; ///< at least one cache line, so that the arena is never empty
+    std::size_t outsideCount_ = 0;
     std::size_t maxOperands_ = 0;
     std::size_t maxResults_ = 0;
 };

@@ -8,6 +8,7 @@
 namespace platform::network {
 namespace {
 
+// Special numbers of the step that reads a value last. Real steps are numbered from 1.
 constexpr std::size_t never = 0;
 constexpr std::size_t forever = std::numeric_limits<std::size_t>::max();
 
@@ -28,10 +29,12 @@ bool isStateOperation(const Operation& operation) {
            operation.type == "coreml_update_state";
 }
 
-/// Walks the operations once, those of the reusable part first; step numbers count from 1.
+/// Makes a plan, one operation after the other. Operations of the reusable part come first. They are numbered
+/// from 1; step 0 is the time before the run, when the inputs are written.
 class Plan::Builder : public KnownValues {
 public:
-    /// Thrown if the reusable part has an operation that must be prepared in every run.
+    /// Thrown if the reusable part has an operation that must be prepared in every run. The function is then
+    /// planned again without a reusable part.
     struct NothingToReuse {};
 
     explicit Builder(Plan& plan)
@@ -56,9 +59,11 @@ public:
         findLifetimes();
         const auto& parameters = function_.body.parameters;
         for (std::size_t i = 0; i < parameters.size(); ++i) {
+            // A parameter with known elements becomes a constant. Its place in the list of parameters stays
+            // unused.
             if (given.elements[i]) {
                 setKnown(parameters[i], *given.elements[i]);
-                ++plan_.stateCount_;
+                ++plan_.outsideCount_;
                 continue;
             }
             placeOutside(parameters[i], given.types[i]);
@@ -93,14 +98,15 @@ public:
 private:
     static constexpr std::size_t noBuffer = std::numeric_limits<std::size_t>::max();
 
-    /// Memory that holds one or several values.
+    /// Memory that holds one or several values. It is in use from `firstStep` to `lastStep`.
     struct Buffer {
         std::int64_t bytes = 0;
         std::size_t firstStep = 0;
-        std::size_t lastStep = 0; ///< the last one that reads any of its values
-        Place start;              ///< set by layOut if it is in the arena
+        std::size_t lastStep = 0; ///< the last step that reads one of its values
+        Place start;              ///< set by `layOut` for buffers in the arena
         bool isWritable = true;
     };
+    /// What is known about a value so far. `elements` is set if it doesn't depend on the run.
     struct Known {
         mutable std::optional<TensorType> type;
         std::optional<Tensor> elements;
@@ -127,6 +133,8 @@ private:
         }
     }
 
+    /// Finds the last step that reads each value. Goes backwards, because an operation is needed only if a
+    /// later one reads its results.
     void findLifetimes() {
         lastRead_.assign(function_.values.size(), never);
         isNeeded_.assign(order_.size(), false);
@@ -140,7 +148,7 @@ private:
                                       [&](ValueIndex result) { return lastRead_[result] != never; });
             if (!isNeeded_[i]) continue;
             if (writes) {
-                // The written value replaces the state's when the run ends.
+                // The written value becomes the state's only when the run ends, so it is needed until then.
                 lastRead_[writtenBy(operation)] = forever;
                 isWritten[stateOf(operation)] = true;
                 continue;
@@ -174,9 +182,10 @@ private:
     // Places a parameter in memory that is passed to each run.
     void placeOutside(ValueIndex parameter, const TensorType& type) {
         placeInNewBuffer(parameter, type, 0);
-        buffers_.back().start = {firstStateRegion + plan_.stateCount_++, 0};
+        buffers_.back().start = {firstOutsideRegion + plan_.outsideCount_++, 0};
     }
 
+    // Places a value in memory of its own, which is in use from `step` on.
     void placeInNewBuffer(ValueIndex value, const TensorType& type, std::size_t step) {
         known_[value].type = type;
         known_[value].buffer = buffers_.size();
@@ -184,6 +193,7 @@ private:
         buffers_.push_back({type.bytes(), step, std::max(lastRead_[value], step), {arenaRegion, 0}, true});
     }
 
+    // Places a value in memory that another value already uses, for example if it is a view of that value.
     void placeInBuffer(ValueIndex value, const TensorType& type, std::size_t buffer, std::int64_t offset) {
         known_[value].type = type;
         known_[value].buffer = buffer;
@@ -221,6 +231,7 @@ private:
             for (std::size_t i = 0; i < results.size(); ++i) setKnown(results[i], kernel->known[i]);
             return;
         }
+        // The result is the same in every run, so it is computed now.
         if (allKnown(call.operands()) && !isRandom(operation)) {
             std::vector<Tensor> operands;
             for (const ValueIndex operand : call.operands()) operands.push_back(*elements(operand));
@@ -272,17 +283,18 @@ private:
         drafts_.push_back(std::move(draft));
     }
 
-    // Returns an input of the result's type that isn't read after this step. The step may read no other part
-    // of its buffer.
+    // Returns an input that the result can overwrite, or null. The input must have the result's type, and no
+    // later step may read it.
     const Known* inputToOverwrite(const TensorType& result, const std::vector<ValueIndex>& operands,
                                   std::size_t step) const {
         for (const ValueIndex operand : operands) {
             const Known& known = known_[operand];
             const Buffer& buffer = buffers_[known.buffer];
             if (!buffer.isWritable || buffer.lastStep > step || *known.type != result) continue;
-            // The reusable part must not overwrite the inputs, and later steps must not overwrite its
-            // results.
+            // Steps of the reusable part must not overwrite the inputs of the function. Later steps must not
+            // overwrite the reusable results.
             if (step <= lastReusable_ ? buffer.firstStep == 0 : isReusable(buffer)) continue;
+            // This step must not read another part of the same buffer.
             if (std::all_of(operands.begin(), operands.end(), [&](ValueIndex other) {
                     return known_[other].buffer != known.buffer ||
                            (known_[other].offset == known.offset &&
@@ -297,6 +309,7 @@ private:
         return buffer.firstStep > 0 && buffer.firstStep <= lastReusable_;
     }
 
+    // Adds an operation that every run has to prepare, because it depends on values that only a run knows.
     void addDynamic(const Operation& operation, std::size_t step) {
         if (step <= lastReusable_) throw NothingToReuse();
         for (const ValueIndex read : valuesReadBy(operation))
@@ -311,6 +324,8 @@ private:
         drafts_.push_back({});
     }
 
+    // Adds the reading or writing of a state, which takes no step. A value that is read is an alias of the
+    // state's memory, or of the value written last. Writing is recorded and done when the run ends.
     void addStateOperation(const Operation& operation) {
         const ValueIndex state = stateOf(operation);
         const auto& parameters = function_.body.parameters;
@@ -318,7 +333,7 @@ private:
             std::find(parameters.begin(), parameters.end(), state) == parameters.end())
             throw MLModelError(MLModelError::Reason::damaged,
                                "Operation \"" + operation.name + "\" needs a state.");
-        const std::size_t number = buffers_[known_[state].buffer].start.region - firstStateRegion;
+        const std::size_t number = buffers_[known_[state].buffer].start.region - firstOutsideRegion;
         const auto update = std::find_if(plan_.stateUpdates_.begin(), plan_.stateUpdates_.end(),
                                          [&](const auto& candidate) { return candidate.state == number; });
         if (operation.type == "read_state") {
@@ -355,8 +370,8 @@ private:
         });
     }
 
-    // Gives each buffer a place in the arena that no other buffer uses during its lifetime: the largest
-    // first, each as low as possible.
+    // Gives each buffer a place in the arena that no other buffer uses during its lifetime. The largest
+    // buffers are placed first, each as low as possible. Sizes are rounded up to 64 bytes, a cache line.
     void layOut() {
         std::vector<std::size_t> order;
         for (std::size_t i = 0; i < buffers_.size(); ++i) {
@@ -409,11 +424,13 @@ private:
         // A value that is already in its state's memory needs no update.
         std::erase_if(plan_.stateUpdates_, [&](const StateUpdate& update) {
             const PlannedValue& value = plan_.values_[update.value];
-            return value.isPlanned && value.place.region == firstStateRegion + update.state &&
+            return value.isPlanned && value.place.region == firstOutsideRegion + update.state &&
                    value.place.offset == 0;
         });
     }
 
+    // The places of a step's operands and results. They become addresses when `layOut` has placed the
+    // buffers.
     struct DraftPlace {
         std::size_t buffer = noBuffer;
         std::int64_t offset = 0;

@@ -8,8 +8,8 @@ namespace {
 
 class BlockPlan : public PlannedBlock {
 public:
-    /// `outside` are the operands that the last parameters of the block stand for; empty for those whose
-    /// elements are already part of the plan.
+    /// The second argument holds the operands that the block captures from the surrounding function. An
+    /// operand is empty if its elements are already part of the plan.
     BlockPlan(Plan plan, std::vector<std::optional<Operand>> outside)
         : plan_(std::move(plan)), outside_(std::move(outside)) {
         results = plan_.resultTypes();
@@ -57,6 +57,7 @@ std::shared_ptr<const PlannedBlock> KnownCall::block(const std::string& name,
     Plan::BlockParameters given{parameters, std::vector<std::optional<Tensor>>(parameters.size()),
                                 replacesParameters ? parameters.size() : 0};
     std::vector<std::optional<Operand>> outside;
+    // A captured value becomes an operand, unless its elements are known already.
     for (const ValueIndex index : block.outside) {
         given.elements.push_back(knownValues_.elements(index));
         const auto& elements = given.elements.back();
@@ -74,7 +75,8 @@ std::vector<Tensor> KnownCall::runBlock(const std::string& name, const std::vect
         types.push_back(parameter.type);
         places.push_back(parameter.memory.get());
     }
-    auto& [plannedTypes, planned] = lastRun_[name];
+    // Loops call this again and again, usually with the same types, so the last plan is kept.
+    auto& [plannedTypes, planned] = lastPlans_[name];
     if (!planned || plannedTypes != types) {
         planned = block(name, types, false);
         plannedTypes = types;

@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::size_t maxPlans = 8;
 
-/// Extends the growth from `before` to `now` by one more step. Empty if a dimension shrinks, because the next
-/// size may be too small for the model.
+/// Returns the next shapes if inputs keep growing: after the sizes 10 and 12, it returns 14. Returns nothing
+/// if a dimension shrinks, because the next size may be too small for the model.
 std::vector<Shape> extrapolated(const std::vector<Shape>& before, const std::vector<Shape>& now) {
     std::vector<Shape> next = now;
     for (std::size_t i = 0; i < next.size() && i < before.size(); ++i)
@@ -68,6 +68,7 @@ std::shared_ptr<PreparedPlan> PlansByShape::get(const std::vector<Shape>& shapes
             const std::lock_guard lock(mutex_);
             if (shapes == expected_) ahead = ahead_;
         }
+        // The plan is being made in the background.
         if (ahead.valid()) {
             ahead.wait();
             plan = known(shapes);
@@ -88,7 +89,7 @@ std::shared_ptr<PreparedPlan> PlansByShape::known(const std::vector<Shape>& shap
 }
 
 std::shared_ptr<PreparedPlan> PlansByShape::make(const std::vector<Shape>& shapes) {
-    // Not under the lock: other threads can use the existing plans while a new one is made.
+    // The plan is made without holding the lock, so that other threads can use the existing plans meanwhile.
     std::vector<TensorType> types;
     for (std::size_t i = 0; i < shapes.size(); ++i) types.push_back({kinds_[i], shapes[i]});
     auto made = std::make_shared<PreparedPlan>(shapes, Plan::make(function_, types, constants_));
@@ -107,9 +108,11 @@ void PlansByShape::lookAhead(const std::vector<Shape>& shapes) {
     const bool isAsExpected = shapes == expected_;
     expected_ = extrapolated(std::exchange(last_, shapes), shapes);
     constexpr std::chrono::seconds now{0};
+    // Plans ahead only if the last expectation came true, and never two plans at a time.
     if (!isAsExpected || (ahead_.valid() && ahead_.wait_for(now) != std::future_status::ready)) return;
     try {
-        // An exception stays in the future unread: it is thrown again if these shapes are really requested.
+        // An exception stays in the future, where nobody reads it. If these shapes are really requested, it
+        // is thrown again.
         ahead_ = std::async(std::launch::async, [this, next = expected_] {
             if (!known(next)) make(next);
         });

@@ -12,9 +12,9 @@ namespace platform::network {
 
 /// The plans of one function for the most recently used input shapes. Thread-safe.
 ///
-/// A text decoder gets the same text again and again, one token longer each time, and planning takes a good
-/// part of the time of a prediction. So if inputs grow steadily, the next plan is made in the background
-/// while the caller is still using the current one.
+/// A text decoder gets the same text again and again, one token longer each time. Each length needs its own
+/// plan, and making it takes a good part of the time of a prediction. So if inputs grow steadily, the next
+/// plan is made in the background while the caller is still using the current one.
 class PlansByShape {
 public:
     /// `function` and `constants` must outlive the object.
@@ -22,10 +22,10 @@ public:
     ~PlansByShape();
     PlansByShape(const PlansByShape&) = delete;
 
-    /// Returns the plan for these input shapes, which is made now if there is none yet. Throws `MLModelError`
-    /// if it can't be made.
+    /// Returns the plan for these input shapes, and makes it if there is none yet. Throws `MLModelError` if
+    /// that is impossible.
     std::shared_ptr<PreparedPlan> get(const std::vector<Shape>& shapes);
-    /// Frees all memory that no prediction is using, for all functions.
+    /// Frees all memory that no prediction is using, for all functions of all models.
     static void releaseIdle();
 
 private:
@@ -35,13 +35,13 @@ private:
 
     const Function& function_;
     DerivedConstants& constants_;
-    std::vector<Kind> kinds_; ///< of the inputs
+    std::vector<Kind> kinds_; ///< the element kinds of the inputs
 
     std::mutex mutex_;                               ///< guards everything below
     std::list<std::shared_ptr<PreparedPlan>> plans_; ///< most recently used first
     std::vector<Shape> last_;                        ///< the shapes of the last request
-    std::vector<Shape> expected_;                    ///< the next ones, if inputs keep growing like this
-    std::shared_future<void> ahead_;                 ///< its destructor waits for the background thread
+    std::vector<Shape> expected_;                    ///< the next shapes, if inputs keep growing like this
+    std::shared_future<void> ahead_; ///< ready when the next plan is made; its destructor waits for that
 };
 
 } // namespace platform::network

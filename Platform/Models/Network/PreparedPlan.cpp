@@ -10,7 +10,7 @@ PreparedPlan::Loan::Loan(PreparedPlan& from) : owner(from) {
     {
         const std::lock_guard lock(owner.mutex_);
         if (owner.idle_.empty()) {
-            ++owner.workspaces_;
+            ++owner.workspaceCount_;
         } else {
             workspace = std::move(owner.idle_.back());
             owner.idle_.pop_back();
@@ -26,7 +26,7 @@ PreparedPlan::Loan::~Loan() {
         owner.idle_.push_back(std::move(workspace));
         if (std::exchange(owner.failedAllocationsBefore_, failures) == failures) return;
     }
-    owner.releaseIdle(); // others need the memory now
+    owner.releaseIdle(); // an allocation has failed meanwhile, so memory is short
 }
 
 PreparedPlan::Reusable PreparedPlan::reusableFor(const std::vector<std::uint64_t>& fingerprints) {
@@ -37,12 +37,14 @@ PreparedPlan::Reusable PreparedPlan::reusableFor(const std::vector<std::uint64_t
         kept_.splice(kept_.begin(), kept_, known);
         return *known;
     }
-    // Keep as many as there are simultaneous predictions, because each may have its own recording.
+    // Keeps the results of as many predictions as run at the same time, because each may have its own
+    // recording.
     Reusable oldest;
-    if (kept_.size() >= workspaces_) {
+    if (kept_.size() >= workspaceCount_) {
         oldest = std::move(kept_.back());
         kept_.pop_back();
     }
+    // Reuses the memory of the oldest results, unless a prediction is still reading them.
     const bool isFree = oldest.results.memory.use_count() == 1;
     return {fingerprints, isFree ? oldest.results : plan_.makeReusable(), false};
 }
@@ -52,12 +54,12 @@ void PreparedPlan::keep(Reusable reusable) {
     reusable.isFilled = true;
     const std::lock_guard lock(mutex_);
     kept_.push_front(std::move(reusable));
-    if (kept_.size() > workspaces_) kept_.pop_back();
+    if (kept_.size() > workspaceCount_) kept_.pop_back();
 }
 
 void PreparedPlan::releaseIdle() {
     const std::lock_guard lock(mutex_);
-    workspaces_ -= idle_.size();
+    workspaceCount_ -= idle_.size();
     idle_.clear();
     kept_.clear();
 }

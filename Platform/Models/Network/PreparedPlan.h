@@ -10,16 +10,16 @@
 
 namespace platform::network {
 
-/// A plan with what its predictions pass on to each other: working memory, and results that later ones can
-/// reuse. Thread-safe.
+/// A plan and the memory that its predictions pass on to each other: workspaces, and results that later ones
+/// can reuse. Thread-safe.
 class PreparedPlan {
 public:
     PreparedPlan(std::vector<Shape> shapes, Plan plan) : shapes_(std::move(shapes)), plan_(std::move(plan)) {}
 
-    const std::vector<Shape>& shapes() const { return shapes_; } ///< of the inputs
+    const std::vector<Shape>& shapes() const { return shapes_; } ///< the shapes of the inputs
     const Plan& plan() const { return plan_; }
 
-    /// Borrows a workspace for one prediction.
+    /// A workspace that is borrowed for one prediction. The destructor returns it.
     struct Loan {
         explicit Loan(PreparedPlan& from);
         ~Loan();
@@ -30,7 +30,8 @@ public:
         std::unique_ptr<Plan::Workspace> workspace;
     };
 
-    /// The results that depend only on inputs with these fingerprints.
+    /// Results that depend only on certain inputs. `fingerprints` are the hashes of these inputs. If
+    /// `isFilled` isn't set, a run has yet to compute the results.
     struct Reusable {
         std::vector<std::uint64_t> fingerprints;
         Tensor results;
@@ -49,7 +50,7 @@ private:
     const Plan plan_;
     std::mutex mutex_;
     std::vector<std::unique_ptr<Plan::Workspace>> idle_;
-    std::size_t workspaces_ = 0;                ///< number of workspaces, idle or in use
+    std::size_t workspaceCount_ = 0;            ///< number of workspaces, idle or in use
     std::uint64_t failedAllocationsBefore_ = 0; ///< `failedAllocations` when the last prediction ended
     std::list<Reusable> kept_;                  ///< most recently used first
 };

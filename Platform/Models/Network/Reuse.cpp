@@ -15,11 +15,12 @@
 namespace platform::network {
 namespace {
 
-/// The inputs that something depends on, one bit each. The highest bit means that it can't be reused.
+/// The inputs that a value or an operation depends on. Bit i stands for input i. The highest bit means that
+/// the results can't be reused, for example because they depend on a state.
 using Dependence = std::uint64_t;
-constexpr Dependence changing = Dependence{1} << 63;
+constexpr Dependence notReusable = Dependence{1} << 63;
 
-double elementsOf(const Function& function, ValueIndex value) {
+double countOf(const Function& function, ValueIndex value) {
     double elements = 1;
     for (const std::int64_t size : function.values[value].type.shape)
         if (size != ValueType::unknown) elements *= static_cast<double>(size);
@@ -35,7 +36,7 @@ double costOf(const Function& function, const Operation& operation) {
         return {};
     };
     double results = 0;
-    for (const ValueIndex result : operation.results) results += elementsOf(function, result);
+    for (const ValueIndex result : operation.results) results += countOf(function, result);
     double depth = 1;
     if (operation.type == "conv" || operation.type == "linear") {
         const Shape weight = shape("weight");
@@ -47,13 +48,15 @@ double costOf(const Function& function, const Operation& operation) {
     return results * depth;
 }
 
-// Mixes a word into the state. The step is invertible, so arrays that differ in one word never collide, and
-// others hardly ever do.
+// Adds a word to the state of a hash. The step is invertible, so arrays that differ in a single word never
+// have the same hash. Other arrays hardly ever do. The factor is 2^64 divided by the golden ratio.
 inline void add(std::uint64_t& state, std::uint64_t word) {
     state = (state ^ word) * 0x9E3779B97F4A7C15u;
     state ^= state >> 32;
 }
 
+// Hashes blocks of 64 bytes. The eight words of a block go to separate hashes, so that the loop is
+// vectorised.
 LAVENA_VECTORIZED void mix(std::array<std::uint64_t, 8>& lanes, const unsigned char* bytes,
                            std::size_t blocks) {
     std::uint64_t state[8];
@@ -86,35 +89,39 @@ ReusableWork findReusableWork(const Function& function) {
     for (const ValueIndex parameter : function.body.parameters) {
         const bool isState = function.values[parameter].type.isState;
         dependence[parameter] =
-            isState || inputSizes.size() >= 63 ? changing : Dependence{1} << inputSizes.size();
-        if (!isState) inputSizes.push_back(elementsOf(function, parameter));
+            isState || inputSizes.size() >= 63 ? notReusable : Dependence{1} << inputSizes.size();
+        if (!isState) inputSizes.push_back(countOf(function, parameter));
     }
     std::vector<Dependence> ofOperation;
     std::map<Dependence, double> costs;
     for (const Operation& operation : operations) {
-        Dependence all = isStateOperation(operation) || isRandom(operation) ? changing : 0;
+        Dependence all = isStateOperation(operation) || isRandom(operation) ? notReusable : 0;
         for (const ValueIndex read : valuesReadBy(operation)) all |= dependence[read];
         for (const ValueIndex result : operation.results) dependence[result] = all;
         ofOperation.push_back(all);
         costs[all] += costOf(function, operation);
     }
 
+    // Tries each set of inputs on which some operation depends. The best set saves the most work: that of all
+    // operations which depend on no other input.
     const Dependence everything =
-        inputSizes.size() >= 63 ? changing : (Dependence{1} << inputSizes.size()) - 1;
+        inputSizes.size() >= 63 ? notReusable : (Dependence{1} << inputSizes.size()) - 1;
     Dependence best = 0;
-    double most = 0;
+    double mostWork = 0;
     for (const auto& [candidate, own] : costs) {
-        if (candidate == 0 || candidate == everything || candidate & changing) continue;
+        if (candidate == 0 || candidate == everything || candidate & notReusable) continue;
         double cost = 0, toCompare = 0;
         for (const auto& [part, partCost] : costs)
             if (part != 0 && (part & ~candidate) == 0) cost += partCost;
         for (std::size_t i = 0; i < inputSizes.size(); ++i)
             if (candidate >> i & 1) toCompare += inputSizes[i];
-        // Comparing inputs has its cost, too, and saving a few microseconds isn't worth the memory.
-        constexpr double worthIt = 50000, perElement = 32;
-        if (cost > worthIt && cost > perElement * toCompare && cost > most) {
+        // Both limits are numbers of multiplications. Fewer than 50,000 take only microseconds, and saving
+        // them isn't worth the memory. Comparing inputs takes time, too, so at least 32 have to be saved for
+        // each element of an input.
+        constexpr double minWork = 50000, minWorkPerElement = 32;
+        if (cost > minWork && cost > minWorkPerElement * toCompare && cost > mostWork) {
             best = candidate;
-            most = cost;
+            mostWork = cost;
         }
     }
     ReusableWork work;
@@ -138,6 +145,8 @@ void storeReusedInHalfPrecision(Function& function) {
     auto& operations = function.body.operations;
     const ReusableWork reusable = findReusableWork(function);
     if (reusable.operations.empty()) return;
+    // How the operations outside the reusable part read a value: not at all, only in products with vectors,
+    // or also in other ways.
     enum class Readers : std::uint8_t { none, products, others };
     std::vector<Readers> readers(function.values.size(), Readers::none);
     for (std::size_t i = 0; i < operations.size(); ++i) {
@@ -153,6 +162,8 @@ void storeReusedInHalfPrecision(Function& function) {
     }
     for (const ValueIndex result : function.body.results) readers[result] = Readers::others;
 
+    // Each result that is only read by such products is followed by a conversion. The products read the
+    // converted value instead.
     std::map<ValueIndex, ValueIndex> halves;
     std::vector<Operation> all;
     for (std::size_t i = 0; i < operations.size(); ++i) {

@@ -10,11 +10,11 @@
 
 namespace platform::network {
 
-/// The part of a function whose results are worth keeping for the next prediction, because it depends only on
-/// inputs that callers repeat: a text decoder gets the same recording again for every token.
+/// The part of a function whose results are worth keeping for the next prediction. It depends only on inputs
+/// that callers repeat: a text decoder, for example, gets the same recording again for every token.
 struct ReusableWork {
-    std::vector<std::size_t> inputs; ///< indices, not counting states; empty if there is no such part
-    std::vector<bool> operations;    ///< whether each operation of the function's body belongs to it
+    std::vector<std::size_t> inputs; ///< the inputs' indices, not counting states; empty if there are none
+    std::vector<bool> operations;    ///< whether each operation of the function belongs to this part
 };
 ReusableWork findReusableWork(const Function& function);
 
@@ -26,7 +26,7 @@ bool isMultipliedByVector(const Function& function, const Operation& operation, 
 /// spend all their time reading them.
 void storeReusedInHalfPrecision(Function& function);
 
-/// A fingerprint of an array's elements, shape and type.
+/// Returns a hash of an array's elements, shape and type.
 std::uint64_t fingerprint(const MLMultiArray& array);
 
 } // namespace platform::network

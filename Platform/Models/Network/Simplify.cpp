@@ -13,6 +13,7 @@
 namespace platform::network {
 namespace {
 
+/// Knows only the constants of a function. That is enough to compute operations whose arguments are constant.
 class KnownConstants : public KnownValues {
 public:
     KnownConstants(const Function& function, DerivedConstants& constants)
@@ -47,14 +48,14 @@ std::shared_ptr<const Constant> precisionCastSource(const Operation& operation, 
     return nullptr;
 }
 
-// Keeps unpacked weights in half precision if the program declares them so: that halves the memory of a
-// model.
+// Returns a constant with these elements. Large weights stay in half precision if the program declares them
+// so, which halves the memory of a model.
 std::shared_ptr<const Constant> stored(const Tensor& tensor, ElementType declared) {
     auto constant = std::make_shared<Constant>();
     constant->shape = tensor.type.shape;
     const auto count = static_cast<std::size_t>(tensor.type.count());
-    constexpr std::size_t worthIt = 4096;
-    if (declared == ElementType::fp16 && tensor.type.kind == Kind::real && count >= worthIt) {
+    constexpr std::size_t minHalfPrecisionCount = 4096; // elements
+    if (declared == ElementType::fp16 && tensor.type.kind == Kind::real && count >= minHalfPrecisionCount) {
         const std::shared_ptr<Float16[]> halves(new Float16[count]);
         convert(tensor.reals(), halves.get(), count);
         constant->element = ElementType::fp16;
@@ -70,39 +71,39 @@ std::shared_ptr<const Constant> stored(const Tensor& tensor, ElementType declare
     return constant;
 }
 
-/// Returns the same key for operations, even of different functions, that unpack the same weights in the same
-/// way. `unpacked` holds the keys of the arguments that were themselves unpacked.
+/// Returns a key that identifies unpacked weights. Two operations have the same key if they unpack the same
+/// weights in the same way, even in different functions. `unpacked` holds the keys of arguments that were
+/// unpacked themselves.
 std::string unpackingKey(const Operation& operation, const Function& function,
                          const std::map<ValueIndex, std::string>& unpacked) {
-    std::string identity = operation.type;
-    const auto add = [&](auto part) { identity.append(reinterpret_cast<const char*>(&part), sizeof part); };
+    std::string key = operation.type;
+    const auto add = [&](auto part) { key.append(reinterpret_cast<const char*>(&part), sizeof part); };
     add(function.values[operation.results[0]].type.element);
     for (const auto& argument : operation.arguments) {
-        identity += argument.name;
+        key += argument.name;
         for (const ValueIndex index : argument.values) {
             if (const auto known = unpacked.find(index); known != unpacked.end()) {
-                identity += known->second;
+                key += known->second;
                 continue;
             }
             const Constant& constant = *function.values[index].constant;
             add(constant.element);
             add(constant.shape.size());
             for (const std::int64_t size : constant.shape) add(size);
-            // Functions share their weights, but each has its own copy of small settings: those are compared
-            // by content.
+            // Functions share their weights, so these are identified by their number. But each function has
+            // its own copy of small settings, which are compared by content.
             constexpr std::size_t longestSetting = 64;
             if (constant.byteCount > longestSetting)
                 add(constant.data->number);
             else
-                identity.append(reinterpret_cast<const char*>(constant.data->get().get()),
-                                constant.byteCount);
-            for (const std::string& text : constant.texts) identity += text;
+                key.append(reinterpret_cast<const char*>(constant.data->get().get()), constant.byteCount);
+            for (const std::string& text : constant.texts) key += text;
         }
     }
-    return identity;
+    return key;
 }
 
-/// Converts weights that were stored uncompressed.
+/// Converts weights that were stored uncompressed, or returns what another function has converted already.
 std::shared_ptr<const Constant> toEightBits(const EightBitWeights& weights, ValueIndex value,
                                             const std::shared_ptr<const Constant>& constant,
                                             UnpackedWeights& unpacked) {
@@ -122,12 +123,15 @@ std::shared_ptr<const Constant> toEightBits(const EightBitWeights& weights, Valu
 
 void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked) {
     const KnownConstants knownValues(function, constants);
-    std::map<ValueIndex, std::string> identities;
+    std::map<ValueIndex, std::string> keys;
     const EightBitWeights weights(function, constants.minEightBitWidth);
-    // A result's shape may not be the declared one. Then the operations that read it decide whether it fits.
+    // Only results of the declared shape are converted. If the shape differs, the operations that read the
+    // result decide whether it fits.
     const auto fitsEightBits = [&](ValueIndex value, const Shape& found) {
         return weights.contains(value) && found == function.values[value].type.shape;
     };
+    // Computes the results of an operation and makes them constants. Returns false if that is impossible,
+    // usually because an argument isn't constant.
     const auto fold = [&](const Operation& operation, const std::vector<ValueIndex>& reads) {
         if (!operation.blocks.empty() || isRandom(operation) ||
             !std::all_of(reads.begin(), reads.end(),
@@ -137,20 +141,23 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
             function.values[operation.results[0]].constant = std::move(same);
             return true;
         }
+        // Compressed weights are shared if another function has already unpacked them in the same way.
         std::weak_ptr<const Constant>* shared = nullptr;
         if (operation.type.starts_with("constexpr_")) {
-            std::string identity = unpackingKey(operation, function, identities);
+            std::string key = unpackingKey(operation, function, keys);
             if (weights.contains(operation.results[0]))
-                identity += weights.isTransposed(operation.results[0]) ? "in 8 bits, turned" : "in 8 bits";
+                key += weights.isTransposed(operation.results[0]) ? "in 8 bits, turned" : "in 8 bits";
             for (std::size_t i = 0; i < operation.results.size(); ++i)
-                identities[operation.results[i]] = identity + static_cast<char>(i);
-            if (operation.results.size() == 1) shared = &unpacked[identity];
+                keys[operation.results[i]] = key + static_cast<char>(i);
+            if (operation.results.size() == 1) shared = &unpacked[key];
             if (auto known = shared ? shared->lock() : nullptr) {
                 function.values[operation.results[0]].constant = std::move(known);
                 return true;
             }
         }
         std::vector<Tensor> results;
+        // Converts compressed weights to 8 bits piece by piece, if possible, so that they aren't unpacked as
+        // a whole.
         if (shared && weights.contains(operation.results[0])) {
             KnownCall call(operation, knownValues);
             const Kernel kernel = prepare(call, true);
@@ -165,8 +172,8 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
         for (std::size_t i = 0; i < operation.results.size(); ++i) {
             Value& value = function.values[operation.results[i]];
             const auto& elements = results[i];
-            // Convert immediately: the unpacked weights of several layers together would need too much
-            // memory.
+            // Results are converted immediately. The unpacked weights of several layers together would need
+            // too much memory.
             value.constant =
                 fitsEightBits(operation.results[i], elements.type.shape) && elements.type.kind == Kind::real
                     ? weights.make(operation.results[i], elements.type.shape,
@@ -178,7 +185,7 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
         }
         return true;
     };
-    // Free constants that only serve to compute others as soon as that is done.
+    // Constants that only serve to compute others are freed as soon as that is done.
     std::vector<std::size_t> readers(function.values.size(), 0);
     for (const ValueIndex result : function.body.results) ++readers[result];
     for (const Operation& operation : function.body.operations)

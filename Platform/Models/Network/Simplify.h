@@ -8,8 +8,8 @@
 
 namespace platform::network {
 
-/// The weights that the functions of one folder have unpacked and share, by a key that identifies their
-/// origin.
+/// Weights that were unpacked for one function of a folder and can be shared by the others. The key
+/// identifies the stored weights and how they were unpacked.
 using UnpackedWeights = std::map<std::string, std::weak_ptr<const Constant>>;
 
 /// Replaces every operation that depends only on constants by its results. A half-precision weight stays in
@@ -17,7 +17,8 @@ using UnpackedWeights = std::map<std::string, std::weak_ptr<const Constant>>;
 /// `constants.minEightBitWidth` allows it.
 void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked);
 
-/// Turns the parameters of an operation's block into constants if they have become constant around it.
+/// Turns parameters of an operation's block into constants. This concerns parameters that stand for a value
+/// of the enclosing function, if that value has become constant.
 void propagateConstants(Function& block, const Function& enclosing);
 
 /// Reads every constant that the function still needs, so that it no longer depends on the weight files.

@@ -14,6 +14,7 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
+// Returns the name of an element type in metadata.json.
 std::string_view elementName(std::int64_t type) {
     switch (static_cast<MLMultiArrayDataType>(type)) {
     case MLMultiArrayDataType::float16:
@@ -30,11 +31,12 @@ std::string_view elementName(std::int64_t type) {
     refusePackage(fmt::format("arrays of type {} are unknown", type), Reason::unsupported);
 }
 
-// Shapes and flags are written as strings.
+// In metadata.json, shapes and flags are strings.
 
 std::string flag(bool isSet) { return isSet ? "1" : "0"; }
 
-/// Adds an array's default shape and the others that it may have.
+/// Adds the shapes that an array may have: the default (field 1) and perhaps a list of shapes (field 21) or a
+/// range for each dimension (field 31).
 void addShapes(Json& schema, const Message& array) {
     schema.set("shape", Json(array.numbers(1)).write());
     const bool isEnumerated = array.has(21);
@@ -50,7 +52,8 @@ void addShapes(Json& schema, const Message& array) {
     }
 }
 
-/// The value of an optional input that is omitted.
+/// Returns the value that an optional input has if it is omitted. It is an integer (field 41), or a number in
+/// single (51) or double precision (61).
 double defaultValue(const Message& array) {
     if (array.has(41)) return static_cast<double>(array.number(41));
     if (const auto single = array.floats(51); !single.empty()) return single.back();
@@ -58,6 +61,8 @@ double defaultValue(const Message& array) {
     return wide.empty() ? 0 : wide.back();
 }
 
+/// Describes an input, output or state. Its type (field 3) holds either an array (field 5) or a state (field
+/// 8).
 Json featureSchema(const Message& feature) {
     const Message type = feature.message(3);
     const bool isState = type.has(8);
@@ -97,6 +102,8 @@ std::string writeDescription(const Message& description) {
                                {"author", metadata.text(3)},
                                {"license", metadata.text(4)},
                                {"userDefinedMetadata", std::move(userDefined)}});
+    // Field 20 lists the functions. If it is absent, there is only one, and its inputs and outputs are fields
+    // of the description itself.
     const auto functions = description.messages(20);
     if (functions.empty()) {
         whole.set("inputSchema", schemas(description.messages(1)));

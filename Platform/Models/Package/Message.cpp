@@ -5,6 +5,8 @@
 namespace platform::network {
 namespace {
 
+/// Reads an integer of variable length. Each byte holds seven bits, the lowest first. The top bit is set in
+/// all bytes but the last.
 std::uint64_t readVarint(std::string_view& bytes) {
     std::uint64_t value = 0;
     for (unsigned shift = 0; shift < 64; shift += 7) {
@@ -27,8 +29,8 @@ std::string_view readBytes(std::string_view& bytes, std::uint64_t count) {
 struct Field {
     std::uint32_t key = 0;
     bool isNumber = false;
-    std::uint64_t value = 0; ///< a varint, if `isNumber`
-    std::string_view bytes;  ///< otherwise
+    std::uint64_t value = 0; ///< set if `isNumber`
+    std::string_view bytes;  ///< set if not `isNumber`
 };
 
 /// Calls visit(field) for each field.
@@ -39,6 +41,8 @@ void forEachField(std::string_view bytes, const Visit& visit) {
         if (head >> 3 == 0 || head >> 32 != 0) refusePackage("a field has no number");
         Field field;
         field.key = static_cast<std::uint32_t>(head >> 3);
+        // The lowest three bits tell how the value is stored: 0 as an integer of variable length, 1 in eight
+        // bytes, 5 in four bytes, and 2 as a length and that many bytes.
         switch (head & 7) {
         case 0:
             field.isNumber = true;

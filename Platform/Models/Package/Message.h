@@ -13,9 +13,9 @@ namespace platform::network {
 [[noreturn]] void refusePackage(const std::string& why,
                                 MLModelError::Reason reason = MLModelError::Reason::damaged);
 
-/// A message in the wire format of Protocol Buffers, read in place by field number. An absent field is 0 or
-/// empty; if a field occurs several times, the last one counts. The bytes are untrusted: malformed ones throw
-/// `MLModelError`.
+/// A message in the wire format of Protocol Buffers. Its fields have numbers instead of names: `text(3)`
+/// returns the text in field 3. An absent field is 0 or empty. If a field occurs several times, the last one
+/// counts. The bytes are read in place and untrusted: malformed ones throw `MLModelError`.
 class Message {
 public:
     Message() = default;
@@ -26,7 +26,7 @@ public:
     std::string_view text(std::uint32_t field) const;
     Message message(std::uint32_t field) const { return Message(text(field)); }
 
-    // Repeated fields, in their order.
+    // These return all values of a field that may occur several times, in their order.
     std::vector<std::int64_t> numbers(std::uint32_t field) const;
     std::vector<std::string_view> texts(std::uint32_t field) const;
     std::vector<Message> messages(std::uint32_t field) const;

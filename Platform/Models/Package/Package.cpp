@@ -18,9 +18,9 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
-/// Returns the path of the model file according to the manifest, relative to "Data".
+/// Returns the path of the model file, relative to the folder "Data", as the manifest gives it.
 std::string modelPath(const Path& manifest) {
-    constexpr std::uint64_t longest = 1 << 24;
+    constexpr std::uint64_t longest = 1 << 24; // 16 MiB, far more than any valid manifest
     if (const auto info = files::info(manifest); !info || info->size > longest)
         throw MLModelError(info ? Reason::damaged : Reason::missing,
                            "The package has no manifest \"" + manifest.string() + "\".");
@@ -31,8 +31,9 @@ std::string modelPath(const Path& manifest) {
         .required<std::string>("path");
 }
 
-/// Names a kind of model that isn't a program, by the field that holds it.
-std::string kindNamed(std::uint32_t field) {
+/// Returns the name of a kind of model that can't run here, for an error message. Each kind has its own field
+/// in the model's message, for example 500 for "neuralNetwork".
+std::string kindName(std::uint32_t field) {
     static const std::map<std::uint32_t, std::string_view> kinds{{200, "pipelineClassifier"},
                                                                  {201, "pipelineRegressor"},
                                                                  {202, "pipeline"},
@@ -89,7 +90,7 @@ std::optional<Path> packagedModel(const Path& location) {
 }
 
 CompiledTexts compile(const Path& modelFile) {
-    constexpr std::uint32_t description = 2, program = 502, firstKind = 200;
+    constexpr std::uint32_t description = 2, program = 502, firstKind = 200; // field numbers
     const MemoryMap file = [&] {
         try {
             return MemoryMap(modelFile);
@@ -101,8 +102,7 @@ CompiledTexts compile(const Path& modelFile) {
     if (!model.has(program)) {
         for (const std::uint32_t field : model.fields())
             if (field >= firstKind)
-                refusePackage("it is a model of the kind " + kindNamed(field) +
-                                  ", and only programs run here",
+                refusePackage("it is a model of the kind " + kindName(field) + ", and only programs run here",
                               Reason::unsupported);
         refusePackage("there is no program in it");
     }
@@ -117,15 +117,16 @@ void compileToFolder(const Path& package, const Path& target) {
     if (!model) throw MLModelError(Reason::missing, "There is no package at \"" + package.string() + "\".");
     const CompiledTexts texts = compile(*model);
     readProgram(texts.program, texts.metadata, model->parent_path()); // throws if anything is wrong with it
-    // Abandoned folders contain hard links to weights, which keep occupying the disk.
+    // Temporary folders that an interrupted compilation left behind contain hard links to weights. They would
+    // keep the disk space occupied after the package is deleted.
     files::removeStaleTemporaryFolders(folder.has_parent_path() ? folder.parent_path() : Path("."));
     const TemporaryFolder beside = TemporaryFolder::beside(folder);
     files::write(beside / "model.mil", texts.program);
     files::write(beside / "metadata.json", texts.metadata);
     // Code that downloads models considers a folder without this file incomplete.
     files::write(beside / "coremldata.bin", folder.stem().string() + "\n");
-    // Weights come last: if this is interrupted earlier, no hard link keeps the disk space of a deleted file
-    // occupied.
+    // Weights come last. If the compilation is interrupted earlier, there are no hard links yet that could
+    // keep the disk space of a deleted package occupied.
     for (const std::string& name : texts.weightFiles) {
         const Path file = weightPath(beside.path(), name);
         files::createFolder(file.parent_path());

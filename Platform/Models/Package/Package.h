@@ -6,19 +6,19 @@
 #include <set>
 #include <string>
 
-/// Packages "<name>.mlpackage", as converters write them. Their program is a Protocol Buffers message; their
-/// weight files are the same as in compiled folders.
+/// Reads packages "<name>.mlpackage", as converters write them. Their program is a Protocol Buffers message.
+/// Their weight files are the same as in compiled folders.
 namespace platform::network {
 
-/// Returns the model file of a package; `location` is the package or already that file. Empty if it is
-/// neither. Throws `MLModelError` if the package has no valid manifest.
+/// Returns the model file in the package `location`. If `location` is a file, returns it unchanged. Returns
+/// nothing if it is neither. Throws `MLModelError` if the package has no valid manifest.
 std::optional<Path> packagedModel(const Path& location);
 
-/// The files of a compiled folder, except the weights, which are the same in both forms.
+/// The files of a compiled folder, except the weight files.
 struct CompiledTexts {
-    std::string program;               ///< "model.mil"
-    std::string metadata;              ///< "metadata.json"
-    std::set<std::string> weightFiles; ///< as the program names them: "@model_path/weights/weight.bin"
+    std::string program;               ///< contents of "model.mil"
+    std::string metadata;              ///< contents of "metadata.json"
+    std::set<std::string> weightFiles; ///< their names in the program: "@model_path/weights/weight.bin"
 };
 /// Converts the model file of a package. Throws `MLModelError`. The file is untrusted, and so are the
 /// resulting texts.

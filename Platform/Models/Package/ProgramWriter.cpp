@@ -21,6 +21,7 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
+// Returns the element type that a number stands for in packages.
 ElementType elementFrom(std::int64_t code) {
     using enum ElementType;
     static const std::map<std::int64_t, ElementType> types{
@@ -43,8 +44,8 @@ struct TensorType {
     }
 };
 
-/// "CoreML7" is the operation set that programs call "ios17". From the ninth on, programs name them after
-/// years: "CoreML9" is "ios26".
+/// Returns the version that programs give an operation set. Up to the eighth set, it is the number plus 10:
+/// "CoreML7" is "ios17". Later ones are named after years: "CoreML9" is "ios26".
 int opsetVersionFrom(std::string_view name) {
     constexpr std::string_view prefix = "CoreML";
     int number = 0;
@@ -69,8 +70,8 @@ double realFrom(ElementType type, std::uint64_t bits) {
     }
 }
 
-/// Returns the bits of element i. Elements are consecutive; those smaller than a byte are packed from the
-/// lowest bit up.
+/// Returns the bits of element i in a list of elements with `bits` bits each. Elements smaller than a byte
+/// are packed from the lowest bit up.
 std::uint64_t storedBits(std::string_view bytes, std::size_t i, std::size_t bits) {
     std::uint64_t element = 0;
     if (bits >= 8) {
@@ -84,6 +85,8 @@ std::uint64_t storedBits(std::string_view bytes, std::size_t i, std::size_t bits
     return element;
 }
 
+/// Writes the text of a program. The numbers in calls such as `message.text(1)` are those of the message's
+/// fields.
 class Writer {
 public:
     explicit Writer(const Message& program) {
@@ -109,7 +112,7 @@ private:
         text_ += '"';
     }
 
-    /// Refuses names that would mean something else in the text.
+    /// Writes a name. Refuses the package if the name has characters that mean something else in the text.
     void name(std::string_view name) {
         const auto isLetter = [](char c) {
             return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
@@ -159,6 +162,7 @@ private:
         }
     }
 
+    /// Writes a number in hexadecimal, which keeps every bit.
     void real(double value) {
         if (std::isfinite(value))
             write("{:a}", value);
@@ -166,6 +170,7 @@ private:
             text_ += std::isnan(value) ? "nan" : value > 0 ? "inf" : "-inf";
     }
 
+    /// Writes an integer or boolean. Bits beyond the size of the type are ignored.
     void whole(ElementType type, std::uint64_t bits) {
         const int spare = 64 - bitsOf(type);
         if (type == ElementType::boolean)
@@ -176,13 +181,14 @@ private:
             write("{}", bits << spare >> spare);
     }
 
-    /// Calls each(i) for every element and writes nested brackets around them.
+    /// Calls each(i) for every element and writes nested brackets around them: `[[1, 2], [3, 4]]` for the
+    /// shape 2 × 2.
     template<typename Each>
     void elements(const Shape& shape, std::size_t count, const Each& each) {
         if (checkedCount(shape) != static_cast<std::int64_t>(count))
             refusePackage("the elements of a constant don't fill its shape");
         if (count == 0) text_ += "[]";
-        std::vector<std::size_t> blocks; // how many elements a bracket of each dimension encloses
+        std::vector<std::size_t> blocks; // numbers of elements within a pair of brackets, innermost first
         for (std::size_t block = 1, i = shape.size(); count > 0 && i-- > 0;)
             blocks.push_back(block *= static_cast<std::size_t>(shape[i]));
         const auto brackets = [&](std::size_t at, char bracket) {
@@ -196,6 +202,8 @@ private:
         });
     }
 
+    /// Writes the elements of a constant that isn't in a weight file. Their field depends on how they are
+    /// stored: 4 for strings, 1 and 6 for fractions, 2, 3 and 5 for integers, or 7 for packed bytes.
     void inlineElements(const TensorType& type, const Message& tensor) {
         const auto reals = [&](const auto& values) {
             elements(type.shape, values.size(), [&](std::size_t i) { real(values[i]); });
@@ -230,6 +238,7 @@ private:
         });
     }
 
+    /// Writes a constant. Large ones have only a path and an offset in a weight file (field 5).
     void constant(const Message& value) {
         type(value.message(2));
         text_ += '(';
@@ -257,13 +266,14 @@ private:
         list(namedTypes.size(), [&](std::size_t i) { typedName(namedTypes[i]); });
     }
 
-    /// The entries of a map, by name.
+    /// Returns the entries of a map by name. Each entry has its name in field 1 and its value in field 2.
     static std::map<std::string_view, Message> entries(const std::vector<Message>& messages) {
         std::map<std::string_view, Message> entries;
         for (const Message& entry : messages) entries[entry.text(1)] = entry.message(2);
         return entries;
     }
 
+    /// Writes an argument: a name, a constant, or a list of them in brackets.
     void argument(const Message& argument) {
         const auto bindings = argument.messages(1);
         const auto binding = [&](std::size_t i) {
@@ -278,6 +288,8 @@ private:
         text_ += ')';
     }
 
+    /// Writes an operation. Its fields are the type (1), arguments (2), results (3), blocks (4) and
+    /// attributes (5).
     void operation(const Message& operation, int depth) {
         const std::string_view kind = operation.text(1);
         for (const Message& result : operation.messages(3))
@@ -299,6 +311,7 @@ private:
             argument(value);
         }
         const auto blocks = operation.messages(4);
+        // Blocks have names in the text, but not in packages.
         static const std::map<std::string_view, std::vector<const char*>> blockNames{
             {"cond", {"_true_fn", "_false_fn"}}, {"while_loop", {"_cond", "_body"}}};
         const auto names = blockNames.find(kind);
@@ -325,6 +338,7 @@ private:
         text_ += "];\n";
     }
 
+    /// Writes a block. Its fields are the names of the results (2) and the operations (3).
     void block(const Message& block, int depth) {
         constexpr int deepest = 32;
         if (depth > deepest) refusePackage("too many blocks inside each other");
@@ -340,9 +354,10 @@ private:
         text_ += ')';
     }
 
-    void function(std::string_view called, const Message& function) {
+    /// Writes a function. Its fields are the parameters (1), the operation set (2) and the body (3).
+    void function(std::string_view functionName, const Message& function) {
         text_ += "    func ";
-        name(called);
+        name(functionName);
         const std::string_view opset = function.text(2);
         write("<ios{}>(", opsetVersionFrom(opset));
         typedNames(function.messages(1));

@@ -9,7 +9,7 @@ namespace platform::network {
 
 struct WrittenProgram {
     std::string text;                  ///< in the format of "model.mil"
-    std::set<std::string> weightFiles; ///< those that it reads: "@model_path/weights/weight.bin"
+    std::set<std::string> weightFiles; ///< their names in the program: "@model_path/weights/weight.bin"
 };
 
 /// Converts the program of a package to text. The message is untrusted; its meaning is checked when the text

@@ -16,7 +16,8 @@ using Features = std::map<std::string, MLFeatureDescription>;
     throw MLModelError(reason, "metadata.json: " + why + ".");
 }
 
-/// Shapes and flags are strings that contain JSON again: "[1, 80]", "0".
+/// Returns the value inside a string. In metadata.json, shapes and flags are strings that contain JSON again:
+/// "[1, 80]" or "0".
 Json unwrapped(const Json* value) {
     if (!value) return {};
     return value->string() && !value->string()->empty() ? Json::parse(*value->string()) : *value;
@@ -107,6 +108,7 @@ MLMultiArrayDataType dataTypeFor(ElementType type) {
 
 bool isKnown(const Shape& shape) { return std::ranges::count(shape, ValueType::unknown) == 0; }
 
+/// Describes an input, output or state that metadata.json doesn't mention.
 MLFeatureDescription describe(const ValueType& type) {
     MLFeatureDescription feature;
     feature.multiArrayConstraint.emplace();
@@ -126,6 +128,8 @@ bool fits(const MLMultiArrayConstraint& constraint, const ValueType& type) {
            (constraint.sizeRanges.empty() || constraint.sizeRanges.size() == type.shape.size());
 }
 
+/// Makes metadata.json and the program agree on the shapes that an input may have. The program takes
+/// precedence. A dimension that neither limits may have any size from 1.
 void completeInput(MLMultiArrayConstraint& described, const Value& input, Function& function) {
     if (const auto flexible = function.flexibleInputs.find(input.name);
         flexible != function.flexibleInputs.end()) {
@@ -152,6 +156,7 @@ void completeInput(MLMultiArrayConstraint& described, const Value& input, Functi
         function.flexibleInputs[input.name] = described;
 }
 
+/// Adds the inputs, outputs and states that only the program declares, and checks the others against it.
 void complete(MLModelDescription& description, Function& function) {
     const auto feature = [](Features& features, const Value& value) -> MLFeatureDescription& {
         return features.try_emplace(value.name, describe(value.type)).first->second;
@@ -203,9 +208,9 @@ void read(std::string_view text, Program& program) {
         description.outputDescriptionsByName = featuresFrom(schemas, "outputSchema");
         description.stateDescriptionsByName = featuresFrom(schemas, "stateSchema");
     };
-    const Json* const several = whole->find("functions");
-    if (several && several->array() && !several->array()->empty()) {
-        for (const Json& function : *several->array())
+    const Json* const functionSchemas = whole->find("functions");
+    if (functionSchemas && functionSchemas->array() && !functionSchemas->array()->empty()) {
+        for (const Json& function : *functionSchemas->array())
             add(JsonRecord(function, "functions").required<std::string>("name"), function);
     } else if (functions.size() == 1) {
         add(functions.front().name, *whole);

@@ -15,7 +15,8 @@
 #include <utility>
 #include <vector>
 
-/// The program of a compiled model folder, read but not yet planned.
+/// The program of a model, as it is read from its files. It has functions, which consist of operations on
+/// values.
 namespace platform::network {
 
 using Shape = std::vector<std::int64_t>;
@@ -57,7 +58,7 @@ struct ValueType {
     ElementType element = ElementType::fp32;
     Shape shape; ///< empty for a scalar
     bool isState = false;
-    bool isReadInPlace = false; ///< for inputs: kernels read it in half precision from the caller's memory
+    bool isReadInPlace = false; ///< an input that kernels read in half precision from the caller's memory
 };
 
 class EightBitMatrix;
@@ -69,11 +70,10 @@ public:
     explicit ConstantData(std::shared_ptr<const std::byte> memory) : kept_(std::move(memory)) {}
     explicit ConstantData(Read read) : read_(std::move(read)) {}
 
-    /// Identifies the object for good, whereas its address may later be another object's.
+    /// Identifies the object. Never reused, unlike its address.
     const std::uint64_t number = nextNumber();
 
-    /// Valid as long as somebody holds the result. Throws `MLModelError` if the file no longer contains the
-    /// bytes.
+    /// Returns the bytes. Throws `MLModelError` if they can no longer be read from the file.
     std::shared_ptr<const std::byte> get() const;
     /// Keeps the bytes in memory from now on, after reading them if necessary. The file is no longer needed.
     void keep() const;
@@ -94,9 +94,9 @@ struct Constant {
     ElementType element = ElementType::fp32;
     Shape shape;
     std::shared_ptr<const ConstantData> data; ///< shared by all constants at the same place of a weight file
-    std::size_t byteCount = 0;                ///< checked to hold every element of `shape`
-    std::shared_ptr<const EightBitMatrix> eightBits; ///< instead of `data`: weights for 8-bit products
-    std::vector<std::string> texts;                  ///< instead of `data`, for strings
+    std::size_t byteCount = 0;                ///< the size of `data`, which holds every element of `shape`
+    std::shared_ptr<const EightBitMatrix> eightBits; ///< set instead of `data` for weights in 8 bits
+    std::vector<std::string> texts;                  ///< set instead of `data` for strings
 };
 
 /// A parameter, constant or result in a function. Operations refer to values by their index in
@@ -120,10 +120,10 @@ struct Function {
     std::string name;
     std::vector<Value> values;
     Block body; ///< its parameters are the inputs and states in order, its results are the outputs
-    /// For inputs whose shape may vary: the default shape with the ranges or the enumerated shapes.
+    /// The inputs whose shape may vary, each with its default shape and the shapes that it may have.
     std::map<std::string, MLMultiArrayConstraint> flexibleInputs;
-    /// For the block of an operation: the values of the surrounding function that its last parameters stand
-    /// for.
+    /// Used only if this is the block of an operation, such as the body of a loop. These are the values that
+    /// it uses from the surrounding function. Its last parameters stand for them, in the same order.
     std::vector<ValueIndex> outside;
 };
 
@@ -148,9 +148,9 @@ struct Program {
     std::string defaultFunction;
 };
 
-/// Reads the texts of model.mil and metadata.json, and checks that every name is defined before its use and
-/// every constant is inside its file. `folder` holds the weight files. If `metadata` is empty, the program
-/// describes itself. Throws `MLModelError`. The texts and files are untrusted.
+/// Reads the texts of model.mil and metadata.json. Checks that every name is defined before its use and every
+/// constant is inside its file. `folder` holds the weight files. If `metadata` is empty, inputs and outputs
+/// are described by the program alone. Throws `MLModelError`. The texts and files are untrusted.
 Program readProgram(std::string_view text, std::string_view metadata, const std::filesystem::path& folder);
 
 } // namespace platform::network

@@ -33,6 +33,8 @@ public:
             return append(value);
         case ElementType::bf16: {
             const auto bits = std::bit_cast<std::uint32_t>(static_cast<float>(value));
+            // Keeps the upper 16 bits, after rounding to the nearest number. A tie goes to the even one. NaN
+            // isn't rounded, because that could turn it into another value.
             const bool isNumber = value == value;
             return append(
                 static_cast<std::uint16_t>((bits + (isNumber ? 0x7FFF + (bits >> 16 & 1) : 0)) >> 16));
@@ -46,6 +48,7 @@ public:
         if (bits_ >= 8) {
             append(value, static_cast<std::size_t>(bits_) / 8);
         } else {
+            // Elements smaller than a byte are packed from the lowest bit up.
             bytes_.resize(packedBytes(type_, count_ + 1));
             for (int bit = 0; bit < bits_; ++bit) {
                 const std::int64_t place = count_ * bits_ + bit;
@@ -211,6 +214,7 @@ private:
 
     // Numbers.
 
+    /// Parses a number in decimal or hexadecimal notation, such as 1.5e3 or 0x1.8p+1.
     double real() {
         next();
         const char* first = text_.data() + at_;
@@ -247,6 +251,7 @@ private:
         return *found;
     }
 
+    /// Parses a type: a scalar such as `int32`, a tensor, or a state that holds a tensor.
     ValueType type() {
         const std::string_view name = word();
         ValueType result;
@@ -264,6 +269,7 @@ private:
         return result;
     }
 
+    /// Parses the rest of a type after "tensor", such as `<fp16, [1, 80, ?]>`. A `?` is an unknown size.
     ValueType tensorType() {
         ValueType result;
         expect('<');
@@ -306,7 +312,9 @@ private:
         }
     }
 
-    /// The path and offset of a stored constant can't be stored themselves: `mayBeStored` is false for them.
+    /// Parses a constant with its type, such as `int32(5)`. For a constant in a weight file, the brackets
+    /// hold `BLOBFILE(...)` instead of the elements. `mayBeStored` is false for the path and the offset in
+    /// there, which can't be in a file themselves.
     Constant constant(bool mayBeStored = true) {
         const ValueType declared = type();
         if (declared.isState) fail("a state can't be a constant");
@@ -333,6 +341,7 @@ private:
         return elements.finish(declared.shape);
     }
 
+    /// Parses `BLOBFILE(path = ..., offset = ...)` and returns the constant at this place of the weight file.
     Constant storedConstant(const ValueType& declared) {
         expectWord("BLOBFILE");
         expect('(');
@@ -380,6 +389,7 @@ private:
         }
     };
 
+    /// Adds a value to the current function. Its name must be new there.
     ValueIndex define(std::string_view name, ValueType type) {
         auto& values = scope_->function->values;
         values.push_back({std::string(name), std::move(type), nullptr});
@@ -389,6 +399,7 @@ private:
         return index;
     }
 
+    /// Adds a constant without a name.
     ValueIndex define(Constant constant) {
         Value value;
         value.type = {constant.element, constant.shape, false};
@@ -405,7 +416,7 @@ private:
 
     // Operations.
 
-    /// A name, a constant with its type, or a bare literal.
+    /// Parses an argument: a name, a constant with its type, or a bare literal.
     ValueIndex argumentValue() {
         const char first = next();
         if (first == '"') {
@@ -415,6 +426,7 @@ private:
         }
         const std::size_t start = at_;
         if (first == '-' || (first >= '0' && first <= '9')) {
+            // A bare number is an integer if it consists of digits alone, and otherwise a fraction.
             const std::size_t end = std::min(text_.find_first_of(",()] \t\r\n", at_), text_.size());
             const bool isWhole =
                 text_.substr(at_, end - at_).find_first_not_of("-0123456789") == std::string::npos;
@@ -459,7 +471,7 @@ private:
         }
     }
 
-    /// `[name = string("y"), val = ...]` after an operation.
+    /// Parses what may follow an operation: `[name = string("y"), val = ...]`.
     void attributes(Operation& operation, std::optional<Constant>& value) {
         if (!accept('[')) return;
         while (!accept(']')) {
@@ -472,7 +484,7 @@ private:
             } else if (attribute == "val") {
                 value = constant();
             } else if (operation.type.starts_with("constexpr_")) {
-                // The first models with compressed constants pass the parts of these as attributes.
+                // In older models, these operations have attributes instead of arguments.
                 operation.arguments.push_back({std::string(attribute), {define(constant())}});
             } else {
                 skipAttribute();
@@ -495,7 +507,7 @@ private:
         }
     }
 
-    /// Such as `write_state(...)`.
+    /// Whether a call like `write_state(...)` comes next.
     bool isCallWithoutResults() {
         const auto start = at_;
         word();
@@ -504,6 +516,7 @@ private:
         return isCall;
     }
 
+    /// Parses an operation with its results, such as `fp16 y = relu(x = a)[name = string("y")];`.
     void statement(Block& block, int depth) {
         struct Result {
             std::string_view name;
@@ -551,7 +564,7 @@ private:
         return result;
     }
 
-    /// `{ ... } -> (x, y)`
+    /// Parses `{ ... } -> (x, y)`.
     void statements(Block& block, int depth) {
         if (depth > maxBlockDepth) fail("too many blocks inside each other");
         expect('{');
@@ -565,7 +578,7 @@ private:
         }
     }
 
-    /// The block of an operation, preceded by its parameters if it has any. Its names are local to it.
+    /// Parses the block of an operation, preceded by its parameters if it has any. Its names are local to it.
     Function innerBlock(int depth) {
         Function block;
         Scope scope{&block, scope_, {}};
@@ -578,7 +591,7 @@ private:
 
     // Functions.
 
-    /// Returns 17 for "ios17"; 0 for a name without a number.
+    /// Returns the version of the operation set: 17 for "ios17", and 0 for a name without a number.
     static int opsetVersionFrom(std::string_view name) {
         int opsetVersion = 0;
         const std::size_t digits = std::min(name.find_first_of("0123456789"), name.size());
@@ -604,7 +617,8 @@ private:
         return result;
     }
 
-    /// Parses the attributes after a parameter list. For each kind of shape, they map inputs to numbers. The
+    /// Parses the attributes after a parameter list, which hold the shapes that inputs may have. There are up
+    /// to three kinds: default shapes, ranges and lists of shapes. Each maps names of inputs to numbers. The
     /// brackets around them vary, so only the order of names and numbers counts.
     void flexibleShapes(Function& function) {
         std::map<std::string, std::map<std::string, std::vector<std::int64_t>>> numbers;

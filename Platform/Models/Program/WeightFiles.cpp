@@ -13,11 +13,13 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
-constexpr std::size_t recordBytes = 64;
+constexpr std::size_t recordBytes = 64; // of the file's header and of each `Record`, with padding
 constexpr std::uint32_t version = 2;
 constexpr std::uint32_t recordMagic = 0xDEADBEEF;
-constexpr std::uint64_t alignment = 64;
+constexpr std::uint64_t alignment = 64; // of the data, in bytes
 
+/// Describes a constant in a weight file. `magic` is always `recordMagic`, `element` is the code of the
+/// element type, and the data starts at `offset`.
 struct Record {
     std::uint32_t magic;
     std::uint32_t element;
@@ -25,6 +27,7 @@ struct Record {
     std::uint64_t offset;
 };
 
+/// Whether `code` stands for this element type in a weight file. Booleans are stored as 8-bit integers.
 bool isStoredAs(ElementType element, std::uint32_t code) {
     using enum ElementType;
     static const std::map<ElementType, std::uint32_t> codes{
@@ -157,6 +160,7 @@ Constant WeightFiles::find(const std::string& name, std::uint64_t offset, Elemen
         throw MLModelError(Reason::damaged, "\"" + name + "\" holds no constant at " +
                                                 std::to_string(offset) + ": " + why + ".");
     };
+    // The file is untrusted, so all numbers are checked before they are used.
     if (offset > file.size() || file.size() - offset < recordBytes) refuse("the file ends before it");
     Record record;
     file.read(offset, &record, sizeof record);

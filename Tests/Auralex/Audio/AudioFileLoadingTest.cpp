@@ -52,7 +52,8 @@ std::string failure(Work&& work) {
 
 class AudioFileLoadingTest : public testing::Test {
 protected:
-    /// Writes 1 s of loud sound and 0.5 s of silence in turn. Each loud sample tells its position.
+    /// Writes alternately 1 s of loud sound and 0.5 s of silence. The value of a loud sample encodes its
+    /// position.
     std::vector<float> writeSpeech(double seconds) const {
         std::vector<float> samples(static_cast<std::size_t>(seconds * 16'000));
         for (std::size_t i = 0; i < samples.size(); ++i)
@@ -105,7 +106,7 @@ TEST_F(AudioFileLoadingTest, ConvertsRateAndChannelsWithoutSeams) {
     EXPECT_LT(distance(AudioProcessor::loadAudioAsFloatArray(folder / "narrow.wav"), tone(1, 16'000)), 0.001);
 }
 
-TEST_F(AudioFileLoadingTest, OneBadFileSpoilsNoOther) {
+TEST_F(AudioFileLoadingTest, UnreadableFilesDoNotAffectOthers) {
     writeWave(folder / "a.wav", {0.25f}, 16'000);
     writeWave(folder / "c.wav", {0.5f, 0.5f}, 16'000);
     platform::files::write(folder / "d.wav", "no sound");
@@ -119,7 +120,7 @@ TEST_F(AudioFileLoadingTest, OneBadFileSpoilsNoOther) {
     EXPECT_THROW(outcomes[3].get(), platform::AudioError);
 }
 
-TEST_F(AudioFileLoadingTest, BuffersTakeWhatFits) {
+TEST_F(AudioFileLoadingTest, AppendsToABufferOnlyWhatFits) {
     writeWave(folder / "a.wav", {0.25f, 0.5f, 0.75f}, 16'000);
     const platform::AVAudioPCMBuffer loaded = AudioProcessor::loadAudio(folder / "a.wav");
     platform::AVAudioPCMBuffer all(loaded.format(), 4);
@@ -172,7 +173,7 @@ TEST_F(AudioFileLoadingTest, WaitsUntilChunksAreConsumed) {
     EXPECT_GT(chunks.back().audioChunk.audioSamples.size(), 16'000u) << "a chunk outlives its stream";
 }
 
-TEST_F(AudioFileLoadingTest, AStreamTellsWhatIsWrong) {
+TEST_F(AudioFileLoadingTest, ReportsInvalidArgumentsAndUnreadableFiles) {
     writeSpeech(1);
     const auto refusal = [&](double seconds, int chunks, std::int64_t length, const char* name) {
         return failure(

@@ -17,7 +17,7 @@ using testing::FloatEq;
 using testing::FloatNear;
 using testing::Pointwise;
 
-TEST(AudioProcessorTest, CutsWindowsOfOneLength) {
+TEST(AudioProcessorTest, PadsOrTrimsToTheWindowLength) {
     std::vector<float> samples(100);
     std::iota(samples.begin(), samples.end(), -49.0f);
     const auto window = [&](std::int64_t start, std::int64_t length) {
@@ -34,7 +34,7 @@ TEST(AudioProcessorTest, CutsWindowsOfOneLength) {
     EXPECT_TRUE(log.has("startIndex is outside the buffer size"));
 }
 
-TEST(AudioProcessorTest, RecordsBuffersFromElsewhere) {
+TEST(AudioProcessorTest, RecordsTheBuffersPassedToIt) {
     AudioProcessor processor;
     std::vector<float> heard;
     processor.setAudioBufferCallback([&](const auto& buffer) { heard.push_back(buffer.front()); });
@@ -46,7 +46,7 @@ TEST(AudioProcessorTest, RecordsBuffersFromElsewhere) {
     EXPECT_THAT(processor.relativeEnergy(), ElementsAre(0, FloatNear(1 / 3.0f, 1e-5f), FloatNear(0, 1e-5f)));
 }
 
-TEST(AudioProcessorTest, MixesChannelsAsLoudAsTheLoudest) {
+TEST(AudioProcessorTest, MixIsAsLoudAsTheLoudestChannel) {
     AVAudioPCMBuffer buffer(AVAudioFormat::standard(44100, 3), 8);
     buffer.setFrameLength(2);
     const std::vector<std::vector<float>> channels{{0.5f, 0}, {0.25f, 0.25f}, {-0.5f, 0.125f}};
@@ -74,7 +74,7 @@ TEST(AudioProcessorTest, MixesChannelsAsLoudAsTheLoudest) {
     }
 }
 
-TEST(AudioProcessorTest, AnImageNeedsOneSamplePerPixel) {
+TEST(AudioProcessorTest, WaveformImageNeedsOneSamplePerPixel) {
     const std::vector<float> samples{1, 0, -1, 0.5f, 0, 0};
     const auto image = AudioProcessor::createWaveformImage(samples, 2, 2);
     EXPECT_THAT(image->pixels, ElementsAre(0x3f800000, 0, 0xbf800000, 0x3f000000));

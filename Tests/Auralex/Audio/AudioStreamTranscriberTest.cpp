@@ -188,7 +188,7 @@ TEST_F(AudioStreamTranscriberTest, WaitsForAVoice) {
     run.value();
 }
 
-TEST_F(AudioStreamTranscriberTest, ASlowCallbackContinuesWithTheNewestState) {
+TEST_F(AudioStreamTranscriberTest, SlowCallbackSkipsToTheNewestState) {
     std::atomic<bool> isBusy = true;
     std::vector<State> heard;
     const AudioStreamTranscriber::StateChangeCallback slow = [&](const State& before, const State& after) {
@@ -206,7 +206,7 @@ TEST_F(AudioStreamTranscriberTest, ASlowCallbackContinuesWithTheNewestState) {
     EXPECT_FALSE(heard.back().isRecording);
 }
 
-TEST_F(AudioStreamTranscriberTest, EndsADecodingThatRepeatsItself) {
+TEST_F(AudioStreamTranscriberTest, StopsDecodingIfTheTextRepeatsItself) {
     std::atomic<int> furthest = 0;
     const auto decoder = scriptedDecoder(SpeechMini::shared().tokenizer, [&](int position, int) {
         furthest = std::max<int>(furthest, position);
@@ -223,7 +223,7 @@ TEST_F(AudioStreamTranscriberTest, EndsADecodingThatRepeatsItself) {
     run.value();
 }
 
-TEST_F(AudioStreamTranscriberTest, SaysWhyItEnds) {
+TEST_F(AudioStreamTranscriberTest, ReportsDeniedAccessAndErrors) {
     const LogRecorder log(tensyl::Logging::LogLevel::error);
     recording->isAllowed = false;
     AudioStreamTranscriber transcriber = make(threeWords());

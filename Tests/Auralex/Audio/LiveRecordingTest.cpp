@@ -43,7 +43,7 @@ protected:
 
 } // namespace
 
-TEST_F(LiveRecordingTest, KeepsWhatItHearsAndHowLoudItWas) {
+TEST_F(LiveRecordingTest, KeepsSamplesAndTheirEnergy) {
     std::vector<float> called;
     processor.startRecordingLive(
         {}, [&](const auto& buffer) { called.insert(called.end(), buffer.begin(), buffer.end()); });
@@ -73,7 +73,7 @@ TEST_F(LiveRecordingTest, KeepsWhatItHearsAndHowLoudItWas) {
     EXPECT_TRUE(std::equal(samples.end() - 100, samples.end(), processor.audioSamples(0).begin()));
 }
 
-TEST_F(LiveRecordingTest, ConvertsAnyMicrophoneInOneStream) {
+TEST_F(LiveRecordingTest, ConvertsTheMicrophonesFormatWithoutSeams) {
     const auto studio = server.plugInMicrophone("studio", 44'100, 2);
     server.control({"set-default-source", "studio"});
     processor.startRecordingLive({}, {});
@@ -123,7 +123,7 @@ TEST_F(LiveRecordingTest, PausesResumesAndChangesTheMicrophone) {
     EXPECT_EQ(countAt(0.25f, samples) + countAt(0.75f, samples), 0u) << "a new start forgets";
 }
 
-TEST_F(LiveRecordingTest, ASuppressedInputGoesOnAsSilence) {
+TEST_F(LiveRecordingTest, RecordsSilenceWhileInputIsSuppressed) {
     processor.setInputSuppressed(true);
     processor.startRecordingLive({}, {});
     desk->feed(std::vector<float>(3'200, 0.25f));
@@ -154,7 +154,7 @@ TEST_F(LiveRecordingTest, StreamsUntilEitherSideStops) {
     EXPECT_EQ(processor.audioSampleCount(), count);
 }
 
-TEST_F(LiveRecordingTest, ResumesARecordingAfterItsLoss) {
+TEST_F(LiveRecordingTest, ResumesAfterACrashOfTheSoundServer) {
     processor.startRecordingLive({}, {});
     desk->feed(std::vector<float>(1'600, 0.25f));
     ASSERT_TRUE(hears(0.25f));
@@ -177,7 +177,7 @@ TEST_F(LiveRecordingTest, ResumesARecordingAfterItsLoss) {
     EXPECT_THROW(while (stream.next()) continue, platform::AudioError);
 }
 
-TEST_F(LiveRecordingTest, SaysWhenThereIsNothingToRecord) {
+TEST_F(LiveRecordingTest, ReportsUnknownAndMissingMicrophones) {
     const LogRecorder log(tensyl::Logging::LogLevel::error);
     const AudioProcessor::DeviceId unknown = 12'345;
     processor.startRecordingLive(unknown, {});

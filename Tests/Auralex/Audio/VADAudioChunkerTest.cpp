@@ -37,7 +37,7 @@ TEST(VADAudioChunkerTest, CutsInTheMiddleOfTheLongestSilence) {
     EXPECT_THAT(chunks(samples), ElementsAre(Pair(0, 416'000), Pair(416'000, 720'000)));
 }
 
-TEST(VADAudioChunkerTest, LeavesOutWhatIsShorterThanThePadding) {
+TEST(VADAudioChunkerTest, DropsARemainderNoLongerThanThePadding) {
     EXPECT_THAT(chunks(loud(480'000)), ElementsAre(Pair(0, 480'000)));
     EXPECT_THAT(chunks(loud(100)), ElementsAre(Pair(0, 100)));
     EXPECT_THAT(chunks(loud(496'000)), ElementsAre(Pair(0, 480'000)));
@@ -45,7 +45,7 @@ TEST(VADAudioChunkerTest, LeavesOutWhatIsShorterThanThePadding) {
     EXPECT_THAT(chunks(loud(720'000), {}, 250'000), ElementsAre(Pair(0, 480'000)));
 }
 
-TEST(VADAudioChunkerTest, CutsEachClipWithinTheAudio) {
+TEST(VADAudioChunkerTest, LimitsClipsToTheAudio) {
     const auto samples = loud(640'000);
     EXPECT_THAT(chunks(samples, {10}), ElementsAre(Pair(160'000, 640'000)));
     EXPECT_THAT(chunks(samples, {1, 2, 3, 5, 38, 1000}),

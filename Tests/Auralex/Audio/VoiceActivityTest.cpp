@@ -67,7 +67,7 @@ TEST(VoiceActivityTest, RelativeEnergyRunsFromTheReferenceToFullScale) {
     EXPECT_EQ(relative(0.5f, std::numeric_limits<float>::infinity()), 0) << "the first buffer of a recording";
 }
 
-TEST(VoiceActivityTest, HearsAVoiceInAllButTheNewestSecond) {
+TEST(VoiceActivityTest, DetectsVoiceExceptInTheNewestSecond) {
     const auto detected = [](std::size_t loud, std::size_t count, float seconds) {
         std::vector<float> energy(count, 0.1f);
         energy[loud] = 0.5f;

@@ -66,7 +66,7 @@ TEST(ArrayTranscriptionTest, OnlyReportedSegmentsIncludeTheOffset) {
     EXPECT_THAT(own.all, ElementsAre(std::pair(1.0f, 0)));
 }
 
-TEST(ArrayTranscriptionTest, ChunksStandWhereTheyWereCut) {
+TEST(ArrayTranscriptionTest, AddsThePositionOfEachChunkToItsSegments) {
     CountingEngine engine;
     std::vector<float> samples(45 * second, 0.5f);
     std::fill_n(samples.begin() + 20 * second, 2 * second, 0.0f); // so the cut is at 21 s
@@ -125,7 +125,7 @@ TEST(ArrayTranscriptionTest, CancellationReachesTheCaller) {
     EXPECT_THROW(task.value(), platform::CancellationError);
 }
 
-TEST(ArrayTranscriptionTest, BatchesAnswerInOrder) {
+TEST(ArrayTranscriptionTest, ReturnsTheResultsOfABatchInOrder) {
     CountingEngine engine;
     std::vector<std::vector<float>> samples;
     for (int i = 0; i < 5; ++i) samples.push_back(seconds(5 - i));

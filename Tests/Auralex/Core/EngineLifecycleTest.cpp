@@ -60,7 +60,7 @@ TEST(EngineLifecycleTest, PrewarmsLoadsAndUnloads) {
     EXPECT_EQ(engine.currentTimings(), TranscriptionTimings());
 }
 
-TEST(EngineLifecycleTest, SaysWhatIsMissing) {
+TEST(EngineLifecycleTest, ReportsMissingModels) {
     LogRecorder log;
     Auralex engine;
     EXPECT_FALSE(tensyl::Logging::isLoggingEnabled()) << "an engine that isn't verbose silences the process";
@@ -119,9 +119,9 @@ TEST(EngineLifecycleTest, DownloadsAtOnceAndLoadsOnDemand) {
     const auto engine = engineFor("mini");
     EXPECT_EQ(engine->modelFolder, folder.path() / "models/someone/models/openai_whisper-mini");
     EXPECT_EQ(engine->modelState(), ModelState::unloaded);
-    const platform::Path publicOne = folder.path() / "models/openai/whisper-base";
-    platform::files::createFolder(publicOne);
-    platform::files::write(publicOne / "tokenizer.json", "of another vocabulary");
+    const platform::Path publicTokenizer = folder.path() / "models/openai/whisper-base";
+    platform::files::createFolder(publicTokenizer);
+    platform::files::write(publicTokenizer / "tokenizer.json", "of another vocabulary");
     EXPECT_EQ(engine->transcribe(std::vector<float>(32'000)).size(), 1u);
     EXPECT_EQ(engine->modelState(), ModelState::loaded);
     EXPECT_EQ(errorOf([&] { engineFor("maxi"); }),
@@ -129,7 +129,7 @@ TEST(EngineLifecycleTest, DownloadsAtOnceAndLoadsOnDemand) {
               "No models found matching \"*maxi/*\" in models/someone/models");
 }
 
-TEST(EngineLifecycleTest, AllWhoNeedTheModelsShareOneLoad) {
+TEST(EngineLifecycleTest, ConcurrentTranscriptionsLoadTheModelsOnce) {
     Auralex engine({.modelFolder = speechMini, .load = false});
     std::atomic<int> loads = 0;
     engine.modelStateCallback.set([&](ModelState, ModelState now) { loads += now == ModelState::loading; });

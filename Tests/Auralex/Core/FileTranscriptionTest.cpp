@@ -34,7 +34,7 @@ private:
 
 } // namespace
 
-TEST(FileTranscriptionTest, ReportsHowFarAFileIs) {
+TEST(FileTranscriptionTest, ReportsTheStagesOfATranscription) {
     CountingEngine engine;
     States states(engine);
     EXPECT_THAT(texts(engine.transcribeFile(shortOne)), ElementsAre("10"));
@@ -50,7 +50,7 @@ TEST(FileTranscriptionTest, ReportsHowFarAFileIs) {
     EXPECT_THAT(states.take(), ElementsAre("Converting Audio", "Transcribing", "Finished"));
 }
 
-TEST(FileTranscriptionTest, PiecesStandExactlyWhereTheyWereRead) {
+TEST(FileTranscriptionTest, PiecesKeepTheirExactPositions) {
     CountingEngine engine;
     States states(engine);
     std::set<std::int64_t> reported;
@@ -70,7 +70,7 @@ TEST(FileTranscriptionTest, PiecesStandExactlyWhereTheyWereRead) {
     EXPECT_EQ(seeks, reported);
 }
 
-TEST(FileTranscriptionTest, AFailedPieceEndsTheFileAndItsReading) {
+TEST(FileTranscriptionTest, StopsReadingAfterAFailedPiece) {
     CountingEngine engine;
     States states(engine);
     engine.fails = true;

@@ -20,7 +20,7 @@ std::string chips(const ModelSupport& support) {
 
 } // namespace
 
-TEST(ModelSupportTest, TheLongestIdentifierDecides) {
+TEST(ModelSupportTest, LongestMatchingIdentifierDecides) {
     const std::pair<const char*, const char*> cases[] = {
         {"iPad13,16", "M1"},         {"iPad13,12", "A14"},
         {"iPad14,10", "M2, M3, M4"}, {"iPad15,7", "A16, A17 Pro, A18"},
@@ -41,7 +41,7 @@ TEST(ModelSupportTest, TheLongestIdentifierDecides) {
                             R"(Matched iPad14,2 to devices: ["iPhone14", "iPad14,1", "iPad14,2"])"));
 }
 
-TEST(ModelSupportTest, ARemoteConfigurationKeepsWhatIsBuiltIn) {
+TEST(ModelSupportTest, RemoteConfigurationExtendsTheBuiltInOne) {
     const auto remote = [](const char* name) {
         return ModelSupportConfig::fromJson(
             Json::parse(std::string(R"({"name":")") + name + R"(","version":"1",

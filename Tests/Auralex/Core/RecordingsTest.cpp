@@ -90,7 +90,7 @@ void expectAsDecoded(const TranscriptionResults& results, const Recording& recor
 
 /// For windows that are placed differently from the reference: returns how many of the spoken sentences were
 /// recognised correctly and at the right time.
-std::size_t heard(const TranscriptionResults& results, const Recording& recording) {
+std::size_t countRecognisedSentences(const TranscriptionResults& results, const Recording& recording) {
     std::size_t count = 0;
     for (const TranscriptionSegment& spoken : recording.spoken)
         for (const auto& result : results)
@@ -102,7 +102,7 @@ std::size_t heard(const TranscriptionResults& results, const Recording& recordin
 
 } // namespace
 
-TEST(RecordingsTest, OneByOneAndAllAtOnce) {
+TEST(RecordingsTest, TranscribesOneByOneAndInParallel) {
     std::vector<std::vector<float>> samples;
     for (const Recording& one : recordings()) {
         samples.push_back(samplesOf(one));
@@ -115,7 +115,7 @@ TEST(RecordingsTest, OneByOneAndAllAtOnce) {
 
 // Normally this model is too small to run in 8 bits. With so few products, its sums are less accurate than
 // those of any model that does, which may cost a word.
-TEST(RecordingsTest, HardlyAWordIsLostInEightBits) {
+TEST(RecordingsTest, EightBitNetworksLoseFewWords) {
     Auralex quick({.modelFolder = speechMini, .load = false});
     for (auto* stage : {dynamic_cast<WhisperMLModel*>(quick.audioEncoder.get()),
                         dynamic_cast<WhisperMLModel*>(quick.textDecoder.get())})
@@ -162,16 +162,16 @@ TEST(RecordingsTest, TimesWordsAccurately) {
     }
 }
 
-TEST(RecordingsTest, LongOnesCutAtSilences) {
+TEST(RecordingsTest, CutsLongRecordingsAtSilences) {
     const Recording& one = recording("en-long.wav");
     DecodingOptions chunked = options;
     chunked.chunkingStrategy = ChunkingStrategy::vad;
     const auto results = engine().transcribe(samplesOf(one), chunked);
     EXPECT_GT(results.size(), 1u);
-    EXPECT_GE(heard(results, one) + 2, one.spoken.size());
+    EXPECT_GE(countRecognisedSentences(results, one) + 2, one.spoken.size());
 }
 
-TEST(RecordingsTest, FromFiles) {
+TEST(RecordingsTest, TranscribesFiles) {
     std::vector<Path> files;
     for (const Recording& one : recordings()) files.push_back(one.file);
     const auto whole = engine().transcribeFilesWithResults(files, std::nullopt, options);
@@ -182,11 +182,12 @@ TEST(RecordingsTest, FromFiles) {
     expectAsDecoded(engine().transcribeFile(recording("pl-call.wav").file, piecewise, options),
                     recording("pl-call.wav"));
     const Recording& longOne = recording("en-long.wav");
-    EXPECT_GE(heard(engine().transcribeFile(longOne.file, piecewise, options), longOne) + 2,
+    EXPECT_GE(countRecognisedSentences(engine().transcribeFile(longOne.file, piecewise, options), longOne) +
+                  2,
               longOne.spoken.size());
 }
 
-TEST(RecordingsTest, TellsTheLanguage) {
+TEST(RecordingsTest, DetectsTheLanguage) {
     for (const char* name : {"en-call.wav", "pl-call.wav"}) {
         const auto detected = engine().detectLanguageOfFile(recording(name).file);
         EXPECT_EQ(detected.language, recording(name).language);
@@ -194,7 +195,7 @@ TEST(RecordingsTest, TellsTheLanguage) {
     }
 }
 
-TEST(RecordingsTest, ProgressEndsAndStartsAnew) {
+TEST(RecordingsTest, ReportsProgressAndResetsIt) {
     const platform::Progress progress = engine().progress();
     std::vector<double> fractions;
     engine().transcribe(samplesOf(recording("en-long.wav")), options, {},

@@ -8,7 +8,7 @@
 
 using namespace auralex;
 
-TEST(ResultWritingTest, CutsTimesIn32Bits) {
+TEST(ResultWritingTest, TruncatesTimesInSinglePrecision) {
     struct {
         float seconds;
         bool hours;

@@ -25,7 +25,7 @@ void putTokenizer(const Path& folder) {
 
 } // namespace
 
-TEST(TokenizerLoadingTest, SizesTellTheVariant) {
+TEST(TokenizerLoadingTest, InfersTheVariantFromTheSizes) {
     struct {
         int logits, encoder;
         ModelVariant variant;
@@ -44,7 +44,7 @@ TEST(TokenizerLoadingTest, SizesTellTheVariant) {
     }
 }
 
-TEST(TokenizerLoadingTest, TheMirrorComesFirstThenTheOtherFoldersThenTheHub) {
+TEST(TokenizerLoadingTest, SearchesTheMirrorThenOtherFoldersThenTheHub) {
     test::ModelHub hub;
     test::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
     platform::TemporaryFolder temporary;

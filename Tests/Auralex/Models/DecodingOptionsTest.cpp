@@ -25,7 +25,7 @@ Json without(const Json& json, const std::string& key) {
 
 } // namespace
 
-TEST(DecodingOptionsTest, DefaultsAsJson) {
+TEST(DecodingOptionsTest, WritesItsDefaultsAsJson) {
     EXPECT_EQ(
         DecodingOptions().toJson().write(),
         R"({"verbose":false,"task":{"transcribe":{}},"temperature":0,"temperatureIncrementOnFallback":0.2,)"
@@ -62,7 +62,7 @@ TEST(DecodingOptionsTest, ReadsWhatItWroteAndRequiresAllKeys) {
     }
 }
 
-TEST(DecodingOptionsTest, JudgesAWindow) {
+TEST(DecodingOptionsTest, ThresholdsDecideWhetherToDecodeAgain) {
     const DecodingOptions options;
     struct {
         bool firstToken;
@@ -84,7 +84,7 @@ TEST(DecodingOptionsTest, JudgesAWindow) {
     EXPECT_EQ(DecodingFallback::judge(lax, false, 1, 9, -9), std::nullopt);
 }
 
-TEST(DecodingOptionsTest, ClipsBecomeSamples) {
+TEST(DecodingOptionsTest, ConvertsClipsToSamples) {
     const auto clips = [](std::vector<float> seconds) {
         return DecodingOptions{.clipTimestamps = std::move(seconds)}.prepareSeekClips(320'000);
     };

@@ -26,7 +26,7 @@ TEST(StageModelsTest, PrewarmingLeavesNoModelAndAFailureChangesNothing) {
     EXPECT_EQ(stage.modelState(), tensyl::ModelState::unloaded);
 }
 
-TEST(StageModelsTest, DecoderInputsStartAnew) {
+TEST(StageModelsTest, ResetsDecoderInputs) {
     const auto masks = [](MLMultiArrayDataType type) { return MLMultiArray({1, 4}, type); };
     const MLMultiArray one({1}, MLMultiArrayDataType::int32);
     DecodingInputs inputs{.initialPrompt = {1},
@@ -45,7 +45,7 @@ TEST(StageModelsTest, DecoderInputsStartAnew) {
     EXPECT_THAT(inputs.decoderKeyPaddingMask.toFloats(), ElementsAre(0, -10'000, -10'000, 0));
 }
 
-TEST(StageModelsTest, FeaturesGoByTheNamesOfTheNetworks) {
+TEST(StageModelsTest, NamesDecoderFeaturesLikeTheNetwork) {
     std::vector<MLMultiArray> arrays;
     for (int i = 0; i < 7; ++i) arrays.push_back(MLMultiArray::ofInts({1}, {i}));
     const TextDecoderInput input(arrays[0], arrays[1], arrays[2], arrays[3], arrays[4], arrays[5], arrays[6]);

@@ -77,7 +77,7 @@ TEST(TranscriptionResultTest, LogProbabilitiesAreEqualInAnyOrder) {
     EXPECT_EQ(b.find(3), std::nullopt);
 }
 
-TEST(TranscriptionResultTest, TimingsKeepAll33Figures) {
+TEST(TranscriptionResultTest, WritesAll33TimingsAsJson) {
     TranscriptionTimings timings{
         .inputAudioSeconds = 60, .decodingLoop = 0.1, .totalDecodingLoops = 300, .fullPipeline = 6};
     EXPECT_EQ(timings.speedFactor(), 10);
@@ -91,7 +91,7 @@ TEST(TranscriptionResultTest, TimingsKeepAll33Figures) {
     EXPECT_THROW(TranscriptionTimings::fromJson(fewer), JsonError);
 }
 
-TEST(TranscriptionResultTest, OnlyTheSharedResultInsistsOnTheSeekTime) {
+TEST(TranscriptionResultTest, OnlyTheSharedResultRequiresASeekTime) {
     TranscriptionResult result("Hi", {segment()}, "en", {});
     const Json json = Json::parse(result.toJson().write());
     ASSERT_NE(json.find("seekTime"), nullptr);

@@ -48,7 +48,7 @@ using Ids = std::vector<int>;
 
 } // namespace
 
-TEST(WhisperTokenizerTest, SpecialTokensComeFromTheVocabularyWhereItHasThem) {
+TEST(WhisperTokenizerTest, ReadsSpecialTokensFromTheVocabulary) {
     const auto tokenizer =
         wrapper({}, {{"<|endoftext|>", 100}, {"<|en|>", 90}, {"<|pl|>", 103}, {"<|0.00|>", 120}, {" ", 5}});
     SpecialTokens expected;

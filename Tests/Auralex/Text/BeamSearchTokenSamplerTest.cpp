@@ -9,7 +9,7 @@
 
 using namespace auralex;
 
-TEST(BeamSearchTokenSamplerTest, RefusesWhatMakesNoCandidate) {
+TEST(BeamSearchTokenSamplerTest, RejectsInvalidParameters) {
     EXPECT_EQ(BeamSearchTokenSampler(5, 1, 1.5f).maxCandidates, 7);
     constexpr float infinity = std::numeric_limits<float>::infinity();
     const std::pair<int, float> wrong[] = {{0, 1}, {1, 0.9f}, {-2, 1}, {0, infinity}};

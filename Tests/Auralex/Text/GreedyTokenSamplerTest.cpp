@@ -50,7 +50,7 @@ TEST(GreedyTokenSamplerTest, DrawsFromTheLikeliestByTheirProbabilities) {
     EXPECT_NEAR(drawn[20] / double(draws), 1 / (1 + std::exp(-2)), 0.073);
 }
 
-TEST(GreedyTokenSamplerTest, ClosesASequenceOnce) {
+TEST(GreedyTokenSamplerTest, AppendsTheEndTokenOnce) {
     GreedyTokenSampler sampler(0, endToken, {});
     std::vector<int> tokens;
     std::vector<float> logProbs;

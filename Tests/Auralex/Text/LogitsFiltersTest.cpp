@@ -33,17 +33,17 @@ Tokens survivors(const LogitsFiltering& filter, const Tokens& tokens,
 
 } // namespace
 
-TEST(LogitsFiltersTest, ListedTokensNeverCome) {
+TEST(LogitsFiltersTest, SuppressesListedTokens) {
     EXPECT_THAT(survivors(SuppressTokensFilter({-1, 3, 0, 4000}), {}), ElementsAre(1, 2, 4, 5, 6, 7, 8, 9));
 }
 
-TEST(LogitsFiltersTest, OnlyTheFirstTokenMustNotBeBlank) {
+TEST(LogitsFiltersTest, SuppressesBlanksOnlyAtTheStart) {
     const SuppressBlankFilter filter(special, 2);
     EXPECT_THAT(survivors(filter, {5, 7}), ElementsAre(0, 1, 3, 5, 6, 7, 8, 9));
     EXPECT_EQ(survivors(filter, {5, 7, 1}).size(), 10);
 }
 
-TEST(LogitsFiltersTest, LanguagesAlone) {
+TEST(LogitsFiltersTest, AllowsOnlyLanguageTokens) {
     EXPECT_THAT(survivors(LanguageLogitsFilter({0, 6, 9}, 0), {5}), ElementsAre(0, 6, 9));
 }
 
@@ -73,7 +73,7 @@ TEST(LogitsFiltersTest, TimestampsFollowTheirRules) {
     }
 }
 
-TEST(LogitsFiltersTest, EarlierTextInFrontChangesNoRule) {
+TEST(LogitsFiltersTest, EarlierTextDoesNotAffectTimestampRules) {
     for (const bool isMultilingual : {false, true})
         EXPECT_THAT(survivors(TimestampRulesFilter(special, 5, isMultilingual), {0, 1, 2, 5, 7}),
                     ElementsAre(7, 8, 9));

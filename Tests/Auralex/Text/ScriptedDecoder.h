@@ -13,13 +13,14 @@ namespace auralex {
 struct Step {
     int next = 0;
     float score = 20; ///< of that token; all others have 0
-    int frame = 0;    ///< that it listens to
+    int frame = 0;    ///< with the greatest alignment weight
 };
 using Script = std::function<Step(int position, int token)>;
 
 constexpr std::int64_t scriptedFrames = 50;
 
-/// Returns a decoder whose network follows the script. At position p it adds p + 1 to the caches.
+/// Returns a decoder whose network follows the script. At position p it appends a column of the value p + 1
+/// to the caches.
 template<class Decoder = TextDecoder>
 std::shared_ptr<Decoder> scriptedDecoder(std::shared_ptr<const WhisperTokenizer> tokenizer, Script script,
                                          std::int64_t columns = 224) {

@@ -88,7 +88,7 @@ TEST(SegmentSeekerTest, CutsAtPairsOfTimestamps) {
     }
 }
 
-TEST(SegmentSeekerTest, AWindowCutShortEndsWithItsUsablePart) {
+TEST(SegmentSeekerTest, KeepsTheUsablePartOfAWindowCutShort) {
     // " Please open", a full stop, " Please open"; each token is heard for a second.
     const int please = 357, open = 507, stop = 13, end = endToken;
     const int plain = tokenizer().specialTokens().noTimestampsToken;
@@ -146,7 +146,7 @@ TEST(SegmentSeekerTest, SkipsSilenceUnlessTheDecoderIsSure) {
     EXPECT_TRUE(seek(result, {.noSpeechThreshold = std::nullopt}).segments);
 }
 
-TEST(SegmentSeekerTest, FollowsTheGreatestWeights) {
+TEST(SegmentSeekerTest, AlignmentFollowsTheGreatestWeights) {
     const auto weights =
         platform::MLMultiArray::ofFloats({3, 4}, {.5, .5, 0, 0, 0, 0, .5, .25, 0, 0, 0, .25});
     const auto path = SegmentSeeker().dynamicTimeWarping(weights);
@@ -180,7 +180,7 @@ TEST(SegmentSeekerTest, MergesPunctuationWithWords) {
     EXPECT_FLOAT_EQ(hello.end, 0.6f);
 }
 
-TEST(SegmentSeekerTest, LongWordsAreCutAtTheEndsOfSentences) {
+TEST(SegmentSeekerTest, ShortensLongWordsAtTheEndsOfSentences) {
     const SegmentSeeker seeker;
     auto words = timings({"a", "b", "c", "d"});
     const float ends[] = {0.2f, 0.4f, 0, 1.2f};
@@ -237,7 +237,7 @@ TEST(SegmentSeekerTest, SegmentsTakeTheTimesOfTheirWords) {
     EXPECT_THAT(wordsOf(*split[1].words), ElementsAre(" c"));
 }
 
-TEST(SegmentSeekerTest, TimesWordsByTheWeights) {
+TEST(SegmentSeekerTest, TimesWordsByTheirAlignment) {
     // " Please open" and a full stop, each token heard for ten frames.
     const Tokens text = {357, 507, 13};
     TranscriptionSegment segment{.start = 0, .end = 2, .tokens = text};

@@ -49,7 +49,7 @@ DecodingResult decode(TextDecoder& decoder, const DecodingOptions& options = {},
 
 } // namespace
 
-TEST(TextDecoderTest, ForcesThePromptThatTheOptionsAskFor) {
+TEST(TextDecoderTest, BuildsThePromptFromTheOptions) {
     const int start = special().startOfTranscriptToken, begin = special().timeTokenBegin;
     const int en = idOf("<|en|>"), pl = idOf("<|pl|>"), transcribe = special().transcribeToken;
     const auto decoder = scriptedDecoder(tokenizer(), chain({}));
@@ -139,7 +139,7 @@ TEST(TextDecoderTest, ReportsTextThatDoesNotFit) {
     EXPECT_FALSE(isCutShort(224, Tokens(300, 40), plain)) << "it runs in circles";
 }
 
-TEST(TextDecoderTest, JudgesItsResult) {
+TEST(TextDecoderTest, RejectsUnlikelyAndRepetitiveText) {
     const Tokens spoken = {special().timeTokenBegin, 40, 41, 42, timeToken(100)};
     EXPECT_EQ(decode(*scriptedDecoder(tokenizer(), chain(spoken))).fallback, std::nullopt);
 
@@ -175,27 +175,28 @@ TEST(TextDecoderTest, AlignmentRowsMatchTheResultsTokens) {
     // With a vocabulary as the prompt, and arrays that a longer decoding has left full.
     DecodingInputs inputs = decoder->prepareDecoderInputs({special().startOfTranscriptToken});
     inputs.alignmentWeights.fill(1);
-    const DecodingResult behindVocabulary = decode(*decoder, inputs, {.promptTokens = Tokens(50, 33)});
-    EXPECT_EQ(behindVocabulary.tokens, alone.tokens);
-    EXPECT_EQ(rows(behindVocabulary), expected);
+    const DecodingResult afterVocabulary = decode(*decoder, inputs, {.promptTokens = Tokens(50, 33)});
+    EXPECT_EQ(afterVocabulary.tokens, alone.tokens);
+    EXPECT_EQ(rows(afterVocabulary), expected);
 }
 
-TEST(TextDecoderTest, ReportsItsProgressInOrderAndStopsWhenTold) {
-    std::atomic<bool> isTold = false;
+TEST(TextDecoderTest, ReportsProgressInOrderAndStopsOnRequest) {
+    std::atomic<bool> isStopRequested = false;
     const auto decoder = scriptedDecoder(tokenizer(), [&](int position, int) {
         // Leaves time for the callback's answer to arrive.
-        if (position > 10) platform::sleepSeconds(isTold ? 0.01 : 0.001);
+        if (position > 10) platform::sleepSeconds(isStopRequested ? 0.01 : 0.001);
         return Step{40};
     });
     auto lengths = std::make_shared<std::vector<std::size_t>>();
     const DecodingOptions options{.skipSpecialTokens = true, .withoutTimestamps = true};
-    const auto result = decode(*decoder, options, [&isTold, lengths](const TranscriptionProgress& progress) {
-        lengths->push_back(progress.tokens.size());
-        const Tokens sampled(progress.tokens.begin() + 4, progress.tokens.end());
-        EXPECT_EQ(progress.text, tokenizer()->decode(sampled));
-        isTold = progress.tokens.size() >= 8;
-        return !isTold;
-    });
+    const auto result =
+        decode(*decoder, options, [&isStopRequested, lengths](const TranscriptionProgress& progress) {
+            lengths->push_back(progress.tokens.size());
+            const Tokens sampled(progress.tokens.begin() + 4, progress.tokens.end());
+            EXPECT_EQ(progress.text, tokenizer()->decode(sampled));
+            isStopRequested = progress.tokens.size() >= 8;
+            return !isStopRequested;
+        });
     platform::waitForAllTasks();
     EXPECT_GE(result.tokens.size(), 8);
     EXPECT_LT(result.tokens.size(), 200);
@@ -204,7 +205,7 @@ TEST(TextDecoderTest, ReportsItsProgressInOrderAndStopsWhenTold) {
     EXPECT_EQ(lengths->back(), result.tokens.size() - 1) << "all is told, even when the window has ended";
 }
 
-TEST(TextDecoderTest, HearsTheLanguage) {
+TEST(TextDecoderTest, DetectsTheLanguage) {
     const auto decoder = scriptedDecoder(tokenizer(), [](int, int) { return Step{idOf("<|pl|>"), 3}; });
     DecodingInputs inputs = decoder->prepareDecoderInputs({});
     GreedyTokenSampler sampler(0, special().endToken, {});
@@ -215,7 +216,7 @@ TEST(TextDecoderTest, HearsTheLanguage) {
     EXPECT_THAT(detected.tokens, ElementsAre());
 }
 
-TEST(TextDecoderTest, SaysWhatIsMissing) {
+TEST(TextDecoderTest, ReportsWrongInputAndMissingModels) {
     const auto decoder = scriptedDecoder(tokenizer(), chain({}));
     DecodingInputs inputs = decoder->prepareDecoderInputs({special().startOfTranscriptToken});
     const auto failure = [&](const std::function<void()>& action) {

@@ -82,7 +82,7 @@ ObservedTask scriptedTask(std::shared_ptr<TextDecoding> decoder) {
 }
 
 /// Returns these tokens in every window, after the forced prompt of four tokens.
-Script saying(Tokens tokens, float score = 20) {
+Script scriptOf(Tokens tokens, float score = 20) {
     return [=](int position, int) {
         const auto next = static_cast<std::size_t>(std::max(position - 3, 0));
         return Step{next < tokens.size() ? tokens[next] : tokenizer()->specialTokens().endToken, score};
@@ -143,10 +143,10 @@ TEST(TranscribeTaskTest, TimesTheWordsOfARecording) {
 
 TEST(TranscribeTaskTest, DropsTextAfterTheEndOfTheAudio) {
     // Three sentences, from 0, 1 and 2.4 seconds on.
-    const Tokens said{40, timeToken(50), timeToken(50), 41, timeToken(120), timeToken(120),
-                      42, timeToken(150)};
+    const Tokens output{40, timeToken(50), timeToken(50), 41, timeToken(120), timeToken(120),
+                        42, timeToken(150)};
     for (const double seconds : {2.0, 2.3}) {
-        auto task = scriptedTask(scriptedDecoder(tokenizer(), saying(said)));
+        auto task = scriptedTask(scriptedDecoder(tokenizer(), scriptOf(output)));
         const auto segments = task.run(silence(seconds), std::nullopt)->segments.get();
         ASSERT_EQ(segments.size(), 2);
         EXPECT_FLOAT_EQ(segments[1].start, 1);
@@ -166,17 +166,17 @@ TEST(TranscribeTaskTest, DropsTextAfterTheEndOfTheAudio) {
 
 TEST(TranscribeTaskTest, KeepsWordsWithoutDuration) {
     for (const bool wordTimestamps : {false, true}) {
-        auto task = scriptedTask(scriptedDecoder(tokenizer(), saying({40, 41})));
+        auto task = scriptedTask(scriptedDecoder(tokenizer(), scriptOf({40, 41})));
         const auto result = task.run(
             silence(2), DecodingOptions{.withoutTimestamps = true, .wordTimestamps = wordTimestamps});
         EXPECT_EQ(result->text.get(), tokenizer()->decode({40, 41})) << wordTimestamps;
     }
 }
 
-TEST(TranscribeTaskTest, EveryWindowMovesOn) {
+TEST(TranscribeTaskTest, EachWindowBeginsLaterThanTheLast) {
     const struct {
         const char* why;
-        Tokens said;
+        Tokens output;
         std::optional<std::int64_t> maxWindowSeek;
         std::vector<std::pair<std::int64_t, std::int64_t>> windows;
     } cases[] = {
@@ -195,8 +195,8 @@ TEST(TranscribeTaskTest, EveryWindowMovesOn) {
          {{0, 480'000}, {320'000, 400'000}, {640'000, 80'000}}},
         {"a limit of nothing", {40, timeToken(1000), timeToken(1000)}, 0, {{0, 480'000}, {480'000, 240'000}}},
     };
-    for (const auto& [why, said, maxWindowSeek, windows] : cases) {
-        auto task = scriptedTask(scriptedDecoder(tokenizer(), saying(said)));
+    for (const auto& [why, output, maxWindowSeek, windows] : cases) {
+        auto task = scriptedTask(scriptedDecoder(tokenizer(), scriptOf(output)));
         task.run(silence(45), DecodingOptions{.maxWindowSeek = maxWindowSeek});
         EXPECT_EQ(task.windows, windows) << why;
         EXPECT_EQ(task.progress.fractionCompleted(), 1);
@@ -205,9 +205,9 @@ TEST(TranscribeTaskTest, EveryWindowMovesOn) {
 
 TEST(TranscribeTaskTest, TranscribesTheRestOfAFullWindowHoweverShort) {
     constexpr int places = 4 + 5 + 1; // for the prompt, some text and its end
-    for (const Tokens& said : {Tokens{40, timeToken(1000), timeToken(1000), 41, 42, 43},
-                               Tokens{40, 41, 42, 43, timeToken(1000), timeToken(1000), 44}}) {
-        auto task = scriptedTask(scriptedDecoder(tokenizer(), saying(said), places));
+    for (const Tokens& output : {Tokens{40, timeToken(1000), timeToken(1000), 41, 42, 43},
+                                 Tokens{40, 41, 42, 43, timeToken(1000), timeToken(1000), 44}}) {
+        auto task = scriptedTask(scriptedDecoder(tokenizer(), scriptOf(output), places));
         task.run(silence(20.5), DecodingOptions{});
         EXPECT_THAT(task.windows, ElementsAre(Pair(0, 328'000), Pair(320'000, 8'000)));
     }
@@ -215,7 +215,7 @@ TEST(TranscribeTaskTest, TranscribesTheRestOfAFullWindowHoweverShort) {
 
 TEST(TranscribeTaskTest, TranscribesTheClipsWithinTheAudio) {
     const auto windows = [](std::vector<float> clips, double seconds) {
-        auto task = scriptedTask(scriptedDecoder(tokenizer(), saying({40})));
+        auto task = scriptedTask(scriptedDecoder(tokenizer(), scriptOf({40})));
         const auto result = task.run(silence(seconds), DecodingOptions{.clipTimestamps = std::move(clips)});
         EXPECT_EQ(result->segments.get().size(), task.windows.size());
         return task.windows;
@@ -225,9 +225,9 @@ TEST(TranscribeTaskTest, TranscribesTheClipsWithinTheAudio) {
     EXPECT_THAT(windows({-5, 3, 20, 30, 8, 1e30f}, 10), ElementsAre(Pair(0, 48'000), Pair(128'000, 32'000)));
 }
 
-TEST(TranscribeTaskTest, TriesAgainAtHigherTemperatures) {
+TEST(TranscribeTaskTest, RetriesAtHigherTemperatures) {
     // All tokens are almost equally likely.
-    const auto decoder = scriptedDecoder<ObservedDecoder>(tokenizer(), saying({40}, 0.1f));
+    const auto decoder = scriptedDecoder<ObservedDecoder>(tokenizer(), scriptOf({40}, 0.1f));
     auto task = scriptedTask(decoder);
     const auto result = task.run(silence(5), DecodingOptions{});
     EXPECT_THAT(decoder->temperatures,
@@ -236,13 +236,13 @@ TEST(TranscribeTaskTest, TriesAgainAtHigherTemperatures) {
     EXPECT_EQ(result->segments.get().front().temperature, 1) << "the last attempt counts, good or not";
     EXPECT_EQ(result->timings.get().totalDecodingFallbacks, 5);
 
-    const auto sure = scriptedDecoder<ObservedDecoder>(tokenizer(), saying({40}));
+    const auto sure = scriptedDecoder<ObservedDecoder>(tokenizer(), scriptOf({40}));
     scriptedTask(sure).run(silence(5), DecodingOptions{});
     EXPECT_THAT(sure->temperatures, ElementsAre(0));
 }
 
-TEST(TranscribeTaskTest, ASilentWindowLeavesNothingBehind) {
-    const auto decoder = scriptedDecoder<ObservedDecoder>(tokenizer(), saying({40}));
+TEST(TranscribeTaskTest, SilentWindowsProduceNoSegments) {
+    const auto decoder = scriptedDecoder<ObservedDecoder>(tokenizer(), scriptOf({40}));
     auto task = scriptedTask(decoder);
     task.segmentDiscoveryCallback = [](const auto&) { FAIL() << "there is nothing to discover"; };
     // The threshold is below every probability of silence, so all windows count as silent.
@@ -253,8 +253,8 @@ TEST(TranscribeTaskTest, ASilentWindowLeavesNothingBehind) {
     EXPECT_TRUE(decoder->isFresh);
 }
 
-TEST(TranscribeTaskTest, TellsWhatItFinds) {
-    auto task = scriptedTask(scriptedDecoder(tokenizer(), saying({40})));
+TEST(TranscribeTaskTest, ReportsSegmentsAndProgress) {
+    auto task = scriptedTask(scriptedDecoder(tokenizer(), scriptOf({40})));
     std::vector<std::string> discovered;
     task.segmentDiscoveryCallback = [&](const auto& segments) {
         for (const auto& segment : segments) discovered.push_back(segment.text);
@@ -268,11 +268,11 @@ TEST(TranscribeTaskTest, TellsWhatItFinds) {
                 windowIds->push_back(progress.windowId);
             return std::nullopt;
         });
-    const std::string said = tokenizer()->decode({40});
-    EXPECT_THAT(discovered, ElementsAre(said + "!", said + "!"));
-    EXPECT_EQ(result->segments.get().back().text, said + "!");
+    const std::string output = tokenizer()->decode({40});
+    EXPECT_THAT(discovered, ElementsAre(output + "!", output + "!"));
+    EXPECT_EQ(result->segments.get().back().text, output + "!");
     EXPECT_EQ(result->segments.get().back().id, 1);
-    EXPECT_EQ(result->text.get(), said + said);
+    EXPECT_EQ(result->text.get(), output + output);
     platform::waitForAllTasks();
     std::sort(windowIds->begin(), windowIds->end());
     EXPECT_EQ(windowIds->front(), 0);

@@ -28,7 +28,7 @@ std::shared_ptr<TranscriptionResult> result(std::string text, std::size_t segmen
 
 } // namespace
 
-TEST(TranscriptionUtilitiesTest, MovesSegmentsWithTheirWords) {
+TEST(TranscriptionUtilitiesTest, ShiftsSegmentsAndTheirWords) {
     const TranscriptionSegment segment{
         .id = 3, .seek = 100, .start = 1, .end = 2, .words = words({"a"}, 1.5f)};
     const auto later = TranscriptionUtilities::updateSegmentTimings(segment, 30.0f);
@@ -60,7 +60,7 @@ TEST(TranscriptionUtilitiesTest, MergesResults) {
               (TranscriptionTimings{.pipelineStart = 0, .firstTokenTime = 0, .inputAudioSeconds = 0}));
 }
 
-TEST(TranscriptionUtilitiesTest, PartsThatRanAtOnceTookNoLongerThanTheirSpan) {
+TEST(TranscriptionUtilitiesTest, MergedTimingsCountOverlappingRunsOnce) {
     for (const auto& [secondStart, expected] : {std::pair{12.0, 7.0}, {20.0, 10.0}}) {
         const auto merged = TranscriptionUtilities::mergeTranscriptionResults(
             {result("", 0, "en",
@@ -80,7 +80,7 @@ TEST(TranscriptionUtilitiesTest, PartsThatRanAtOnceTookNoLongerThanTheirSpan) {
     }
 }
 
-TEST(TranscriptionUtilitiesTest, WordsAgreeWhateverTheirCaseAndMarks) {
+TEST(TranscriptionUtilitiesTest, ComparesWordsWithoutCaseAndPunctuation) {
     const auto before = words({" Hello,", " it's", " twenty-one", " miles"}, 1);
     const auto now = words({" hello", " its", " Twenty one", " Meters", " away"}, 2);
     const auto common = TranscriptionUtilities::findLongestCommonPrefix(before, now);

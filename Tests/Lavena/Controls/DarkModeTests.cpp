@@ -11,7 +11,7 @@ using namespace lavena;
 
 namespace {
 
-TEST(DarkModeTests, AsksTheDesktop) {
+TEST(DarkModeTests, FollowsTheDesktopsSetting) {
     const test::PrivateSessionBus bus;
     QApplication& application = test::offscreenApplication();
     std::optional<guint32> scheme = 1;
@@ -33,10 +33,10 @@ TEST(DarkModeTests, AsksTheDesktop) {
     scheme = 0;
     EXPECT_EQ(DarkMode::wanted(), std::nullopt);
 
-    std::vector<bool> told;
+    std::vector<bool> reported;
     scheme = 1; // the service started too late for the first query
-    DarkMode::watch(std::nullopt, [&](bool isDark) { told.push_back(isDark); });
-    while (told.empty()) application.processEvents(QEventLoop::WaitForMoreEvents);
+    DarkMode::watch(std::nullopt, [&](bool isDark) { reported.push_back(isDark); });
+    while (reported.empty()) application.processEvents(QEventLoop::WaitForMoreEvents);
     for (const guint32 now : {1, 0, 0}) {
         scheme = now;
         starts = 0;
@@ -45,15 +45,15 @@ TEST(DarkModeTests, AsksTheDesktop) {
         application.processEvents();
         EXPECT_EQ(starts, 1) << "wanted() alone may: at logout the service would come up anew";
     }
-    EXPECT_THAT(told, testing::ElementsAre(true, false)) << "no wish any more: light again";
+    EXPECT_THAT(reported, testing::ElementsAre(true, false)) << "no wish any more: light again";
 
     scheme = 1; // changed while the window stays in front
     portal.emitSignal(
         "SettingChanged",
         g_variant_new("(ssv)", "org.freedesktop.appearance", "color-scheme", g_variant_new_uint32(1)),
         "org.freedesktop.portal.Settings");
-    while (told.size() < 3) application.processEvents(QEventLoop::WaitForMoreEvents);
-    EXPECT_TRUE(told.back());
+    while (reported.size() < 3) application.processEvents(QEventLoop::WaitForMoreEvents);
+    EXPECT_TRUE(reported.back());
 
     scheme.reset(); // a desktop that hangs
     EXPECT_EQ(DarkMode::wanted(), std::nullopt);

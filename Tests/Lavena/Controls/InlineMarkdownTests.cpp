@@ -11,7 +11,8 @@ using namespace lavena;
 
 namespace {
 
-/// Shows styles as "l<address>(...)", "s(...)", "e(...)", "x(...)" and "c(...)", from the outside in.
+/// Returns the text with its styles as "l<address>(...)", "s(...)", "e(...)", "x(...)" and "c(...)", from the
+/// outside in.
 std::string drawn(std::string_view markdown) {
     std::string all;
     for (const StyledText& piece : parseInlineMarkdown(markdown)) {

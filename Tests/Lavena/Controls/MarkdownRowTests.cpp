@@ -35,7 +35,7 @@ protected:
     }
 };
 
-TEST_F(MarkdownRowTests, EachBlockHasItsLook) {
+TEST_F(MarkdownRowTests, FormatsEachKindOfBlock) {
     const auto all = rows("# Big\n### Small\n1) *one*\n    - two\n```\n*raw*\n```\n> said\n---\ntwo\nlines");
     std::vector<std::string> texts;
     for (const auto& row : all) texts.push_back(row.text->toPlainText().toStdString());
@@ -87,7 +87,7 @@ TEST_F(MarkdownRowTests, TableRowsMayLackCells) {
     EXPECT_EQ(all[0].copied.section('\n', 0, 1), "A\tB\n1");
 }
 
-TEST_F(MarkdownRowTests, ATableBreaksWordsOnlyWhereTheyDontFit) {
+TEST_F(MarkdownRowTests, TablesBreakOnlyWordsThatDoNotFit) {
     struct Table : TextColumn {
         explicit Table(int width) {
             resize(width, 400);
@@ -99,7 +99,7 @@ TEST_F(MarkdownRowTests, ATableBreaksWordsOnlyWhereTheyDontFit) {
             return std::move(
                 rows("| Who | What |\n|--|--|\n| Featherstonehaugh | A table of numbers |").front());
         }
-        int guessedHeight(std::size_t, int) const override { return 50; }
+        int estimatedHeight(std::size_t, int) const override { return 50; }
     };
     const auto table = Table(1000).row(0);
     const QFontMetricsF metrics(table.text->defaultFont());

@@ -54,7 +54,7 @@ private:
         ++laidOut;
         return markdownRow({.text = texts[index]}, Qt::LeftToRight);
     }
-    int guessedHeight(std::size_t, int) const override { return 50; }
+    int estimatedHeight(std::size_t, int) const override { return 50; }
 };
 
 class TextColumnTests : public testing::Test {
@@ -76,7 +76,7 @@ protected:
     }
 };
 
-TEST_F(TextColumnTests, LaysOutOnlyWhatIsSeen) {
+TEST_F(TextColumnTests, LaysOutOnlyVisibleRows) {
     Lines lines(100000);
     EXPECT_TRUE(lines.isAtEnd());
     lines.verticalScrollBar()->setValue(lines.verticalScrollBar()->maximum() / 2);

@@ -33,7 +33,7 @@ int seen(const QImage& image, const QColor& panel) {
     return count;
 }
 
-TEST(TrayIconTests, EveryStateShowsOnEveryPanel) {
+TEST(TrayIconTests, EveryStateIsVisibleOnEveryPanel) {
     test::offscreenApplication();
     for (const char* desktop : {"GNOME", "KDE"}) {
         const test::ScopedEnvironment environment("XDG_CURRENT_DESKTOP", desktop);

@@ -6,7 +6,7 @@ using namespace lavena;
 
 namespace {
 
-/// Otherwise a recording whose start nobody waits for any more would go on, and keep the program running.
+/// Otherwise a recording whose start was abandoned would continue and keep the program running.
 TEST(BackgroundTests, FreesTheWorkBeforeReportingItsResult) {
     platform::ManualMainLoop loop;
     Background background(loop);

@@ -39,8 +39,8 @@ TEST_F(CallsTests, RecordsTheCallsOfADay) {
     start();
     const auto talk = [&] {
         ASSERT_TRUE(state().recording.isRecording());
-        microphone->say();
-        others->say();
+        microphone->speak();
+        others->speak();
     };
 
     advanceUntil(7, 58); // too early: recorded once the allowed hours begin
@@ -143,14 +143,14 @@ TEST_F(CallsTests, RecordsTheNextMeetingWhileEarlierOnesAreTranscribed) {
     call({"us.zoom.xos"});
     advanceUntil([&] { return state().recording.isRecording(); });
     const auto zoom = state().recording.meeting;
-    microphone->say();
+    microphone->speak();
     waitFor([&] { return heard == 1; });
     call({"com.microsoft.teams2"});
     advanceUntil([&] { return state().autoRecordingApp == "teams"; });
     const auto teams = state().recording.meeting;
     EXPECT_THAT(state().recording.finishing, ElementsAre(zoom));
-    microphone->say();
-    others->say();
+    microphone->speak();
+    others->speak();
     call({});
     advanceUntil([&] { return state().recording.finishing.size() == 2; });
     EXPECT_EQ(model->recordingMeeting()->id, teams);
@@ -170,7 +170,7 @@ TEST_F(CallsTests, RecordsTheNextMeetingWhileEarlierOnesAreTranscribed) {
     waitFor([&] { return !state().recording.isProcessing(teams); });
     EXPECT_THAT(state().recording.finishing, ElementsAre(zoom));
     EXPECT_EQ(state().recording.meeting, byHand);
-    microphone->say();
+    microphone->speak();
     model->stopMeeting(Model::StopReason::manual);
     first.finish();
     settle();
@@ -213,7 +213,7 @@ TEST_F(CallsTests, LongSilenceEndsACall) {
     call({"us.zoom.xos"}, false);
     const std::vector<float> silence(16'000 * 200);
     for (int pause = 0; pause < 2; ++pause) {
-        others->say();
+        others->speak();
         others->deliver(silence);
         pass(200);
         ASSERT_TRUE(state().recording.isRecording()) << "the user may be muted, and the others read";
@@ -249,9 +249,9 @@ TEST_F(CallsTests, MutingAfterALongTalkDoesNotEndTheCall) {
     call({"us.zoom.xos"}, false); // muted for the others' questions
     pass(20);
     ASSERT_TRUE(state().recording.isRecording());
-    others->say();
+    others->speak();
     pass(280);
-    others->say();
+    others->speak();
     pass(100);
     stop();
     pass(20);
@@ -275,7 +275,8 @@ TEST_F(CallsTests, MutingRightAfterTheStartDoesNotEndTheCall) {
     EXPECT_TRUE(state().recording.isRecording());
 }
 
-/// Set back, it must not prolong the recording after a call. While the computer sleeps, it moves ahead.
+/// A clock that is set back must not prolong the recording after a call. One that jumps ahead, as after
+/// sleep, must not end it early.
 TEST_F(CallsTests, ClockChangesDoNotAffectCalls) {
     start();
     for (const double change : {-3600, 9 * 3600}) {

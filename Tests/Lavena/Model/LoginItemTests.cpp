@@ -30,7 +30,7 @@ TEST_F(LoginItemTests, IsSwitchedOnOnce) {
     EXPECT_EQ(item_.state(), LoginItemState::disabled) << "what the user switched off stays off";
 }
 
-TEST_F(LoginItemTests, AFailureIsNotRepeated) {
+TEST_F(LoginItemTests, DoesNotRetryAfterAFailure) {
     desktop_->failure.emplace(platform::DesktopError::Case::refused, "no");
     item_.configureOnFirstLaunch();
     EXPECT_THROW(item_.set(true), platform::DesktopError);

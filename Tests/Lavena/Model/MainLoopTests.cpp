@@ -21,10 +21,11 @@ std::atomic<const HangingFolder*> hangingFolder = nullptr;
 
 /// Replaces the system's function, which every access to a folder calls first.
 extern "C" int stat(const char* path, struct stat* data) noexcept {
-    static const auto look = reinterpret_cast<int (*)(const char*, struct stat*)>(dlsym(RTLD_NEXT, "stat"));
+    static const auto systemStat =
+        reinterpret_cast<int (*)(const char*, struct stat*)>(dlsym(RTLD_NEXT, "stat"));
     const HangingFolder* hanging = hangingFolder;
     if (hanging && std::string_view(path).starts_with(hanging->path)) hanging->hang();
-    return look(path, data);
+    return systemStat(path, data);
 }
 
 namespace {
@@ -43,13 +44,13 @@ protected:
     void hang() {
         expectNotTheLoopThread();
         ++hung;
-        while (std::this_thread::get_id() != loopThread && mayGoOn.next()) {
+        while (std::this_thread::get_id() != loopThread && mayContinue.next()) {
         }
     }
 
     const std::thread::id loopThread = std::this_thread::get_id();
     std::atomic<int> hung = 0;
-    platform::Stream<bool> mayGoOn;
+    platform::Stream<bool> mayContinue;
 };
 
 TEST_F(MainLoopTests, StaysResponsiveWhileEverythingHangs) {
@@ -83,7 +84,7 @@ TEST_F(MainLoopTests, StaysResponsiveWhileEverythingHangs) {
     model->showError("still here");
     loop.runDue();
     EXPECT_TRUE(model->isBusy());
-    mayGoOn.finish();
+    mayContinue.finish();
     settle();
 }
 
@@ -107,7 +108,7 @@ TEST_F(MainLoopTests, StaysResponsiveWhileTheTranscriptFolderHangs) {
     model->startMeeting();
     waitFor([&] { return state().recording.isRecording(); });
     const auto id = state().recording.meeting;
-    microphone->say();
+    microphone->speak();
     model->stopMeeting(Model::StopReason::manual);
     waitFor([&] { return state().recording.isIdle(); });
     model->renameMeeting(id, "Budget");
@@ -119,7 +120,7 @@ TEST_F(MainLoopTests, StaysResponsiveWhileTheTranscriptFolderHangs) {
     EXPECT_EQ(hasFile, false);
     EXPECT_EQ(start, folder.path()); // the user's home
 
-    mayGoOn.finish();
+    mayContinue.finish();
     settle();
     hangingFolder = nullptr;
     std::vector<std::string> files;

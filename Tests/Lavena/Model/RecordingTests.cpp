@@ -82,7 +82,7 @@ TEST_F(RecordingTests, FailedStartLeavesNoMeeting) {
     EXPECT_EQ(state().banner->message, "Audio error: no server");
     EXPECT_THAT(TranscriptStore(services.databasePath).meetings(-1), IsEmpty());
 
-    // Nor does it stay selected if the user chose it in the meantime.
+    // If the user selected the new meeting in the meantime, it doesn't stay selected.
     platform::Stream<bool> mayFail;
     startOthers = [&, fail = startOthers] {
         mayFail.next();
@@ -98,11 +98,11 @@ TEST_F(RecordingTests, FailedStartLeavesNoMeeting) {
     EXPECT_FALSE(state().meeting);
     EXPECT_EQ(state().selection, SidebarItem::setup());
 
-    // Nor are its first words kept until a full disk has room for them.
+    // Its first words, which a full disk refused, aren't kept either.
     Database(services.databasePath, false)
         .execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
     startOthers = [this] {
-        microphone->say();
+        microphone->speak();
         throw platform::Error("no server");
     };
     model->startMeeting();
@@ -137,7 +137,7 @@ TEST_F(RecordingTests, HidesTheMicrophoneErrorOnceTheUserIsHeardAgain) {
     start();
     record();
     recogniser->before = [&] { mayRecognise.next(); };
-    microphone->say();
+    microphone->speak();
     loop.advance(5);
     microphone->onError(std::make_exception_ptr(
         AudioCaptureError(AudioCaptureError::Case::deviceChangeFailed, "no input device")));
@@ -146,12 +146,12 @@ TEST_F(RecordingTests, HidesTheMicrophoneErrorOnceTheUserIsHeardAgain) {
     waitFor([&] { return state().segments.size() == 1; }); // what the user said before
     EXPECT_TRUE(state().banner);
     microphone->deliver(std::vector<float>(16'000 * 10, 0));
-    microphone->say();
+    microphone->speak();
     waitFor([&] { return state().segments.size() == 2; });
     EXPECT_FALSE(state().banner);
 }
 
-TEST_F(RecordingTests, UtterancesComeOnceAndInOrder) {
+TEST_F(RecordingTests, UtterancesAppearOnceAndInOrder) {
     struct Watcher : AppObserver {
         void segmentsReplaced() override { places.clear(); }
         void segmentInserted(std::size_t place) override { places.push_back(place); }
@@ -162,16 +162,16 @@ TEST_F(RecordingTests, UtterancesComeOnceAndInOrder) {
     const auto id = state().recording.meeting;
     model->addObserver(watcher);
     others->deliver(std::vector<float>(16'000 * 10, 0)); // so that these utterances come later
-    others->say();
+    others->speak();
     waitFor([&] { return state().segments.size() == 1; });
-    microphone->say();
+    microphone->speak();
     waitFor([&] { return state().segments.size() == 2; });
     EXPECT_TRUE(std::ranges::is_sorted(starts()));
     EXPECT_THAT(watcher.places, ElementsAre(0, 0));
 
     // An utterance that is stored but not yet reported must not appear twice when the whole meeting is read.
     model->deleteMeeting(-1); // makes the model read the list again, in between
-    microphone->say();
+    microphone->speak();
     while (storedUtterances() < 3) std::this_thread::yield();
     const auto before = TranscriptStore(services.databasePath).createMeeting("Other", loop.start - 60).id;
     model->setSelection(SidebarItem{before});
@@ -189,8 +189,8 @@ TEST_F(RecordingTests, EndsWhenTheLastWordIsStored) {
     record();
     const auto id = state().recording.meeting;
     recogniser->before = [&] { mayRecognise.next(); };
-    microphone->say();
-    others->say();
+    microphone->speak();
+    others->speak();
     model->stopMeeting(Model::StopReason::manual);
     model->deleteMeeting(id);
     waitFor([&] { return state().backlog.at(id) == 2; });
@@ -220,7 +220,7 @@ TEST_F(RecordingTests, ClockChangesDoNotAffectTimes) {
     start();
     for (const double change : {9 * 3600, -3600}) {
         record();
-        microphone->say();
+        microphone->speak();
         waitFor([&] { return state().segments.size() == 1; });
         EXPECT_LT(state().segments.front().end, 60);
         loop.advance(600);
@@ -235,7 +235,7 @@ TEST_F(RecordingTests, IdentifiesSpeakersDuringAndAfterTheMeeting) {
     start();
     record();
     const auto id = state().recording.meeting;
-    others->say();
+    others->speak();
     waitFor([&] { return state().segments.size() == 1; });
     others->deliver(std::vector<float>(16'000 * 60, 0));
     turns = {{0, 2, 1}};
@@ -278,7 +278,7 @@ TEST_F(RecordingTests, FreesTheNetworksMemoryAfterwards) {
         start();
         record();
         const auto before = platform::host::memoryInUse();
-        others->say();
+        others->speak();
         waitFor([&] { return state().segments.size() == 1; });
         EXPECT_GT(platform::host::memoryInUse(), before + 50'000'000);
         stop();
@@ -324,13 +324,13 @@ TEST_F(RecordingTests, EndsMeetingsLeftOpenByACrash) {
 TEST_F(RecordingTests, RetriesStoringTheEndOnAFullDisk) {
     start();
     record();
-    microphone->say();
+    microphone->speak();
     waitFor([&] { return state().segments.size() == 1; });
     loop.advance(600);
     Database database(services.databasePath, false);
     database.execute("CREATE TRIGGER full BEFORE UPDATE ON meetings BEGIN SELECT RAISE(FAIL, 'full'); END;"
                      "CREATE TRIGGER fuller BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
-    microphone->say();
+    microphone->speak();
     stop();
     EXPECT_FALSE(state().meeting->endedAt);
     database.execute("DROP TRIGGER full");
@@ -351,11 +351,11 @@ TEST_F(RecordingTests, NextStartCompletesAFileLeftByAFullDisk) {
     change([](LavenaSettings& settings) { settings.identifySpeakers = false; });
     start();
     record();
-    microphone->say();
+    microphone->speak();
     waitFor([&] { return state().segments.size() == 1; });
     Database database(services.databasePath, false);
     database.execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
-    microphone->say();
+    microphone->speak();
     stop();
     database.execute("DROP TRIGGER full");
     model.reset();
@@ -369,7 +369,7 @@ TEST_F(RecordingTests, NextStartCompletesAFileLeftByAFullDisk) {
 TEST_F(RecordingTests, StoresTheRecordingWhenTheApplicationEnds) {
     start();
     record();
-    microphone->say();
+    microphone->speak();
     loop.adjustClock(9 * 3600);
     loop.advance(600);
     model.reset();

@@ -26,8 +26,8 @@
 #include <vector>
 
 /// An application whose time passes as fast as possible. Its database, settings, files and chats are real;
-/// sound, speech recognition and desktop do what the test says. Each of these may block, so any test fails
-/// that calls one on the loop's thread.
+/// sound, speech recognition and desktop do what the test says. These may block, so a test fails if the
+/// loop's thread watches or opens the sound, identifies speakers or keeps the computer awake.
 class ScriptedApplication : public testing::Test {
 protected:
     using Model = lavena::AppModel;

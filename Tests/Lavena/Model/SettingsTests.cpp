@@ -63,9 +63,9 @@ TEST_F(SettingsTests, AppliesAndReportsWhatCannotBeSaved) {
 }
 
 TEST_F(SettingsTests, ChangingTheSpeechModelDoesNotLoadIt) {
-    platform::Stream<bool> mayGoOn;
+    platform::Stream<bool> mayContinue;
     recogniser->load = [&](const WhisperTranscriber::PhaseCallback& onPhase) {
-        mayGoOn.next();
+        mayContinue.next();
         onPhase({WhisperTranscriber::Phase::Kind::loading});
     };
     model = std::make_unique<Model>(services);
@@ -75,12 +75,12 @@ TEST_F(SettingsTests, ChangingTheSpeechModelDoesNotLoadIt) {
         platform::files::createFolder(folderOfModel / (std::string(part) + ".mlmodelc"));
     model->update([](LavenaSettings& settings) { settings.speechModel = "small"; });
     EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::downloaded);
-    mayGoOn.push(true);
+    mayContinue.push(true);
     settle(); // the result of the previous model is ignored
     EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::downloaded);
     EXPECT_EQ(recogniser->settings().model, "small");
 
-    mayGoOn.finish();
+    mayContinue.finish();
     model = std::make_unique<Model>(services); // loads it automatically
     settle();
     EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::ready);

@@ -44,7 +44,7 @@ protected:
         settle();
     }
     /// Leaves the state of a crash between the end of a call and the writing of its file.
-    void expectFile(std::int64_t id) const {
+    void crashBeforeWriting(std::int64_t id) const {
         TranscriptRecords(folder / "data").requireFile(*TranscriptStore(services.databasePath).meeting(id));
     }
     platform::Path records() const { return folder / "data/transcript-files.json"; }
@@ -52,7 +52,7 @@ protected:
 
 TEST_F(TranscriptFilesTests, ReadsFromAReadOnlyDisk) {
     const auto id = storeMeeting();
-    expectFile(id); // its failure must not hide why nothing can be written
+    crashBeforeWriting(id); // the failure to write this file must not hide why none can be written
     test::runInNamespace(CLONE_NEWNS, [&] {
         test::makeReadOnly(folder.path());
         start();
@@ -185,14 +185,14 @@ TEST_F(TranscriptFilesTests, IsFoundInAnotherTimeZone) {
 TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
     start();
     record();
-    const auto say = [&](int utterance) {
-        microphone->say();
+    const auto speak = [&](int utterance) {
+        microphone->speak();
         waitFor([&] { return std::ssize(state().segments) == utterance; });
     };
-    say(1);
+    speak(1);
     pass(9);
     EXPECT_FALSE(platform::files::exists(folder / "transcripts"));
-    say(2); // doesn't delay the file
+    speak(2); // doesn't delay the file
     pass(1);
     EXPECT_THAT(text(), HasSubstr("Utterance 2."));
 
@@ -200,27 +200,27 @@ TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
 
     // An editor saves the text as it was when the file was opened.
     const std::string opened = text();
-    say(3);
+    speak(3);
     pass(10);
     platform::files::write(file(), opened);
-    say(4);
+    speak(4);
     pass(10);
     EXPECT_THAT(text(), HasSubstr("Utterance 4."));
 
     platform::files::remove(file());
-    say(5);
+    speak(5);
     pass(10);
     EXPECT_THAT(text(), HasSubstr("Utterance 5."));
 
     edit("Utterance 1.", "Utterance one."); // now it belongs to the user
-    const auto his = file();
+    const auto usersFile = file();
     const std::string edited = text();
-    say(6);
+    speak(6);
     pass(10);
-    EXPECT_EQ(file(), his) << "a program that changes every file would get one each time";
+    EXPECT_EQ(file(), usersFile) << "a program that changes every file would get one each time";
     stop();
-    EXPECT_EQ(platform::files::read(his), edited);
-    platform::files::remove(his);
+    EXPECT_EQ(platform::files::read(usersFile), edited);
+    platform::files::remove(usersFile);
     EXPECT_THAT(text(),
                 testing::AllOf(HasSubstr("Utterance 1."), HasSubstr("Utterance 6."), HasSubstr("- End: ")));
 }
@@ -232,11 +232,11 @@ TEST_F(TranscriptFilesTests, RestoresTheEndAfterAnEditorSavedAnOldVersion) {
         platform::files::remove(folder / "transcripts");
         start();
         record();
-        microphone->say();
+        microphone->speak();
         waitFor([&] { return state().segments.size() == 1; });
         pass(10);
         const std::string opened = text() + (hasNote ? "Ask Anna!\n" : "");
-        microphone->say();
+        microphone->speak();
         stop();
         pass(4);
         const auto made = file();
@@ -259,12 +259,12 @@ TEST_F(TranscriptFilesTests, RestoresTheEndAfterAnEditorSavedAnOldVersion) {
 TEST_F(TranscriptFilesTests, LeavesSomebodyElsesFileAlone) {
     start();
     record();
-    others->say();
+    others->speak();
     waitFor([&] { return state().segments.size() == 1; });
     platform::files::write(folder / "transcripts", ""); // the folder's disk isn't there yet
     pass(10);
     platform::files::remove(folder / "transcripts");
-    others->say();
+    others->speak();
     waitFor([&] { return state().segments.size() == 2; });
     const auto other = TranscriptFiles::file(*state().meeting, folder / "transcripts");
     const std::string theirs = "# Theirs\n\n## Speakers\n\n- Speaker 1 = Olga\n";
@@ -276,7 +276,7 @@ TEST_F(TranscriptFilesTests, LeavesSomebodyElsesFileAlone) {
     std::filesystem::create_symlink(own, own); // the disk refuses the first write
     pass(10);
     platform::files::remove(own);
-    others->say();
+    others->speak();
     waitFor([&] { return state().segments.size() == 3; });
     pass(10);
     EXPECT_TRUE(platform::files::exists(own));
@@ -290,7 +290,7 @@ TEST_F(TranscriptFilesTests, LeavesSomebodyElsesFileAlone) {
 
 TEST_F(TranscriptFilesTests, LeavesSomebodyElsesFileAloneAfterTheNextStart) {
     const auto id = storeMeeting();
-    expectFile(id);
+    crashBeforeWriting(id);
     const std::string theirs = "# Theirs\n\n## Speakers\n\n- Speaker 1 = Olga\n";
     const auto other =
         TranscriptFiles::file(*TranscriptStore(services.databasePath).meeting(id), folder / "transcripts");
@@ -309,14 +309,14 @@ TEST_F(TranscriptFilesTests, ExtraWriteDoesNotChangeTheSchedule) {
     start();
     record();
     const auto id = state().recording.meeting;
-    const auto say = [&](int utterance) {
-        microphone->say();
+    const auto speak = [&](int utterance) {
+        microphone->speak();
         waitFor([&] { return std::ssize(state().segments) == utterance; });
     };
-    say(1);
+    speak(1);
     pass(6);
     reveal(id);
-    say(2);
+    speak(2);
     pass(8);
     EXPECT_THAT(text(), Not(HasSubstr("Utterance 2.")));
     pass(2);
@@ -481,13 +481,13 @@ TEST_F(TranscriptFilesTests, RetriesFailedWrites) {
         record();
         const auto id = state().recording.meeting;
         model->renameMeeting(id, "Plan"); // it has no file yet
-        microphone->say();
+        microphone->speak();
         waitFor([&] { return state().segments.size() == 1; });
         settle();
         if (each.isBegun) pass(10);
         platform::files::move(transcripts, away);
         platform::files::write(transcripts, "");
-        microphone->say();
+        microphone->speak();
         stop();
         EXPECT_TRUE(state().banner);
         for (const auto& step : each.meanwhile) {
@@ -514,17 +514,17 @@ TEST_F(TranscriptFilesTests, RetriesFailedWrites) {
 TEST_F(TranscriptFilesTests, WritesDelayedWordsBesideAnEditedFile) {
     start();
     record();
-    microphone->say();
+    microphone->speak();
     waitFor([&] { return state().segments.size() == 1; });
     Database disk(services.databasePath, false);
     disk.execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
-    microphone->say();
+    microphone->speak();
     stop();
-    const auto his = file();
+    const auto usersFile = file();
     edit("Utterance 1.", "Utterance one.");
     disk.execute("DROP TRIGGER full");
     pass(120);
-    platform::files::remove(his);
+    platform::files::remove(usersFile);
     EXPECT_THAT(text(), HasSubstr("Utterance 2."));
 }
 
@@ -532,7 +532,7 @@ TEST_F(TranscriptFilesTests, WritesDelayedWordsBesideAnEditedFile) {
 TEST_F(TranscriptFilesTests, WritesTheFileAtTheNextStartAfterAFullDisk) {
     start();
     record();
-    microphone->say();
+    microphone->speak();
     waitFor([&] { return state().segments.size() == 1; });
     std::filesystem::create_symlink("/dev/full", records());
     platform::files::write(folder / "transcripts", "");
@@ -549,7 +549,7 @@ TEST_F(TranscriptFilesTests, FinishesAnInterruptedWriteAtTheNextStart) {
     const auto id = storeMeeting();
     start();
     EXPECT_FALSE(platform::files::exists(folder / "transcripts")); // the user may have deleted it
-    expectFile(id);
+    crashBeforeWriting(id);
     start();
     EXPECT_THAT(text(), HasSubstr("Let us begin."));
 }
@@ -563,7 +563,7 @@ TEST_F(TranscriptFilesTests, WritesLastMomentChangesAtTheNextStart) {
     };
     start();
     record();
-    others->say();
+    others->speak();
     waitFor([&] { return state().segments.size() == 1; });
     turns = {{0, 2, 1}};
     model->stopMeeting(Model::StopReason::manual);
@@ -593,11 +593,11 @@ TEST_F(TranscriptFilesTests, AppliesATitleChangedDuringAWrite) {
 TEST_F(TranscriptFilesTests, IsFinishedAfterACrash) {
     start();
     record();
-    microphone->say();
+    microphone->speak();
     waitFor([&] { return state().segments.size() == 1; });
     pass(10);
     const std::string begun = text();
-    microphone->say();
+    microphone->speak();
     waitFor([&] { return state().segments.size() == 2; });
     platform::files::copy(folder / "data", folder / "crashed");
     const auto made = file();

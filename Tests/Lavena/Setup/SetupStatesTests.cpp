@@ -64,7 +64,7 @@ protected:
 };
 
 /// Whether the text is cut off even though the choice has all the width it asks for.
-bool isCut(const QComboBox& choice) {
+bool isTruncated(const QComboBox& choice) {
     QStyleOptionComboBox option;
     option.initFrom(&choice);
     const int room = choice.style()
@@ -75,11 +75,11 @@ bool isCut(const QComboBox& choice) {
 }
 
 /// Returns the labels, buttons and choices that don't have the room they need.
-std::vector<std::string> cut(const QScrollArea& area) {
+std::vector<std::string> truncatedTexts(const QScrollArea& area) {
     std::vector<std::string> result;
     for (const QWidget* each : area.widget()->findChildren<QWidget*>()) {
         if (!each->isVisible()) continue;
-        if (const auto* choice = dynamic_cast<const QComboBox*>(each); choice && isCut(*choice))
+        if (const auto* choice = dynamic_cast<const QComboBox*>(each); choice && isTruncated(*choice))
             result.push_back(choice->currentText().toStdString());
         const auto* label = dynamic_cast<const QLabel*>(each);
         const auto* button = dynamic_cast<const QAbstractButton*>(each);
@@ -93,7 +93,7 @@ std::vector<std::string> cut(const QScrollArea& area) {
     return result;
 }
 
-TEST_F(SetupStatesTests, HaveRoomInASmallWindow) {
+TEST_F(SetupStatesTests, FitInASmallWindow) {
     const std::string longName = "The Extremely Long Name of a Program with <b>Marks</b> & Signs";
     using Text = std::function<std::string()>;
     struct State {
@@ -171,9 +171,9 @@ TEST_F(SetupStatesTests, HaveRoomInASmallWindow) {
             // Widgets that have just appeared may still move the rest.
             loop.runUntil([&] {
                 QApplication::processEvents();
-                return cut(*area).empty();
+                return truncatedTexts(*area).empty();
             });
-            EXPECT_THAT(cut(*area), testing::IsEmpty());
+            EXPECT_THAT(truncatedTexts(*area), testing::IsEmpty());
             save(*area, std::string(state.name) + "-" + language);
         }
     }

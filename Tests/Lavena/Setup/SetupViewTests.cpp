@@ -280,7 +280,7 @@ TEST_F(SetupViewTests, AKeyStaysInItsFieldUntilItIsStored) {
     EXPECT_FALSE(keyring->has({"Lavena", "anthropic-api-key"}));
 }
 
-TEST_F(SetupViewTests, ANewVersionIsOfferedAndAFailedCheckSaysSo) {
+TEST_F(SetupViewTests, OffersANewVersionAndReportsAFailedCheck) {
     bool isReachable = true;
     services.updateTransport = [&](const platform::HttpRequest&) {
         if (!isReachable) throw platform::Error("offline");
@@ -327,12 +327,12 @@ TEST_F(SetupViewTests, CopiedCommandsRegisterAServerThatAnswers) {
         ASSERT_TRUE(title);
         auto* copy = dynamic_cast<QAbstractButton*>(title->buddy());
         ASSERT_TRUE(copy);
-        const auto* said = QAccessible::queryAccessibleInterface(copy);
-        EXPECT_EQ(said->text(QAccessible::Name).toStdString(), L::copyCommandShort());
+        const auto* accessible = QAccessible::queryAccessibleInterface(copy);
+        EXPECT_EQ(accessible->text(QAccessible::Name).toStdString(), L::copyCommandShort());
         const int width = copy->width();
         copy->click();
         pump();
-        EXPECT_EQ(said->text(QAccessible::Name).toStdString(), L::copied());
+        EXPECT_EQ(accessible->text(QAccessible::Name).toStdString(), L::copied());
         EXPECT_EQ(copy->width(), width); // it must not shrink under the pointer
         EXPECT_TRUE(!last || last->text().toStdString() == L::copyCommandShort()); // the mark has moved
         last = copy;

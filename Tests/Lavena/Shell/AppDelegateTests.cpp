@@ -91,7 +91,7 @@ TEST_F(AppDelegateTests, QuitDialogWarnsOfUnsavedUtterances) {
     EXPECT_EQ(question(), L::quitWhileRecordingBody());
     Database(services.databasePath, false)
         .execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
-    microphone->say();
+    microphone->speak();
     waitFor([&] { return !model.state().unsavedReason.empty(); });
     EXPECT_THAT(question(),
                 testing::MatchesRegex("If you quit now, the latest utterances will be lost. .*full"));
@@ -117,8 +117,8 @@ TEST_F(AppDelegateTests, MenuShowsTheStatus) {
     platform::Stream<bool> mayRecognise;
     recogniser->before = [&] { mayRecognise.next(); };
     record();
-    microphone->say();
-    microphone->say();
+    microphone->speak();
+    microphone->speak();
     EXPECT_THAT(entries(menu)[0], testing::StartsWith("x ● Transcribing · 00:0"));
     for (QAction* action : menu.actions())
         if (action->text() == "Stop transcription") action->trigger();

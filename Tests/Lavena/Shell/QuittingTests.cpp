@@ -37,7 +37,7 @@ TEST_F(QuittingTests, SavesTheWholeRecordingOnceConfirmed) {
     start();
     record();
     const auto id = state().recording.meeting;
-    others->say();
+    others->speak();
 
     quitAsUser(false);
     EXPECT_EQ(questions, 1);
@@ -64,11 +64,11 @@ TEST_F(QuittingTests, SavesTheWholeRecordingOnceConfirmed) {
 TEST_F(QuittingTests, DiscardsUnsavedUtterancesOnlyIfConfirmed) {
     start();
     record();
-    microphone->say();
+    microphone->speak();
     Database disk(services.databasePath, false);
     const auto fill = [&] {
         disk.execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
-        microphone->say();
+        microphone->speak();
     };
     quitAsUser(false);
     duringQuestion = [&] {
@@ -121,7 +121,7 @@ TEST_F(QuittingTests, SystemRequestIsNotConfirmedAndTimesOut) {
     EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
     mayStart.finish();
     waitFor([&] { return state().recording.kind != RecordingState::Case::starting; });
-    others->say();
+    others->speak();
     waitFor([&] { return state().recording.isIdle(); });
     ASSERT_FALSE(state().identifyingSpeakers.empty());
     loop.advance(Quitting::speakersLimitSeconds - 1);
@@ -144,13 +144,13 @@ TEST_F(QuittingTests, StartingAgainCancelsQuitting) {
     start();
     call({"us.zoom.xos"});
     pass(10);
-    others->say();
+    others->speak();
     quitAsUser(true);
     EXPECT_TRUE(quitting->tryCancel());
     EXPECT_FALSE(quitting->isUnderWay());
     loop.advance(2);
     waitFor([&] { return state().recording.isRecording(); }); // the call goes on
-    others->say();
+    others->speak();
 
     model->update([](LavenaSettings& settings) { settings.autoRecord = false; });
     quitting->request(Quitting::By::restart);

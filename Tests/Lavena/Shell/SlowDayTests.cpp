@@ -63,7 +63,7 @@ echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"typ
     const platform::Path asked = lavena.home / "asked";
 };
 
-TEST_F(SlowDayTests, ACallIsNoticedWrittenDownAskedAboutAndKept) {
+TEST_F(SlowDayTests, TranscribesACallAnswersAQuestionAndKeepsTheTranscript) {
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
     auto program = start();
     EXPECT_EQ(panel.toolTip(), "Lavena");

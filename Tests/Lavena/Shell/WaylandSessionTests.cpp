@@ -12,7 +12,7 @@ namespace {
 /// The real application with a session manager that asks it to end.
 class WaylandSessionTests : public ScriptedWindow {
 protected:
-    WaylandSessionTests() { turn(); }
+    WaylandSessionTests() { keepLoopRunning(); }
 
     /// Waits for this many new notes, and returns all new ones.
     std::vector<std::string> notes(std::size_t count) {
@@ -46,9 +46,9 @@ protected:
 
 private:
     /// Keeps the loop running while the application asks or waits.
-    void turn() {
+    void keepLoopRunning() {
         QTimer::singleShot(1, &context_, [this] {
-            turn();
+            keepLoopRunning();
             loop.runDue();
         });
     }
@@ -59,38 +59,38 @@ private:
 
 TEST_F(WaylandSessionTests, EndsAtOnceIfNothingWouldBeLost) {
     launch();
-    manager.tell("end");
+    manager.send("end");
     EXPECT_THAT(notes(2), ElementsAre("end", "is ready"));
     EXPECT_FALSE(delegate->isQuitting()) << "another program may still keep the session";
-    manager.tell("die");
+    manager.send("die");
     EXPECT_EQ(QApplication::exec(), 0);
 }
 
 TEST_F(WaylandSessionTests, DuringARecordingTheUserDecides) {
     launchAndRecord();
-    manager.tell("save");
+    manager.send("save");
     EXPECT_THAT(notes(2), ElementsAre("save", "is ready"));
 
     EXPECT_TRUE(answering([](QDialog& dialog) { dialog.reject(); },
                           [&] {
-                              manager.tell("end");
+                              manager.send("end");
                               EXPECT_THAT(notes(4), ElementsAre("end", "asks", "stays", "is ready"));
                           }));
     EXPECT_TRUE(isRecording());
 
     platform::Stream<bool> mayRecognise;
     recogniser->before = [&] { mayRecognise.next(); };
-    microphone->say();
+    microphone->speak();
     QTimer timer;
     QObject::connect(&timer, &QTimer::timeout, [&] {
         if (!delegate->isQuitting()) return;
         timer.stop();
-        manager.tell("wait");
+        manager.send("wait");
         EXPECT_THAT(notes(3), ElementsAre("end", "asks", "wait")) << "the last words are still to come";
         mayRecognise.finish();
     });
     timer.start(1);
-    manager.tell("end");
+    manager.send("end");
     EXPECT_TRUE(answering([](QDialog& dialog) { dialog.accept(); }, [] { QApplication::exec(); }));
     EXPECT_THAT(notes(2), ElementsAre("agrees", "is ready"));
     EXPECT_TRUE(delegate->model().state().isAllSaved());
@@ -98,23 +98,23 @@ TEST_F(WaylandSessionTests, DuringARecordingTheUserDecides) {
 
 TEST_F(WaylandSessionTests, NeedsNoAnswerOnceEverythingIsSaved) {
     launchAndRecord();
-    manager.tell("end");
+    manager.send("end");
     const auto endCall = [&](QDialog&) { delegate->model().stopMeeting(AppModel::StopReason::callEnded); };
     EXPECT_TRUE(answering(endCall, [] { QApplication::exec(); }));
     EXPECT_THAT(notes(4), ElementsAre("end", "asks", "agrees", "is ready"));
 }
 
-TEST_F(WaylandSessionTests, TheManagerMayNotWaitForTheAnswer) {
+TEST_F(WaylandSessionTests, ManagerMayCancelOrExitBeforeTheAnswer) {
     launchAndRecord();
     bool isOver = false;
     EXPECT_TRUE(answering(
         [&](QDialog& dialog) {
-            manager.tell("cancel"); // the user has cancelled the logout
+            manager.send("cancel"); // the user has cancelled the logout
             waitFor([&] { return !dialog.isVisible(); });
             isOver = true;
         },
         [&] {
-            manager.tell("end");
+            manager.send("end");
             waitFor([&] { return isOver; });
         }));
     EXPECT_THAT(notes(4), ElementsAre("end", "asks", "cancel", "is ready"));
@@ -127,7 +127,7 @@ TEST_F(WaylandSessionTests, TheManagerMayNotWaitForTheAnswer) {
             isOver = true;
         },
         [&] {
-            manager.tell("end");
+            manager.send("end");
             waitFor([&] { return isOver; });
         }));
     EXPECT_TRUE(isRecording());
@@ -135,7 +135,7 @@ TEST_F(WaylandSessionTests, TheManagerMayNotWaitForTheAnswer) {
 
 TEST_F(WaylandSessionTests, SystemEndsARecordingWithoutAsking) {
     launchAndRecord();
-    manager.tell("die");
+    manager.send("die");
     EXPECT_FALSE(answering([](QDialog& dialog) { dialog.reject(); }, [] { QApplication::exec(); }));
     EXPECT_TRUE(delegate->model().state().isAllSaved());
 }

@@ -39,7 +39,7 @@ TEST(L, TheFirstOfTheUsersLanguagesDecides) {
 }
 
 /// The texts are the same on a desktop that uses commas and spaces in numbers.
-TEST(L, FillsSentencesIn) {
+TEST(L, FillsValuesIntoTexts) {
     const test::PolishLocale commas;
     const test::ScopedTimeZone zone("Europe/Warsaw");
     const platform::Date date = platform::calendar::fromUtc({2025, 11, 25, 13, 3, 5});
@@ -68,7 +68,7 @@ TEST(L, FillsSentencesIn) {
     EXPECT_THAT(L::updatesAutoHelp(), testing::HasSubstr("lavena.example"));
 }
 
-TEST(L, NamesWhatTheSettingsHold) {
+TEST(L, NamesTheValuesOfSettings) {
     using Indicator = MenuBarIcon::Indicator;
     const test::ScopedLanguage english("en_GB.UTF-8");
     EXPECT_EQ(L::effortName("high"), "Thorough");

@@ -112,7 +112,7 @@ TEST_F(ChatViewTests, SendsAQuestionAndShowsTheAnswer) {
     EXPECT_TRUE(button(L::copied()));
 }
 
-/// A new call is shown at once.
+/// A new call replaces the meeting on screen even while the user is typing.
 TEST_F(ChatViewTests, KeepsADraftForEachMeeting) {
     open();
     model->setSelection(SidebarItem{meeting});

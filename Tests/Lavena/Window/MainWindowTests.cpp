@@ -67,8 +67,8 @@ TEST_F(MainWindowTests, BannerAppearsWhileTheRecordingIsOffScreen) {
     // While the recording is still being transcribed, it can be shown but no longer stopped.
     platform::Stream<bool> slow;
     recogniser->before = [&] { slow.next(); };
-    microphone->say();
-    microphone->say();
+    microphone->speak();
+    microphone->speak();
     model->setSelection(SidebarItem::setup());
     model->stopMeeting(AppModel::StopReason::manual);
     waitFor([&] { return state().backlog.at(live) == 2; });
@@ -106,12 +106,12 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
         }
         for (QWidget* each : window->findChildren<QWidget*>()) {
             if (!each->isVisible() || !each->isEnabled() || !(each->focusPolicy() & Qt::TabFocus)) continue;
-            const auto* said = QAccessible::queryAccessibleInterface(each);
-            SCOPED_TRACE(said->text(QAccessible::Name).toStdString() + " " + typeid(*each).name());
-            EXPECT_NE(said->text(QAccessible::Name), "");
-            EXPECT_FALSE(said->text(QAccessible::Description).contains('<'));
+            const auto* accessible = QAccessible::queryAccessibleInterface(each);
+            SCOPED_TRACE(accessible->text(QAccessible::Name).toStdString() + " " + typeid(*each).name());
+            EXPECT_NE(accessible->text(QAccessible::Name), "");
+            EXPECT_FALSE(accessible->text(QAccessible::Description).contains('<'));
             if (dynamic_cast<QComboBox*>(each)) { // its name is the current choice
-                EXPECT_FALSE(said->relations(QAccessible::Label).isEmpty());
+                EXPECT_FALSE(accessible->relations(QAccessible::Label).isEmpty());
             }
             EXPECT_TRUE(reached.contains(each));
         }
@@ -246,7 +246,7 @@ TEST_F(MainWindowTests, LeavesRoomForATitleBarAndCanBeMadeSmaller) {
     EXPECT_LT(window->minimumHeight(), window->height());
 }
 
-TEST_F(MainWindowTests, KeepsItsPartsSideBySideOnASmallScreen) {
+TEST_F(MainWindowTests, TranscriptAndChatFitSideBySideOnASmallScreen) {
     const auto meeting = store("Plan", {"Something."});
     open();
     model->setSelection(SidebarItem{meeting});
@@ -277,7 +277,7 @@ TEST_F(MainWindowTests, SecondClickOnStopStartsNothing) {
     record();
     pump();
     recogniser->before = [&] { slow.next(); };
-    microphone->say();
+    microphone->speak();
     QAbstractButton* stop = button(L::stopMeeting());
     const QPoint place = stop->mapTo(window.get(), stop->rect().center());
     EXPECT_EQ(window->childAt(place), stop);

@@ -67,7 +67,7 @@ TEST_F(SidebarTests, ListsMeetingsWithTheirStatus) {
     EXPECT_EQ(rows()[0], "Setup, needs attention");
 }
 
-TEST_F(SidebarTests, MouseKeysAndScreenReadersOpenAMeeting) {
+TEST_F(SidebarTests, MouseKeyboardAndScreenReaderOpenAMeeting) {
     const auto older = store("Older", {}), newer = store("Newer", {});
     open();
     const auto click = [this](int row, Qt::KeyboardModifiers modifiers = {}) {
@@ -117,7 +117,7 @@ TEST_F(SidebarTests, OnlyATruncatedTitleHasATooltip) {
     EXPECT_THAT(toolTip(2), testing::HasSubstr("m &amp; &lt;b&gt;others"));
 }
 
-TEST_F(SidebarTests, TheDeleteKeyAsksAboutTheMeetingChosen) {
+TEST_F(SidebarTests, DeleteKeyAsksBeforeDeletingTheSelectedMeeting) {
     const auto other = store("Other", {"One."}), chosen = store("Chosen", {"One."});
     open();
     model->setSelection(SidebarItem::setup());

@@ -20,12 +20,12 @@ protected:
     }
     std::string row(std::size_t index) const { return utterances().spoken(index).toStdString(); }
     bool offersJump() const { return button(L::jumpToLatest()); }
-    bool says(const std::string& text) const {
+    bool shows(const std::string& text) const {
         return find<QLabel>([&](QLabel& label) { return label.text().toStdString() == text; });
     }
     void speak() {
         const std::size_t before = state().segments.size();
-        others->say();
+        others->speak();
         waitFor([&] { return state().segments.size() > before; });
         pump();
     }
@@ -42,9 +42,9 @@ TEST_F(TranscriptViewTests, FollowsTheMeetingUnlessTheUserReadsFurtherUp) {
     open();
     record();
     pump();
-    EXPECT_TRUE(says(L::noSegmentsLive()));
+    EXPECT_TRUE(shows(L::noSegmentsLive()));
     for (int i = 0; i < 20; ++i) speak();
-    EXPECT_FALSE(says(L::noSegmentsLive()));
+    EXPECT_FALSE(shows(L::noSegmentsLive()));
     EXPECT_TRUE(utterances().isAtEnd());
     EXPECT_GT(utterances().firstVisible(), 0u);
     EXPECT_FALSE(offersJump());
@@ -69,7 +69,7 @@ TEST_F(TranscriptViewTests, FollowsTheMeetingUnlessTheUserReadsFurtherUp) {
     EXPECT_TRUE(utterances().isAtEnd());
 }
 
-TEST_F(TranscriptViewTests, SaysWhoSpoke) {
+TEST_F(TranscriptViewTests, ShowsWhoSpoke) {
     TranscriptStore store(services.databasePath);
     const auto id = store.createMeeting("Plan", loop.start).id;
     store.append({id, 3600, 3602, Speaker::me, "R&D <b>now</b>", {}});
@@ -110,8 +110,8 @@ TEST_F(TranscriptViewTests, StatusLineShowsTheProgress) {
     record();
     pump();
     EXPECT_EQ(status(), "Transcribing|00:00:00");
-    others->say();
-    others->say();
+    others->speak();
+    others->speak();
     waitFor([this] { return state().backlog.at(state().recording.meeting) == 2; });
     pump();
     EXPECT_EQ(status(), "Transcribing|00:00:00|" + L::backlog(2));

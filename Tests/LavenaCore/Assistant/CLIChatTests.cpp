@@ -30,10 +30,10 @@ class CLIChatTests : public testing::Test {
 protected:
     /// Asks a stand-in that runs the script.
     std::string ask(ChatEngine engine, std::string_view script) {
-        heard.clear();
+        received.clear();
         return CLIChat::answer(
             engine, test::program(folder / *executable(engine), script), "m", "rules", {question},
-            [&](std::string_view piece) { heard += piece; }, "/usr/bin:/bin");
+            [&](std::string_view piece) { received += piece; }, "/usr/bin:/bin");
     }
     std::optional<CLIRunError> failure(ChatEngine engine, std::string_view script) {
         try {
@@ -45,7 +45,7 @@ protected:
     }
 
     platform::TemporaryFolder folder;
-    std::string heard;
+    std::string received;
 };
 
 TEST_F(CLIChatTests, AnswersThroughEachProgram) {
@@ -54,7 +54,7 @@ TEST_F(CLIChatTests, AnswersThroughEachProgram) {
         "[ \"${13} ${14} ${16}\" = '--system-prompt rules m' ] || exit 1\n"
         "[ \"$(cat)\" = '<użytkownik>\nCo $(ustalono) z a@b.pl?\n</użytkownik>' ] || exit 2\n";
     EXPECT_EQ(ask(ChatEngine::claudeCode, claude + piece("\\\\n Nic") + piece(".")), "\n Nic.");
-    EXPECT_EQ(heard, "\n Nic.");
+    EXPECT_EQ(received, "\n Nic.");
 
     EXPECT_EQ(ask(ChatEngine::codex, R"(
         cat | head -n 1 | grep -q '^<zasady>$' || exit 1
@@ -65,10 +65,10 @@ TEST_F(CLIChatTests, AnswersThroughEachProgram) {
         grep -qF 'z a\@b.pl?' || exit 2
         echo 'Loaded.'; printf '%s' '{"response": "Z a\\@b.pl nic."}')"),
               "Z a@b.pl nic.");
-    EXPECT_EQ(heard, "");
+    EXPECT_EQ(received, "");
 }
 
-TEST_F(CLIChatTests, CodexGetsNoneOfTheUsersServers) {
+TEST_F(CLIChatTests, CodexRunsWithoutTheUsersServers) {
     const test::ScopedEnvironment home("CODEX_HOME", folder.path().native());
     platform::files::write(folder / "config.toml", R"toml(mcp_servers.a.command = "a" # "
 notify = ["x", "y=1"]
@@ -94,7 +94,7 @@ A = "1"
                                "f={enabled=false},\"h.i\"={enabled=false}} notify=[] -"));
 }
 
-TEST_F(CLIChatTests, GeminiKeepsNothingOfTheConversation) {
+TEST_F(CLIChatTests, DeletesConversationsStoredByGemini) {
     const test::ScopedEnvironment home("HOME", folder.path().native());
     const test::ScopedEnvironment place("XDG_RUNTIME_DIR", folder.path().native());
     const auto kept = folder / ".gemini/tmp";
@@ -108,11 +108,11 @@ TEST_F(CLIChatTests, GeminiKeepsNothingOfTheConversation) {
                          {"users", "/gone/work", 48},
                          {"users-too", "/gone/lavena-chat-notes", 48}};
     for (const auto& [name, project, hours] : conversations) {
-        const auto mark = kept / name / ".project_root";
-        platform::files::createFolder(mark.parent_path());
-        platform::files::write(mark, project);
-        std::filesystem::last_write_time(mark, std::filesystem::file_time_type::clock::now() -
-                                                   std::chrono::hours(hours));
+        const auto rootFile = kept / name / ".project_root";
+        platform::files::createFolder(rootFile.parent_path());
+        platform::files::write(rootFile, project);
+        std::filesystem::last_write_time(rootFile, std::filesystem::file_time_type::clock::now() -
+                                                       std::chrono::hours(hours));
     }
     ask(ChatEngine::claudeCode, piece("a")); // after the crash, the user has chosen another program
     EXPECT_FALSE(platform::files::exists(kept / "crashed"));
@@ -122,7 +122,7 @@ TEST_F(CLIChatTests, GeminiKeepsNothingOfTheConversation) {
                 testing::ElementsAre(kept / "on-another-computer", kept / "users", kept / "users-too"));
 }
 
-TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {
+TEST_F(CLIChatTests, ReportsFailuresInTheProgramsOwnWords) {
     const struct {
         ChatEngine engine;
         std::string script;
@@ -163,7 +163,7 @@ TEST_F(CLIChatTests, StopsCodexIfItsServiceIsUnreachable) {
             EXPECT_THROW(ask(ChatEngine::codex, reports(search) + "exec sleep 1000"), platform::HttpError);
         EXPECT_EQ(ask(ChatEngine::codex, reports("2/5 (unexpected status 503)") + answers), "a");
     });
-    // It also fails with a network, unless a proxy may know the name.
+    // With a network it fails after the last try, unless a proxy may know the name.
     const std::string lastTry = reports("5/5 (failed to lookup address)") + answers;
     EXPECT_THROW(ask(ChatEngine::codex, lastTry), platform::HttpError);
     const test::ScopedEnvironment proxy("HTTPS_PROXY", "http://proxy:1");
@@ -172,7 +172,7 @@ TEST_F(CLIChatTests, StopsCodexIfItsServiceIsUnreachable) {
     }
 }
 
-TEST_F(CLIChatTests, OutputWithoutEndDoesNotFillTheMemory) {
+TEST_F(CLIChatTests, EndlessOutputDoesNotFillTheMemory) {
     EXPECT_THROW(ask(ChatEngine::gemini, "yes $(printf '%01000d' 0)"), LineTooLong);
     EXPECT_THROW(ask(ChatEngine::claudeCode, "tr '\\0' a < /dev/zero"), LineTooLong);
 }
@@ -189,7 +189,7 @@ TEST_F(CLIChatTests, CancellingEndsASlowProgram) {
     EXPECT_THROW(task.value(), platform::CancellationError);
 }
 
-TEST(CLIPromptTests, TheRulesAreWhole) {
+TEST(CLIPromptTests, SystemPromptIsComplete) {
     EXPECT_EQ(platform::text::characterCount(LavenaPrompt::systemPL), 1050u);
     EXPECT_EQ(LavenaPrompt::systemPL.size(), 1111u);
 }

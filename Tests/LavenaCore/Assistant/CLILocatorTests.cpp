@@ -19,7 +19,7 @@ std::string pathOfShell(std::string_view script) {
     return CLILocator::readShellPath();
 }
 
-TEST(CLILocatorTests, AsksTheLoginShell) {
+TEST(CLILocatorTests, ReadsTheSearchPathFromTheLoginShell) {
     EXPECT_EQ(pathOfShell(R"(PATH=/from/profile; [ "$1" = -lc ] && eval "$2")"), "/from/profile:" + usual);
     const std::string much(200'000, 'x'); // more than a pipe holds
     EXPECT_EQ(pathOfShell("head -c 200000 /dev/zero | tr '\\0' x"), much + ":" + usual);
@@ -39,7 +39,7 @@ TEST(CLILocatorTests, IgnoresBackgroundProcessesOfTheProfile) {
     std::system(("kill $(cat " + note + ")").c_str());
 }
 
-TEST(CLILocatorTests, AShellThatHangsIsEnded) { EXPECT_EQ(pathOfShell("printf /a; exec sleep 1000"), usual); }
+TEST(CLILocatorTests, StopsAShellThatHangs) { EXPECT_EQ(pathOfShell("printf /a; exec sleep 1000"), usual); }
 
 TEST(CLILocatorTests, FindsTheFirstProgramThatCanRun) {
     const TemporaryFolder folder;

@@ -38,7 +38,7 @@ TEST(CLIOutputParserTests, ReadsClaudeCode) {
               "!e - text: error:e");
 }
 
-TEST(CLIOutputParserTests, AfterALostConnectionClaudeCodesAnswerIsWhole) {
+TEST(CLIOutputParserTests, ReplacesAnAnswerThatClaudeCodeStartsAgain) {
     const auto claude = ChatEngine::claudeCode;
     const char* const start = R"({"type":"stream_event","event":{"type":"message_start"}})";
     const char* const end = R"({"type":"stream_event","event":{"type":"message_delta"}})";

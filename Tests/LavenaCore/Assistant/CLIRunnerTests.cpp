@@ -43,7 +43,7 @@ TEST_F(CLIRunnerTests, DeliversEveryLine) {
     EXPECT_THAT(run("cat", "zażółć\n\ngęślą\n"), ElementsAre("zażółć", "", "gęślą"));
 }
 
-TEST_F(CLIRunnerTests, TheProgramSeesAnEmptyFolderAndItsPath) {
+TEST_F(CLIRunnerTests, RunsInAnEmptyFolderWithTheGivenPath) {
     const auto lines = run("ls -A; echo \"$PATH $NO_COLOR\"; pwd; echo \"$TMPDIR\"; touch left-behind");
     ASSERT_EQ(lines.size(), 3u);
     EXPECT_EQ(lines[0], "/usr/bin:/bin 1");

@@ -27,7 +27,7 @@ const std::string chunk = "<transkrypcja od=\"00:00:10\" do=\"00:00:40\">\n"
                           "[00:00:12] Rozmówcy: Dzień dobry\n"
                           "</transkrypcja>";
 
-TEST(ChatSessionTests, SendsEachUtteranceWithOneAnsweredQuestion) {
+TEST(ChatSessionTests, SendsUtterancesUntilAQuestionIsAnswered) {
     ChatSession session(1);
     const auto sent = session.beginTurn("Co słychać?", segments, 65.9);
     ASSERT_EQ(sent.size(), 1u);
@@ -49,7 +49,7 @@ TEST(ChatSessionTests, SendsEachUtteranceWithOneAnsweredQuestion) {
     EXPECT_THAT(textsOf(next[2]), testing::ElementsAre("Czas spotkania: 01:02:05\n\nA teraz?"));
 }
 
-TEST(ChatSessionTests, AnAnswerWithoutTextLeavesNothingBehind) {
+TEST(ChatSessionTests, AnswerWithoutTextRollsBackTheTurn) {
     const auto thinking = JSONValue::object({{"type", "thinking"}, {"thinking", "Hm"}});
     for (const JSONValue::Array& content : {JSONValue::Array(), {textBlock(" \n")}, {thinking}}) {
         ChatSession session(1);
@@ -61,7 +61,7 @@ TEST(ChatSessionTests, AnAnswerWithoutTextLeavesNothingBehind) {
     }
 }
 
-TEST(ChatSessionTests, UserAndAssistantTakeTurnsWhateverTheCallerDoes) {
+TEST(ChatSessionTests, RolesAlternateWhateverTheCallerDoes) {
     ChatSession session(1);
     session.rollback();
     EXPECT_FALSE(session.commit({textBlock("answer to nothing")}));
@@ -70,7 +70,7 @@ TEST(ChatSessionTests, UserAndAssistantTakeTurnsWhateverTheCallerDoes) {
     EXPECT_EQ(session.lastSentSegmentId(), 6);
 }
 
-TEST(QuickActionTests, NamesAndQuestionsBelongTogether) {
+TEST(QuickActionTests, HaveNamesAndPrompts) {
     EXPECT_EQ(quickActionWithRawValue("suggestReply"), QuickAction::suggestReply);
     EXPECT_EQ(quickActionWithRawValue("SuggestReply"), std::nullopt);
     EXPECT_THAT(std::string(prompt(QuickAction::suggestReply, Language::english)),

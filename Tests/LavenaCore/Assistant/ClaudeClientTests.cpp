@@ -46,9 +46,9 @@ protected:
         client.retryBaseDelaySeconds = 0.02;
     }
     StreamAccumulator send(const std::string& apiKey = key) {
-        heard.clear();
+        received.clear();
         return client.send("rules", {JSONValue::object({{"role", "user"}})}, apiKey,
-                           [&](std::string_view piece) { heard += piece; });
+                           [&](std::string_view piece) { received += piece; });
     }
     std::optional<ClaudeError> failure(const std::string& apiKey = key) {
         try {
@@ -61,14 +61,14 @@ protected:
 
     test::HttpServer server;
     ClaudeClient client;
-    std::string heard;
+    std::string received;
 };
 
 TEST_F(ClaudeClientTests, AcceptsPiecesOfAnySize) {
     for (const std::size_t pieceBytes : {1, 7, 0}) {
         server.on("/v1/messages", {.body = begin + text + end, .chunked = true, .pieceBytes = pieceBytes});
         EXPECT_EQ(send().text(), "Zażółć gęślą");
-        EXPECT_EQ(heard, "Zażółć gęślą");
+        EXPECT_EQ(received, "Zażółć gęślą");
     }
     const auto request = server.requests().front();
     EXPECT_EQ(request.method, "POST");
@@ -79,22 +79,22 @@ TEST_F(ClaudeClientTests, AcceptsPiecesOfAnySize) {
     EXPECT_EQ(*JSONValue::parse(request.body).find("stream"), JSONValue(true));
 }
 
-TEST_F(ClaudeClientTests, TextArrivesWhileTheAnswerIsStillUnderWay) {
+TEST_F(ClaudeClientTests, StreamsTheAnswerAsItArrives) {
     std::string heardBefore;
-    // The rest is only sent once the text has been heard.
-    platform::Stream<bool> wasHeard;
+    // The rest is only sent once the text has been received.
+    platform::Stream<bool> wasReceived;
     server.on("/v1/messages", {.body = begin + text + end,
                                .chunked = true,
                                .pieceBytes = (begin + text).size(),
                                .beforePiece = [&](std::size_t sent) {
-                                   if (sent > 0) wasHeard.next();
+                                   if (sent > 0) wasReceived.next();
                                }});
     client.send("", {}, key, [&](std::string_view piece) {
-        if (piece == "gęślą") wasHeard.push(true);
+        if (piece == "gęślą") wasReceived.push(true);
     });
 }
 
-TEST_F(ClaudeClientTests, ACompleteAnswerCountsHoweverTheConnectionEnds) {
+TEST_F(ClaudeClientTests, AcceptsACompleteAnswerHoweverTheConnectionEnds) {
     const std::string whole = begin + text + end + "\n\n";
     const std::string more = whole + errorEvent("api_error");
     for (const test::HttpServer::Answer& answer : {test::HttpServer::Answer{.body = more, .chunked = true},
@@ -131,7 +131,7 @@ TEST_F(ClaudeClientTests, ReportsPermanentErrorsAtOnce) {
     const struct {
         test::HttpServer::Answer answer;
         ClaudeError expected;
-        const char* heard = "";
+        const char* received = "";
     } cases[] = {
         {{.status = 401, .body = R"({"error":{"type":"authentication_error","message":"no"}})"},
          ClaudeError::http(401, "authentication_error", "no")},
@@ -155,7 +155,7 @@ TEST_F(ClaudeClientTests, ReportsPermanentErrorsAtOnce) {
         const std::size_t before = server.requests().size();
         server.on("/v1/messages", row.answer);
         EXPECT_EQ(failure(), row.expected) << row.expected.what();
-        EXPECT_EQ(heard, row.heard);
+        EXPECT_EQ(received, row.received);
         EXPECT_EQ(server.requests().size(), before + 1) << row.expected.what();
     }
     EXPECT_STREQ(ClaudeError::http(400, std::nullopt, "x").what(), "HTTP 400 : x");
@@ -193,7 +193,7 @@ TEST_F(ClaudeClientTests, ARefusalIsAnAnswerWithoutText) {
     EXPECT_TRUE(send().isRefusal());
 }
 
-TEST_F(ClaudeClientTests, TheKeyStaysBetweenTheUserAndTheService) {
+TEST_F(ClaudeClientTests, NeverLeaksTheKey) {
     test::HttpServer elsewhere;
     server.on("/v1/messages", test::HttpServer::redirect(elsewhere.url("/v1/messages"), 307));
     EXPECT_THROW(send(), platform::HttpError);
@@ -212,7 +212,7 @@ TEST_F(ClaudeClientTests, TheKeyStaysBetweenTheUserAndTheService) {
     }
 }
 
-TEST_F(ClaudeClientTests, CancellingEndsSilenceAndPauses) {
+TEST_F(ClaudeClientTests, CancellingEndsStallsAndRetryDelays) {
     client.retryBaseDelaySeconds = 1000;
     for (const test::HttpServer::Answer& answer :
          {test::HttpServer::Answer{.body = begin + text + end, .stallAfter = begin.size()},

@@ -43,7 +43,7 @@ std::string parsed(std::string_view text) {
     return platform::text::joined(blocks, " ");
 }
 
-TEST(MarkdownBlockTests, CutsAnAnswerIntoBlocks) {
+TEST(MarkdownBlockTests, SplitsAnAnswerIntoBlocks) {
     const std::pair<const char*, const char*> cases[] = {
         {"", ""},
         {" \n\t\n", ""},

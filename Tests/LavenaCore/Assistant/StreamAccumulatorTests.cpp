@@ -17,7 +17,7 @@ std::string apply(StreamAccumulator& answer, std::initializer_list<const char*> 
     return pieces;
 }
 
-TEST(StreamAccumulatorTests, PutsAnAnswerTogether) {
+TEST(StreamAccumulatorTests, AssemblesAnAnswer) {
     StreamAccumulator answer;
     EXPECT_EQ(
         apply(
@@ -50,7 +50,7 @@ TEST(StreamAccumulatorTests, PutsAnAnswerTogether) {
     EXPECT_EQ(answer.cacheReadTokens(), 0);
 }
 
-TEST(StreamAccumulatorTests, BrokenEventsChangeNothing) {
+TEST(StreamAccumulatorTests, IgnoresBrokenEvents) {
     StreamAccumulator answer;
     EXPECT_EQ(
         apply(answer, {"7", "{}", R"({"type":5})", R"({"type":"content_block_start","index":0})",
@@ -63,7 +63,7 @@ TEST(StreamAccumulatorTests, BrokenEventsChangeNothing) {
     EXPECT_EQ(answer.outputTokens(), 0);
 }
 
-TEST(StreamAccumulatorTests, AnErrorEventIsThrown) {
+TEST(StreamAccumulatorTests, ThrowsErrorEvents) {
     StreamAccumulator answer;
     const auto failure = [&](const char* event) -> std::optional<ClaudeError> {
         try {

@@ -27,7 +27,7 @@ protected:
     std::string events;
 };
 
-TEST_F(CallDetectorTests, OutputOfACallsProcessKeepsItAlive) {
+TEST_F(CallDetectorTests, CallLastsWhileItsProcessPlaysSound) {
     poll(10, {process(1, true, true)});
     poll(16, {process(1, false, true), process(2, false, true)});
     EXPECT_EQ(detector.activeCall(), "zoom");
@@ -36,7 +36,7 @@ TEST_F(CallDetectorTests, OutputOfACallsProcessKeepsItAlive) {
     EXPECT_EQ(detector.activeCall(), std::nullopt);
 }
 
-TEST_F(CallDetectorTests, AFilmInABrowserAfterACallIsNoPartOfIt) {
+TEST_F(CallDetectorTests, FilmInABrowserDoesNotContinueTheCall) {
     const std::string browser = "com.google.Chrome";
     poll(10, {process(1, true, true, browser)});
     poll(20, {process(1, false, true, browser)});

@@ -99,7 +99,7 @@ TEST(MicrophoneLevelTests, AmplifiesVoicesButNotNoise) {
     }
 }
 
-TEST(MicrophoneLevelTests, NoisesDoNotDelayIt) {
+TEST(MicrophoneLevelTests, NoisesDoNotDelayTheLowerThreshold) {
     MicrophoneLevel microphone;
     const float usual = microphone.minThreshold();
     for (int i = 0; i < 5; ++i) feed(microphone, breath, 0.0035f);

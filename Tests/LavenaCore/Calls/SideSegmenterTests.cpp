@@ -15,7 +15,7 @@ namespace {
 float speech(std::int64_t at) { return std::exp(-float(at % 120) / 10) * (1 - float(at % 8'000) / 8'000); }
 
 TEST(SideSegmenterTests, NoWordsOfAQuietMicrophoneAreLostOrMoved) {
-    constexpr float quiet = 0.025f, nothingComes = -1;
+    constexpr float quiet = 0.025f, noSamples = -1;
     struct Sound {
         int seconds;
         float loudness;
@@ -41,7 +41,7 @@ TEST(SideSegmenterTests, NoWordsOfAQuietMicrophoneAreLostOrMoved) {
          {{1, 4}, {5, 15}}},
         {"also in his first sentence", {{1, 0}, {3, quiet}, {2, 0, true}}, {{1, 4}}},
         {"it stands still for a while",
-         {{1, 0}, {2, quiet}, {3, nothingComes}, {2, quiet}, {1, 0}},
+         {{1, 0}, {2, quiet}, {3, noSamples}, {2, quiet}, {1, 0}},
          {{1, 3}, {6, 8}}},
         {"what is as quiet beside his usual voice isn't his",
          {{1, 0}, {3, quiet}, {1, 0}, {3, 10 * quiet}, {1, 0}, {3, quiet}, {1, 0}},
@@ -54,7 +54,7 @@ TEST(SideSegmenterTests, NoWordsOfAQuietMicrophoneAreLostOrMoved) {
         for (const auto& [seconds, loudness, isFirstFromDevice] : sounds) {
             const std::int64_t begin = at;
             for (; at < begin + seconds * 16'000; at += 1600) {
-                if (loudness == nothingComes) continue;
+                if (loudness == noSamples) continue;
                 std::vector<float> samples(1600);
                 for (int i = 0; i < 1600; ++i) samples[std::size_t(i)] = speech(at + i) * loudness;
                 const bool isNext = isFirstFromDevice && at == begin;

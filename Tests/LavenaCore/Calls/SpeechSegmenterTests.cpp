@@ -14,7 +14,7 @@ std::vector<float> frames(int count, float level) {
     return std::vector<float>(std::size_t(count) * 480, level);
 }
 
-TEST(SpeechSegmenterTests, CutsSpeechWithItsPreRollAndTheSilenceBehindIt) {
+TEST(SpeechSegmenterTests, UtterancesIncludeTheSilenceAroundSpeech) {
     SpeechSegmenter segmenter;
     EXPECT_THAT(segmenter.feed(frames(10, 0)), IsEmpty());
     EXPECT_THAT(segmenter.feed(frames(9, 0.1f)), IsEmpty());
@@ -27,7 +27,7 @@ TEST(SpeechSegmenterTests, CutsSpeechWithItsPreRollAndTheSilenceBehindIt) {
     EXPECT_EQ(utterances[0].samples[3200], 0.1f);
 }
 
-TEST(SpeechSegmenterTests, DropsWhatIsTooShortForSpeech) {
+TEST(SpeechSegmenterTests, DropsSoundsTooShortForSpeech) {
     SpeechSegmenter segmenter;
     segmenter.feed(frames(8, 0.1f));
     EXPECT_THAT(segmenter.feed(frames(30, 0)), IsEmpty());
@@ -62,12 +62,12 @@ TEST(SpeechSegmenterTests, AfterASplitAShortWordCountsAsSpeech) {
     SpeechSegmenter segmenter;
     segmenter.feed(frames(820, 0.1f));
     EXPECT_THAT(segmenter.feed(frames(14, 0)), SizeIs(1));
-    SpeechSegmenter goesOn = segmenter;
+    SpeechSegmenter continued = segmenter;
     EXPECT_THAT(segmenter.feed(frames(100, 0)), IsEmpty());
     EXPECT_EQ(segmenter.flush(), std::nullopt);
 
-    goesOn.feed(frames(5, 0.1f));
-    EXPECT_THAT(goesOn.feed(frames(24, 0)), SizeIs(1));
+    continued.feed(frames(5, 0.1f));
+    EXPECT_THAT(continued.feed(frames(24, 0)), SizeIs(1));
 }
 
 TEST(SpeechSegmenterTests, MissingSoundCountsAsSilence) {

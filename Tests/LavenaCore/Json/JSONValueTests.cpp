@@ -11,7 +11,7 @@ using namespace lavena;
 
 namespace {
 
-TEST(JSONValueTests, WritesOneLineInOrder) {
+TEST(JSONValueTests, WritesOneLineWithSortedKeys) {
     const std::pair<JSONValue, std::string> cases[] = {
         {JSONValue::parse(R"( {"b":1,"a":[true,null,2.5,-0.0,"a/b"]} )"),
          R"({"a":[true,null,2.5,0,"a/b"],"b":1})"},
@@ -26,7 +26,7 @@ TEST(JSONValueTests, WritesOneLineInOrder) {
     for (const auto& [value, text] : cases) EXPECT_EQ(value.serializedString(), text);
 }
 
-TEST(JSONValueTests, ConvertsNothing) {
+TEST(JSONValueTests, DoesNotConvertBetweenTypes) {
     const JSONValue values = JSONValue::parse(R"({"true":true,"one":1,"text":"2","big":1e300,"half":-2.9})");
     EXPECT_EQ(values.find("true")->boolValue(), true);
     EXPECT_EQ(values.find("true")->doubleValue(), std::nullopt);
@@ -41,7 +41,7 @@ TEST(JSONValueTests, ConvertsNothing) {
     EXPECT_NE(JSONValue(1), JSONValue(true));
 }
 
-TEST(JSONValueTests, RefusesWhatIsNoJson) {
+TEST(JSONValueTests, RejectsInvalidJson) {
     for (const char* text : {"", "{", "hello", "1 2", "\"\xff\""})
         EXPECT_THROW(JSONValue::parse(text), platform::JsonError);
     EXPECT_EQ(JSONValue::parse(R"({"a":1,"a":2})").find("a")->intValue(), 2);

@@ -13,7 +13,7 @@ namespace {
 
 const test::ScopedTimeZone warsaw("Europe/Warsaw");
 
-TEST(LavenaSettingsTests, ReadsWhatIsThereAndKeepsTheRest) {
+TEST(LavenaSettingsTests, UsesDefaultsForMissingValues) {
     LavenaSettings expected;
     EXPECT_EQ(LavenaSettings::fromJson(
                   Json::parse(R"({"unknown":1,"language":null,"cliModels":null,"activeFrom":480.0})")),
@@ -30,7 +30,7 @@ TEST(LavenaSettingsTests, ReadsWhatIsThereAndKeepsTheRest) {
     EXPECT_THAT(expected.autoApps, testing::Not(testing::Contains("browser"))) << "any page could record";
 }
 
-TEST(LavenaSettingsTests, RefusesAWrongType) {
+TEST(LavenaSettingsTests, RejectsWrongTypes) {
     for (const char* text :
          {"[]", R"({"autoRecord":1})", R"({"activeFrom":"480"})", R"({"activeFrom":480.5})",
           R"({"autoApps":["a",null]})", R"({"discoveredApps":[{"bundleID":"a"}]})",
@@ -39,7 +39,7 @@ TEST(LavenaSettingsTests, RefusesAWrongType) {
         EXPECT_THROW(LavenaSettings::fromJson(Json::parse(text)), platform::JsonError) << text;
 }
 
-TEST(LavenaSettingsTests, MakesThePromptOfTheVocabulary) {
+TEST(LavenaSettingsTests, BuildsThePromptFromTheVocabulary) {
     LavenaSettings settings;
     EXPECT_EQ(settings.vocabularyPrompt(), std::nullopt);
     settings.vocabulary = " Acme ,\tSmith;; \n Lee";
@@ -60,7 +60,7 @@ TEST(LavenaSettingsTests, UsesLocalProgramsOnlyWhenAllowed) {
     EXPECT_EQ(settings.engine(), ChatEngine::api);
 }
 
-TEST(LavenaSettingsTests, DrawsTheIndicatorThatFitsTheIcon) {
+TEST(LavenaSettingsTests, ChoosesAnIndicatorThatFitsTheIcon) {
     for (const auto& [icon, indicator, drawn] :
          std::initializer_list<std::array<const char*, 3>>{{"wave", "shape", "tint"},
                                                            {"wave", "dot", "dot"},
@@ -93,7 +93,7 @@ TEST(LavenaSettingsTests, FindsTheTranscriptFolder) {
     EXPECT_EQ(settings.transcriptFolderURL(), "/home/ania/Notes");
 }
 
-TEST(LavenaSettingsTests, RecordsInTheActiveHours) {
+TEST(LavenaSettingsTests, AllowsRecordingOnlyDuringActiveHours) {
     const auto allowed = [](int from, int to, int hour, int minute) {
         LavenaSettings settings;
         settings.autoRecord = settings.limitHours = true;

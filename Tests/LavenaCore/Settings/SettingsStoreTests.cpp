@@ -38,7 +38,7 @@ TEST(SettingsStoreTests, ReadsBackWhatItWrote) {
     EXPECT_THAT(names(folder / "new"), testing::ElementsAre("settings.json"));
 }
 
-TEST(SettingsStoreTests, KeepsAFileItCannotUse) {
+TEST(SettingsStoreTests, KeepsUnreadableFiles) {
     const platform::TemporaryFolder folder;
     const std::string broken = R"({"autoRecord":1,"language":"en"})";
     SettingsStore store(folder / "settings.json");
@@ -58,7 +58,7 @@ TEST(SettingsStoreTests, KeepsAFileItCannotUse) {
     EXPECT_EQ(files::read(folder / "settings-unreadable.json"), broken);
 }
 
-TEST(SettingsStoreTests, KeepsAFileThatCouldNotBeReadForAMoment) {
+TEST(SettingsStoreTests, KeepsAFileThatWasTemporarilyUnreadable) {
     const platform::TemporaryFolder folder;
     SettingsStore store(folder / "settings.json");
     // Nobody can open a link to itself, not even root.

@@ -9,7 +9,7 @@ namespace {
 using Matrix = std::vector<std::vector<std::int64_t>>;
 using Pairs = std::vector<std::pair<std::size_t, std::size_t>>;
 
-TEST(DiarizationScoreTests, AssignsOneToOne) {
+TEST(DiarizationScoreTests, AssignsEachSpeakerToOneLabel) {
     const auto withRows = [](Matrix matrix, std::size_t count) {
         matrix.insert(matrix.end(), count, std::vector<std::int64_t>(matrix.front().size()));
         return matrix;

@@ -10,30 +10,31 @@ namespace {
 
 const std::vector<TimedWord> greeting{
     {" Hej", .1, .5}, {" ty", 1.8, 2.1}, {" tam", 2.1, 2.6}, {" potem", 4.2, 4.8}};
-const Segment heard{5, 1, 0, 5, Speaker::others, "Hej ty  tam potem"};
+const Segment utterance{5, 1, 0, 5, Speaker::others, "Hej ty  tam potem"};
 
 TEST(MeetingSpeakersTests, SplitsAnUtteranceBetweenSpeakers) {
     const MeetingSpeakers speakers({{2, 4, 2}, {0, 2, 1}}, 4, {{5, greeting}}, {});
-    EXPECT_THAT(speakers.pieces(heard), ElementsAre(Piece{0.1, 2.1, 1, "Hej ty"}, Piece{2.1, 2.6, 2, "tam"},
-                                                    Piece{4.2, 4.8, std::nullopt, "potem"}));
-    Segment mine = heard;
+    EXPECT_THAT(speakers.pieces(utterance),
+                ElementsAre(Piece{0.1, 2.1, 1, "Hej ty"}, Piece{2.1, 2.6, 2, "tam"},
+                            Piece{4.2, 4.8, std::nullopt, "potem"}));
+    Segment mine = utterance;
     mine.speaker = Speaker::me;
-    EXPECT_THAT(speakers.pieces(mine), ElementsAre(Piece{0, 5, std::nullopt, heard.text}));
+    EXPECT_THAT(speakers.pieces(mine), ElementsAre(Piece{0, 5, std::nullopt, utterance.text}));
     const MeetingSpeakers unknown({}, 4, {{5, greeting}}, {});
-    EXPECT_THAT(unknown.pieces(heard), ElementsAre(Piece{0, 5, std::nullopt, heard.text}));
+    EXPECT_THAT(unknown.pieces(utterance), ElementsAre(Piece{0, 5, std::nullopt, utterance.text}));
 }
 
-TEST(MeetingSpeakersTests, TakesAnUtteranceWholeWithoutItsWords) {
+TEST(MeetingSpeakersTests, DoesNotSplitUtterancesWithoutWordTimes) {
     const MeetingSpeakers speakers({{0, 1, 1}, {1, 9, 2}}, 2.5, {{5, {{" Inny", 0, 1}}}}, {});
     for (const std::int64_t id : {5, 6}) { // words of another text, no words
-        Segment segment = heard;
+        Segment segment = utterance;
         segment.id = id;
-        EXPECT_THAT(speakers.pieces(segment), ElementsAre(Piece{0, 5, 2, heard.text}));
+        EXPECT_THAT(speakers.pieces(segment), ElementsAre(Piece{0, 5, 2, utterance.text}));
         segment.end = 1.5; // 1 s of speaker 1, 0.5 s of speaker 2
-        EXPECT_THAT(speakers.pieces(segment), ElementsAre(Piece{0, 1.5, 1, heard.text}));
+        EXPECT_THAT(speakers.pieces(segment), ElementsAre(Piece{0, 1.5, 1, utterance.text}));
         segment.start = 2.5;
         segment.end = 4;
-        EXPECT_THAT(speakers.pieces(segment), ElementsAre(Piece{2.5, 4, std::nullopt, heard.text}));
+        EXPECT_THAT(speakers.pieces(segment), ElementsAre(Piece{2.5, 4, std::nullopt, utterance.text}));
     }
 }
 
@@ -59,7 +60,7 @@ TEST(MeetingSpeakersTests, WordsBetweenTurnsGoToTheNearest) {
     EXPECT_THAT(speakersOf({{" ", 11, 12}}), ElementsAre(Found{" ", std::nullopt}));
 }
 
-TEST(MeetingSpeakersTests, LooksAtTheLastSixteenTurnsOnly) {
+TEST(MeetingSpeakersTests, ConsidersOnlyTheLastSixteenTurns) {
     std::vector<SpeakerTurn> turns{{0, 100, 1}};
     for (int second = 1; second <= 16; ++second) turns.push_back({second + 0.0, second + 0.1, 2});
     const Segment segment{1, 1, 50, 51, Speaker::others, "x"};
@@ -69,7 +70,7 @@ TEST(MeetingSpeakersTests, LooksAtTheLastSixteenTurnsOnly) {
     EXPECT_EQ(MeetingSpeakers(turns, 100, {}, {}).pieces(segment).front().speaker, 1);
 }
 
-TEST(MeetingSpeakersTests, ListsRowsAndSumsUp) {
+TEST(MeetingSpeakersTests, ListsRowsAndSummarisesSpeakers) {
     const MeetingSpeakers speakers({{0, 10, 2}, {10, 20, 1}}, 20, {{5, greeting}}, {{9, "Nobody"}});
     const std::vector<Segment> segments{
         {7, 1, 6, 9, Speaker::others, "later"},

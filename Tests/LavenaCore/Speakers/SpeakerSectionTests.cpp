@@ -8,7 +8,7 @@ using testing::Pair;
 
 namespace {
 
-TEST(SpeakerSectionTests, WritesWhatPeopleFillIn) {
+TEST(SpeakerSectionTests, WritesALineForEachSpeakersName) {
     const std::string eighty = "Ś" + std::string(79, 'x');
     EXPECT_EQ(
         SpeakerSection::markdown(
@@ -33,7 +33,7 @@ TEST(SpeakerSectionTests, WritesWhatPeopleFillIn) {
               "  utterances: 1 · about 2 min · first: \"Hi\"\n");
 }
 
-TEST(SpeakerSectionTests, ReadsWhatPeopleTyped) {
+TEST(SpeakerSectionTests, ReadsNamesHoweverTheyAreTyped) {
     const std::string seventy(70, 'n');
     EXPECT_THAT(SpeakerSection::names("# T\n- Rozmówca 9 = above\r\n"
                                       " \t##  ROZMOWCY\r\n"
@@ -76,7 +76,7 @@ TEST(SpeakerSectionTests, ReadsBackWhatItWrote) {
     }
 }
 
-TEST(SpeakerSectionTests, CutsTheFileBeforeItself) {
+TEST(SpeakerSectionTests, ReturnsTheTranscriptBeforeTheSection) {
     EXPECT_EQ(SpeakerSection::transcriptPart("\n# T\r\n- a\n\n## Rozmówcy\nx\n## Transkrypcja\ny"),
               "# T\n- a");
     EXPECT_EQ(SpeakerSection::transcriptPart(" # T\n### Speakers\n"), "# T\n### Speakers");

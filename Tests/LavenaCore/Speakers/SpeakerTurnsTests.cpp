@@ -48,7 +48,7 @@ TEST(SpeakerTurnsTests, FindsWhoTalksLongest) {
     EXPECT_EQ(SpeakerTurns::speaker(7, 8, turns), std::nullopt) << "touching is no overlap";
 }
 
-TEST(SpeakerTurnsTests, PeopleKeepTheirNumbers) {
+TEST(SpeakerTurnsTests, SpeakersKeepTheirNumbers) {
     const std::vector<SpeakerTurn> before{{0, 10, 1}, {10, 20, 3}};
     EXPECT_THAT(speakers(SpeakerTurns::relabel({{10, 20, 1}, {0, 10, 2}, {30, 40, 3}}, before)),
                 ElementsAre(3, 1, 4));

@@ -55,8 +55,8 @@ std::string failure(Action action) {
     return "";
 }
 
-NewSegment said(std::int64_t meeting, double start, double end, std::string text,
-                std::vector<TimedWord> words = {}) {
+NewSegment utterance(std::int64_t meeting, double start, double end, std::string text,
+                     std::vector<TimedWord> words = {}) {
     return {meeting, start, end, Speaker::others, std::move(text), std::move(words)};
 }
 
@@ -66,7 +66,7 @@ std::vector<std::string> texts(const std::vector<Segment>& segments) {
     return texts;
 }
 
-TEST_F(TranscriptStoreTests, BringsEveryFileToItsSchema) {
+TEST_F(TranscriptStoreTests, CreatesAndMigratesTheSchema) {
     { TranscriptStore store(folder / "a" / "b" / "new.sqlite"); }
     {
         Database old(path, false);
@@ -95,7 +95,7 @@ TEST_F(TranscriptStoreTests, BringsEveryFileToItsSchema) {
     EXPECT_THAT(rows("PRAGMA journal_mode"), ElementsAre("wal"));
 }
 
-TEST_F(TranscriptStoreTests, ReadOnlyChangesNothing) {
+TEST_F(TranscriptStoreTests, ReadOnlyStoreRefusesChanges) {
     EXPECT_EQ(failure([&] { TranscriptStore(folder / "no" / "x.sqlite", true); }),
               "Cannot open database: unable to open database file");
     EXPECT_THAT(files::list(folder.path()), IsEmpty());
@@ -104,9 +104,9 @@ TEST_F(TranscriptStoreTests, ReadOnlyChangesNothing) {
     writer.createMeeting("A", {1});
     TranscriptStore store(path, true);
     const std::function<void()> writes[] = {
-        [&] { store.createMeeting("B", {1}); },    [&] { store.endMeeting(1, {2}); },
-        [&] { store.renameMeeting(1, "B"); },      [&] { store.deleteMeeting(1); },
-        [&] { store.append(said(1, 0, 1, "x")); }, [&] { store.replaceSpeakerTurns(1, {}, 1, true); },
+        [&] { store.createMeeting("B", {1}); },         [&] { store.endMeeting(1, {2}); },
+        [&] { store.renameMeeting(1, "B"); },           [&] { store.deleteMeeting(1); },
+        [&] { store.append(utterance(1, 0, 1, "x")); }, [&] { store.replaceSpeakerTurns(1, {}, 1, true); },
         [&] { store.setSpeakerNames(1, {}); },
     };
     for (const auto& write : writes) EXPECT_EQ(failure(write), "Database opened read-only");
@@ -145,7 +145,7 @@ TEST_F(TranscriptStoreTests, ReadsFromAReadOnlyDisk) {
     outside.join();
 }
 
-TEST_F(TranscriptStoreTests, TellsAFullDiskFromOtherErrors) {
+TEST_F(TranscriptStoreTests, DistinguishesAFullDiskFromOtherErrors) {
     test::runInNamespace(CLONE_NEWNS, [&] {
         test::mountDisk(folder.path(), 1 << 20);
         TranscriptStore(path).createMeeting("A", {1});
@@ -160,7 +160,7 @@ TEST_F(TranscriptStoreTests, TellsAFullDiskFromOtherErrors) {
     });
 }
 
-TEST_F(TranscriptStoreTests, KeepsMeetings) {
+TEST_F(TranscriptStoreTests, StoresMeetings) {
     TranscriptStore store(path);
     EXPECT_EQ(store.currentOrLatestMeeting(), std::nullopt);
     store.createMeeting(" A ", {100.25});
@@ -183,10 +183,10 @@ TEST_F(TranscriptStoreTests, AppendsUtterances) {
     TranscriptStore store(path);
     store.createMeeting("A", {1});
     const std::vector<TimedWord> words{{" Cześć", 0.1, 0.30000000000000004}};
-    EXPECT_EQ(store.append(said(1, 0, 1.5, " \n Cześć \u2028", words)),
+    EXPECT_EQ(store.append(utterance(1, 0, 1.5, " \n Cześć \u2028", words)),
               (Segment{1, 1, 0, 1.5, Speaker::others, "Cześć"}));
-    store.append(said(1, 2, 3, "x", {{"x", std::nan(""), 3}}));
-    EXPECT_EQ(failure([&] { store.append(said(7, 0, 1, "x", words)); }),
+    store.append(utterance(1, 2, 3, "x", {{"x", std::nan(""), 3}}));
+    EXPECT_EQ(failure([&] { store.append(utterance(7, 0, 1, "x", words)); }),
               "SQLite error: FOREIGN KEY constraint failed");
     EXPECT_THAT(texts(store.segments(1)), ElementsAre("Cześć", "x"));
     EXPECT_THAT(rows("SELECT * FROM segment_words", 2),
@@ -200,14 +200,14 @@ TEST_F(TranscriptStoreTests, AppendsUtterances) {
               "SQLite error: segment words are append-only");
 }
 
-TEST_F(TranscriptStoreTests, ReadsTheSegmentsAskedFor) {
+TEST_F(TranscriptStoreTests, ReadsOnlyTheRequestedSegments) {
     TranscriptStore store(path);
     store.createMeeting("A", {1});
     store.createMeeting("B", {1});
-    store.append(said(2, 0, 99, "other"));
-    store.append(said(1, 10, 29.9, "a"));
-    store.append(said(1, 25, 31, "b"));
-    store.append(said(1, 30, 30, "c"));
+    store.append(utterance(2, 0, 99, "other"));
+    store.append(utterance(1, 10, 29.9, "a"));
+    store.append(utterance(1, 25, 31, "b"));
+    store.append(utterance(1, 30, 30, "c"));
     EXPECT_THAT(texts(store.segments(1)), ElementsAre("a", "b", "c"));
     EXPECT_THAT(texts(store.segments(1, 0, 30)), ElementsAre("b", "c"));
     EXPECT_THAT(texts(store.segments(1, 3, {}, 1)), ElementsAre("c"));
@@ -218,10 +218,10 @@ TEST_F(TranscriptStoreTests, ReadsTheSegmentsAskedFor) {
     EXPECT_THAT(store.segmentCounts(), testing::UnorderedElementsAre(Pair(1, 3), Pair(2, 1)));
 }
 
-TEST_F(TranscriptStoreTests, DeletesAllOfAMeeting) {
+TEST_F(TranscriptStoreTests, DeletesEverythingAboutAMeeting) {
     TranscriptStore store(path);
     store.createMeeting("A", {1});
-    store.append(said(1, 0, 1, "x", {{"x", 0, 1}}));
+    store.append(utterance(1, 0, 1, "x", {{"x", 0, 1}}));
     store.replaceSpeakerTurns(1, {{0, 1, 1}}, 1, true);
     store.setSpeakerNames(1, {{1, "Anna"}});
     {
@@ -237,11 +237,11 @@ TEST_F(TranscriptStoreTests, DeletesAllOfAMeeting) {
     for (const platform::Path& file : platform::files::list(path.parent_path()))
         EXPECT_THAT(platform::files::read(file), testing::Not(testing::HasSubstr("Anna"))) << file;
     EXPECT_EQ(store.createMeeting("B", {1}).id, 2);
-    EXPECT_EQ(store.append(said(2, 0, 1, "y")).id, 2) << "ids are never given out twice";
+    EXPECT_EQ(store.append(utterance(2, 0, 1, "y")).id, 2) << "ids are never given out twice";
 }
 
-/// When the pages between them become empty, the neighbours' rows move.
-TEST_F(TranscriptStoreTests, DeletedWordsStayNowhereInTheFile) {
+/// Deleting the middle meeting empties pages of the file, and SQLite then moves rows of the other meetings.
+TEST_F(TranscriptStoreTests, ErasesDeletedWordsFromTheFile) {
     TranscriptStore store(path);
     for (int meeting = 1; meeting <= 3; ++meeting) {
         store.createMeeting("A", {1});
@@ -249,7 +249,7 @@ TEST_F(TranscriptStoreTests, DeletedWordsStayNowhereInTheFile) {
             std::string text;
             for (int word = 0; word <= (count + 3 * meeting - 3) % 31; ++word)
                 text += "said" + std::to_string(meeting) + " ";
-            store.append(said(meeting, 0, 1, text, {{text, 0, 1}}));
+            store.append(utterance(meeting, 0, 1, text, {{text, 0, 1}}));
         }
     }
     store.deleteMeeting(2);
@@ -257,7 +257,7 @@ TEST_F(TranscriptStoreTests, DeletedWordsStayNowhereInTheFile) {
     EXPECT_THAT(files::read(path), testing::Not(testing::HasSubstr("said2")));
 }
 
-TEST_F(TranscriptStoreTests, ReplacesTurnsAsAWhole) {
+TEST_F(TranscriptStoreTests, ReplacesAllTurnsOrNone) {
     TranscriptStore store(path);
     store.createMeeting("A", {1});
     store.replaceSpeakerTurns(1, {{5, 6, 1}, {0, 5, 2}}, 6.5, false);
@@ -287,11 +287,11 @@ TEST_F(TranscriptStoreTests, StoresNamesThatChanged) {
     EXPECT_TRUE(store.setSpeakerNames(1, {{1, "Ewa"}, {2, "Jan"}}));
 }
 
-TEST_F(TranscriptStoreTests, TellsAFailedReadFromNoSpeakers) {
+TEST_F(TranscriptStoreTests, DistinguishesAFailedReadFromNoSpeakers) {
     TranscriptStore store(path);
     store.createMeeting("A", {1});
-    store.append(said(1, 0, 1, "x", {{"x", 0, 1}}));
-    store.append(said(1, 0, 1, "y"));
+    store.append(utterance(1, 0, 1, "x", {{"x", 0, 1}}));
+    store.append(utterance(1, 0, 1, "y"));
     store.setSpeakerNames(1, {{1, "Anna"}});
     Database(path, false).execute("INSERT INTO segment_words VALUES (2, '[{\"w\":1}]')");
     EXPECT_THAT(store.speakers(1).words, ElementsAre(Pair(1, testing::SizeIs(1))))
@@ -307,13 +307,13 @@ TEST_F(TranscriptStoreTests, TellsAFailedReadFromNoSpeakers) {
     EXPECT_THROW(store.readSpeakers(1), StoreError);
 }
 
-TEST_F(TranscriptStoreTests, FindsTextWhateverItsCaseAndAccents) {
+TEST_F(TranscriptStoreTests, SearchIgnoresCaseAndAccents) {
     TranscriptStore store(path);
     store.createMeeting("A", {1});
     store.createMeeting("B", {1});
     for (const char* text : {"500 osób", "50% osób", "w Łodzi", "LODZ a_b", "axb", "C:\\x"})
-        store.append(said(1, 0, 1, text));
-    store.append(said(2, 0, 1, "Łódź"));
+        store.append(utterance(1, 0, 1, text));
+    store.append(utterance(2, 0, 1, "Łódź"));
     const std::pair<const char*, std::vector<std::string>> cases[] = {
         {"lodz", {"Łódź", "LODZ a_b", "w Łodzi"}},
         {"ŁÓDŹ", {"Łódź", "LODZ a_b", "w Łodzi"}},
@@ -331,7 +331,7 @@ TEST_F(TranscriptStoreTests, FindsTextWhateverItsCaseAndAccents) {
 }
 
 TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
-    // In memory, as writers wait for only two seconds, which a slow disk may need for less.
+    // In memory, as a slow disk may be busy for longer than the two seconds that writers wait.
     const test::ScopedEnvironment memory("TMPDIR", "/dev/shm");
     const platform::TemporaryFolder quick;
     const platform::Path path = quick / "lavena.sqlite";
@@ -342,7 +342,8 @@ TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
         programs.emplace_back([&] {
             TranscriptStore store(path);
             const auto meeting = store.createMeeting("A", {1}).id;
-            for (int count = 0; count < 5; ++count) store.append(said(meeting, 0, 1, "x", {{"x", 0, 1}}));
+            for (int count = 0; count < 5; ++count)
+                store.append(utterance(meeting, 0, 1, "x", {{"x", 0, 1}}));
         });
     for (std::thread& program : programs) program.join();
     TranscriptStore store(path);
@@ -350,10 +351,10 @@ TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
 
     Database other(path, false);
     other.execute("BEGIN IMMEDIATE");
-    EXPECT_EQ(failure([&] { store.append(said(1, 0, 1, "late")); }), "SQLite error: database is locked");
+    EXPECT_EQ(failure([&] { store.append(utterance(1, 0, 1, "late")); }), "SQLite error: database is locked");
     EXPECT_EQ(store.segmentCount(1), 5) << "reading goes on";
     other.execute("COMMIT");
-    store.append(said(1, 0, 1, "now"));
+    store.append(utterance(1, 0, 1, "now"));
     EXPECT_EQ(store.segmentCount(1), 6);
 }
 

@@ -19,7 +19,7 @@ TEST(UpdateCheckerTests, ReadsVersions) {
     EXPECT_GT(*AppVersion::parse("1.10"), *AppVersion::parse("1.9"));
 }
 
-TEST(UpdateCheckerTests, Decides) {
+TEST(UpdateCheckerTests, OffersOnlyNewerCompatibleVersions) {
     struct {
         std::string version, current, url, minimum;
         Case expected;
@@ -43,14 +43,14 @@ TEST(UpdateCheckerTests, Decides) {
     }
 }
 
-TEST(UpdateCheckerTests, WritesWhatItReads) {
+TEST(UpdateCheckerTests, UpdateInfoSurvivesJson) {
     UpdateInfo info{"2", "https://x/y"};
     EXPECT_EQ(info.toJson().write(), R"({"version":"2","url":"https://x/y"})");
     info.releaseDate = "soon";
     EXPECT_EQ(UpdateInfo::fromJson(info.toJson()), info);
 }
 
-TEST(UpdateCheckerTests, AsksTheFeed) {
+TEST(UpdateCheckerTests, ReadsTheFeedAndReportsErrors) {
     EXPECT_THAT(UpdateChecker::defaultFeed(), testing::MatchesRegex("https://[^/]+/lavena/version.json"));
     test::HttpServer server;
     const UpdateChecker checker(server.url("/lavena/version.json"));

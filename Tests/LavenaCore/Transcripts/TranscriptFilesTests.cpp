@@ -45,7 +45,7 @@ TEST(TranscriptFilesTests, NamesFilesAfterStartAndTitle) {
     EXPECT_EQ(TranscriptFiles::fileName(titled("")), "2025-03-14 08-05-07.md");
 }
 
-TEST(TranscriptFilesTests, WritesWhateverTheTitle) {
+TEST(TranscriptFilesTests, WritesFilesForAnyTitle) {
     const platform::TemporaryFolder folder;
     for (const std::string letter : {"a", "ж", "語", "👩‍👩‍👧"}) {
         const auto file = TranscriptFiles::file(titled(repeated(letter, 200)), folder / "new" / "folder");
@@ -53,7 +53,7 @@ TEST(TranscriptFilesTests, WritesWhateverTheTitle) {
     }
 }
 
-TEST(TranscriptFilesTests, WhatSomebodyHasSavedMeanwhileStays) {
+TEST(TranscriptFilesTests, DoesNotOverwriteChangesMadeMeanwhile) {
     const platform::TemporaryFolder folder;
     const auto file = *TranscriptFiles::write("his", folder / "Plan.md");
     EXPECT_FALSE(TranscriptFiles::write("new", file, "ours"));

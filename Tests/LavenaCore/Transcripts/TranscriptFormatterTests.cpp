@@ -12,7 +12,7 @@ namespace {
 const test::ScopedTimeZone warsaw("Europe/Warsaw");
 const Meeting running{1, "T", {1741939507.9}};
 
-TEST(TranscriptFormatterTests, CountsHoursMinutesSeconds) {
+TEST(TranscriptFormatterTests, FormatsTimestamps) {
     EXPECT_EQ(TranscriptFormatter::timestamp(3725.9), "01:02:05");
     EXPECT_EQ(TranscriptFormatter::timestamp(-4), "00:00:00");
     EXPECT_EQ(TranscriptFormatter::timestamp(360000), "100:00:00");

@@ -69,7 +69,7 @@ double correlation(const std::vector<float>& a, const std::vector<float>& b) {
     return ab / std::sqrt(aa * bb);
 }
 
-TEST_F(AVAudioFileTest, decodesEveryFormatCompletely) {
+TEST_F(AVAudioFileTest, DecodesEveryFormatCompletely) {
     AVAudioFile original(file("original.wav"));
     const auto expected = readAll(original);
     ASSERT_EQ(expected.size(), 91200u);
@@ -103,7 +103,7 @@ TEST_F(AVAudioFileTest, decodesEveryFormatCompletely) {
 }
 
 /// As in a browser's recording of somebody who muted their microphone for a while.
-TEST_F(AVAudioFileTest, restoresOmittedSilence) {
+TEST_F(AVAudioFileTest, RestoresOmittedSilence) {
     for (const char* name : {"a.mka", "a.webm", "a.m4a"}) {
         SCOPED_TRACE(name);
         encode({"-af", "aselect='not(between(t,0.5,1.2))'"}, name);
@@ -127,7 +127,7 @@ TEST_F(AVAudioFileTest, restoresOmittedSilence) {
     EXPECT_EQ(readAll(telephone).size(), 101u * 160);
 }
 
-TEST_F(AVAudioFileTest, readsAPartAsMono) {
+TEST_F(AVAudioFileTest, ReadsAPartAsMono) {
     encode({}, "a.mp3");
     const auto right = [](const AVAudioPCMBuffer& piece) {
         const float* samples = piece.floatChannelData(1);
@@ -144,7 +144,7 @@ TEST_F(AVAudioFileTest, readsAPartAsMono) {
     }
 }
 
-TEST_F(AVAudioFileTest, ignoresWrongHeaders) {
+TEST_F(AVAudioFileTest, IgnoresWrongHeaders) {
     auto bytes = platform::files::read(file("original.wav"));
     platform::files::write(file("cut.wav"), bytes.substr(0, 44 + 4 * 1000));
     AVAudioFile cut(file("cut.wav"));
@@ -167,7 +167,7 @@ TEST_F(AVAudioFileTest, ignoresWrongHeaders) {
     EXPECT_EQ(SampleReader(file("wide.wav"), 16000).readAll().size(), 5u);
 }
 
-TEST_F(AVAudioFileTest, detectsTruncatedFiles) {
+TEST_F(AVAudioFileTest, DetectsTruncatedFiles) {
     encode({"-movflags", "+faststart"}, "a.m4a");
     encode({}, "a.flac");
     encode({}, "a.mp3");
@@ -204,7 +204,7 @@ TEST_F(AVAudioFileTest, detectsTruncatedFiles) {
     }
 }
 
-TEST_F(AVAudioFileTest, treatsNanAsSilence) {
+TEST_F(AVAudioFileTest, TreatsNanAsSilence) {
     std::vector<float> samples(32000, 0.25f);
     samples[16000] = std::nanf("");
     test::writeWave(file("nan.wav"), samples, 16000, 2);
@@ -214,7 +214,7 @@ TEST_F(AVAudioFileTest, treatsNanAsSilence) {
     EXPECT_EQ(std::count(samples.begin(), samples.end(), 0.25f), 15999);
 }
 
-TEST_F(AVAudioFileTest, throwsIfTheFileIsTruncatedWhileReading) {
+TEST_F(AVAudioFileTest, ThrowsIfTheFileIsTruncatedWhileReading) {
     test::writeWave(file("long.wav"), std::vector<float>(16000 * 60, 0.25f), 16000);
     AVAudioFile sound(file("long.wav"));
     AVAudioPCMBuffer second(sound.processingFormat(), 16000);
@@ -230,7 +230,7 @@ TEST_F(AVAudioFileTest, throwsIfTheFileIsTruncatedWhileReading) {
     EXPECT_THROW(sound.read(second), AudioError);
 }
 
-TEST_F(AVAudioFileTest, readsAPipeAndCanBeCancelled) {
+TEST_F(AVAudioFileTest, ReadsAPipeAndCanBeCancelled) {
     ASSERT_EQ(mkfifo(file("pipe").c_str(), 0600), 0);
     {
         const platform::Task<> writer([&] {
@@ -246,7 +246,7 @@ TEST_F(AVAudioFileTest, readsAPipeAndCanBeCancelled) {
     EXPECT_TRUE(reader.waitFor(5));
 }
 
-TEST_F(AVAudioFileTest, reportsWhyAFileCannotBeRead) {
+TEST_F(AVAudioFileTest, ReportsWhyAFileCannotBeRead) {
     platform::files::write(file("text.wav"), "Dear diary, no sound today.");
     platform::files::write(file("list.m3u8"), "#EXTM3U\n#EXTINF:1,\nhttp://localhost/a.mp3\n");
     run("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=d=1:s=64x64", file("silent.mp4")});

@@ -20,7 +20,7 @@ std::optional<Application> known(const std::string& name) {
 
 class AudioProcessesTest : public testing::TestWithParam<test::PrivateSoundServer::Kind> {};
 
-TEST_P(AudioProcessesTest, listsRecordingAndPlayingProcesses) {
+TEST_P(AudioProcessesTest, ListsRecordingAndPlayingProcesses) {
     test::PrivateSoundServer server(GetParam());
     EXPECT_TRUE(audioProcesses(known).empty());
 
@@ -41,7 +41,7 @@ TEST_P(AudioProcessesTest, listsRecordingAndPlayingProcesses) {
 
 ON_BOTH_SOUND_SERVERS(AudioProcessesTest);
 
-TEST(ApplicationsTest, areFoundByTheirExecutable) {
+TEST(ApplicationsTest, AreFoundByTheirExecutable) {
     platform::TemporaryFolder data;
     platform::files::createFolder(data / "applications");
     const auto entry = [&](const std::string& name, const std::string& content) {

@@ -31,7 +31,7 @@ protected:
     test::PrivateSoundServer server{GetParam()};
 };
 
-TEST_P(MicrophoneTest, deliversEverySample) {
+TEST_P(MicrophoneTest, DeliversEverySample) {
     const auto device = server.plugInMicrophone("desk", 48000, 2);
     Microphone microphone;
     EXPECT_EQ(microphone.format(), AVAudioFormat::standard(48000, 2));
@@ -57,7 +57,7 @@ TEST_P(MicrophoneTest, deliversEverySample) {
     EXPECT_EQ(probe.samples().size(), count);
 }
 
-TEST_P(MicrophoneTest, pausesAndResumes) {
+TEST_P(MicrophoneTest, PausesAndResumes) {
     const auto device = server.plugInMicrophone();
     const auto other = server.record("other"); // keeps the device running through the pause
     Microphone microphone;
@@ -74,7 +74,7 @@ TEST_P(MicrophoneTest, pausesAndResumes) {
     EXPECT_EQ(countAbove(0.26f, probe.samples()), 0u) << "heard during the pause";
 }
 
-TEST_P(MicrophoneTest, ignoresMonitorsOfOutputs) {
+TEST_P(MicrophoneTest, IgnoresMonitorsOfOutputs) {
     Microphone microphone;
     // Without a microphone, the server's default source is the sound of its output.
     EXPECT_NE(server.control({"info"}).find("Default Source: output.monitor"), std::string::npos);
@@ -95,7 +95,7 @@ TEST_P(MicrophoneTest, ignoresMonitorsOfOutputs) {
     EXPECT_EQ(failureOfStart(absent), AudioError::Case::noInputDevice);
 }
 
-TEST_P(MicrophoneTest, hasNoneWithoutASoundServer) {
+TEST_P(MicrophoneTest, HasNoneWithoutASoundServer) {
     server.crash();
     Microphone microphone;
     EXPECT_FALSE(microphone.format().isValid());
@@ -108,7 +108,7 @@ double rateOf(const MicrophoneObserver& observer) {
     return Microphone(observer.device()).format().sampleRate;
 }
 
-TEST_P(MicrophoneTest, findsTheMicrophoneOfACall) {
+TEST_P(MicrophoneTest, FindsTheMicrophoneOfACall) {
     const auto desk = server.plugInMicrophone("desk", 48000), head = server.plugInMicrophone("head", 16000);
     const auto rate = [] { return rateOf(MicrophoneObserver([] {})); };
     EXPECT_EQ(rate(), 48000);
@@ -128,22 +128,22 @@ TEST_P(MicrophoneTest, findsTheMicrophoneOfACall) {
     EXPECT_EQ(rate(), 48000);
 }
 
-TEST_P(MicrophoneTest, reportsWhenARecordingMustRestart) {
+TEST_P(MicrophoneTest, ReportsWhenARecordingMustRestart) {
     auto desk = server.plugInMicrophone("desk", 48000);
 
     std::mutex mutex;
-    std::condition_variable told;
+    std::condition_variable notified;
     std::vector<double> rates; // at each notification
     MicrophoneObserver observer([&] {
         const double rate = rateOf(observer);
         std::lock_guard lock(mutex);
         rates.push_back(rate);
-        told.notify_all();
+        notified.notify_all();
     });
     const auto waitForRate = [&](double rate) {
         std::unique_lock lock(mutex);
-        return told.wait_for(lock, std::chrono::seconds(30),
-                             [&] { return !rates.empty() && rates.back() == rate; });
+        return notified.wait_for(lock, std::chrono::seconds(30),
+                                 [&] { return !rates.empty() && rates.back() == rate; });
     };
 
     Microphone microphone;

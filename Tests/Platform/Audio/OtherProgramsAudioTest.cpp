@@ -65,7 +65,7 @@ protected:
     OtherProgramsAudio audio_;
 };
 
-TEST_P(OtherProgramsAudioTest, deliversAllSoundInRealTime) {
+TEST_P(OtherProgramsAudioTest, DeliversAllSoundInRealTime) {
     start();
     const auto begun = steadySeconds();
     const auto before = probe_.samples().size();
@@ -89,7 +89,7 @@ TEST_P(OtherProgramsAudioTest, deliversAllSoundInRealTime) {
 }
 
 /// An output may buffer two seconds of sound, some of it before the capture notices the program.
-TEST_P(OtherProgramsAudioTest, recordsTheStartOnABufferingOutput) {
+TEST_P(OtherProgramsAudioTest, RecordsTheStartOnABufferingOutput) {
     server_.control({"load-module", "module-null-sink", "sink_name=patient"});
     server_.control({"set-default-sink", "patient"});
     start();
@@ -99,7 +99,7 @@ TEST_P(OtherProgramsAudioTest, recordsTheStartOnABufferingOutput) {
 }
 
 /// A beep every half second shows whether the sound keeps its place in time.
-TEST_P(OtherProgramsAudioTest, deliversDelayedSoundWithItsOriginalTimes) {
+TEST_P(OtherProgramsAudioTest, DeliversDelayedSoundWithItsOriginalTimes) {
     start();
     std::vector<float> beats(16000 * 60);
     for (std::size_t i = 0; i < beats.size(); ++i)
@@ -126,7 +126,7 @@ TEST_P(OtherProgramsAudioTest, deliversDelayedSoundWithItsOriginalTimes) {
         EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.03) << "at " << beginnings[i];
 }
 
-TEST_P(OtherProgramsAudioTest, stopsAtOnceIfTheServerHangs) {
+TEST_P(OtherProgramsAudioTest, StopsAtOnceIfTheServerHangs) {
     const auto program = server_.play(tone(300, 16000, 60));
     start();
     std::atomic<bool> isHanging = true;
@@ -139,7 +139,7 @@ TEST_P(OtherProgramsAudioTest, stopsAtOnceIfTheServerHangs) {
     EXPECT_TRUE(isHanging);
 }
 
-TEST_P(OtherProgramsAudioTest, failsIfTheServerNeverAnswers) {
+TEST_P(OtherProgramsAudioTest, FailsIfTheServerNeverAnswers) {
     start();
     server_.ignoreClients();
     std::this_thread::sleep_for(std::chrono::seconds(1));
@@ -150,7 +150,7 @@ TEST_P(OtherProgramsAudioTest, failsIfTheServerNeverAnswers) {
     EXPECT_LT(steadySeconds() - stopped, 20);
 }
 
-TEST_P(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
+TEST_P(OtherProgramsAudioTest, FollowsProgramsToAnyOutput) {
     const auto low = server_.play(tone(300, 16000, 240, 0.2), 16000, "low");
     const auto playback = newestPlayback();
     start();
@@ -186,7 +186,7 @@ TEST_P(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
     EXPECT_TRUE(isHeard);
 }
 
-TEST_P(OtherProgramsAudioTest, ignoresTheProgramsVolume) {
+TEST_P(OtherProgramsAudioTest, IgnoresTheProgramsVolume) {
     const auto low = server_.play(tone(300, 16000, 60, 0.2));
     const auto playback = newestPlayback();
     start();
@@ -204,7 +204,7 @@ TEST_P(OtherProgramsAudioTest, ignoresTheProgramsVolume) {
     EXPECT_LT(countAbove(0.7f, probe_.samples()), 1u) << "no bang while it changes";
 }
 
-TEST_P(OtherProgramsAudioTest, treatsNanAsSilence) {
+TEST_P(OtherProgramsAudioTest, TreatsNanAsSilence) {
     server_.control(
         {"load-module", "module-null-sink", "sink_name=exact", "format=float32le", "norewinds=1"});
     server_.control({"set-default-sink", "exact"});
@@ -215,7 +215,7 @@ TEST_P(OtherProgramsAudioTest, treatsNanAsSilence) {
     EXPECT_TRUE(waitForLevels(0.2, 0));
 }
 
-TEST_P(OtherProgramsAudioTest, excludesThisProcess) {
+TEST_P(OtherProgramsAudioTest, ExcludesThisProcess) {
     const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, 48000, 1};
     auto* own =
         pa_simple_new(nullptr, "own", PA_STREAM_PLAYBACK, nullptr, "own", &format, nullptr, nullptr, nullptr);
@@ -232,7 +232,7 @@ TEST_P(OtherProgramsAudioTest, excludesThisProcess) {
     EXPECT_LT(countAbove(0.25f, probe_.samples()), 1u);
 }
 
-TEST_P(OtherProgramsAudioTest, frequentVolumeChangesDontDelayIt) {
+TEST_P(OtherProgramsAudioTest, FrequentVolumeChangesDontDelayIt) {
     start();
     const auto first = server_.play(std::vector<float>(16000 * 60), 16000, "first");
     const std::jthread restless([playback = std::stoi(newestPlayback())](const std::stop_token& stop) {
@@ -250,7 +250,7 @@ TEST_P(OtherProgramsAudioTest, frequentVolumeChangesDontDelayIt) {
     EXPECT_TRUE(waitForMore(2));
 }
 
-TEST_P(OtherProgramsAudioTest, survivesAServerRestart) {
+TEST_P(OtherProgramsAudioTest, SurvivesAServerRestart) {
     start();
     server_.crash();
     ASSERT_TRUE(waitForMore(1)) << "silence";

@@ -10,7 +10,7 @@ pa_channel_map channels(const char* names) {
     return map;
 }
 
-TEST(PlayedChannelsTest, matchTheProgramsChannels) {
+TEST(PlayedChannelsTest, MatchTheProgramsChannels) {
     const char* const cinema = "front-left,front-right,front-center,lfe,rear-left,rear-right";
     const char* const studio = "aux0,aux1,aux2,aux3,aux4,aux5,aux6,aux7,aux8,aux9,aux10,aux11";
     const struct {

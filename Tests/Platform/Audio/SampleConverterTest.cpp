@@ -24,7 +24,7 @@ std::vector<float> converted(SampleConverter& converter, std::span<const float> 
     return result;
 }
 
-TEST(SampleConverterTest, resultDoesNotDependOnThePieceSize) {
+TEST(SampleConverterTest, ResultDoesNotDependOnThePieceSize) {
     struct Case {
         double from, to;
         std::size_t count, piece;
@@ -55,7 +55,7 @@ TEST(SampleConverterTest, resultDoesNotDependOnThePieceSize) {
     }
 }
 
-TEST(SampleConverterTest, convertsAnHourWithoutDriftOrSeams) {
+TEST(SampleConverterTest, ConvertsAnHourWithoutDriftOrSeams) {
     SampleConverter converter(16000);
     const auto minute = tone(300, 44100, 60), expected = tone(300, 16000, 60); // a whole number of periods
     std::vector<float> result;
@@ -76,7 +76,7 @@ TEST(SampleConverterTest, convertsAnHourWithoutDriftOrSeams) {
     EXPECT_EQ(count + result.size(), 3600u * 16000);
 }
 
-TEST(SampleConverterTest, startsANewSignalWhenTheRateChanges) {
+TEST(SampleConverterTest, StartsANewSignalWhenTheRateChanges) {
     SampleConverter converter(16000);
     const auto first = tone(300, 44100, 0.5), second = tone(300, 48000, 0.5);
     std::vector<float> expected = converted(converter, first, 44100, 1024);
@@ -102,7 +102,7 @@ TEST(SampleConverterTest, startsANewSignalWhenTheRateChanges) {
     EXPECT_THAT(result, testing::IsEmpty());
 }
 
-TEST(SampleConverterTest, removesFrequenciesThatWouldAlias) {
+TEST(SampleConverterTest, RemovesFrequenciesThatWouldAlias) {
     SampleConverter converter(16000);
     auto result = converted(converter, tone(8500, 44100, 1), 44100, 4410);
     result.erase(result.begin(), result.begin() + 200);
@@ -110,7 +110,7 @@ TEST(SampleConverterTest, removesFrequenciesThatWouldAlias) {
     EXPECT_LT(*std::max_element(result.begin(), result.end()), 0.0001f);
 }
 
-TEST(SampleConverterTest, handlesInvalidSamplesAndFormats) {
+TEST(SampleConverterTest, HandlesInvalidSamplesAndFormats) {
     constexpr float infinity = std::numeric_limits<float>::infinity();
     SampleConverter converter(16000);
     EXPECT_THAT(
@@ -127,7 +127,7 @@ TEST(SampleConverterTest, handlesInvalidSamplesAndFormats) {
     EXPECT_THROW(AVAudioPCMBuffer(AVAudioFormat::standard(16000, 0), 10), platform::AudioError);
 }
 
-TEST(AVAudioPCMBufferTest, averagesItsChannels) {
+TEST(AVAudioPCMBufferTest, AveragesItsChannels) {
     AVAudioPCMBuffer buffer(AVAudioFormat::standard(48000, 4), 3);
     const float levels[] = {0.25f, 0.5f, 0, 1.25f};
     for (std::size_t channel = 0; channel < 4; ++channel)
@@ -137,7 +137,7 @@ TEST(AVAudioPCMBufferTest, averagesItsChannels) {
     EXPECT_THAT(buffer.mean(), ElementsAre(0, 0.5f));
 }
 
-TEST(AVAudioPCMBufferTest, loudMeanKeepsTheLevelOfASingleChannel) {
+TEST(AVAudioPCMBufferTest, LoudMeanKeepsTheLevelOfASingleChannel) {
     const struct {
         std::vector<double> levels; ///< of one tone, in each channel
         double mixed;

@@ -61,7 +61,7 @@ private:
     std::uniform_real_distribution<> jitter_{-0.03, 0.03};
 };
 
-TEST_F(SoundTrackTest, compensatesForClockDrift) {
+TEST_F(SoundTrackTest, CompensatesForClockDrift) {
     for (const double clock : {1.0, 1.0002, 0.9998}) {
         speed = clock;
         play(600);
@@ -69,7 +69,7 @@ TEST_F(SoundTrackTest, compensatesForClockDrift) {
     }
 }
 
-TEST_F(SoundTrackTest, fillsMissingSoundWithSilence) {
+TEST_F(SoundTrackTest, FillsMissingSoundWithSilence) {
     play(5);
     now_ += 8; // the sound of this time is lost
     track_.add({}, now_);
@@ -79,7 +79,7 @@ TEST_F(SoundTrackTest, fillsMissingSoundWithSilence) {
     EXPECT_LT(std::abs(displacement(5)), 0.04);
 }
 
-TEST_F(SoundTrackTest, recoversFromAWrongTimestamp) {
+TEST_F(SoundTrackTest, RecoversFromAWrongTimestamp) {
     play(5);
     play(0.1, 0.6);
     play(10);

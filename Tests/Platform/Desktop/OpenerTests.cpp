@@ -18,7 +18,7 @@ namespace {
 
 /// On this desktop one program opens everything, and notes what it was given. GLib looks for programs once
 /// per process, so all cases share this one.
-TEST(Opener, OpensThingsWithTheUsersPrograms) {
+TEST(Opener, OpensFilesFoldersAndLinksWithTheUsersPrograms) {
     platform::TemporaryFolder folder;
     const test::ScopedEnvironment home("HOME", folder.path().string());
     const test::ScopedEnvironment data("XDG_DATA_HOME", (folder / "data").string());

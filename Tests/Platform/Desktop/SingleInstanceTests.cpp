@@ -21,13 +21,13 @@ namespace {
 constexpr const char* name = "lavena-test";
 
 /// Runs the function in another process, which exits with its result.
-class Copy {
+class ForkedProcess {
 public:
-    explicit Copy(const std::function<int()>& run) : id_(fork()) {
+    explicit ForkedProcess(const std::function<int()>& run) : id_(fork()) {
         if (id_ == 0) _exit(run());
     }
-    Copy(const Copy&) = delete;
-    ~Copy() { end(SIGKILL); }
+    ForkedProcess(const ForkedProcess&) = delete;
+    ~ForkedProcess() { end(SIGKILL); }
 
     int id() const { return id_; }
     /// Waits for the process and returns its exit code, or minus the signal that ended it.
@@ -66,16 +66,16 @@ protected:
 /// more than one, and the request of every other reaches one that runs.
 TEST_F(SingleInstanceTest, OneInstanceReceivesAllRequests) {
     constexpr int starts = 300, requestsInALife = 20;
-    std::vector<std::unique_ptr<Copy>> copies;
+    std::vector<std::unique_ptr<ForkedProcess>> copies;
     int gate[2]; // releases all at once, when its writing end is closed
     ASSERT_EQ(pipe(gate), 0);
     for (int start = 0; start < starts; ++start)
-        copies.push_back(std::make_unique<Copy>([&] {
+        copies.push_back(std::make_unique<ForkedProcess>([&] {
             close(gate[1]);
             char nothing;
             if (read(gate[0], &nothing, 1) != 0) return 1;
             SingleInstance instance(name, std::to_string(start));
-            if (instance.other()) return 0;
+            if (instance.runningInstance()) return 0;
             note(fmt::format("lives {}", start));
             std::promise<void> enough;
             int heard = 0;
@@ -116,7 +116,7 @@ TEST_F(SingleInstanceTest, OneInstanceReceivesAllRequests) {
 
 /// An instance that hangs delays others only for a while, and shows itself once it continues.
 TEST_F(SingleInstanceTest, SuspendedInstanceReceivesTheRequestLater) {
-    Copy first([&] {
+    ForkedProcess first([&] {
         SingleInstance instance(name, "");
         std::promise<std::string> token;
         instance.setShowHandler([&](const auto& request) { token.set_value(request->activationToken); });
@@ -129,9 +129,9 @@ TEST_F(SingleInstanceTest, SuspendedInstanceReceivesTheRequestLater) {
     waitpid(first.id(), nullptr, WUNTRACED); // its threads stop one by one, and could still answer
 
     const SingleInstance second(name, "come-forward");
-    ASSERT_TRUE(second.other());
-    EXPECT_EQ(second.other()->processId, first.id());
-    EXPECT_EQ(second.other()->program, std::filesystem::read_symlink("/proc/self/exe"));
+    ASSERT_TRUE(second.runningInstance());
+    EXPECT_EQ(second.runningInstance()->processId, first.id());
+    EXPECT_EQ(second.runningInstance()->program, std::filesystem::read_symlink("/proc/self/exe"));
     kill(first.id(), SIGCONT);
     EXPECT_EQ(first.end(), 0);
     EXPECT_THAT(notes(), testing::ElementsAre("lives", "shown come-forward"));
@@ -142,12 +142,12 @@ TEST_F(SingleInstanceTest, RelaunchReplacesTheProcess) {
     constexpr const char* folder = "LAVENA_TEST_RUNTIME_FOLDER";
     if (const auto old = platform::environment::get(folder)) { // this is the restarted program
         platform::environment::set("XDG_RUNTIME_DIR", *old);
-        EXPECT_FALSE(SingleInstance(name, "").other());
+        EXPECT_FALSE(SingleInstance(name, "").runningInstance());
         return;
     }
-    Copy copy([&] {
+    ForkedProcess copy([&] {
         const SingleInstance instance(name, "");
-        if (instance.other() || !platform::relaunch::isPossible()) return 2;
+        if (instance.runningInstance() || !platform::relaunch::isPossible()) return 2;
         platform::environment::set(folder, folder_.path().string());
         platform::relaunch::now({"--gtest_filter=SingleInstanceTest.RelaunchReplacesTheProcess"});
         return 3;

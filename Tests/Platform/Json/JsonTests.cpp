@@ -120,7 +120,7 @@ TEST(JsonTests, RejectsInvalidJson) {
     EXPECT_THROW(Json::parse(Json(many).write()), JsonError);
 }
 
-TEST(JsonTests, Writes) {
+TEST(JsonTests, WritesValidJson) {
     const Json json = Json::object({{"b", Json::array({1, 2.5, 3.0, 0.1f, 1e15, 1e-7, true, nullptr})},
                                     {"a/", "\"\\/\n\x01\x1F ą\x7F"},
                                     {"c", Json::object({{"x", Json::Array()}, {"y", Json::Object()}})}});

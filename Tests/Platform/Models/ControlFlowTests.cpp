@@ -103,7 +103,7 @@ INSTANTIATE_TEST_SUITE_P(All, ControlFlow,
                                               {1, 2}}),
                          [](const auto& network) { return std::string(network.param.name); });
 
-TEST(ControlFlow, ALoopWithoutEndIsAnError) {
+TEST(ControlFlow, EndlessLoopIsAnError) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [3]> x, int32 n) {
         int32 r = while_loop(loop_vars = (n),
             _cond = (int32 a) { bool go = less(x = a, y = int32(7)); } -> (go),

@@ -82,7 +82,7 @@ std::vector<std::string> names() {
 
 } // namespace
 
-TEST_P(ConvertedNetworks, GiveWhatTheOriginalsGive) {
+TEST_P(ConvertedNetworks, ReturnTheSameAsTheOriginals) {
     const Path package = networks() / GetParam() / (GetParam() + ".mlpackage");
     const TemporaryFolder folder;
     const Path compiled = folder / (GetParam() + ".mlmodelc");

@@ -23,7 +23,7 @@ using namespace platform;
 
 namespace {
 
-/// Damages the files of a model one at a time and uses the rest, every other time with 8-bit weights.
+/// Damages one file of the model at a time and uses the model, every other time with 8-bit weights.
 template<typename Use>
 void damageAndUse(const Path& model, double seconds, const Use& use) {
     const ModelFolder folder("");
@@ -61,8 +61,8 @@ TEST(DamagedModels, AreRefusedOrRun) {
                  [&](const MLModel& model) { model.prediction(input); });
 }
 
-// Puts every name and number of a short program in the place of every other.
-TEST(DamagedModels, ProductsOfAnythingAreRefusedOrRun) {
+// Replaces each name and number of a short program by each of the others.
+TEST(DamagedModels, ProgramsWithOneWrongWordAreRefusedOrRun) {
     const std::string program = R"(func main<ios17>(tensor<fp32, [2, 4]> x) {
         fp32 single = const()[val = fp32(0.5)];
         tensor<fp16, [?, ?]> stored = fill(shape = tensor<int32, [2]>([4, 4]), value = fp16(0.5));
@@ -83,7 +83,7 @@ TEST(DamagedModels, ProductsOfAnythingAreRefusedOrRun) {
             ran +=
                 runsOrIsRefused([&] { MLModel(folder.path(), {.minEightBitWidth = 1}).prediction(input); });
         }
-    EXPECT_GE(ran, places.size()) << "each in its own place";
+    EXPECT_GE(ran, places.size()) << "replacing a word with itself damages nothing";
 }
 
 TEST(DamagedModels, PackagesAreRefusedOrRun) {
@@ -126,7 +126,7 @@ TEST(DamagedModels, WeightsInAnotherShapeThanDeclaredGiveTheSameInEightBits) {
     }
 }
 
-TEST(DamagedModels, WeightsBehindUnusualCastsGiveTheSameInEightBits) {
+TEST(DamagedModels, WeightsAfterUnusualCastsGiveTheSameInEightBits) {
     for (const char* casts : {"tensor<fp16, [?, ?]> w = cast(dtype = string(\"fp16\"), x = a);",
                               "tensor<int32, [2, 2]> i = cast(dtype = string(\"int32\"), x = a);"
                               "tensor<fp32, [2, 2]> w = cast(dtype = string(\"fp32\"), x = i);"}) {
@@ -162,7 +162,7 @@ TEST(DamagedModels, StayUsableAfterTheirFilesAreTruncated) {
     EXPECT_TRUE(std::equal(before.begin(), before.end(), after.begin()));
 }
 
-TEST(DamagedModels, LackOfFileHandlesIsNoDamage) {
+TEST(DamagedModels, RunningOutOfFileHandlesIsNotReportedAsDamage) {
     rlimit usual{};
     ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
     const rlimit none{0, usual.rlim_max};

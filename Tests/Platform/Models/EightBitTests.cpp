@@ -52,7 +52,7 @@ struct Network {
     float factor = 1; ///< scales the input of those channels
 };
 
-std::vector<float> randomly(std::size_t count, float scale) {
+std::vector<float> randomNumbers(std::size_t count, float scale) {
     std::vector<float> elements = whisper::noise({static_cast<std::int64_t>(count)}).toFloats();
     for (float& element : elements) element *= scale;
     return elements;
@@ -68,18 +68,18 @@ std::string convolution(const std::string& weight, const std::string& more = "",
 
 constexpr int channels = 1030, columns = 75;
 
-const std::vector<int> few = {3, 77, 500, 1021};
+const std::vector<int> fewChannels = {3, 77, 500, 1021};
 
 std::vector<float> unevenWeights(float factor) {
-    std::vector<float> weights = randomly(200 * channels, 0.2f);
+    std::vector<float> weights = randomNumbers(200 * channels, 0.2f);
     for (std::size_t i = 0; i < weights.size(); ++i)
-        if (std::count(few.begin(), few.end(), int(i % channels))) weights[i] *= factor;
+        if (std::count(fewChannels.begin(), fewChannels.end(), int(i % channels))) weights[i] *= factor;
     return weights;
 }
 
 /// Returns 16 different values. With `isOneRowOther`, one row has more.
 std::vector<float> fewDifferentWeights(bool isOneRowOther) {
-    std::vector<float> weights = randomly(200 * channels, 16);
+    std::vector<float> weights = randomNumbers(200 * channels, 16);
     for (std::size_t i = 0; i < weights.size(); ++i)
         if (!isOneRowOther || i / channels != 1) weights[i] = std::floor(weights[i]) + 0.7f;
     return weights;
@@ -87,7 +87,7 @@ std::vector<float> fewDifferentWeights(bool isOneRowOther) {
 
 /// Returns weights of which about one in a hundred isn't 0. With `areSomeRowsFull`, some rows have no zeros.
 std::vector<float> fewWeights(bool areSomeRowsFull) {
-    std::vector<float> weights = randomly(200 * channels, 1);
+    std::vector<float> weights = randomNumbers(200 * channels, 1);
     for (std::size_t i = 0; i < weights.size(); ++i)
         if (i * 7919 % 101 != 5 && !(areSomeRowsFull && i / channels % 3 == 1)) weights[i] = 0;
     return weights;
@@ -97,7 +97,7 @@ std::vector<float> fewWeights(bool areSomeRowsFull) {
 std::vector<float> weightsWithRest() {
     constexpr int values[16] = {-5055, -3107, -1895, -1124, -686, -396, -183, -72,
                                 45,    197,   421,   690,   1149, 1909, 3080, 5028};
-    std::vector<float> weights = randomly(200 * channels, 16);
+    std::vector<float> weights = randomNumbers(200 * channels, 16);
     for (float& weight : weights) weight = float(values[int(std::floor(weight)) + 8]);
     return weights;
 }
@@ -189,10 +189,10 @@ const Network networks[] = {
          return writer.add({1, 200, columns}, convolution(writer.weight({200, channels, 1}, 0.1f)));
      },
      0.05,
-     few,
+     fewChannels,
      100},
-    manyPlaces("LargeWeights", unevenWeights(100), 0.05, few),
-    manyPlaces("LargeChannelsWithSmallWeights", unevenWeights(0.01f), usualTolerance, few, 100),
+    manyPlaces("LargeWeights", unevenWeights(100), 0.05, fewChannels),
+    manyPlaces("LargeChannelsWithSmallWeights", unevenWeights(0.01f), usualTolerance, fewChannels, 100),
     {"MatrixOnTheRight",
      {1, columns, channels},
      {1, columns, 200},
@@ -296,7 +296,7 @@ INSTANTIATE_TEST_SUITE_P(Products, EightBits, testing::ValuesIn(networks),
 // A damaged network must not seem to work.
 TEST(EightBitModels, NonFiniteNumbersSpreadAsInSinglePrecision) {
     constexpr float infinity = std::numeric_limits<float>::infinity();
-    std::vector<float> weights = randomly(200 * channels, 1);
+    std::vector<float> weights = randomNumbers(200 * channels, 1);
     weights[3 * channels + 5] = std::nanf("");
     weights[4 * channels + 900] = infinity;
     const auto areNumbers = [](const MLMultiArray& array) {
@@ -365,7 +365,7 @@ TEST(EightBitModels, AttentionKeepsSmallShares) {
     });
 }
 
-TEST(EightBitModels, StayNearOverManyLayers) {
+TEST(EightBitModels, StayNearSinglePrecisionOverManyLayers) {
     const platform::TemporaryFolder folder;
     whisper::Size network = whisper::turbo;
     network.frames = 96;
@@ -379,7 +379,7 @@ TEST(EightBitModels, StayNearOverManyLayers) {
 }
 
 // The keys and values of the sound are computed once and kept in half precision.
-TEST(EightBitModels, DecodersStayNearOverManyTokens) {
+TEST(EightBitModels, DecodersStayNearSinglePrecisionOverManyTokens) {
     const platform::TemporaryFolder folder;
     const whisper::Size network{
         .name = "", .width = 256, .heads = 4, .decoderLayers = 2, .vocabulary = 1000, .frames = 333};

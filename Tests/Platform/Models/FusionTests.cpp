@@ -35,7 +35,7 @@ MLMultiArray waves(const MLMultiArray::Shape& shape, float phase) {
 
 } // namespace
 
-TEST_P(Fusion, ChangesNothing) {
+TEST_P(Fusion, DoesNotChangeResults) {
     const Case& tested = GetParam();
     std::string parameters;
     std::map<std::string, MLFeatureValue> inputs;

@@ -100,7 +100,7 @@ TEST(IntegerSums, MultiplyVectorsWithAndWithoutTables) {
                 bytes.data(),     rowBytes, 4 * rowBytes, haveTables ? tables.data() : nullptr,
                 rowScales.data(), 4,        parts};
             float result[4];
-            unit->vector(rows, {high.data(), low.data(), depth, scales.data()}, result);
+            unit->multiplyVector(rows, {high.data(), low.data(), depth, scales.data()}, result);
             for (std::int64_t row = 0; row < 4; ++row) {
                 double expected = 0, size = 0;
                 for (std::int64_t i = 0; i < parts * depth; ++i) {

@@ -91,7 +91,7 @@ TEST(MLModel, TakesInputsOfAnyTypeAndStridesAndNamesTheMissingOne) {
     EXPECT_THAT(wrong->what(), HasSubstr("[2, 3]"));
 }
 
-TEST(MLModel, ReadsLargeInputsWhole) {
+TEST(MLModel, ReadsLargeInputsCompletely) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp16, [300001]> x) {
         tensor<fp16, [300001]> y = add(x = x, y = x);
     } -> (y);)");
@@ -331,7 +331,7 @@ const char* const projecting =
     tensor<fp32, []> y = reduce_max(keep_dims = bool(false), x = shifted);
 } -> (y);)";
 
-TEST(MLModel, NoticesThatAnArrayItKnowsWasChangedInPlace) {
+TEST(MLModel, DetectsInPlaceChangesOfACachedInput) {
     const ModelFolder folder(projecting);
     const MLModel model(folder.path());
     const MLMultiArray sound({1, 64, 1, 100}, Type::float16), token({1}, Type::float32);

@@ -78,7 +78,7 @@ TEST(MLMultiArray, CopiesShareTheirElementsAndCopyDoesNot) {
     EXPECT_EQ(other[1], 0);
 }
 
-TEST(MLMultiArray, RefusesWhatDoesNotFit) {
+TEST(MLMultiArray, RejectsInvalidShapesAndIndices) {
     const MLMultiArray array({2, 3}, MLMultiArrayDataType::float32);
     EXPECT_THROW(MLMultiArray({2, -1}, MLMultiArrayDataType::float32), MLModelError);
     EXPECT_THROW(MLMultiArray({1LL << 40, 1LL << 40}, MLMultiArrayDataType::float32), MLModelError);

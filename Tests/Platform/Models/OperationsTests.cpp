@@ -147,7 +147,7 @@ void expectAll(const std::vector<Row>& rows) {
 
 } // namespace
 
-TEST(Operations, Elementwise) {
+TEST(Operations, ComputeElementwise) {
     expectAll({
         {"abs(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3", "fp32 [2, 3] 2.5 1 0.5 0 0.5 3"},
         {"ceil(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3", "fp32 [2, 3] -2 -1 0 0 1 3"},
@@ -239,7 +239,7 @@ TEST(Operations, Elementwise) {
     });
 }
 
-TEST(Operations, Activations) {
+TEST(Operations, ComputeActivations) {
     expectAll({
         {"relu(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3", "fp32 [2, 3] 0 0 0 0 0.5 3"},
         {"relu6(x = x)", "x fp32 [2, 3] -7.5 -3 -1.5 0 1.5 9", "fp32 [2, 3] 0 0 0 0 1.5 6"},
@@ -283,7 +283,7 @@ TEST(Operations, Activations) {
     });
 }
 
-TEST(Operations, Reductions) {
+TEST(Operations, ComputeReductions) {
     expectAll({
         {"reduce_sum(axes = tensor<int32, [1]>([1]), keep_dims = bool(false), x = x)",
          "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [2, 2] 9 2.5 9 30"},
@@ -343,7 +343,7 @@ TEST(Operations, Reductions) {
     });
 }
 
-TEST(Operations, DataMovement) {
+TEST(Operations, MoveData) {
     expectAll({
         {"reshape(shape = tensor<int32, [3]>([0, -1, 1]), x = x)",
          "x fp32 [2, 3, 2] 0 1 2 3 4 5 6 7 8 9 10 11", "fp32 [2, 6, 1] 0 1 2 3 4 5 6 7 8 9 10 11"},
@@ -449,7 +449,7 @@ TEST(Operations, DataMovement) {
     });
 }
 
-TEST(Operations, Indexing) {
+TEST(Operations, GatherAndScatter) {
     expectAll({
         {"gather(axis = int32(0), indices = indices, x = x)",
          "x fp32 [3, 2] 0 3 1 4 2 5; indices int32 [2] -1 0", "fp32 [2, 2] 2 5 0 3"},
@@ -481,7 +481,7 @@ TEST(Operations, Indexing) {
     });
 }
 
-TEST(Operations, Normalizations) {
+TEST(Operations, NormalizeAndPool) {
     expectAll({
         {"batch_norm(beta = b, epsilon = fp32(0), gamma = g, mean = m, variance = v, x = x)",
          "x fp32 [2, 2, 2] 1 3 10 20 5 5 0 4; m fp32 [2] 1 2; v fp32 [2] 4 25; g fp32 [2] 2 1; b fp32 [2] 0 "
@@ -520,7 +520,7 @@ TEST(Operations, Normalizations) {
     });
 }
 
-TEST(Operations, LinearAlgebra) {
+TEST(Operations, MultiplyMatricesAndConvolve) {
     expectAll({
         {R"(conv(bias = b, dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = tensor<int32, [4]>([1, 0, 2, 1]), pad_type = string("custom"), strides = tensor<int32, [2]>([2, 1]), weight = w, x = x))",
          "x fp32 [1, 2, 4, 5] 0 3 2 3 3 -3 -2 -3 1 3 0 -3 3 -3 1 -2 2 -3 0 1 2 0 -2 3 1 3 2 -1 3 -2 -2 -1 -2 "
@@ -596,7 +596,7 @@ TEST(Operations, LinearAlgebra) {
     });
 }
 
-TEST(Operations, Recurrent) {
+TEST(Operations, RunRecurrentLayers) {
     expectAll({
         {R"(lstm(bias = b, initial_c = c, initial_h = h, weight_hh = wh, weight_ih = wi, x = x, direction = string("forward"), output_sequence = bool(true)))",
          "x fp32 [3, 2, 2] 1 -0.25 1 1 -1 0.25 -0.25 0.25 0.75 0.5 -1 0; h fp32 [2, 2] 0.75 1 -0.75 0.5; c "
@@ -656,7 +656,7 @@ TEST(Operations, Recurrent) {
     });
 }
 
-TEST(Operations, Compressed) {
+TEST(Operations, DecompressWeights) {
     expectAll({
         {"constexpr_affine_dequantize(axis = int32(0), quantized_data = tensor<int8, [2, 2]>([[-128, 0], [1, "
          "127]]), scale = tensor<fp32, [2]>([0.5, 2]), zero_point = tensor<int8, [2]>([0, 1]))",
@@ -701,7 +701,7 @@ TEST(Operations, Compressed) {
     });
 }
 
-TEST(Operations, ControlFlow) {
+TEST(Operations, RunConditionsAndLoops) {
     expectAll({
         {R"(cond(pred = p, _true_fn = { tensor<fp32, [2]> t = add(x = x, y = x)[name = string("t")]; } -> (t), _false_fn = { tensor<fp32, [2]> t = sub(x = x, y = fp32(1))[name = string("t")]; } -> (t)))",
          "p bool [] 1; x fp32 [2] 1 2", "fp32 [2] 2 4"},
@@ -713,7 +713,7 @@ TEST(Operations, ControlFlow) {
 }
 
 // Tensors that are large enough to be shared among threads, and that don't fill their last vectors and tiles.
-TEST(Operations, LargeTensors) {
+TEST(Operations, HandleLargeTensors) {
     constexpr int depth = 37, height = 70, width = 130;
     std::vector<float> elements(depth * height * width), row(height);
     for (std::size_t i = 0; i < elements.size(); ++i) elements[i] = std::sin(static_cast<float>(i) * 0.37f);
@@ -848,7 +848,7 @@ TEST(Operations, FollowTheRulesOfTheirOpsetVersion) {
 }
 
 // A 3 × 3 convolution with constant weights uses another algorithm than one whose weights are an input.
-TEST(Operations, ConvolutionsOfManyChannels) {
+TEST(Operations, ConvolveManyChannels) {
     constexpr int batch = 2, inputs = 17, outputs = 20, height = 13, width = 70;
     const auto waves = [](int count, float speed) {
         std::vector<float> elements(std::size_t(count), 0);

@@ -197,7 +197,7 @@ TEST(ProgramReader, ChecksTheWeightFile) {
     }
 }
 
-TEST(ProgramReader, ReportsWhatIsWrong) {
+TEST(ProgramReader, RejectsInvalidProgramsWithTheReason) {
     const auto inMain = [](const std::string& statements, const std::string& results = "x") {
         return "func main<ios17>(tensor<fp32, [2]> x) {\n" + statements + "\n} -> (" + results + ");";
     };

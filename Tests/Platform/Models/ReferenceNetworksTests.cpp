@@ -22,7 +22,8 @@ namespace {
 const std::filesystem::path speech = test::resources() / "speech-mini";
 const std::filesystem::path voices = test::resources() / "voices-mini";
 
-// Returns a network's output from where it was trained: raw numbers, with their shape in shapes.json.
+// Returns a network's output in the framework in which it was trained: raw numbers, with their shape in
+// shapes.json.
 MLMultiArray reference(const std::filesystem::path& set, const std::string& name) {
     const auto shapes = platform::Json::parse(platform::files::read(set / "reference" / "shapes.json"));
     MLMultiArray::Shape shape;
@@ -60,7 +61,7 @@ double distance(const MLMultiArray& found, const MLMultiArray& expected) {
 
 } // namespace
 
-TEST(ReferenceNetworks, SpeechRecognition) {
+TEST(ReferenceNetworks, SpeechRecognitionMatchesTheOriginal) {
     const MLModel mel(speech / "MelSpectrogram.mlmodelc"), encoder(speech / "AudioEncoder.mlmodelc"),
         decoder(speech / "TextDecoder.mlmodelc");
     const auto features = mel.prediction(
@@ -97,7 +98,7 @@ TEST(ReferenceNetworks, SpeechRecognition) {
     }
 }
 
-TEST(ReferenceNetworks, SpeakerDiarization) {
+TEST(ReferenceNetworks, SpeakerDiarizationMatchesTheOriginal) {
     const auto network = [](const char* name) { return MLModel(voices / "speaker-diarization" / name); };
     const MLMultiArray sound = recording(voices / "meetings" / "meeting1.flac", 160000);
     const MLMultiArray audio(sound.memory(), {1, 1, 160000}, MLMultiArrayDataType::float32,

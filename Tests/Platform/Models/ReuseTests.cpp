@@ -6,7 +6,7 @@
 
 using namespace platform;
 
-TEST(Reuse, FingerprintsTellWhereLargeArraysDiffer) {
+TEST(Reuse, FingerprintsDetectAnyChangeInALargeArray) {
     const MLMultiArray array({300001}, MLMultiArrayDataType::float32);
     const std::uint64_t zeros = network::fingerprint(array);
     std::set<std::uint64_t> all{zeros};

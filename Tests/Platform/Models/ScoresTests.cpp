@@ -8,7 +8,7 @@
 using platform::Float16;
 using platform::summarizeScores;
 
-TEST(Scores, SumUpToProbabilitiesWhereverTheGreatestIs) {
+TEST(Scores, SummaryFindsTheGreatestAndTheLogSumExp) {
     constexpr std::size_t count = 5001; // several blocks and a remainder
     for (const std::size_t place : {std::size_t{0}, std::size_t{2047}, std::size_t{2048}, count - 1}) {
         std::vector<Float16> scores(count);
@@ -26,7 +26,7 @@ TEST(Scores, SumUpToProbabilitiesWhereverTheGreatestIs) {
     }
 }
 
-TEST(Scores, TellWhenThereIsNoProbability) {
+TEST(Scores, SummaryHandlesInfinityAndNan) {
     const auto infinity = static_cast<Float16>(INFINITY);
     EXPECT_EQ(summarizeScores({}).logSumExp, -INFINITY);
     EXPECT_EQ(summarizeScores(std::vector<Float16>(3, -infinity)).logSumExp, -INFINITY);

@@ -199,7 +199,7 @@ TEST(Http, IdleTimeoutDoesNotLimitTheTotalTime) {
     HttpRequest request{.url = server.url("/slow"), .idleTimeoutSeconds = 1.5};
     EXPECT_EQ(HttpClient().send(request).body.size(), 8u);
 
-    // Nor does the time count that the receiver takes.
+    // The time that the receiver takes doesn't count either.
     server.on("/two", {.body = "ab", .chunked = true, .pieceBytes = 1});
     request = {.url = server.url("/two"), .idleTimeoutSeconds = 1};
     const auto slowly = [](std::string_view piece) {

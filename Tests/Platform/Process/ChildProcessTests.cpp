@@ -102,13 +102,13 @@ TEST(ChildProcess, ACancelledRunLeavesNothingRunning) {
 
 TEST(ChildProcess, SlowReaderGetsAllOutputAndTheExitCode) {
     const auto previous = std::signal(SIGCHLD, SIG_IGN); // as inherited from some parents
-    std::size_t heard = 0;
+    std::size_t receivedBytes = 0;
     const auto result = run(shell("head -c 50000 /dev/zero; exit 3"), "",
                             {.drainSeconds = 0.05, .onOutput = [&](std::string_view bytes) {
-                                 heard += bytes.size();
-                                 if (heard < 40'000) sleepSeconds(0.2);
+                                 receivedBytes += bytes.size();
+                                 if (receivedBytes < 40'000) sleepSeconds(0.2);
                              }});
-    EXPECT_EQ(heard, 50'000u);
+    EXPECT_EQ(receivedBytes, 50'000u);
     EXPECT_EQ(result.exit.code, 3);
     std::signal(SIGCHLD, previous);
 }

@@ -11,11 +11,11 @@ using testing::ElementsAre;
 
 TEST(Reports, WorkNeverWaitsForItsListener) {
     std::atomic<bool> worked = false;
-    std::vector<int> heard;
+    std::vector<int> received;
     const auto listener = [&](int report) {
-        if (heard.empty())
+        if (received.empty())
             while (!worked) sleepSeconds(0.001);
-        heard.push_back(report);
+        received.push_back(report);
     };
     const int result = withReports<int>(listener, [&](const auto& report) {
         for (int i = 1; i <= 10'000; ++i) report(i);
@@ -23,9 +23,9 @@ TEST(Reports, WorkNeverWaitsForItsListener) {
         return 7;
     });
     EXPECT_EQ(result, 7);
-    EXPECT_LT(heard.size(), 100u);
-    EXPECT_TRUE(std::is_sorted(heard.begin(), heard.end()));
-    EXPECT_EQ(heard.back(), 10'000);
+    EXPECT_LT(received.size(), 100u);
+    EXPECT_TRUE(std::is_sorted(received.begin(), received.end()));
+    EXPECT_EQ(received.back(), 10'000);
 }
 
 TEST(Reports, FailuresReachTheCallerFromBothSides) {
@@ -36,12 +36,12 @@ TEST(Reports, FailuresReachTheCallerFromBothSides) {
                                       sleepSeconds(1e6);
                                   }),
                  std::out_of_range);
-    std::vector<int> heard;
-    EXPECT_THROW(withReports<int>([&](int report) { heard.push_back(report); },
+    std::vector<int> received;
+    EXPECT_THROW(withReports<int>([&](int report) { received.push_back(report); },
                                   [](const auto& report) {
                                       report(1);
                                       throw std::logic_error("work");
                                   }),
                  std::logic_error);
-    EXPECT_THAT(heard, ElementsAre(1));
+    EXPECT_THAT(received, ElementsAre(1));
 }

@@ -45,7 +45,7 @@ TEST(FormsTests, CaseDoesNotDependOnTheLanguage) {
     EXPECT_EQ(text::lowercased("Ą\xFF"), "ą\uFFFD");
 }
 
-TEST(FormsTests, NormalForms) {
+TEST(FormsTests, ConvertsToNormalForms) {
     EXPECT_EQ(text::nfc("e\u0301 \uFB01"), "\u00E9 \uFB01");
     EXPECT_EQ(text::nfd("\u00E9 \uFB01"), "e\u0301 \uFB01");
     EXPECT_EQ(text::nfkc("e\u0301 \uFB01"), "\u00E9 fi");

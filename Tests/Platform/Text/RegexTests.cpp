@@ -58,7 +58,7 @@ TEST(RegexTests, TimeoutIsNotReportedAsNoMatch) {
     EXPECT_EQ(Regex("(?:a|b|c|d|e|f|g|h|i|j){100}").all(std::string(4'000'000, 'j')).size(), 40'000u);
 }
 
-TEST(RegexTests, LetterCase) {
+TEST(RegexTests, CanIgnoreLetterCase) {
     EXPECT_THAT(found(Regex("ŁÓDŹ", {.ignoreCase = true}), "w łodzi, łódź"), ElementsAre("łódź"));
 }
 

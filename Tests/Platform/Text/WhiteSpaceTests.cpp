@@ -7,7 +7,7 @@ using testing::ElementsAre;
 
 namespace {
 
-TEST(WhiteSpaceTests, SetsDiffer) {
+TEST(WhiteSpaceTests, EachSetHasItsOwnCharacters) {
     struct Row {
         char32_t codePoint;
         bool blanks, blanksAndBreaks, property, ascii;

@@ -28,7 +28,7 @@ public:
 
     /// Adds random numbers of roughly this magnitude.
     std::string weight(const std::vector<int>& shape, float scale) {
-        if (next_ < again_.size()) return again_[next_++];
+        if (next_ < reused_.size()) return reused_[next_++];
         std::size_t count = 1;
         for (const int size : shape) count *= static_cast<std::size_t>(size);
         constexpr std::size_t large = 1 << 20;
@@ -60,7 +60,7 @@ public:
     /// Makes the next calls of `weight` reuse the weights that were added after `first`, in the same order.
     void repeatWeights(const std::string& first) {
         const auto start = std::find(names_.begin(), names_.end(), first);
-        again_.assign(start == names_.end() ? start : start + 1, names_.end());
+        reused_.assign(start == names_.end() ? start : start + 1, names_.end());
         next_ = 0;
     }
 
@@ -122,7 +122,7 @@ private:
         const auto place = static_cast<std::uint64_t>(weights_.tellp());
         const std::size_t bytes = elements.size() * sizeof(T);
         struct {
-            std::uint32_t mark = 0xDEADBEEF, element;
+            std::uint32_t magic = 0xDEADBEEF, element;
             std::uint64_t bytes, offset, padding = 0, reserved[4] = {};
         } record{.element = element, .bytes = bytes, .offset = place + 64};
         static_assert(sizeof(record) == 64);
@@ -140,7 +140,7 @@ private:
     bool hasTables_;
     std::ofstream weights_;
     std::string text_;
-    std::vector<std::string> names_, again_; ///< all weights so far; those to reuse
+    std::vector<std::string> names_, reused_; ///< all weights so far; those to reuse
     std::size_t next_ = 0;
     std::uint64_t random_ = 1;
     int count_ = 0, packed_ = 0;

@@ -16,35 +16,35 @@ namespace {
 
 SmsConn program = nullptr;
 
-void say(const std::string& line) {
+void note(const std::string& line) {
     std::puts(line.c_str());
     std::fflush(stdout);
 }
 
-Status greet(SmsConn connection, SmPointer, unsigned long* mask, SmsCallbacks* calls, char**) {
+Status acceptProgram(SmsConn connection, SmPointer, unsigned long* mask, SmsCallbacks* calls, char**) {
     program = connection;
     calls->register_client.callback = [](SmsConn, SmPointer, char*) -> Status {
         char* id = SmsGenerateClientID(program);
         const Status isGiven = SmsRegisterClientReply(program, id);
         std::free(id);
-        say("is there");
+        note("is there");
         return isGiven;
     };
     calls->interact_request.callback = [](SmsConn, SmPointer, int) {
-        say("asks");
+        note("asks");
         SmsInteract(program);
     };
-    calls->interact_done.callback = [](SmsConn, SmPointer, Bool stays) { say(stays ? "stays" : "agrees"); };
+    calls->interact_done.callback = [](SmsConn, SmPointer, Bool stays) { note(stays ? "stays" : "agrees"); };
     calls->save_yourself_done.callback = [](SmsConn, SmPointer, Bool) {
-        say("is ready");
+        note("is ready");
         SmsSaveComplete(program);
     };
-    calls->close_connection.callback = [](SmsConn, SmPointer, int, char**) { say("leaves"); };
+    calls->close_connection.callback = [](SmsConn, SmPointer, int, char**) { note("leaves"); };
     calls->set_properties.callback = [](SmsConn, SmPointer, int count, SmProp** properties) {
         for (int i = 0; i < count; ++i) {
             if (properties[i]->name == std::string(SmRestartStyleHint) &&
                 *static_cast<char*>(properties[i]->vals->value) == SmRestartNever)
-                say("won't be restored");
+                note("won't be restored");
             SmFreeProperty(properties[i]);
         }
         std::free(properties);
@@ -54,8 +54,8 @@ Status greet(SmsConn connection, SmPointer, unsigned long* mask, SmsCallbacks* c
     return 1;
 }
 
-void obey(const std::string& order) {
-    say(order);
+void execute(const std::string& order) {
+    note(order);
     if (order == "end") SmsSaveYourself(program, SmSaveGlobal, True, SmInteractStyleAny, False);
     if (order == "save") SmsSaveYourself(program, SmSaveBoth, False, SmInteractStyleAny, False);
     if (order == "cancel") SmsShutdownCancelled(program);
@@ -76,7 +76,7 @@ int main(int count, char** arguments) {
     IceListenObj* listeners = nullptr;
     char error[256] = "";
     _IceTransNoListen("tcp");
-    if (!SmsInitialize("test", "1", greet, nullptr, isWelcome, sizeof error, error) ||
+    if (!SmsInitialize("test", "1", acceptProgram, nullptr, isWelcome, sizeof error, error) ||
         !IceListenForConnections(&sockets, &listeners, sizeof error, error)) {
         std::fputs(error, stderr);
         return EXIT_FAILURE;
@@ -88,7 +88,7 @@ int main(int count, char** arguments) {
         places.push_back({IceGetListenConnectionNumber(listeners[i]), POLLIN, 0});
     }
     char* address = IceComposeNetworkIdList(sockets, listeners);
-    say(address);
+    note(address);
     std::free(address);
 
     std::vector<IceConn> connections;
@@ -107,10 +107,10 @@ int main(int count, char** arguments) {
                 IceProcessMessages(connections[i], nullptr, nullptr) != IceProcessMessagesSuccess)
                 place.fd = -1;
         }
-        // Last, so that what the program has said before the order is also noted before it.
+        // Last, so that earlier replies of the program are noted before the order.
         if (places[0].revents) {
             if (!std::getline(std::cin, order)) break;
-            obey(order);
+            execute(order);
         }
     }
     IceFreeListenObjs(sockets, listeners); // also deletes their socket files

@@ -47,7 +47,7 @@ protected:
 
     /// Returns the path, or the error message.
     std::string resolve(const std::string& name, bool download,
-                        const ModelDownloader::Base& modelFolder = {}) {
+                        const ModelDownloader::OptionalPath& modelFolder = {}) {
         states.clear();
         try {
             return downloader

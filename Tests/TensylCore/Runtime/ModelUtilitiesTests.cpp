@@ -51,7 +51,7 @@ TEST(ModelUtilities, ReadsSizesFromDescriptions) {
     EXPECT_EQ(ModelUtilities::getModelInputShape(std::nullopt, "mel"), std::nullopt);
 }
 
-TEST(ModelUtilities, Names) {
+TEST(ModelUtilities, NamesUnitsAndStates) {
     EXPECT_EQ(description(platform::MLComputeUnits::cpuAndNeuralEngine), "cpuAndNeuralEngine");
     EXPECT_EQ(displayName(platform::MLComputeUnits::cpuAndGPU), "GPU");
     EXPECT_EQ(displayName(platform::MLComputeUnits(7)), "Unknown");

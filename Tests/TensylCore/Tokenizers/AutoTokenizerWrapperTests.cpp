@@ -8,7 +8,7 @@
 
 using namespace tensyl;
 
-TEST(AutoTokenizerWrapper, AppliesLlamaChangesOnlyToModelsFromTheHub) {
+TEST(AutoTokenizerWrapper, UsesTheLlamaTokenizerOnlyForModelsFromTheHub) {
     const std::map<std::string, std::string> files = {
         {"config.json", R"({"model_type": "llama"})"},
         {"tokenizer_config.json",

@@ -27,7 +27,7 @@ TEST(Config, FindsTheExactNameBeforeTheSnakeCaseForm) {
     EXPECT_EQ(config["eosToken"].member("content"), std::nullopt);
 }
 
-TEST(Config, UncamelCase) {
+TEST(Config, ConvertsNamesToSnakeCase) {
     const std::pair<const char*, const char*> cases[] = {
         {"cleanUpTokenizationSpaces", "clean_up_tokenization_spaces"},
         {"addBOSToken", "add_bostoken"},
@@ -67,7 +67,7 @@ TEST(Config, EqualityIsLooseAcrossKinds) {
     for (const auto& [a, b] : different) EXPECT_FALSE(a == b || b == a) << a.description() << b.description();
 }
 
-TEST(Config, DescriptionAndCoding) {
+TEST(Config, EncodesAndDescribesAllKinds) {
     const Config config =
         Config::array({"x", 2, 3.0f, true, Config(), Config::Token{7, "t"}, Config::array({}),
                        Config::dictionary({{"k", 1}}), Config::Dictionary()});

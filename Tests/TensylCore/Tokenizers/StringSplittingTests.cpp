@@ -6,7 +6,7 @@ using namespace tensyl;
 using platform::Regex;
 using testing::ElementsAre;
 
-TEST(StringSplitting, Behaviors) {
+TEST(StringSplitting, RemovesIsolatesOrMergesSeparators) {
     using enum SplitDelimiterBehavior;
     const Separator comma = ",", digits = Regex("\\d+");
     EXPECT_THAT(split("a,b,,c", comma, removed), ElementsAre("a", "b", "c"));

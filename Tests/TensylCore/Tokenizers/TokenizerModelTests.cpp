@@ -99,7 +99,7 @@ TEST(UnigramTokenizer, TakesThePathWithTheHighestScore) {
     EXPECT_THAT(tokenize(R"(["a", -1])", ""), ElementsAre());
 }
 
-TEST(UnigramTokenizer, TokenIds) {
+TEST(UnigramTokenizer, FindsSpecialTokensAndTheirIds) {
     const Config data =
         parsed(R"({"model": {"unk_id": 1, "vocab": [[" ", -1], ["<unk>", -12], ["a", 3], ["a", -2]]}})");
     const UnigramTokenizer model(parsed(R"({"eos_token": "a"})"), data, {{"added", 7}});

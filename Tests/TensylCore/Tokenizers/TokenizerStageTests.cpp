@@ -10,7 +10,7 @@
 using namespace tensyl;
 using Texts = std::vector<std::string>;
 
-TEST(TokenizerStages, Normalizers) {
+TEST(TokenizerStages, NormalizersTransformText) {
     const struct {
         const char *config, *text, *expected;
     } cases[] = {
@@ -34,7 +34,7 @@ TEST(TokenizerStages, Normalizers) {
         EXPECT_EQ(NormalizerFactory::fromConfig(parsed(config))->normalize(text), expected) << config;
 }
 
-TEST(TokenizerStages, PreTokenizers) {
+TEST(TokenizerStages, PreTokenizersSplitText) {
     const struct {
         const char *config, *text;
         Texts expected;
@@ -84,7 +84,7 @@ TEST(TokenizerStages, MetaspaceFollowsThePrependScheme) {
     }
 }
 
-TEST(TokenizerStages, PostProcessors) {
+TEST(TokenizerStages, PostProcessorsAddSpecialTokens) {
     const char* bert = R"({"type": "BertProcessing", "sep": ["[SEP]", 2], "cls": ["[CLS]", 1]})";
     const char* roberta = R"({"type": "RobertaProcessing", "sep": ["</s>", 2], "cls": ["<s>", 0]})";
     const char* untouched =
@@ -120,7 +120,7 @@ TEST(TokenizerStages, PostProcessors) {
             << config;
 }
 
-TEST(TokenizerStages, Decoders) {
+TEST(TokenizerStages, DecodersTurnTokensIntoText) {
     const struct {
         const char* config;
         Texts tokens, expected;

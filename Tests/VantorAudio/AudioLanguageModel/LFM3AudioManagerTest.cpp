@@ -68,41 +68,43 @@ MLModel encoder(int rows, const std::function<void()>& beforeCall) {
 /// After sound, returns a word for each tone that it hasn't named yet, then ends its turn. It only knows the
 /// slots that the mask shows. With `isEndless` it never stops.
 MLModel decoder(int q, const bool& isEndless) {
-    return {
-        scripted::description({{"x", {{1, q, hidden}, float16}},
-                               {"mask_g", {{1, 1, q, cacheLength}, float16}},
-                               {"write_pos", {{1}, int32}}},
-                              {{"h", {{1, q, hidden}, float16}}}, {{"cache", {{cacheLength, 2}, float16}}}),
-        [=, &isEndless](const platform::MLFeatureProvider& input, const platform::MLState* state,
-                        const auto&) {
-            const MLMultiArray x = *input.multiArray("x"), masks = *input.multiArray("mask_g");
-            float* const cache = state->multiArray("cache").data<float>();
-            const int first = input.multiArray("write_pos")->toInts()[0];
-            for (int row = 0; row < q; ++row)
-                for (int i = 0; i < 2; ++i)
-                    cache[(first + row) * 2 + i] = x.data<Float16>()[row * hidden + i];
-            const Float16* const mask = masks.data<Float16>() + (q - 1) * cacheLength;
-            std::vector<int> heard;
-            std::size_t said = 0;
-            bool wasSound = false;
-            for (int slot = 0; slot < cacheLength; ++slot) {
-                if (mask[slot] != 0) continue;
-                const float* const row = cache + slot * 2;
-                const bool isSound = row[0] == -1;
-                if (isSound && !wasSound) {
-                    heard.clear();
-                    said = 0;
+    return {scripted::description({{"x", {{1, q, hidden}, float16}},
+                                   {"mask_g", {{1, 1, q, cacheLength}, float16}},
+                                   {"write_pos", {{1}, int32}}},
+                                  {{"h", {{1, q, hidden}, float16}}},
+                                  {{"cache", {{cacheLength, 2}, float16}}}),
+            [=, &isEndless](const platform::MLFeatureProvider& input, const platform::MLState* state,
+                            const auto&) {
+                const MLMultiArray x = *input.multiArray("x"), masks = *input.multiArray("mask_g");
+                float* const cache = state->multiArray("cache").data<float>();
+                const int first = input.multiArray("write_pos")->toInts()[0];
+                for (int row = 0; row < q; ++row)
+                    for (int i = 0; i < 2; ++i)
+                        cache[(first + row) * 2 + i] = x.data<Float16>()[row * hidden + i];
+                const Float16* const mask = masks.data<Float16>() + (q - 1) * cacheLength;
+                std::vector<int> heard;
+                std::size_t wordCount = 0;
+                bool wasSound = false;
+                for (int slot = 0; slot < cacheLength; ++slot) {
+                    if (mask[slot] != 0) continue;
+                    const float* const row = cache + slot * 2;
+                    const bool isSound = row[0] == -1;
+                    if (isSound && !wasSound) {
+                        heard.clear();
+                        wordCount = 0;
+                    }
+                    wasSound = isSound;
+                    if (isSound && row[1] > 0) heard.push_back(int(row[1]));
+                    if (row[0] == 1) ++wordCount; // the thousands digit of a word
                 }
-                wasSound = isSound;
-                if (isSound && row[1] > 0) heard.push_back(int(row[1]));
-                if (row[0] == 1) ++said; // the thousands digit of a word
-            }
-            const int next = isEndless ? firstWord : said < heard.size() ? firstWord + heard[said] : turnEnd;
-            const MLMultiArray h({1, q, hidden}, float16);
-            h.data<Float16>()[(q - 1) * hidden] = Float16(float(next / 1000));
-            h.data<Float16>()[(q - 1) * hidden + 1] = Float16(float(next % 1000));
-            return features({{"h", h}});
-        }};
+                const int next = isEndless                  ? firstWord
+                                 : wordCount < heard.size() ? firstWord + heard[wordCount]
+                                                            : turnEnd;
+                const MLMultiArray h({1, q, hidden}, float16);
+                h.data<Float16>()[(q - 1) * hidden] = Float16(float(next / 1000));
+                h.data<Float16>()[(q - 1) * hidden + 1] = Float16(float(next % 1000));
+                return features({{"h", h}});
+            }};
 }
 
 MLModel head() {
@@ -327,7 +329,7 @@ TEST_F(LFM3AudioManagerTest, SessionSurvivesAFailedPushButNotAFailedFinish) {
     EXPECT_EQ(failure([&] { recognizer.finishLiveTranscription(); }), Case::processingFailed);
     beforeEncoding = [] {};
     EXPECT_EQ(recognizer.transcribe(soundOf(5, {{1, 2, 6}})).text, textOf({6}));
-    // An end that is cancelled before its turn doesn't keep the session either.
+    // The session ends even if the call that finishes it was cancelled before it began.
     recognizer.startLiveTranscription();
     const platform::Cancellation cancelled;
     cancelled.cancel();

@@ -90,11 +90,12 @@ private:
 
         const auto found = answers.find(windows.back().first);
         const std::vector<int> answer = found == answers.end() ? std::vector<int>() : found->second;
-        const std::int64_t said = position - 10;
-        for (std::int64_t i = 0; i < said; ++i) EXPECT_EQ(ids[10 + i], answer[std::size_t(i)]);
+        const std::int64_t tokenCount = position - 10;
+        for (std::int64_t i = 0; i < tokenCount; ++i) EXPECT_EQ(ids[10 + i], answer[std::size_t(i)]);
         const Array states({1, capacity, 1024}, scripted::float16);
         states.fill(1);
-        states.set({0, position - 1, 9}, said < std::ssize(answer) ? answer[std::size_t(said)] : 3);
+        states.set({0, position - 1, 9},
+                   tokenCount < std::ssize(answer) ? answer[std::size_t(tokenCount)] : 3);
         return states;
     }
 };

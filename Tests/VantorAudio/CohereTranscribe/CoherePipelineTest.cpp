@@ -73,9 +73,10 @@ private:
         const auto prompt = CohereAsrConfig::promptSequence(CohereAsrConfig::Language::polish);
         EXPECT_TRUE(step >= 10 || token == prompt[std::size_t(step)]);
 
-        const std::size_t said = std::size_t(std::max(step - 9, 0)), window = windows.size() - 1;
-        int next = said % 2 ? 6 : 5;
-        if (window < answers.size()) next = said < answers[window].size() ? answers[window][said] : 3;
+        const std::size_t tokenCount = std::size_t(std::max(step - 9, 0)), window = windows.size() - 1;
+        int next = tokenCount % 2 ? 6 : 5;
+        if (window < answers.size())
+            next = tokenCount < answers[window].size() ? answers[window][tokenCount] : 3;
         const Array logits({1, 1, 20}, scripted::float16);
         logits.set(std::max(next, 0), next < 0 ? NAN : 4);
         logits.set(8, 1);

@@ -54,7 +54,7 @@ DiarizerModels soundIsClass(const std::string& embeddingName = "embedding",
                   })};
 }
 
-void say(std::vector<float>& sound, double start, double end, float value) {
+void addVoice(std::vector<float>& sound, double start, double end, float value) {
     std::fill(sound.begin() + std::int64_t(start * 16000), sound.begin() + std::int64_t(end * 16000), value);
 }
 
@@ -76,11 +76,11 @@ TEST(DiarizerManager, RecognisesVoicesAcrossChunksAndCalls) {
     EXPECT_THROW(diarizer.performCompleteDiarization({}), DiarizerError);
     diarizer.initialize(soundIsClass());
     std::vector<float> sound(25 * 16000);
-    say(sound, 0, 5, 0.1f);
-    say(sound, 4, 5, 0.4f); // both at once: part of both turns, but of no embedding
-    say(sound, 5, 8, 0.2f);
-    say(sound, 12, 14, 0.2f);
-    say(sound, 21, 21.5, 0.1f);          // too short for a turn
+    addVoice(sound, 0, 5, 0.1f);
+    addVoice(sound, 4, 5, 0.4f); // both at once: part of both turns, but of no embedding
+    addVoice(sound, 5, 8, 0.2f);
+    addVoice(sound, 12, 14, 0.2f);
+    addVoice(sound, 21, 21.5, 0.1f);     // too short for a turn
     sound[530 * 160'000 / frames] = NAN; // a driver's glitch
     std::vector<double> progress;
     const auto result = diarizer.performCompleteDiarization(

@@ -49,25 +49,25 @@ public:
              [this, names, features, blankId](const auto& input, const auto*, const auto&) {
                  failRandomly();
                  const Array hidden = *input.multiArray("h_in"), cell = *input.multiArray("c_in");
-                 const int heard = int(hidden[0]);
+                 const int wordCount = int(hidden[0]);
                  EXPECT_EQ((*input.multiArray(names.tokenLength))[0], 1);
-                 EXPECT_EQ((*input.multiArray(names.token))[0], heard == 0 ? blankId : heard);
-                 EXPECT_EQ(cell[0], -heard);
+                 EXPECT_EQ((*input.multiArray(names.token))[0], wordCount == 0 ? blankId : wordCount);
+                 EXPECT_EQ(cell[0], -wordCount);
                  Array step({1, 640, 1}, scripted::float32);
                  Array nextHidden = hidden.copy(), nextCell = cell.copy();
-                 step.set(0, heard);
-                 nextHidden.set(0, heard + 1);
-                 nextCell.set(0, -heard - 1);
+                 step.set(0, wordCount);
+                 nextHidden.set(0, wordCount + 1);
+                 nextCell.set(0, -wordCount - 1);
                  return features({{names.decoderOutput, step}, {"h_out", nextHidden}, {"c_out", nextCell}});
              }},
             {{}, [this, names, features, blankId, tokens](const auto& input, const auto*, const auto&) {
                  failRandomly();
                  const Array frame = *input.multiArray(names.encoderStep);
-                 const int heard = int((*input.multiArray(names.decoderStep))[0]);
+                 const int wordCount = int((*input.multiArray(names.decoderStep))[0]);
                  int choice = blankId;
                  if (frame[0] == 1 && frame[1] != lastFrame_) {
                      lastFrame_ = int(frame[1]);
-                     choice = heard + 1;
+                     choice = wordCount + 1;
                  } else if (frame[0] == 0 && endsUtterance) {
                      choice = 1024;
                  }

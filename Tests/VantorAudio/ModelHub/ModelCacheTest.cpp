@@ -43,10 +43,10 @@ protected:
 
 TEST_F(ModelCacheTest, AFolderOfAnotherRevisionIsEmptied) {
     const struct {
-        std::optional<std::string> mark;
+        std::optional<std::string> revision;
         std::string wanted;
         bool keeps;
-        std::optional<std::string> markAfter;
+        std::optional<std::string> revisionAfter;
     } cases[] = {
         {"B\n", "B", true, "B\n"},
         {"A", "B", false, "B\n"},
@@ -58,11 +58,11 @@ TEST_F(ModelCacheTest, AFolderOfAnotherRevisionIsEmptied) {
     for (const auto& c : cases) {
         files::remove(folder);
         write("model.bin", "1");
-        if (c.mark) write(".vantoraudio-revision", *c.mark);
+        if (c.revision) write(".vantoraudio-revision", *c.revision);
         EXPECT_EQ(ModelCache::hasRevision(folder, c.wanted), c.keeps);
         ModelCache::prepareForDownload(folder, c.wanted);
         EXPECT_EQ(files::exists(folder / "model.bin"), c.keeps);
-        EXPECT_EQ(files::readIfPresent(folder / ".vantoraudio-revision"), c.markAfter);
+        EXPECT_EQ(files::readIfPresent(folder / ".vantoraudio-revision"), c.revisionAfter);
     }
 }
 

@@ -94,7 +94,7 @@ TEST(Speaker, SurvivesAJsonRoundTrip) {
     EXPECT_THROW(Speaker::fromJson(json), platform::JsonError);
 }
 
-TEST(SendableSpeaker, HasANumber) {
+TEST(SendableSpeaker, DerivesItsNumberFromTheId) {
     const auto number = [](const char* id) { return SendableSpeaker::of(Speaker(id, "", {})).id; };
     EXPECT_EQ(number("+7"), 7);
     EXPECT_EQ(number("-3"), -3);
@@ -160,7 +160,7 @@ TEST(SpeakerUtilities, CleanEmbeddingsLeaveOutOverlapAndOutliers) {
     EXPECT_THAT(cleanEmbeddingsBySpeaker(result, limits), IsEmpty());
 }
 
-TEST(SpeakerManager, TellsVoicesApart) {
+TEST(SpeakerManager, DistinguishesVoices) {
     SpeakerManager speakers = manager();
     EXPECT_FALSE(speakers.assignSpeaker({1, 0}, 5));
     EXPECT_FALSE(speakers.assignSpeaker(voice({1}), 0.5f));

@@ -57,11 +57,11 @@ struct ScriptedNetworks {
             .joint = {{},
                       [blankId](const platform::MLFeatureProvider& input, const auto*, const auto&) {
                           const int word = int((*input.multiArray("encoder_step"))[0]),
-                                    said = int((*input.multiArray("decoder_step"))[0]);
+                                    previousWord = int((*input.multiArray("decoder_step"))[0]);
                           // Like a real network, it doesn't return to earlier words.
-                          const int ahead = (word - said + 2 * lastWord) % lastWord;
+                          const int ahead = (word - previousWord + 2 * lastWord) % lastWord;
                           const bool isNew =
-                              word != 0 && (said == blankId || (ahead > 0 && ahead < lastWord / 2));
+                              word != 0 && (previousWord == blankId || (ahead > 0 && ahead < lastWord / 2));
                           return scripted::features(
                               {{"token_id", Array::ofInts({1, 1, 1}, {isNew ? word : blankId})},
                                {"token_prob", Array::ofFloats({1, 1, 1}, {0.9f})},
@@ -94,7 +94,7 @@ struct Speech {
     std::vector<float> samples;
     std::vector<int> words;
 
-    void say(int word, int frames = 3) {
+    void addWord(int word, int frames = 3) {
         samples.insert(samples.end(), std::size_t(frames * frame), float(word) * ScriptedNetworks::level);
         words.push_back(word);
     }
@@ -114,12 +114,12 @@ struct Speech {
         while (speech.samples.size() < std::size_t(seconds) * 16000) {
             speech.pause(upTo(20));
             for (int i = upTo(9); i > 0; --i) {
-                speech.say(word, 1 + upTo(4));
+                speech.addWord(word, 1 + upTo(4));
                 speech.pause(upTo(4) - 1);
                 word = word == ScriptedNetworks::lastWord ? ScriptedNetworks::firstWord : word + 1;
             }
         }
-        speech.say(word, 1);
+        speech.addWord(word, 1);
         speech.pause(upTo(50) - 1);
         speech.samples.resize(speech.samples.size() + std::size_t(seed % 2 * 700));
         return speech;
@@ -163,7 +163,7 @@ TEST(ChunkProcessor, RepairsGapsAtSeams) {
         speech.pause(5 + seed);
         while (speech.samples.size() < 50 * 16000) {
             const int word = ScriptedNetworks::firstWord + int(speech.words.size());
-            speech.say(word, 4 + (word + seed) % 3);
+            speech.addWord(word, 4 + (word + seed) % 3);
         }
         speech.pause(45);
         EXPECT_NE(process(speech.samples, AsrManager({.seamGapRepair = false}, models)).text, speech.text());
@@ -178,7 +178,7 @@ TEST(ChunkProcessor, RepairsAGapAtTheStart) {
     const AsrManager recognizer({}, networks.models(AsrModelVersion::v3));
     Speech speech;
     while (speech.samples.size() < 30 * 16000)
-        speech.say(ScriptedNetworks::firstWord + int(speech.words.size()), 4);
+        speech.addWord(ScriptedNetworks::firstWord + int(speech.words.size()), 4);
     EXPECT_EQ(process(speech.samples, recognizer).text, speech.text());
 }
 
@@ -195,7 +195,7 @@ TEST(ChunkProcessor, ReportsProgress) {
     const Speech speech = [] {
         Speech all;
         while (all.samples.size() < 1'000'000)
-            all.say(ScriptedNetworks::firstWord + int(all.words.size()) % 200, 10);
+            all.addWord(ScriptedNetworks::firstWord + int(all.words.size()) % 200, 10);
         all.samples.resize(1'000'000);
         return all;
     }();

@@ -6,7 +6,7 @@ using vantor::DualDecodeProbe;
 
 TEST(DualDecode, ChoosesTheBestPlan) {
     const auto reading = [](int count, float confidence) {
-        return DualDecodeProbe::Reading{count, float(count) * confidence};
+        return DualDecodeProbe::Statistics{count, float(count) * confidence};
     };
     const struct {
         DualDecodeProbe probe;

@@ -89,19 +89,19 @@ protected:
     /// Returns the text from the models that are present, without the hub.
     std::string transcribeOffline() const {
         ModelHub::setOfflineMode(true);
-        std::string said;
+        std::string transcript;
         try {
-            said = transcribeWith(AsrModels::load(v2, folder));
+            transcript = transcribeWith(AsrModels::load(v2, folder));
         } catch (const platform::Error& error) {
-            said = std::string("failed: ") + error.what();
+            transcript = std::string("failed: ") + error.what();
         }
         ModelHub::setOfflineMode(false);
-        return said;
+        return transcript;
     }
 };
 
 TEST_F(ModelReleasesTest, ReleasesCannotBeMixed) {
-    const auto said = [&](const Files& models, const Files& others, const std::string& name) {
+    const auto transcript = [&](const Files& models, const Files& others, const std::string& name) {
         const platform::TemporaryFolder mixed;
         for (const auto& [file, content] : models) {
             files::createFolder((mixed / file).parent_path());
@@ -110,10 +110,10 @@ TEST_F(ModelReleasesTest, ReleasesCannotBeMixed) {
         return transcribeWith(AsrModels::loadLocal(mixed.path(), v2));
     };
     for (const auto& [mirrored, negated] : {std::pair(false, true), {true, false}, {true, true}})
-        EXPECT_EQ(said(release(mirrored, negated), {}, "none"), sentence);
+        EXPECT_EQ(transcript(release(mirrored, negated), {}, "none"), sentence);
     for (const char* part : {"Decoder", "Joint", "parakeet_vocab"})
-        EXPECT_NE(said(release(false, false), release(true, false), part), sentence) << part;
-    EXPECT_NE(said(release(false, false), release(false, true), "Encoder"), sentence);
+        EXPECT_NE(transcript(release(false, false), release(true, false), part), sentence) << part;
+    EXPECT_NE(transcript(release(false, false), release(false, true), "Encoder"), sentence);
 }
 
 TEST_F(ModelReleasesTest, RepairsFromTheInstalledRelease) {
@@ -193,9 +193,9 @@ TEST(ModelReleasesProgram, PrintsTheTranscript) {
     const auto given = platform::environment::get("MODELS");
     const Path folder = given ? Path(*given) : trainedSpeech::folder() / "parakeet-tdt-0.6b-v2";
     if (platform::environment::get("UPDATES")) AsrModels::download(v2, folder, true);
-    const std::string said = transcribeWith(AsrModels::load(v2, folder));
-    std::cout << "said: " << said << std::endl;
-    EXPECT_EQ(said, sentence);
+    const std::string transcript = transcribeWith(AsrModels::load(v2, folder));
+    std::cout << "said: " << transcript << std::endl;
+    EXPECT_EQ(transcript, sentence);
 }
 
 /// Models that worked before still work afterwards, without the hub, and no program ever mixes two releases.

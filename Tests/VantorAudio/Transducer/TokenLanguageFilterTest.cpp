@@ -8,7 +8,7 @@
 using namespace vantor;
 using namespace vantor::TokenLanguageFilter;
 
-TEST(TokenLanguageFilter, KnowsTheScripts) {
+TEST(TokenLanguageFilter, RecognisesScripts) {
     const struct {
         const char* piece;
         bool latin, cyrillic, greek;

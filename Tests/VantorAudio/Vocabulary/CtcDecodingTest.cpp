@@ -149,7 +149,7 @@ TEST_F(CtcKeywordSpotterTest, ProcessesLongSoundInWindows) {
     heads.fill(NAN);
     EXPECT_THROW(spot(16'000), ASRError);
     heads.fill(0);
-    // The frames of ten minutes also last ten minutes.
+    // The frames don't drift: those of ten minutes last ten minutes.
     EXPECT_NEAR(double(spot(9'600'000).logProbs.size()), 600 / (15 / 188.), 1);
 }
 

@@ -27,7 +27,7 @@ CustomVocabularyContext load(const std::string& content) {
 
 } // namespace
 
-TEST(CustomVocabulary, TextFiles) {
+TEST(CustomVocabulary, LoadsTextFiles) {
     const auto vocabulary = load("\xEF\xBB\xBF# names\r\n  # more\n\n Łódź \n"
                                  "Lavena: la vena , ,  lavenna 2\n: nothing\nend:");
     EXPECT_EQ(vocabulary,
@@ -37,7 +37,7 @@ TEST(CustomVocabulary, TextFiles) {
     EXPECT_THROW(load("caf\xE9"), platform::FileError);
 }
 
-TEST(CustomVocabulary, JsonFiles) {
+TEST(CustomVocabulary, LoadsJsonFiles) {
     std::string log;
     const platform::LogCapture capture([&](const auto& entry) { log += entry.message + "\n"; });
     const auto vocabulary = load(R"( {"terms": [
@@ -61,7 +61,7 @@ TEST(CustomVocabulary, JsonFiles) {
               R"({"terms":[{"text":"a"}],"minTermLength":4})");
 }
 
-TEST(CustomVocabulary, SettingsFromTheEnvironment) {
+TEST(CustomVocabulary, ReadsSettingsFromTheEnvironment) {
     using namespace ContextBiasingConstants;
     for (const auto& [value, pivot, exponent, rescue] :
          std::vector<std::tuple<std::string, int, float, bool>>{{"+4", 4, 4, true},

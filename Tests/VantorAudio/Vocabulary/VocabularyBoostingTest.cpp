@@ -203,7 +203,7 @@ TEST_F(VocabularyBoostingTest, FindsTermsWhereTheyAreSpoken) {
     }
 }
 
-TEST_F(VocabularyBoostingTest, TranscriptsWithoutTimes) {
+TEST_F(VocabularyBoostingTest, BoostsTranscriptsWithoutTimes) {
     const CanaryKeywordBooster::Settings settings{
         .minScore = -5, .minSimilarity = 0.6f, .insertOnMiss = true, .insertScoreFloor = -2};
     const CanaryKeywordBooster booster({ctcModels(), 1024}, CtcTokenizer::load(resources / folderName),

@@ -46,7 +46,7 @@ CTCMatchCandidate candidate(std::vector<int> span, const std::string& phrase, co
 
 } // namespace
 
-TEST(VocabularyText, FormsOfWords) {
+TEST(VocabularyText, ComparesWordsAndKeepsTheirPunctuation) {
     EXPECT_EQ(text::lexicalForm("Dr. O’Brien-Smith,  Jr."), "dr o'brien-smith jr");
     EXPECT_EQ(text::normalizeForSimilarity("Dr. O’Brien-Smith,\t\nJr.\rA "), "dr obrien-smith jra");
     EXPECT_EQ(text::normalizeForSimilarity("Ło\u0301dź — ?!"), "łódź");
@@ -103,7 +103,7 @@ TEST(VocabularyRescorer, AlignsWordsWithTheText) {
     EXPECT_EQ(alignBaseWordsToUTF8Ranges(repeated, std::vector<std::string>(301, "a"))[0], none);
 }
 
-TEST(VocabularyRescorer, WordsFromTokens) {
+TEST(VocabularyRescorer, JoinsTokensIntoWords) {
     const auto words = Rescoring::buildWordTimings(std::vector<TokenTiming>{{"▁New", 1, 0, 1, 0.9f},
                                                                             {"▁Yo", 2, 1, 2, 0.8f},
                                                                             {"<blank>", 0, 2, 3, 0.1f},
@@ -195,7 +195,7 @@ protected:
                                           search);
     }
     /// Returns frames of 0.1 s in which each word is said at the beginning of its half second.
-    CtcLogProbs say(const std::vector<std::string>& words) {
+    CtcLogProbs soundOf(const std::vector<std::string>& words) {
         CtcLogProbs rows(words.size() * 5, std::vector<float>(1025, -20));
         for (std::size_t i = 0; i < rows.size(); ++i) rows[i][1024] = -0.01f;
         for (std::size_t i = 0; i < words.size(); ++i) {
@@ -221,7 +221,7 @@ protected:
 
 TEST_F(RescoringTest, ReplacesMisheardWords) {
     const std::vector<std::string> written{"Ask", "Ana", "on", "Monday,", "pleas."};
-    const CtcLogProbs sound = say({"ask", "anna", "on", "monday", "please"});
+    const CtcLogProbs sound = soundOf({"ask", "anna", "on", "monday", "please"});
     const auto transcript = tokens(written);
     for (const Search search : {Search::byTerm, Search::byWord, Search::byWordInTree}) {
         const auto terms = rescorer(termsOf({"Anna", "Monday", "please"}), search);
@@ -234,14 +234,14 @@ TEST_F(RescoringTest, ReplacesMisheardWords) {
     }
     // With other sound, the words stay.
     const auto output = rescorer(termsOf({"Anna", "Monday", "please"}))
-                            .ctcTokenRescore("", transcript, comparison(say(written)));
+                            .ctcTokenRescore("", transcript, comparison(soundOf(written)));
     EXPECT_FALSE(output.wasModified);
     // A term without letters replaces no word, even if it is heard.
     EXPECT_FALSE(
-        rescorer(termsOf({"   "})).ctcTokenRescore("", transcript, comparison(say({"   "}))).wasModified);
+        rescorer(termsOf({"   "})).ctcTokenRescore("", transcript, comparison(soundOf({"   "}))).wasModified);
     // Nor does a term replace a punctuation mark, with which live text may begin after an earlier word.
     EXPECT_FALSE(rescorer(termsOf({"message"}))
-                     .ctcTokenRescore("", tokens({".", "please"}), comparison(say({"message", "please"})))
+                     .ctcTokenRescore("", tokens({".", "please"}), comparison(soundOf({"message", "please"})))
                      .wasModified);
 }
 
@@ -249,11 +249,11 @@ TEST_F(RescoringTest, InsertsTermsOnlyWhereTheyWereSaid) {
     using Words = std::vector<std::string>;
     using Term = CustomVocabularyTerm;
     struct Row {
-        Words written, said;
+        Words written, spoken;
         Term term;
         std::string text;
     };
-    for (const auto& [written, said, term, text] : {
+    for (const auto& [written, spoken, term, text] : {
              // A written word that the model hears as well isn't replaced.
              Row{{"Please", "pizza", "the", "plan"},
                  {"please", "check", "the", "plan"},
@@ -269,15 +269,17 @@ TEST_F(RescoringTest, InsertsTermsOnlyWhereTheyWereSaid) {
              Row{{"call", "pizza"}, {"call", "anna"}, Term("Äñna", {}, {"Äna", "anna"}), "call Äñna"},
              Row{{"call", "pizza's"}, {"call", "anna's"}, Term("Äñna", {}, {"anna"}), "call Äñna's"},
          })
-        EXPECT_EQ(rescorer({term}).ctcTokenRescore("", tokens(written), comparison(say(said))).text, text)
+        EXPECT_EQ(rescorer({term}).ctcTokenRescore("", tokens(written), comparison(soundOf(spoken))).text,
+                  text)
             << term.text;
 }
 
 TEST_F(RescoringTest, ReportsEveryProposal) {
     const std::string transcript = "Ask Ana on Monday.";
-    const auto output = rescorer(termsOf({"Anna", "Hana", "Mondays"}))
-                            .ctcTokenEvaluateCandidates(transcript, tokens({"Ask", "Ana", "on", "Monday."}),
-                                                        comparison(say({"ask", "anna", "on", "monday."})));
+    const auto output =
+        rescorer(termsOf({"Anna", "Hana", "Mondays"}))
+            .ctcTokenEvaluateCandidates(transcript, tokens({"Ask", "Ana", "on", "Monday."}),
+                                        comparison(soundOf({"ask", "anna", "on", "monday."})));
     EXPECT_EQ(output.baseText, transcript);
     int applied = 0;
     for (const CandidateEvidence& evidence : output.candidates) {
@@ -334,7 +336,7 @@ TEST_F(RescoringTest, ProposesSimilarWords) {
 
 TEST_F(RescoringTest, NoBiasAgainstConfidentWords) {
     const auto terms = rescorer(termsOf({"message"}));
-    const CtcLogProbs sound = say({"report"});
+    const CtcLogProbs sound = soundOf({"report"});
     std::vector<TimedWord> words = wordsOf({"report"});
     const auto boost = [&](float similarity, std::optional<float> confidence) {
         words[0].minConfidence = confidence;

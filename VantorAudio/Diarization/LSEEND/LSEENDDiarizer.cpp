@@ -66,6 +66,8 @@ LSEENDDiarizer::processChunks(bool isStream, const ProgressCallback& progressCal
                        total = std::int64_t(provider.readyChunks()) * chunkSamples;
     for (std::int64_t done = 1; LSEENDInput* input = provider.emitNextChunk(); ++done) {
         platform::checkCancellation();
+        // The network's output lags behind by `convDelay` frames. Drop this number at the start of the
+        // stream.
         if (isStream)
             input->warmupFrames =
                 std::clamp<std::int64_t>(metadata.convDelay - framesFedToModel_, 0, metadata.chunkSize);
@@ -140,6 +142,7 @@ std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::enrollSpeaker(std::span<const f
         rollback();
         return nullptr;
     }
+    // The network remembers the voice. The stream that follows begins with frame 0.
     timeline_->reset(true);
     framesFedToModel_ = 0;
     return speaker;
@@ -152,6 +155,8 @@ std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::learnVoice(std::span<const floa
     session().drainRightContextWithSilence();
     processChunks(true);
     const auto speakers = timeline_->speakers();
+    // A slot is taken if it has a speaker. If the new speaker has a name, a speaker without a name doesn't
+    // count.
     const auto isTaken = [&](std::int64_t slot) {
         const auto speaker = speakers.find(slot);
         return speaker != speakers.end() && (!name || speaker->second->name());
@@ -165,6 +170,7 @@ std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::learnVoice(std::span<const floa
     for (const auto* segments : {&update->finalizedSegments, &update->tentativeSegments})
         for (const DiarizerSegment& segment : *segments)
             scores[segment.speakerIndex] += segment.activity * float(segment.length());
+    // Choose the slot with the most speech in the clip, but prefer free slots to those that are taken.
     const auto best = std::max_element(scores.begin(), scores.end(), [&](const auto& a, const auto& b) {
         return std::pair(!isTaken(a.first), a.second) < std::pair(!isTaken(b.first), b.second);
     });

@@ -11,18 +11,20 @@
 
 namespace vantor {
 
-/// The diarizer for LS-EEND models:
+/// Determines who speaks when in live audio, with an LS-EEND model. Such a model has a fixed number of slots,
+/// and assigns each speaker to one of them.
 ///
 ///     LSEENDDiarizer diarizer(LSEENDModel::load());
 ///     const auto timeline = diarizer.processComplete(samples, 48000, {});
 ///     for (const auto& [slot, speaker] : timeline->speakers()) … speaker->finalizedSegments() …
 ///
-/// All predictions are final at once: there are no tentative frames. Throws LSEENDError, and what model,
-/// converter and timeline throw. If a chunk fails or the task is cancelled, nothing is lost: the next call
-/// continues from there.
+/// All predictions are final at once: there are no tentative frames. Throws LSEENDError, and the errors of
+/// model, audio converter and timeline. If `process` fails or is cancelled, no audio is lost: the next call
+/// continues with the same chunk.
 class LSEENDDiarizer : public Diarizer {
 public:
-    /// Once there is a model, its slots and frame duration replace the configuration's.
+    /// The configuration's speaker count and frame duration apply only until there is a model, which has its
+    /// own.
     explicit LSEENDDiarizer(
         const DiarizerTimelineConfig& timelineConfig = DiarizerTimelineConfig::defaults(1, 0.1f));
     explicit LSEENDDiarizer(std::shared_ptr<const LSEENDModel> model,
@@ -57,7 +59,8 @@ public:
 
 private:
     LSEENDFeatureProvider& session() const;
-    /// `isStream` is false for an enrolment clip.
+    /// Runs the network on all complete chunks and adds the results to the timeline. `isStream` is false for
+    /// an enrolment clip, from which the diarizer only learns a voice.
     std::optional<DiarizerTimelineUpdate> processChunks(bool isStream,
                                                         const ProgressCallback& progressCallback = {});
     std::shared_ptr<DiarizerSpeaker> learnVoice(std::span<const float> samples,
@@ -70,8 +73,8 @@ private:
     std::shared_ptr<const LSEENDModel> model_;
     std::unique_ptr<LSEENDFeatureProvider> session_; ///< null without a model
     std::shared_ptr<DiarizerTimeline> timeline_;
-    std::int64_t framesFedToModel_ = 0; ///< output frames, without enrolment clips
-    std::vector<float> predictions_;    ///< not yet in the timeline
+    std::int64_t framesFedToModel_ = 0; ///< in output frames; enrolment clips don't count
+    std::vector<float> predictions_;    ///< results that aren't in the timeline yet
     bool drained_ = false;              ///< the final silence has been appended
     bool finalized_ = false;            ///< the stream has ended, and nothing was added since
     AppLogger logger_{"LSEENDDiarizer"};

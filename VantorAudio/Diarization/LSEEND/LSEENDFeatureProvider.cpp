@@ -8,38 +8,43 @@
 namespace vantor {
 namespace {
 
-AudioMelSpectrogram::Settings melSettings(const LSEENDMetadata& m) {
-    return {.sampleRate = int(m.sampleRate),
-            .nMels = int(m.nMels),
-            .nFFT = int(m.nFFT()),
-            .hopLength = int(m.hopLength),
-            .winLength = int(m.winLength),
+AudioMelSpectrogram::Settings melSettings(const LSEENDMetadata& metadata) {
+    return {.sampleRate = int(metadata.sampleRate),
+            .nMels = int(metadata.nMels),
+            .nFFT = int(metadata.nFFT()),
+            .hopLength = int(metadata.hopLength),
+            .winLength = int(metadata.winLength),
             .preemph = 0,
             .logFloor = 1e-10f,
             .logFloorMode = AudioMelSpectrogram::LogFloorMode::clamped,
             .windowPeriodic = true};
 }
 
-std::vector<float> decoderMask(const LSEENDMetadata& m) {
-    std::vector<float> mask(std::size_t(m.convDelay + m.chunkSize), 1);
-    std::fill_n(mask.begin(), m.convDelay, 0.0f);
+/// The network has no output for its first `convDelay` frames. Returns 0 for these, and 1 for all later ones.
+std::vector<float> decoderMask(const LSEENDMetadata& metadata) {
+    std::vector<float> mask(std::size_t(metadata.convDelay + metadata.chunkSize), 1);
+    std::fill_n(mask.begin(), metadata.convDelay, 0.0f);
     return mask;
 }
 
 } // namespace
 
-LSEENDFeatureProvider::LSEENDFeatureProvider(const LSEENDMetadata& m)
-    : melSpectrogram_(melSettings(m)),
-      converter_(double(m.sampleRate)),
-      input_(m),
-      position_{.melQueue = {m.subsampling * m.chunkSize, m.contextSize, m.contextSize - m.subsampling + 1,
-                             m.nMels},
-                .audioQueue = {m.samplesPerChunk(), m.nFFT() / 2, m.nFFT() / 2 - m.hopLength, 1},
-                .cmnMean = std::vector<float>(std::size_t(m.nMels))},
-      decoderMask_(decoderMask(m)),
-      flushSampleCount_(
-          std::size_t(m.hopLength * (m.contextSize + m.convDelay * m.subsampling) + m.nFFT() / 2)),
-      chunkFrames_(m.chunkSize) {}
+LSEENDFeatureProvider::LSEENDFeatureProvider(const LSEENDMetadata& metadata)
+    : melSpectrogram_(melSettings(metadata)),
+      converter_(double(metadata.sampleRate)),
+      input_(metadata),
+      // Each queue takes the lengths of chunk, left and right context, and the number of values per frame.
+      position_{.melQueue = {metadata.subsampling * metadata.chunkSize, metadata.contextSize,
+                             metadata.contextSize - metadata.subsampling + 1, metadata.nMels},
+                .audioQueue = {metadata.samplesPerChunk(), metadata.nFFT() / 2,
+                               metadata.nFFT() / 2 - metadata.hopLength, 1},
+                .cmnMean = std::vector<float>(std::size_t(metadata.nMels))},
+      decoderMask_(decoderMask(metadata)),
+      // Long enough for the right context, the network's delay and the last spectrum.
+      flushSampleCount_(std::size_t(metadata.hopLength *
+                                        (metadata.contextSize + metadata.convDelay * metadata.subsampling) +
+                                    metadata.nFFT() / 2)),
+      chunkFrames_(metadata.chunkSize) {}
 
 void LSEENDFeatureProvider::enqueueAudio(std::span<const float> samples, std::optional<double> sampleRate,
                                          bool eagerPreprocessing) {
@@ -70,13 +75,14 @@ void LSEENDFeatureProvider::drainRightContextWithSilence(bool flush) {
 }
 
 void LSEENDFeatureProvider::computeFeatures() {
-    constexpr float log10Scale = 0.4342945f; // from natural logarithms
+    constexpr float log10Scale = 0.4342945f; // 1 / ln 10, turns natural logarithms into decimal ones
     const auto sound = position_.audioQueue.popAllChunks();
     if (sound.empty()) return;
     auto [features, frames, _] =
         melSpectrogram_.computeFlatTransposed(sound, 0, AudioMelSpectrogram::PaddingMode::prePadded);
     const std::size_t bands = position_.cmnMean.size();
     features.resize(std::size_t(frames) * bands);
+    // From each feature, subtract its mean over all frames so far.
     for (std::size_t start = 0; start < features.size(); start += bands) {
         const float count = float(++position_.cmnCount);
         for (std::size_t band = 0; band < bands; ++band) {

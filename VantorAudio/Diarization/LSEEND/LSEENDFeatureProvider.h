@@ -13,33 +13,36 @@
 
 namespace vantor {
 
-/// Turns a stream of audio into the network's chunks. One thread at a time.
+/// Turns a stream of audio into chunks of features for an LS-EEND network. Features are log-mel frames, the
+/// loudness of several frequency bands. Not thread-safe.
 class LSEENDFeatureProvider {
 public:
     explicit LSEENDFeatureProvider(const LSEENDMetadata& metadata);
 
-    /// Counts only computed features, not audio that `enqueueAudio` has merely buffered.
+    /// Returns the number of complete chunks. Audio whose features aren't computed yet doesn't count.
     std::size_t readyChunks() const { return position_.melQueue.readyChunks(); }
-    /// Takes mono audio, by default at the model's rate; pieces of one rate form one signal.
-    /// `eagerPreprocessing` computes the features now. Throws platform::AudioError for an impossible rate.
+    /// Adds mono audio, by default at the model's rate. Pieces of the same rate form one signal.
+    /// `eagerPreprocessing` computes the features now. Throws platform::AudioError for an invalid rate.
     void enqueueAudio(std::span<const float> samples, std::optional<double> sampleRate,
                       bool eagerPreprocessing = true);
-    /// Returns the number of samples at the model's rate. Throws as AudioConverter does.
+    /// Adds a file, and returns its length in samples at the model's rate. Throws what AudioConverter throws.
     std::size_t enqueueAudioFile(const platform::Path& file);
-    /// Ends the stream with enough silence for the network to output everything said before.
+    /// Ends the stream with silence. The network's output is delayed, so the silence is long enough for the
+    /// results of everything said before. `flush` computes the features now.
     void drainRightContextWithSilence(bool flush = true);
-    /// Returns the next chunk, or null if it isn't complete. `advance` consumes it. The object is reused.
+    /// Returns the next chunk, or null if it isn't complete. `advance` moves on to the following one. Every
+    /// call returns the same object with other content.
     LSEENDInput* emitNextChunk();
     void advance();
     void reset();
 
 private:
-    /// The state of the stream, except for the network's.
+    /// The state of the stream outside the network.
     struct Position {
         StreamingChunkQueue melQueue, audioQueue;
-        std::vector<float> cmnMean; ///< of all feature frames so far
+        std::vector<float> cmnMean; ///< mean of all feature frames so far, subtracted from each
         std::int64_t cmnCount = 0;
-        std::int64_t decoderMaskStart = 0; ///< where the next chunk's part begins
+        std::int64_t decoderMaskStart = 0; ///< where the next chunk's part of `decoderMask_` begins
     };
 
 public:
@@ -51,7 +54,7 @@ public:
         Position position;
     };
     Snapshot takeSnapshot();
-    /// With `keepingState`, the network keeps what it has heard since the snapshot.
+    /// Returns to a snapshot. With `keepingState`, the network remembers what it has heard since then.
     void rollback(Snapshot snapshot, bool keepingState);
 
 private:
@@ -63,7 +66,7 @@ private:
     LSEENDInput input_;
     Position position_;
     const std::vector<float> decoderMask_; ///< 0 while the network has no output yet, then 1
-    const std::size_t flushSampleCount_;
+    const std::size_t flushSampleCount_;   ///< length of the silence that ends a stream
     const std::int64_t chunkFrames_;
 };
 

@@ -88,14 +88,15 @@ LSEENDMetadata LSEENDMetadata::fromJson(const Json& json) {
     LSEENDMetadata metadata;
     metadata.frameDurationSeconds = record.required<float>("frameDurationSeconds");
     for (const auto& [key, size, minimum] : sizes) {
-        constexpr std::int64_t maximum = 1'000'000; // so that the product of three fits into 64 bits
+        constexpr std::int64_t maximum = 1'000'000; // so that a product of three sizes fits into 64 bits
         const auto value = record.required<std::int64_t>(key);
         if (value < minimum || value > maximum)
             throw LSEENDError(Case::initializationFailed,
                               fmt::format("Unusable {} in model: {}", key, value));
         metadata.*size = value;
     }
-    // A chunk must not be shorter than the step to the next one.
+    // Spectra must follow each other without a gap, and so must output frames: each covers at least the step
+    // to the next one.
     const bool stepsFit =
         metadata.hopLength <= metadata.nFFT() && metadata.subsampling <= 2 * metadata.contextSize + 1;
     if (!stepsFit || !(metadata.frameDurationSeconds > 0) || !std::isfinite(metadata.frameDurationSeconds))
@@ -109,12 +110,16 @@ Json LSEENDMetadata::toJson() const {
     return json;
 }
 
-LSEENDState::LSEENDState(const LSEENDMetadata& m) {
-    const std::int64_t head = m.headDim();
+LSEENDState::LSEENDState(const LSEENDMetadata& metadata) {
+    const std::int64_t head = metadata.headDim();
+    // In the order of `names`.
     const MLMultiArray::Shape shapes[] = {
-        {m.encNLayers, 1, m.nHeads, head, head},          {m.encNLayers, 1},
-        {m.encNLayers, 1, m.convKernelSize, m.nUnits},    {1, m.nUnits, 2 * m.convDelay},
-        {m.decNLayers, m.maxNspks, m.nHeads, head, head}, {m.decNLayers, 1}};
+        {metadata.encNLayers, 1, metadata.nHeads, head, head},
+        {metadata.encNLayers, 1},
+        {metadata.encNLayers, 1, metadata.convKernelSize, metadata.nUnits},
+        {1, metadata.nUnits, 2 * metadata.convDelay},
+        {metadata.decNLayers, metadata.maxNspks, metadata.nHeads, head, head},
+        {metadata.decNLayers, 1}};
     static_assert(std::size(shapes) == names.size());
     for (const auto& shape : shapes) arrays_.push_back(ANEMemoryUtils::createAlignedArray(shape, float32));
 }
@@ -135,11 +140,12 @@ void LSEENDState::reset() {
     for (const MLMultiArray& array : arrays_) array.fill(0);
 }
 
-LSEENDInput::LSEENDInput(const LSEENDMetadata& m)
-    : state_(m),
-      melFeatures_({1, m.melFrames(), m.nMels}, float32),
-      decoderMask_({m.chunkSize}, float32),
-      outputProbs_(ANEMemoryUtils::createAlignedArray({1, m.chunkSize, m.maxSpeakers}, float32)) {
+LSEENDInput::LSEENDInput(const LSEENDMetadata& metadata)
+    : state_(metadata),
+      melFeatures_({1, metadata.melFrames(), metadata.nMels}, float32),
+      decoderMask_({metadata.chunkSize}, float32),
+      outputProbs_(
+          ANEMemoryUtils::createAlignedArray({1, metadata.chunkSize, metadata.maxSpeakers}, float32)) {
     options_.outputBackings.emplace("probs", outputProbs_);
     setState(std::move(state_));
 }

@@ -33,37 +33,38 @@ public:
     Case kind;
 };
 
-/// The sizes of a model's input, output and state.
+/// The sizes of a model's input, output and state. The model turns feature frames (log-mel spectra of the
+/// audio) into output frames, which hold one probability per speaker.
 struct LSEENDMetadata {
     std::int64_t chunkSize = 0;     ///< output frames per chunk
-    float frameDurationSeconds = 0; ///< of an output frame
+    float frameDurationSeconds = 0; ///< duration of an output frame
     std::int64_t maxSpeakers = 0;
     std::int64_t sampleRate = 0;
-    std::int64_t maxNspks = 0; ///< speakers in the decoder's state
-    std::int64_t hopLength = 0;
-    std::int64_t winLength = 0;
-    std::int64_t nMels = 0;
-    std::int64_t contextSize = 0; ///< feature frames on each side of a chunk
-    std::int64_t subsampling = 0; ///< feature frames per output frame
-    std::int64_t convDelay = 0;   ///< the model's delay in output frames
-    std::int64_t nUnits = 0;
-    std::int64_t nHeads = 0;
-    std::int64_t encNLayers = 0;
-    std::int64_t decNLayers = 0;
-    std::int64_t convKernelSize = 0;
+    std::int64_t maxNspks = 0;       ///< speakers in the decoder's state
+    std::int64_t hopLength = 0;      ///< samples from one feature frame to the next
+    std::int64_t winLength = 0;      ///< samples that a feature frame covers
+    std::int64_t nMels = 0;          ///< values per feature frame
+    std::int64_t contextSize = 0;    ///< feature frames on each side of a chunk
+    std::int64_t subsampling = 0;    ///< feature frames per output frame
+    std::int64_t convDelay = 0;      ///< the model's delay in output frames
+    std::int64_t nUnits = 0;         ///< width of the network's layers
+    std::int64_t nHeads = 0;         ///< attention heads per layer
+    std::int64_t encNLayers = 0;     ///< layers of the encoder
+    std::int64_t decNLayers = 0;     ///< layers of the decoder
+    std::int64_t convKernelSize = 0; ///< length of the encoder's convolutions
 
     std::int64_t melFrames() const { return (chunkSize - 1) * subsampling + 2 * contextSize + 1; }
-    std::int64_t nFFT() const; ///< a power of two
+    std::int64_t nFFT() const; ///< `winLength`, rounded up to a power of two
     std::int64_t headDim() const { return nUnits / nHeads; }
     std::int64_t samplesPerChunk() const { return hopLength * subsampling * chunkSize; }
 
-    /// Accepts keys written "chunk_size" or "chunkSize". Throws platform::JsonError unless every field is
-    /// there, and LSEENDError `initializationFailed` for impossible sizes.
+    /// Accepts keys written "chunk_size" or "chunkSize". Throws platform::JsonError if a field is missing,
+    /// and LSEENDError `initializationFailed` for invalid sizes.
     static LSEENDMetadata fromJson(const platform::Json& json);
     platform::Json toJson() const;
 };
 
-/// The network's memory of a stream. Move-only, because copies are expensive: use `copy`.
+/// The network's memory of a stream. Copies are expensive, so they must be made explicitly with `copy`.
 class LSEENDState {
 public:
     /// The names of the network's inputs; the matching outputs end in "_new".
@@ -85,18 +86,18 @@ private:
     std::vector<platform::MLMultiArray> arrays_;
 };
 
-/// One chunk for the network, with the state of its stream, which a prediction updates in place.
+/// One chunk for the network, and the state of its stream. A prediction updates the state in place.
 class LSEENDInput : public platform::MLFeatureProvider {
 public:
     explicit LSEENDInput(const LSEENDMetadata& metadata);
 
-    std::int64_t warmupFrames = 0; ///< to be dropped from the beginning of the output
+    std::int64_t warmupFrames = 0; ///< frames to drop from the beginning of the output
 
     const LSEENDState& state() const { return state_; }
     void setState(LSEENDState state);
     void resetState() { state_.reset(); }
-    /// By default, `warmup` is the number of zeros in the mask. Throws LSEENDError `invalidInputSize` without
-    /// changing anything.
+    /// Sets the chunk. By default, `warmup` is the number of zeros in the mask. If a size is wrong, throws
+    /// LSEENDError `invalidInputSize` and changes nothing.
     void loadInputs(std::span<const float> melFeatures, std::span<const float> decoderMask,
                     std::optional<std::int64_t> warmup = {});
 
@@ -114,7 +115,7 @@ private:
     platform::MLPredictionOptions options_;
 };
 
-/// The network. Thread-safe, as long as each thread has its own input.
+/// An LS-EEND network. Thread-safe, as long as each thread has its own input.
 class LSEENDModel {
 public:
     /// Throws platform::MLModelError, platform::JsonError, and LSEENDError `initializationFailed` for the
@@ -122,7 +123,8 @@ public:
     explicit LSEENDModel(platform::MLModel model);
     explicit LSEENDModel(const platform::Path& model,
                          platform::MLComputeUnits computeUnits = platform::MLComputeUnits::cpuOnly);
-    /// Downloads the model if needed; also throws what ModelHub throws. `cacheDirectory` is the models root.
+    /// Downloads the model if necessary. `cacheDirectory` is the folder of all models, by default the
+    /// toolkit's own. Also throws what ModelHub throws.
     static std::shared_ptr<const LSEENDModel>
     load(ModelNames::LSEEND::Variant variant = ModelNames::LSEEND::defaultVariant,
          ModelNames::LSEEND::StepSize stepSize = ModelNames::LSEEND::defaultStep,
@@ -131,7 +133,8 @@ public:
          const ProgressHandler& progressHandler = {});
 
     const LSEENDMetadata& metadata() const { return metadata_; }
-    /// Returns one probability per speaker, frame by frame, without the warm-up.
+    /// Returns one probability per speaker, frame by frame. Leaves out the input's `warmupFrames`. Throws
+    /// platform::MLModelError, and LSEENDError `inferenceFailed` if an output is missing.
     std::vector<float> predict(const LSEENDInput& input) const;
 
 private:

@@ -8,10 +8,12 @@
 
 namespace vantor {
 
-/// Cuts a stream of frames into chunks that overlap by their context. The first left context is silence.
+/// Cuts a stream of frames into chunks. Each chunk comes with a context on both sides, which repeats frames
+/// of its neighbours. Silence serves as the left context of the first chunk.
 class StreamingChunkQueue {
 public:
-    /// Lengths count frames of `stride` floats. The right context may be negative, but not the sum of both.
+    /// Lengths are in frames of `stride` floats. The right context may be negative, as long as the sum of
+    /// both contexts isn't.
     StreamingChunkQueue(std::int64_t chunkLength, std::int64_t leftContextLength,
                         std::int64_t rightContextLength, std::int64_t stride)
         : chunkFloats_(std::size_t(chunkLength * stride)),
@@ -34,17 +36,18 @@ public:
         makeRoom(count);
         buffer_.resize(buffer_.size() + count);
     }
-    /// Pads the last chunk.
+    /// Appends silence until the last chunk is complete.
     void completeWithSilence() {
-        const std::size_t beyond = unreadFloats() - std::min(unreadFloats(), contextFloats_);
-        appendSilence((chunkFloats_ - beyond % chunkFloats_) % chunkFloats_);
+        const std::size_t unreadWithoutContext = unreadFloats() - std::min(unreadFloats(), contextFloats_);
+        appendSilence((chunkFloats_ - unreadWithoutContext % chunkFloats_) % chunkFloats_);
     }
 
-    /// Returns the next chunk with its context, or nothing if it isn't complete. `advance` consumes it. Valid
-    /// until something is appended.
+    /// Returns the next chunk with its context, or nothing if it isn't complete. The result is valid until
+    /// something is appended. `advance` moves on to the following chunk.
     std::span<const float> nextChunk() const { return run(std::min<std::size_t>(readyChunks(), 1)); }
     void advance(std::size_t chunks = 1) { head_ += chunks * chunkFloats_; }
-    /// Returns all complete chunks as one, with the first one's left and the last one's right context.
+    /// Removes and returns all complete chunks as one, with the left context of the first and the right
+    /// context of the last one.
     std::span<const float> popAllChunks() {
         const std::size_t chunks = readyChunks();
         const auto all = run(chunks);
@@ -64,6 +67,7 @@ private:
         buffer_.erase(buffer_.begin(), buffer_.begin() + std::ptrdiff_t(head_));
         head_ = 0;
     }
+    /// Returns the next chunks as one, with the context around them.
     std::span<const float> run(std::size_t chunks) const {
         if (chunks == 0) return {};
         return std::span(buffer_).subspan(head_, chunks * chunkFloats_ + contextFloats_);

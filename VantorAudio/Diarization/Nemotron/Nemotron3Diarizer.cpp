@@ -82,10 +82,10 @@ Nemotron3ChunkResult Nemotron3Diarizer::processComplete(std::span<const float> s
             probabilities.resize(probabilities.size() + std::size_t(core * config_.numSpeakers));
         } else {
             const Nemotron3ChunkResult result = step(*chunk, profile);
-            const double appending = steadySeconds();
+            const double appendStart = steadySeconds();
             probabilities.insert(probabilities.end(), result.probabilities.begin(),
                                  result.probabilities.end());
-            profile.outputAppendSeconds += steadySeconds() - appending;
+            profile.outputAppendSeconds += steadySeconds() - appendStart;
         }
         position += core;
         recording.advance();
@@ -114,6 +114,7 @@ std::vector<Nemotron3ChunkResult> Nemotron3Diarizer::processChunks(bool isLast) 
         platform::checkCancellation();
         Nemotron3ChunkResult result = step(*chunk);
         stream_.advance();
+        // The encoder's last frame can extend beyond the audio.
         if (isLast) {
             result.frameCount = std::min(result.frameCount, stream_.frameCount() - streamedFrameCount_);
             result.probabilities.resize(std::size_t(result.frameCount * result.numSpeakers));

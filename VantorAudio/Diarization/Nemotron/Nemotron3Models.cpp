@@ -26,14 +26,14 @@ using Case = Nemotron3Error::Case;
 
 namespace {
 
-constexpr std::int64_t projectionRows = 1024; ///< eight mel frames
+constexpr std::int64_t projectionRows = 1024; ///< the values of eight mel frames, 128 each
 
 const AppLogger& logger() {
     static const AppLogger instance("Nemotron3Models");
     return instance;
 }
 
-/// Empty if the file can't be read.
+/// Returns nothing if the file can't be read.
 std::vector<float> readFloats(const Path& file) try {
     static_assert(std::endian::native == std::endian::little);
     const std::string bytes = files::read(file);
@@ -189,13 +189,16 @@ void Nemotron3Models::fillPackedInput(std::span<const float> chunkEmbeddings, st
     ANEMemoryUtils::optimizedCopy(packed, *inputs_.at("packed").multiArrayValue(), 0, true);
 
     const std::int64_t frames = memory.spkcacheLength + memory.fifoLength + chunkLength;
+    // The network adds the bias to its attention scores. A large negative one makes it ignore a frame, here
+    // the padding after the valid frames.
     std::vector<float> mask(std::size_t(frames), 1), bias(std::size_t(config_.packedFrames()), -30000);
     std::fill_n(bias.begin(), frames, 0.0f);
     ANEMemoryUtils::optimizedCopy(mask, *inputs_.at("output_mask").multiArrayValue(), 0, true);
     ANEMemoryUtils::optimizedCopy(bias, *inputs_.at("attn_bias").multiArrayValue());
 }
 
-/// The network's first stage: multiplies each group of eight mel frames by the projection.
+/// Computes the network's first stage, which turns eight mel frames into one encoder frame. For this, it
+/// multiplies the 1024 values of the eight frames by the projection matrix.
 std::vector<float> Nemotron3Models::projected(std::span<const float> chunk) const {
     const auto dims = std::size_t(config_.preEncoderDims), rows = std::size_t(config_.chunkEncFrames());
     std::vector<float> embeddings(rows * dims);

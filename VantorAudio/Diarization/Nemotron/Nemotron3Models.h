@@ -17,16 +17,18 @@ namespace vantor {
 /// only one of them may run at a time.
 class Nemotron3Models {
 public:
-    /// `preEncodeProjection`: 1024 rows of 512 weights, only for a split graph. Throws Nemotron3Error
-    /// `modelLoadFailed` if something doesn't fit the configuration, and ANEMemoryError.
+    /// `preEncodeProjection` is a matrix of 1024 rows with 512 weights each. It is needed only with the
+    /// configuration's `splitGraph`. Throws ANEMemoryError, and Nemotron3Error `modelLoadFailed` if something
+    /// doesn't fit the configuration.
     Nemotron3Models(const Nemotron3Config& config, platform::MLModel model,
                     std::vector<float> silenceEmbedding, std::vector<float> preEncodeProjection = {},
                     double compilationDuration = 0);
     /// Loads the model and its side files from one folder. Also throws platform::MLModelError.
     static Nemotron3Models load(const Nemotron3Config& config, const platform::Path& directory,
                                 platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-    /// Downloads missing files, and the newest weights if the local ones are older. If that fails, the local
-    /// ones are used. Also throws what ModelHub throws. `cacheDirectory` is the models root.
+    /// Downloads missing files, and the newest weights if the local ones are older. If the download of newer
+    /// weights fails, uses the local ones. `cacheDirectory` is the folder of all models, by default the
+    /// toolkit's own. Also throws what ModelHub throws.
     static Nemotron3Models
     loadFromHuggingFace(const Nemotron3Config& config,
                         const std::optional<platform::Path>& cacheDirectory = {},
@@ -35,18 +37,19 @@ public:
 
     const platform::MLModel& model() const { return model_; }
     const std::vector<float>& silenceEmbedding() const { return silenceEmbedding_; }
-    const std::vector<float>& preEncodeProjection() const { return preEncodeProjection_; } ///< often empty
-    double compilationDuration() const { return compilationDuration_; }                    ///< seconds
+    /// Empty unless the configuration has `splitGraph` set.
+    const std::vector<float>& preEncodeProjection() const { return preEncodeProjection_; }
+    double compilationDuration() const { return compilationDuration_; } ///< seconds
 
     struct Output {
-        std::vector<float> predictions;        ///< for cache, queue and chunk, without gaps
-        std::vector<float> highResPredictions; ///< the same in frames of 10 ms
+        std::vector<float> predictions; ///< probabilities for cache, queue and chunk, one after the other
+        std::vector<float> highResPredictions; ///< the same probabilities in frames of 10 ms
         std::vector<float> chunkEmbeddings;
         std::int64_t chunkLength = 0; ///< valid frames of the chunk
         double inputPrepSeconds = 0, predictSeconds = 0, readbackSeconds = 0;
     };
-    /// `chunk` holds `chunkLength` mel frames. Throws platform::MLModelError, and Nemotron3Error if the chunk
-    /// has the wrong size or an output is missing.
+    /// Runs the network on a chunk of `chunkLength` mel frames. Throws platform::MLModelError, and
+    /// Nemotron3Error if the chunk has the wrong size or an output is missing.
     Output run(std::span<const float> chunk, std::int64_t chunkLength, const SpeakerMemory& memory);
 
 private:

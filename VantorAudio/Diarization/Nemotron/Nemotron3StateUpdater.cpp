@@ -18,6 +18,8 @@ Nemotron3StateUpdater::Nemotron3StateUpdater(const Nemotron3Config& config,
 Nemotron3ChunkResult Nemotron3StateUpdater::update(SpeakerMemory& state,
                                                    const Nemotron3Models::Output& output, std::int64_t lc,
                                                    std::int64_t rc) const {
+    // The predictions cover the cache, the queue and the chunk. `first` and `end` are the limits of the
+    // chunk's core.
     const std::int64_t speakers = settings_.numSpeakers,
                        core = std::max<std::int64_t>(output.chunkLength - lc - rc, 0),
                        first = state.spkcacheLength + state.fifoLength + lc, end = first + core;

@@ -20,8 +20,9 @@ class Nemotron3StateUpdater {
 public:
     Nemotron3StateUpdater(const Nemotron3Config& config, std::vector<float> silenceEmbedding);
 
-    /// `lc` and `rc` are the chunk's left and right context in frames. Throws Nemotron3Error `invalidState`,
-    /// without changing anything, if the output is too short.
+    /// Updates the memory and returns the probabilities for the chunk's core. The last two parameters are the
+    /// lengths of the left and right context in encoder frames. If the output is too short, throws
+    /// Nemotron3Error `invalidState` and changes nothing.
     Nemotron3ChunkResult update(SpeakerMemory& state, const Nemotron3Models::Output& output, std::int64_t lc,
                                 std::int64_t rc) const;
 

@@ -41,13 +41,15 @@ double clampDistanceThreshold(double threshold) {
     return std::clamp(threshold, 0.0, 2.0);
 }
 
-/// Cuts the tree from the top: a node within the threshold takes all embeddings below it, even if distances
-/// further down are larger, as can happen with centroids.
+/// Turns the tree of merges into clusters. Row i of `merges` describes node `count` + i: first the two nodes
+/// that were merged, then the distance between them. Starting at the top, splits each node whose distance is
+/// above the threshold. Any other node becomes a cluster of all embeddings below it. Distances further down
+/// may be larger, as can happen with centroids, but no longer matter.
 std::vector<int> assignmentsFromDendrogram(const Matrix<double>& merges, double threshold) {
     const std::size_t count = merges.rows() + 1;
     std::vector<int> labels(count, -1);
     int nextLabel = 0;
-    std::vector<std::size_t> undecided{2 * count - 2}, below;
+    std::vector<std::size_t> undecided{2 * count - 2}, below; // begin with the root
     while (!undecided.empty()) {
         const std::size_t node = undecided.back();
         undecided.pop_back();
@@ -72,6 +74,7 @@ std::vector<int> assignmentsFromDendrogram(const Matrix<double>& merges, double 
     return labels;
 }
 
+/// Renumbers the labels from 0 in order of first appearance.
 std::vector<int> remapClusterIds(std::vector<int> labels) {
     std::vector<int> renumbered(labels.size(), -1);
     int next = 0;

@@ -16,11 +16,13 @@
 namespace vantor {
 namespace {
 
-/// A binary heap of node ids with the smallest key on top. The order of equal keys decides which of several
-/// equally distant pairs merges first, so every comparison below affects the result.
+/// A binary heap of node ids with the smallest key on top. A node's key is the squared distance to its
+/// nearest neighbour. The order of equal keys decides which of several equally distant pairs merges first, so
+/// every comparison below affects the result.
 class binary_min_heap {
 public:
-    /// Starts with all nodes that have a key, except node 0. `nodes` is the capacity.
+    /// Starts with all nodes that have a key, except node 0. `nodes` is the number of nodes that there will
+    /// ever be.
     binary_min_heap(std::vector<double> keys, std::size_t nodes)
         : keys_(std::move(keys)), nodeAt_(keys_.size() - 1), positionOf_(nodes) {
         keys_.resize(nodes);
@@ -52,6 +54,7 @@ public:
     }
 
 private:
+    /// Puts a node at a position where the key was `formerKey`, then restores the order of the heap.
     void place(std::size_t node, std::size_t position, double formerKey) {
         nodeAt_[position] = node;
         positionOf_[node] = position;
@@ -104,6 +107,7 @@ public:
     CentroidDissimilarity(const double* points, std::size_t n, std::size_t dim)
         : points_(points), n_(n), dim_(dim), centroids_((n - 1) * dim), sizes_(2 * n - 1, 1) {}
 
+    /// Returns the squared distance between the centroids of two nodes.
     double operator()(std::size_t a, std::size_t b) const {
         const double distance = platform::squaredDistance(centroid(a), centroid(b));
         if (std::isnan(distance)) throw std::domain_error("distance is not a number");
@@ -164,8 +168,9 @@ struct Neighbour {
     double distance = std::numeric_limits<double>::infinity();
 };
 
-/// Each node's candidate is its nearest neighbour among the active nodes before it. New nodes come last, so
-/// that set only shrinks, and a candidate stays valid until it is merged itself.
+/// Merges the closest pair until one node is left. Each node has a candidate: its nearest neighbour among the
+/// active nodes with lower ids. New nodes get the highest ids, so no node gains neighbours to choose from. A
+/// candidate therefore stays the nearest until it is merged itself.
 void linkCentroids(const double* points, std::size_t n, std::size_t dim, double* output) {
     CentroidDissimilarity distance(points, n, dim);
     ActiveNodes active(2 * n - 1);
@@ -194,23 +199,24 @@ void linkCentroids(const double* points, std::size_t n, std::size_t dim, double*
             candidates[heap.top()] = nearest.node;
             heap.increaseTop(nearest.distance);
         }
-        const std::size_t x = heap.top(), y = candidates[x];
-        active.remove(x);
-        // The first active node has no neighbour before it and so no entry in the heap.
-        const bool firstLeaves = y == active.first();
-        active.remove(y);
+        const std::size_t later = heap.top(), earlier = candidates[later];
+        active.remove(later);
+        // The first active node has no neighbour before it, and so no entry in the heap. If it is merged now,
+        // the next active node becomes the first, and its entry is removed instead.
+        const bool firstLeaves = earlier == active.first();
+        active.remove(earlier);
 
-        *output++ = double(y);
-        *output++ = double(x);
-        *output++ = std::sqrt(heap.key(x));
-        *output++ = distance.size(x) + distance.size(y);
+        *output++ = double(earlier);
+        *output++ = double(later);
+        *output++ = std::sqrt(heap.key(later));
+        *output++ = distance.size(later) + distance.size(earlier);
 
         if (node == 2 * n - 2) return;
-        distance.merge(x, y, node);
+        distance.merge(later, earlier, node);
         const Neighbour nearest = nearestBefore(node);
         candidates[node] = nearest.node;
-        heap.remove(firstLeaves ? active.first() : y);
-        heap.replace(x, node, nearest.distance);
+        heap.remove(firstLeaves ? active.first() : earlier);
+        heap.replace(later, node, nearest.distance);
     }
 }
 

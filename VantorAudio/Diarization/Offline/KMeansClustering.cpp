@@ -62,6 +62,7 @@ Matrix<double> updateCentroids(const Matrix<double>& embeddings, const std::vect
         if (members[c] > 0) {
             platform::scale(centroids.row(c), 1.0 / members[c]);
         } else {
+            // No embedding is near this centroid. Move it to a random one.
             const auto source = embeddings.row(generator.below(embeddings.rows()));
             std::copy(source.begin(), source.end(), centroids.row(c).begin());
         }
@@ -78,13 +79,14 @@ Clustering run(const Matrix<double>& normalized, std::size_t k, int maxIteration
         if (labels == result.clusters) break;
         result.clusters = std::move(labels);
         result.centroids = updateCentroids(normalized, result.clusters, k, generator);
-        if (iteration > 81)
+        if (iteration > 81) // usually, fewer are enough
             AppLogger("KMeansClustering")
                 .warning(fmt::format("K-Means slow convergence at iteration {}", iteration));
     }
     return result;
 }
 
+/// Returns how far the embeddings are from their centroids, as the sum of the squared distances.
 double inertia(const Matrix<double>& normalized, const Clustering& clustering) {
     double total = 0;
     for (std::size_t i = 0; i < normalized.rows(); ++i)
@@ -107,15 +109,18 @@ std::optional<Clustering> trivialClustering(const Matrix<double>& embeddings, in
 } // namespace
 
 std::uint64_t SeededRNG::next() {
+    // The usual constants of a 64-bit linear congruential generator.
     state_ = state_ * 6364136223846793005u + 1442695040888963407u;
     return state_;
 }
 
 std::uint64_t SeededRNG::below(std::uint64_t bound) {
     __extension__ using Wide = unsigned __int128;
+    // The upper 64 bits of the product are a number below `bound`.
     Wide product = Wide(next()) * bound;
     if (std::uint64_t(product) < bound) {
-        // Reject draws from the incomplete last interval, which would favour some results.
+        // The 2^64 possible numbers can't be divided equally among all results. Draw again where some results
+        // would get one more than others.
         const std::uint64_t threshold = (0 - bound) % bound;
         while (std::uint64_t(product) < threshold) product = Wide(next()) * bound;
     }

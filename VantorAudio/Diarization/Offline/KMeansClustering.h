@@ -5,9 +5,11 @@
 #include <cstdint>
 #include <vector>
 
-/// Reproducible k-means on normalised embeddings: the same input and seed give the same clusters.
+/// Normalises embeddings and groups them by k-means. This method moves k centroids (mean embeddings) until
+/// each embedding belongs to the nearest one. The same input and seed always give the same clusters.
 namespace vantor::KMeansClustering {
 
+/// A random number generator whose numbers depend only on the seed.
 class SeededRNG {
 public:
     explicit SeededRNG(std::uint64_t seed = 0) : state_(seed) {}
@@ -25,11 +27,12 @@ struct Clustering {
     platform::Matrix<double> centroids; ///< one row per cluster
 };
 
-/// With at least as many clusters as embeddings, each embedding is its own cluster and centroid, unchanged.
+/// If there are no more embeddings than clusters, each embedding is its own centroid, and isn't normalised.
 Clustering clusterWithCentroids(const platform::Matrix<double>& embeddings, int numClusters,
                                 int maxIterations, std::uint64_t seed = 0);
 
-/// Returns the tightest of `nInit` runs with the seeds `baseSeed`, `baseSeed` + 1, ...; the first on a tie.
+/// Runs the clustering `nInit` times, with the seeds `baseSeed`, `baseSeed` + 1, ... Returns the result whose
+/// embeddings are closest to their centroids, or the first of several equally good ones.
 Clustering clusterWithCentroidsNInit(const platform::Matrix<double>& embeddings, int numClusters,
                                      int maxIterations, int nInit, std::uint64_t baseSeed);
 

@@ -16,7 +16,7 @@ public:
         processingFailed,
         exportFailed,
         invalidSpan,
-        noSpeechDetected, ///< without a message
+        noSpeechDetected, ///< has no message
     };
 
     explicit OfflineDiarizationError(Case kind, const std::string& message = "");

@@ -1,4 +1,4 @@
-// The second half of OfflineDiarizerManager: from embeddings to speakers.
+// The second half of OfflineDiarizerManager, which groups embeddings into speakers.
 #include "VantorAudio/Diarization/Offline/OfflineDiarizerManager.h"
 
 #include "Platform/Compute/VectorMath.h"
@@ -32,7 +32,7 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Returns the indices of the embeddings whose values are all finite, or of all if there are none.
+/// Returns the indices of all embeddings with only finite values. If there are none, returns all indices.
 std::vector<std::size_t> selectTrainingEmbeddings(const std::vector<TimedEmbedding>& embeddings) {
     std::vector<std::size_t> selected;
     for (std::size_t i = 0; i < embeddings.size(); ++i) {
@@ -53,7 +53,7 @@ Matrix<double> selectRows(const Matrix<double>& matrix, const std::vector<std::s
     return selected;
 }
 
-/// The mean embedding of each label; labels count from 0.
+/// Returns the mean embedding of each label. Labels count from 0.
 Matrix<double> computeCentroidsFromClusters(const Matrix<double>& embeddings,
                                             const std::vector<int>& clusters) {
     std::vector<int> members(std::size_t(*std::max_element(clusters.begin(), clusters.end())) + 1);
@@ -66,8 +66,9 @@ Matrix<double> computeCentroidsFromClusters(const Matrix<double>& embeddings,
     return centroids;
 }
 
-/// Returns one centroid for each speaker that the refinement kept: the mean of the embeddings, weighted by
-/// the speaker's share in each. Without features there was nothing to refine, and the initial clusters apply.
+/// Returns one centroid per speaker that the refinement kept. If the speaker count was forced, the centroids
+/// are known already. Otherwise, each is the mean of all embeddings, weighted by the speaker's share in each.
+/// If there were no features to refine, the initial clusters apply.
 Matrix<double> computeCentroids(const Matrix<double>& embeddings, const VBxOutput& refined,
                                 const std::vector<int>& initialClusters) {
     if (refined.wasAdjusted && !refined.centroids.empty()) return refined.centroids;
@@ -112,6 +113,7 @@ std::vector<int> assignEmbeddings(const Matrix<double>& scores) {
     return assignments;
 }
 
+/// Returns a table of speakers with one row per window and one column per local speaker. -2 stands for none.
 Matrix<int> buildChunkAssignments(const SegmentationOutput& segmentation,
                                   const std::vector<TimedEmbedding>& embeddings,
                                   const std::vector<int>& assignments) {

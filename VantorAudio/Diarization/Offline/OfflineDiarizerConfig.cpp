@@ -10,7 +10,7 @@ namespace {
 
 using Case = OfflineDiarizationError::Case;
 
-/// Conditions are written so that NaN fails them.
+/// Throws unless the condition is true. Conditions are written so that NaN fails them.
 void require(bool condition, const std::string& message, Case kind = Case::invalidConfiguration) {
     if (!condition) throw OfflineDiarizationError(kind, message);
 }
@@ -77,7 +77,7 @@ void OfflineDiarizerConfig::validate() const {
 
     const double window = segmentation.windowDurationSeconds;
     require(window > 0, "segmentation.windowDurationSeconds must be positive, got " + text(window));
-    // Far beyond any model's window; more would ask for absurd amounts of memory.
+    // An hour is far longer than any model's window, and more would need absurd amounts of memory.
     require(window <= 3600, "segmentation.windowDurationSeconds must be at most 3600, got " + text(window));
     require(segmentation.sampleRate >= 1, "sampleRate must be positive");
     require(samplesPerWindow() >= 1,

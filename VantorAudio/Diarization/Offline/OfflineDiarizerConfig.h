@@ -9,45 +9,49 @@ namespace vantor {
 /// All settings of the offline diarizer. Each stage keeps its own copy. The defaults, also available as
 /// `community`, are those that the published models were tuned with.
 struct OfflineDiarizerConfig {
-    /// The sliding window that looks for speech.
+    /// Settings for finding speech. A window slides over the recording, and the model analyses its content.
     struct Segmentation {
         double windowDurationSeconds = 10;
         int sampleRate = 16000;
-        double minDurationOn = 0;          ///< shorter segments are dropped, in seconds
-        double minDurationOff = 0;         ///< shorter gaps within one speaker are closed, in seconds
-        double stepRatio = 0.2;            ///< step from one window to the next, relative to its length
-        float speechOnsetThreshold = 0.5f; ///< for the diagnostic counts only
-        float speechOffsetThreshold = 0.5f;
-        int batchSize = 32; ///< windows per prediction, 1 to 32
+        double minDurationOn = 0;           ///< shorter segments are dropped, in seconds
+        double minDurationOff = 0;          ///< shorter gaps within one speaker are closed, in seconds
+        double stepRatio = 0.2;             ///< step from one window to the next, relative to its length
+        float speechOnsetThreshold = 0.5f;  ///< used only for statistics in the log
+        float speechOffsetThreshold = 0.5f; ///< not used, but must not exceed the one above
+        int batchSize = 32;                 ///< windows per prediction, 1 to 32
         static Segmentation community() { return {}; }
         bool operator==(const Segmentation&) const = default;
     };
 
-    /// The minimum cosine similarity of two masks for reusing a speaker's embedding from the previous window;
-    /// empty to never reuse one.
+    /// Whether to reuse a speaker's embedding for the next window if they talk in nearly the same frames
+    /// there. The value is the required cosine similarity of the frames' weights, from 0 to 1. Without a
+    /// value, nothing is reused.
     using EmbeddingSkipStrategy = std::optional<float>;
 
+    /// Settings for the embeddings, which describe the speakers' voices.
     struct Embedding {
-        int batchSize = 32;         ///< 1 to 32
-        bool excludeOverlap = true; ///< listen to a speaker only while nobody else talks
-        double minSegmentDurationSeconds = 1;
+        int batchSize = 32;                   ///< windows per prediction, 1 to 32
+        bool excludeOverlap = true;           ///< listen to a speaker only while nobody else talks
+        double minSegmentDurationSeconds = 1; ///< shorter turns are dropped
         EmbeddingSkipStrategy skipStrategy;
         static Embedding community() { return {}; }
         bool operator==(const Embedding&) const = default;
     };
 
+    /// Settings for grouping the embeddings into speakers.
     struct Clustering {
-        double threshold = 0.6; ///< initial clusters up to this far apart are merged; in (0, 2]
-        double warmStartFa = 0.07;
-        double warmStartFb = 0.8;
+        double threshold = 0.6;    ///< initial clusters up to this far apart are merged; in (0, 2]
+        double warmStartFa = 0.07; ///< weight of the embeddings' evidence in the refinement
+        double warmStartFb = 0.8;  ///< strength of the regularisation, which removes unnecessary speakers
         std::optional<int> minSpeakers;
         std::optional<int> maxSpeakers;
-        std::optional<int> numSpeakers;    ///< exact number; overrides the other two
+        std::optional<int> numSpeakers;    ///< exact number; overrides minimum and maximum
         bool constrainedAssignment = true; ///< treats the speakers of one window as different people
         static Clustering community() { return {}; }
         bool operator==(const Clustering&) const = default;
     };
 
+    /// Settings of VBxClustering, which refines the groups step by step until hardly anything changes.
     struct VBx {
         int maxIterations = 20;
         double convergenceTolerance = 1e-4;
@@ -55,14 +59,15 @@ struct OfflineDiarizerConfig {
         bool operator==(const VBx&) const = default;
     };
 
+    /// Settings for the resulting turns.
     struct PostProcessing {
         double minGapDurationSeconds = 0.1; ///< shorter gaps within one speaker are closed
-        bool exclusiveSegments = false;     ///< one speaker at a time
+        bool exclusiveSegments = false;     ///< cuts overlaps, so that only one speaker talks at a time
         static PostProcessing community() { return {}; }
         bool operator==(const PostProcessing&) const = default;
     };
 
-    /// Computes separate embeddings for stretches with speech in which no clustered speaker was heard.
+    /// Whether to analyse a stretch again in which someone speaks, but no speaker was recognised.
     struct ZeroVoteReembed {
         bool enabled = false;
         double minDurationSeconds = 0.4;
@@ -83,9 +88,9 @@ struct OfflineDiarizerConfig {
     PostProcessing postProcessing;
     ZeroVoteReembed zeroVoteReembed;
     Export exportSettings;
-    bool exposeChunkEmbeddings = false;
+    bool exposeChunkEmbeddings = false; ///< whether results include `chunkEmbeddings`
 
-    /// Single settings under flat names; all others keep their defaults.
+    /// Most settings in one flat list. The others keep their defaults.
     struct Flat {
         double clusteringThreshold = Clustering{}.threshold;
         double Fa = Clustering{}.warmStartFa;
@@ -109,7 +114,7 @@ struct OfflineDiarizerConfig {
     };
     static OfflineDiarizerConfig flat(const Flat& flat);
 
-    // Accessors with the same flat names.
+    // Accessors for the settings in Flat, with the same names.
 #define VANTOR_ALIAS(name, setting)                                                                          \
     auto& name() { return setting; }                                                                         \
     const auto& name() const { return setting; }

@@ -26,16 +26,19 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Returns how many windows of the earlier, shorter recording are still valid: those that didn't extend
-/// beyond its end. At least one window is left to analyse.
+/// Returns how many windows of the earlier, shorter recording can be reused. These are the windows that
+/// didn't extend beyond its end. At least one window is left to analyse.
 int reusableWindows(const PreparedDiarization& earlier, std::int64_t sampleCount,
                     const OfflineDiarizerConfig& config) {
     const std::int64_t step = config.samplesPerStep();
-    const std::int64_t spare =
+    const std::int64_t lastStart =
         std::min(earlier.audioSource->sampleCount(), sampleCount) - config.samplesPerWindow();
-    const std::int64_t reusable = spare < 0 ? 0 : std::min(spare / step + 1, (sampleCount - 1) / step);
+    // Count the windows that end within the earlier recording, but never all windows of the new one.
+    const std::int64_t reusable =
+        lastStart < 0 ? 0 : std::min(lastStart / step + 1, (sampleCount - 1) / step);
     const int windows = int(std::min<std::int64_t>(reusable, earlier.segmentationChunkCount()));
-    // Embeddings are reused only within a batch, so the batches must begin at the same windows as always.
+    // With a skip strategy, embeddings are reused within a batch of windows. To get the same result as
+    // without `earlier`, begin at the start of a batch.
     return config.embedding.skipStrategy ? windows - windows % config.embedding.batchSize : windows;
 }
 
@@ -81,7 +84,7 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const std::exception& error) {
-        // Without the hub, the files that are already there will do.
+        // If the hub can't be reached, use the files that are already there.
         const bool isHubError =
             dynamic_cast<const DownloadError*>(&error) || dynamic_cast<const platform::HttpError*>(&error);
         if (!forceRedownload || !isHubError) {
@@ -96,7 +99,8 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
     logger().info("Offline diarizer models loaded from " + root.string());
 }
 
-/// The first prediction of each model is its slowest, so it is spent on silence, not on the first recording.
+/// Runs each model once on silence. A model's first prediction is its slowest, and shouldn't delay the first
+/// recording.
 void OfflineDiarizerManager::prewarmModels() const {
     const auto attempt = [](const char* subject, const char* shortSubject, const auto& prewarm) {
         const double start = steadySeconds();
@@ -149,6 +153,7 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
     const std::int64_t step = config_.samplesPerStep();
     const int expectedWindows =
         int(std::max<std::int64_t>(1, (audioSource->sampleCount() + step - 1) / step));
+    // The first `known` windows are copied from the earlier result.
     const int known = earlier ? reusableWindows(*earlier, audioSource->sampleCount(), config_) : 0;
 
     PreparedDiarization prepared;

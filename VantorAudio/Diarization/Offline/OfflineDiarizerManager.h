@@ -16,8 +16,9 @@ namespace vantor {
 
 class AudioSampleSource;
 
-/// An analysed recording, ready to be clustered into speakers. The `logProbs` and `frameWeights` are left
-/// out: they would take most of the memory, and nothing reads them again.
+/// An analysed recording, ready to be clustered into speakers. The segmentation's `logProbs` and the
+/// embeddings' `frameWeights` are left empty: they would take most of the memory, and nothing reads them
+/// again.
 struct PreparedDiarization {
     std::shared_ptr<const AudioSampleSource> audioSource;
     SegmentationOutput segmentation;
@@ -31,13 +32,14 @@ struct PreparedDiarization {
     int segmentationChunkCount() const { return segmentation.numChunks; }
 };
 
-/// Determines who spoke when in a whole recording: takes 16 kHz mono audio, and returns the turns of speakers
+/// Determines who spoke when in a whole recording. Takes 16 kHz mono audio, and returns the turns of speakers
 /// "S1", "S2", ...
 ///
-/// Several threads may process recordings at once, but not while `prepareModels` or `initialize` runs.
+/// Once the models are loaded, several threads may process recordings at once, but not while `prepareModels`
+/// or `initialize` replaces them.
 class OfflineDiarizerManager {
 public:
-    /// Called on another thread with the window just analysed, counted from 1.
+    /// Called after each window with its number, counted from 1. Runs on another thread.
     using ProgressCallback = std::function<void(int window, int expectedWindows)>;
 
     explicit OfflineDiarizerManager(const OfflineDiarizerConfig& config = {});
@@ -45,14 +47,14 @@ public:
     /// Uses models that were loaded elsewhere.
     void initialize(OfflineDiarizerModels models);
 
-    /// Loads the models from a models root (by default the toolkit's own), downloading what is missing, and
-    /// runs each once. Damaged files are downloaded again, once; a network error or cancellation leaves all
+    /// Loads the models from a folder, by default the toolkit's own, and runs each once. Downloads what is
+    /// missing. Damaged files are downloaded again, but only once. A network error or cancellation leaves all
     /// files in place. Does nothing if there are models already, unless `forceRedownload` is set.
     void prepareModels(std::optional<platform::Path> directory = {},
                        const platform::MLModelConfiguration& configuration = {},
                        bool forceRedownload = false);
 
-    /// `prepare`, then `cluster`.
+    /// Calls `prepare`, then `cluster`.
     DiarizationResult process(std::vector<float> audio, const ProgressCallback& progressCallback = {});
     DiarizationResult process(std::shared_ptr<const AudioSampleSource> audioSource,
                               double audioLoadingSeconds = 0, const ProgressCallback& progressCallback = {});
@@ -62,7 +64,8 @@ public:
     /// Finds speech and computes the speakers' embeddings, after preparing the models if necessary. Throws
     /// OfflineDiarizationError, platform::CancellationError and the errors of models and source.
     PreparedDiarization prepare(std::vector<float> audio, const ProgressCallback& progressCallback = {});
-    /// `earlier` is the result for a shorter version of the recording; only the rest is then analysed.
+    /// If `earlier` is given, it holds the result for the beginning of the same recording, and only the rest
+    /// is analysed.
     PreparedDiarization prepare(std::shared_ptr<const AudioSampleSource> audioSource,
                                 double audioLoadingSeconds = 0, const ProgressCallback& progressCallback = {},
                                 const PreparedDiarization* earlier = nullptr);

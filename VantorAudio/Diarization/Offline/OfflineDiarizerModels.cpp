@@ -73,7 +73,8 @@ OfflineDiarizerModels OfflineDiarizerModels::load(const Path& root,
         const auto fbank =
             ModelHub::openModels(folder, {names::fbankFile}, MLComputeUnits::cpuOnly, progressHandler);
         const Path customFile = root / names::pldaParameters;
-        const bool hasCustomFile = platform::files::exists(customFile); // it takes precedence
+        // A file in the root folder takes precedence over the downloaded one.
+        const bool hasCustomFile = platform::files::exists(customFile);
         return OfflineDiarizerModels{
             opened.at(names::segmentationFile), fbank.at(names::fbankFile), opened.at(names::embeddingFile),
             opened.at(names::pldaRhoFile),

@@ -17,12 +17,13 @@ struct OfflineDiarizerModels {
     std::vector<double> pldaPsi;    ///< how much speakers differ in each of the projected features
     double compilationDuration = 0; ///< loading time in seconds
 
-    /// The toolkit's own models root.
+    /// Returns the folder in which the toolkit keeps all models.
     static platform::Path defaultModelsDirectory();
 
-    /// Opens the models in a models root after downloading missing or damaged files, or all of them
-    /// (`forceDownload`). Reports the opening phase twice, because one model is opened separately. Throws
-    /// what ModelHub throws, OfflineDiarizationError and platform::JsonError.
+    /// Opens the models in the folder `root`, which holds all models of the toolkit. First downloads missing
+    /// or damaged files, or all of them with `forceDownload`. The progress handler sees the opening phase
+    /// twice, because one model is opened separately. Throws what ModelHub throws, OfflineDiarizationError
+    /// and platform::JsonError.
     static OfflineDiarizerModels load(const platform::Path& root,
                                       const platform::MLModelConfiguration& configuration = {},
                                       const ProgressHandler& progressHandler = {},

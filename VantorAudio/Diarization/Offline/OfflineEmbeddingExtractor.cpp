@@ -29,7 +29,7 @@ using Descriptions = std::map<std::string, platform::MLFeatureDescription>;
 
 /// Frames up to this weight count as silent.
 constexpr float activeWeight = 0.001f;
-/// The fraction of a window's frames in which a speaker must talk alone.
+/// A speaker gets an embedding only if they talk alone in at least this fraction of a window's frames.
 constexpr float minCleanFraction = 0.2f;
 
 const AppLogger& logger() {
@@ -56,7 +56,8 @@ std::int64_t resolveElementCount(const MLMultiArrayConstraint& constraint, std::
     return fallback;
 }
 
-/// Returns a shape that the constraint allows. Flexible dimensions become 1, the last one `length`.
+/// Returns a shape that the constraint allows. In flexible dimensions, the size is 1, or `length` in the last
+/// one.
 MLMultiArray::Shape sanitizedShape(const MLMultiArrayConstraint& constraint, std::size_t minRank,
                                    std::int64_t length) {
     MLMultiArray::Shape shape = constraint.shape;
@@ -93,6 +94,7 @@ void warmUp(const Prediction& predict) {
     }
 }
 
+/// Returns whether the cosine similarity of two masks reaches the threshold.
 bool isSimilar(std::span<const float> mask, std::span<const float> earlier, float threshold) {
     float similarity = 0;
     if (mask.size() == earlier.size()) {
@@ -142,7 +144,8 @@ public:
     }
 
 private:
-    /// Chooses all masks of the waiting windows first, so that the embedding model gets them in one batch.
+    /// Embeds the waiting windows. Chooses all masks first, so that the embedding model gets them in one
+    /// batch.
     void embedWindows() {
         if (windows_.empty()) return;
         const double start = steadySeconds();
@@ -152,6 +155,7 @@ private:
         ++fbankBatches_;
 
         std::vector<EmbeddingInput> inputs;
+        // For each embedding to compute, the index of its input. Several may share one.
         std::vector<std::size_t> inputOf;
         std::map<int, std::pair<std::vector<float>, std::size_t>> previous; // mask and input by local speaker
         const std::size_t firstPending = pending_.size();
@@ -190,7 +194,8 @@ private:
         project(extractor_.modelBatchLimit_);
     }
 
-    /// Returns the frames in which to listen to a speaker; empty if there are too few.
+    /// Returns a weight for each frame: above 0 to listen to the speaker, otherwise 0. Prefers the frames in
+    /// which nobody else talks. Returns an empty list if there are too few of them.
     std::vector<float> chooseMask(const SegmentationChunk& window, int speaker) {
         const Matrix<float>& weights = window.speakerWeights;
         const auto& settings = extractor_.config_.embedding;
@@ -241,7 +246,7 @@ private:
         return embedding;
     }
 
-    /// Projects the pending embeddings in batches while there are at least `minimum`.
+    /// Projects the pending embeddings in batches, as long as at least `minimum` of them are left.
     void project(std::size_t minimum) {
         std::size_t done = 0;
         while (pending_.size() - done >= minimum) {
@@ -271,15 +276,18 @@ private:
                             "emptyMasks={})",
                             result_.size(), activeFrames_ / validMasks_, fallbackMasks_, emptyMasks_));
         if (windowCount_ == 0) return;
-        const auto per = [](double seconds, int count) { return count > 0 ? seconds * 1e3 / count : 0; };
+        const auto millisecondsPer = [](double seconds, int count) {
+            return count > 0 ? seconds * 1e3 / count : 0;
+        };
         std::string message = fmt::format(
             "Embedding timings: fbankTotal={:.2f}ms (perWindow={:.3f}ms), maskPrepTotal={:.2f}ms "
             "(perEval={:.3f}ms), resampleTotal={:.2f}ms (perValid={:.3f}ms), embeddingTotal={:.2f}ms "
             "(perValid={:.3f}ms), pldaTotal={:.2f}ms (perValid={:.3f}ms), batches(fbank={}, plda={})",
-            fbankSeconds_ * 1e3, per(fbankSeconds_, windowCount_), maskSeconds_ * 1e3,
-            per(maskSeconds_, maskEvaluations_), resampleSeconds_ * 1e3, per(resampleSeconds_, validMasks_),
-            embeddingSeconds_ * 1e3, per(embeddingSeconds_, validMasks_), pldaSeconds_ * 1e3,
-            per(pldaSeconds_, validMasks_), fbankBatches_, pldaBatches_);
+            fbankSeconds_ * 1e3, millisecondsPer(fbankSeconds_, windowCount_), maskSeconds_ * 1e3,
+            millisecondsPer(maskSeconds_, maskEvaluations_), resampleSeconds_ * 1e3,
+            millisecondsPer(resampleSeconds_, validMasks_), embeddingSeconds_ * 1e3,
+            millisecondsPer(embeddingSeconds_, validMasks_), pldaSeconds_ * 1e3,
+            millisecondsPer(pldaSeconds_, validMasks_), fbankBatches_, pldaBatches_);
         if (skipped_ > 0) message += fmt::format(", skipped={}/{}", skipped_, validMasks_);
         logProfile(logger(), message);
     }
@@ -327,7 +335,7 @@ OfflineEmbeddingExtractor::OfflineEmbeddingExtractor(platform::MLModel fbankMode
     const std::int64_t window = std::max<std::int64_t>(1, config_.samplesPerWindow());
     audioSampleCount_ = std::min(resolveElementCount(audio, window), window);
     fbankInputShape_ = sanitizedShape(audio, 3, audioSampleCount_);
-    weightFrameCount_ = resolveElementCount(weights, 589);
+    weightFrameCount_ = resolveElementCount(weights, 589); // the usual number of frames in a window of 10 s
     weightInputShape_ = sanitizedShape(weights, 2, weightFrameCount_);
     logger().debug(
         fmt::format("Offline embedding configured with FBANK input audio[{}] → fbank_features; embedding "

@@ -16,20 +16,22 @@ namespace vantor {
 
 class AudioSampleSource;
 
-/// The voice of one speaker in one window.
+/// The voice of one speaker in one window. It is described by two lists of numbers, `embedding256` and
+/// `rho128`, which are similar for similar voices.
 struct TimedEmbedding {
     int chunkIndex = 0;
-    int speakerIndex = 0; ///< within the window
-    int startFrame = 0;   ///< first frame used
-    int endFrame = 0;     ///< last frame used
-    std::vector<float> frameWeights;
-    double startTime = 0; ///< seconds
+    int speakerIndex = 0;            ///< index of the speaker within the window
+    int startFrame = 0;              ///< first frame used
+    int endFrame = 0;                ///< last frame used
+    std::vector<float> frameWeights; ///< above 0 for each frame used
+    double startTime = 0;            ///< seconds
     double endTime = 0;
     std::vector<float> embedding256;
-    std::vector<double> rho128;
+    std::vector<double> rho128; ///< `embedding256` projected by PLDATransform
 };
 
-/// Computes the embedding of each speaker who says enough in a window, or of any time span. Thread-safe.
+/// Computes voice embeddings: one for each speaker who says enough in a window, or one for any time span.
+/// Thread-safe.
 class OfflineEmbeddingExtractor {
 public:
     /// Without `pldaTransform`, only spans can be embedded. Throws OfflineDiarizationError if a model lacks a
@@ -49,17 +51,19 @@ public:
     std::vector<TimedEmbedding> extractEmbeddings(std::vector<float> audio,
                                                   const SegmentationOutput& segmentation) const;
 
-    /// Start and end, in seconds.
+    /// The start and end of a stretch of audio, in seconds.
     using Span = std::pair<double, double>;
 
-    /// Returns the embedding of a span's first window. Throws OfflineDiarizationError for an invalid span.
+    /// Returns the embedding of a span. If it is longer than a window, only its beginning is used. Throws
+    /// OfflineDiarizationError for an invalid span.
     std::vector<float> embedSpan(const AudioSampleSource& audioSource, double startSeconds,
                                  double endSeconds) const;
-    /// Returns the mean embedding of each whole span.
+    /// Returns one embedding per span. For a span longer than a window, this is the mean over its whole
+    /// length.
     std::vector<std::vector<float>> embedSpans(const AudioSampleSource& audioSource,
                                                std::span<const Span> spans) const;
 
-    /// First sample and the one past the last.
+    /// A range of samples: the first one, and the one after the last.
     using SampleRange = std::pair<std::int64_t, std::int64_t>;
     static SampleRange sampleRange(double startSeconds, double endSeconds, int sampleRate,
                                    std::int64_t sampleCount);
@@ -69,6 +73,7 @@ public:
 private:
     class Extraction;
 
+    /// A part of a span that fits into a window.
     struct Piece {
         std::size_t span;
         SampleRange samples;
@@ -93,8 +98,8 @@ private:
     OfflineDiarizerConfig config_;
     platform::MLMultiArray::Shape fbankInputShape_;
     platform::MLMultiArray::Shape weightInputShape_;
-    std::int64_t audioSampleCount_ = 0; ///< per filterbank input
-    std::int64_t weightFrameCount_ = 0; ///< per weights input
+    std::int64_t audioSampleCount_ = 0; ///< samples per filterbank input
+    std::int64_t weightFrameCount_ = 0; ///< frames per weights input
     std::size_t modelBatchLimit_ = 1;
 };
 

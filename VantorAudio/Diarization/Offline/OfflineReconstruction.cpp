@@ -25,8 +25,8 @@ const AppLogger& logger() {
 /// The windows' votes for one speaker in one frame.
 struct Vote {
     int cluster = 0;
-    int windows = 0;     ///< in which the speaker is active
-    double activity = 0; ///< sum over these windows
+    int windows = 0;     ///< windows in which the speaker is active
+    double activity = 0; ///< sum of the activity in these windows
 };
 
 /// Combines the votes of all windows for each frame of the recording. A frame stores only the speakers heard
@@ -53,6 +53,7 @@ struct FrameGrid {
     std::vector<double> windowCount;
 };
 
+/// Adds up the votes of all windows. `hardClusters` holds the speaker for each window and local speaker.
 FrameGrid buildGrid(const SegmentationOutput& segmentation, const Matrix<int>& hardClusters, int clusters,
                     double windowSeconds) {
     const double duration = segmentation.frameDuration;
@@ -69,7 +70,7 @@ FrameGrid buildGrid(const SegmentationOutput& segmentation, const Matrix<int>& h
         std::min(std::size_t(segmentation.numChunks), segmentation.speakerWeights.size());
     for (std::size_t window = 0; window < windows; ++window) {
         const Matrix<float>& weights = segmentation.speakerWeights[window];
-        // Two local speakers of one window can be the same person: the more active one counts.
+        // Two local speakers of one window can be the same person. In each frame, the more active one counts.
         std::map<int, std::vector<std::size_t>> localsOfCluster;
         if (window < hardClusters.rows())
             for (std::size_t local = 0; local < std::min(hardClusters.columns(), weights.columns()); ++local)
@@ -93,7 +94,8 @@ FrameGrid buildGrid(const SegmentationOutput& segmentation, const Matrix<int>& h
     return grid;
 }
 
-/// Returns how many speakers talk in each frame: the mean over the windows, rounded half to even.
+/// Returns how many speakers talk in each frame. This is the mean over all windows, rounded to the nearest
+/// number. Halves are rounded to the even one, so 2.5 becomes 2.
 std::vector<int> countSpeakers(const FrameGrid& grid, int limit) {
     std::vector<int> counts(grid.frames(), 0);
     std::map<int, int> histogram;
@@ -109,8 +111,8 @@ std::vector<int> countSpeakers(const FrameGrid& grid, int limit) {
     return counts;
 }
 
-/// Returns the speakers of each frame, most active first, padded with -1. If fewer were active than counted,
-/// the lowest unused ones fill up the count.
+/// Returns the speakers of each frame, most active first. Unused columns hold -1. If fewer speakers got votes
+/// than were counted, adds those with the lowest unused numbers.
 Matrix<int> chooseSpeakers(FrameGrid& grid, const std::vector<int>& counts, int limit) {
     Matrix<int> chosen(grid.frames(), limit, -1);
     for (std::size_t frame = 0; frame < grid.frames(); ++frame) {
@@ -128,6 +130,8 @@ Matrix<int> chooseSpeakers(FrameGrid& grid, const std::vector<int>& counts, int 
     return chosen;
 }
 
+/// Finds the speaker for each longer run of frames in which someone speaks, but no speaker got a vote.
+/// Compares the embedding of the run's audio with the centroids.
 void applyZeroVoteReembed(Matrix<int>& perFrameClusters, const std::vector<int>& counts,
                           const FrameGrid& grid, double frameDuration, double minDurationSeconds,
                           const Matrix<double>& centroids,
@@ -154,6 +158,7 @@ void applyZeroVoteReembed(Matrix<int>& perFrameClusters, const std::vector<int>&
     }
 }
 
+/// A turn that is still in progress.
 struct Accumulator {
     double start = 0;
     double end = 0;
@@ -173,6 +178,7 @@ TimedSpeakerSegment makeSegment(int cluster, const Accumulator& turn, double end
             float(quality)};
 }
 
+/// Joins the consecutive frames of each speaker into turns.
 std::vector<TimedSpeakerSegment> collectTurns(const Matrix<int>& perFrameClusters, const FrameGrid& grid,
                                               double frameDuration, const Matrix<double>& centroids) {
     std::vector<TimedSpeakerSegment> segments;
@@ -232,7 +238,7 @@ OfflineReconstruction::buildSegments(const SegmentationOutput& segmentation, con
     return sanitize(mergeSegments(collectTurns(perFrameClusters, grid, frameDuration, centroids)));
 }
 
-/// Joins turns of one speaker across short gaps, unless another speaker starts in between.
+/// Joins two turns of one speaker if the gap between them is short, unless another speaker starts in between.
 std::vector<TimedSpeakerSegment>
 OfflineReconstruction::mergeSegments(std::vector<TimedSpeakerSegment> segments) const {
     const double gapThreshold =

@@ -23,8 +23,8 @@ public:
 
     explicit OfflineReconstruction(const OfflineDiarizerConfig& config) : config_(config) {}
 
-    /// `hardClusters` maps each window and local speaker to a speaker (a row of `centroids`), or to none if
-    /// negative. The turns are sorted by start, end and speaker.
+    /// Returns the turns, sorted by start, end and speaker. `hardClusters` has one row per window and one
+    /// column per local speaker. Its values are rows of `centroids`, or negative for no speaker.
     std::vector<TimedSpeakerSegment> buildSegments(const SegmentationOutput& segmentation,
                                                    const platform::Matrix<int>& hardClusters,
                                                    const platform::Matrix<double>& centroids,

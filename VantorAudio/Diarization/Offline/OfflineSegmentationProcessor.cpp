@@ -29,7 +29,8 @@ using Case = OfflineDiarizationError::Case;
 
 constexpr std::size_t localSpeakers = 3;
 
-/// The speakers that talk in each class of the model's output.
+/// The model's output has one class for each combination of speakers. Each row shows which of the three talk:
+/// the first class stands for silence, the last for all three at once.
 constexpr std::array<std::array<float, localSpeakers>, 8> powerset{
     {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}, {1, 0, 1}, {0, 1, 1}, {1, 1, 1}}};
 
@@ -43,6 +44,7 @@ class Diagnostics {
 public:
     explicit Diagnostics(float speechThreshold) : speechThreshold_(speechThreshold) {}
 
+    /// Adds a frame. `winner` is its most likely class; class 0 stands for silence.
     void add(std::span<const float> logProbs, std::size_t winner) {
         if (!nanCheck_.add(logProbs)) return;
         const float silence = logProbs.empty() ? 0 : std::exp(logProbs[0]);
@@ -60,9 +62,10 @@ public:
     }
 
     void requireNumbers() const {
-        nanCheck_.require("Segmentation model", "frames", logger(), [](const std::string& message) {
-            return OfflineDiarizationError(Case::processingFailed, message);
-        });
+        nanCheck_.requireSomeNumbers("Segmentation model", "frames", logger(),
+                                     [](const std::string& message) {
+                                         return OfflineDiarizationError(Case::processingFailed, message);
+                                     });
     }
 
     void log(double frameDuration) const {
@@ -169,7 +172,7 @@ platform::MLModel::Features predict(const platform::MLModel& model, const MLMult
     return model.prediction(platform::MLDictionaryFeatureProvider({{"audio", audio}}));
 }
 
-/// The model's first prediction is its slowest.
+/// Runs the model once on silence, because its first prediction is its slowest.
 void warmUp(const platform::MLModel& model, std::int64_t windowLength) {
     try {
         predict(model, MLMultiArray({1, 1, windowLength}, platform::MLMultiArrayDataType::float32));

@@ -85,7 +85,7 @@ std::vector<std::vector<float>> OfflineEmbeddingExtractor::embedWindows(const Au
             const auto [first, end] = piece.samples;
             std::vector<float> window(std::size_t(windowLength), 0);
             audioSource.copySamples(std::span(window).first(std::size_t(end - first)), first);
-            // Fill the rest by repeating the piece: silence would count as part of the voice.
+            // Repeat the piece until the window is full. Silence would count as part of the voice.
             for (auto i = std::size_t(end - first); i < window.size(); ++i)
                 window[i] = window[i - (end - first)];
             audioArrays.push_back(prepareFbankInput(window));

@@ -26,7 +26,7 @@ MLMultiArray emptyInput(std::size_t count) {
             platform::MLMultiArrayDataType::float32};
 }
 
-/// The model's first prediction is its slowest.
+/// Runs the model once on zeros, because its first prediction is its slowest.
 void warmUp(const platform::MLModel& model) {
     try {
         predict(model, emptyInput(1));

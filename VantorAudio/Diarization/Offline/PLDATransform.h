@@ -7,20 +7,21 @@
 
 namespace vantor {
 
-/// Projects speaker embeddings onto the features in which speakers differ most. Thread-safe.
+/// Projects speaker embeddings onto the features in which speakers differ most. This method is called PLDA,
+/// probabilistic linear discriminant analysis. Thread-safe.
 class PLDATransform {
 public:
     static constexpr std::size_t embeddingDimension = 256;
     static constexpr std::size_t rhoDimension = 128;
     static constexpr std::size_t maxBatchSize = 32;
 
-    /// `psi`: how much speakers differ in each of the features.
+    /// `psi` holds how much speakers differ in each of the features.
     PLDATransform(platform::MLModel pldaRhoModel, std::vector<double> psi);
 
     const std::vector<double>& phiParameters() const { return psi_; }
 
-    /// Returns one row of features per embedding, in order. Throws platform::CancellationError and
-    /// OfflineDiarizationError, before any prediction if an embedding has the wrong length.
+    /// Returns one row of features per embedding, in order. Throws platform::CancellationError, and
+    /// OfflineDiarizationError if an embedding has the wrong length or the model returns too little.
     std::vector<std::vector<double>> transform(std::span<const std::vector<float>> embeddings) const;
     std::vector<double> transform(const std::vector<float>& embedding) const;
 

@@ -6,7 +6,8 @@
 
 namespace vantor {
 
-/// One analysed window. Both matrices have one row per frame.
+/// One analysed window. Both matrices have one row per frame. A local speaker is known only by their number
+/// within the window: the same person may have another number in the next one.
 struct SegmentationChunk {
     int chunkIndex = 0;
     double chunkOffsetSeconds = 0;
@@ -20,9 +21,9 @@ struct SegmentationOutput {
     std::vector<platform::Matrix<float>> logProbs;
     std::vector<platform::Matrix<float>> speakerWeights;
     int numChunks = 0;
-    int numFrames = 0;                ///< per window
-    int numSpeakers = 0;              ///< per window
-    std::vector<double> chunkOffsets; ///< seconds
+    int numFrames = 0;                ///< frames per window
+    int numSpeakers = 0;              ///< local speakers per window
+    std::vector<double> chunkOffsets; ///< start of each window in seconds
     double frameDuration = 0;         ///< seconds
 };
 

@@ -5,7 +5,7 @@
 namespace vantor::SilenceAwareFbank {
 
 std::vector<bool> silentFrames(std::span<const float> audio, int frameCount) {
-    constexpr std::size_t hop = 160, length = 400;
+    constexpr std::size_t hop = 160, length = 400; // 10 ms and 25 ms, in samples
     std::vector<bool> silent;
     for (int frame = 0; frame < frameCount; ++frame) {
         const std::size_t start = std::min(audio.size(), hop * std::size_t(frame));

@@ -10,7 +10,8 @@ struct SpeakerCountConstraints {
     int minSpeakers = 1;
     int maxSpeakers = 1;
 
-    /// Reconciles the requested counts with each other and with the number of embeddings.
+    /// Turns the requested counts into valid ones. `numSpeakers` overrides minimum and maximum. No count
+    /// exceeds the number of embeddings. A minimum above the maximum is lowered.
     static SpeakerCountConstraints resolve(int numEmbeddings, std::optional<int> numSpeakers,
                                            std::optional<int> minSpeakers, std::optional<int> maxSpeakers);
 

@@ -18,7 +18,8 @@ namespace {
 
 using platform::Matrix;
 
-/// How strongly the refinement trusts the initial labels at first.
+/// How strongly the refinement trusts the initial labels at first. With 7, the labelled speaker begins with
+/// e^7 (about 1100) times the share of any other.
 constexpr double initSmoothing = 7;
 
 const AppLogger& logger() {
@@ -39,7 +40,8 @@ void normalizeShares(std::span<double> values) {
         std::fill(values.begin(), values.end(), 1.0 / double(values.size()));
 }
 
-/// Computes the softmax in place. Returns the log-sum-exp, or the largest value if the sum isn't finite.
+/// Turns logarithms into shares that add up to 1 (the softmax). Returns the logarithm of the sum before
+/// scaling, or the largest value if the sum isn't finite.
 double softmax(std::span<double> values) {
     const double largest = *std::max_element(values.begin(), values.end());
     for (double& value : values) value = std::exp(value - largest);
@@ -54,6 +56,9 @@ struct Refinement {
     std::vector<double> elbos;
 };
 
+/// Runs the refinement until the evidence lower bound changes by less than `epsilon`. `phi` holds how much
+/// speakers differ in each feature, and `gamma` the initial labels: 1 for the embedding's speaker, otherwise
+/// 0.
 Refinement runVBx(const Matrix<double>& features, std::vector<double> phi, Matrix<double> gamma,
                   int maxIterations, double epsilon, double Fa, double Fb) {
     const std::size_t frames = features.rows(), dimension = features.columns(), speakers = gamma.columns();
@@ -63,11 +68,11 @@ Refinement runVBx(const Matrix<double>& features, std::vector<double> phi, Matri
     }
     std::vector<double> pi(speakers, 1.0 / double(speakers)), elbos;
 
-    for (double& value : phi) value = value > 1e-12 ? value : 1e-12;
+    for (double& value : phi) value = value > 1e-12 ? value : 1e-12; // also replaces NaN
     Matrix<double> rho = features;
     std::vector<double> frameConstant(frames);
     for (std::size_t t = 0; t < frames; ++t) {
-        constexpr double ln2Pi = 1.8378770664093453;
+        constexpr double ln2Pi = 1.8378770664093453; // ln(2 pi)
         const auto row = features.row(t);
         frameConstant[t] = -0.5 * (double(dimension) * ln2Pi + platform::dotProduct(row, row));
         for (std::size_t d = 0; d < dimension; ++d) rho(t, d) *= std::sqrt(phi[d]);
@@ -80,7 +85,7 @@ Refinement runVBx(const Matrix<double>& features, std::vector<double> phi, Matri
         std::vector<double> weight(speakers, 0);
         for (std::size_t t = 0; t < frames; ++t) platform::addScaled(weight, 1, gamma.row(t));
 
-        // Each speaker's mean (alpha) and variance (invL) per dimension, given the current shares.
+        // From the current shares, compute each speaker's mean (alpha) and variance (invL) in each dimension.
         Matrix<double> alpha = platform::transposedTimes(gamma, rho);
         double regularization = 0;
         for (std::size_t s = 0; s < speakers; ++s) {
@@ -95,6 +100,7 @@ Refinement runVBx(const Matrix<double>& features, std::vector<double> phi, Matri
             speakerConstant[s] = std::log(std::max(pi[s], 1e-8)) - Fa * 0.5 * quadratic;
         }
 
+        // From the speakers' means and variances, compute their shares in each embedding.
         gamma = platform::timesTransposed(rho, alpha);
         double evidence = 0;
         std::fill(pi.begin(), pi.end(), 0);
@@ -187,6 +193,7 @@ VBxOutput VBxClustering::applyConstraints(VBxOutput output, const Matrix<double>
 
     logger().info(fmt::format("Speaker count {} outside bounds [{}, {}]; re-clustering to {}", observed,
                               minimum, maximum, target));
+    // The best of 10 runs with up to 100 iterations each.
     auto forced = KMeansClustering::clusterWithCentroidsNInit(trainingEmbeddings, target, 100, 10, 0);
     output.hardClusters = std::move(forced.clusters);
     output.centroids = std::move(forced.centroids);

@@ -10,17 +10,18 @@
 
 namespace vantor {
 
-/// The result of the refinement for T embeddings and S speakers.
+/// The result of VBxClustering for T embeddings and S speakers. Each speaker has a share in each embedding:
+/// the probability that the embedding is theirs.
 struct VBxOutput {
-    static constexpr double activeClusterEpsilon = 1e-7;
+    static constexpr double activeClusterEpsilon = 1e-7; ///< speakers with a smaller share don't count
 
     platform::Matrix<double> gamma;     ///< T x S: each speaker's share in each embedding; rows add up to 1
     std::vector<double> pi;             ///< each speaker's share overall
     std::vector<int> hardClusters;      ///< one label per embedding
     platform::Matrix<double> centroids; ///< filled only if the speaker count had to be forced
     int numClusters = 0;
-    std::vector<double> elbos; ///< the evidence lower bound after each iteration
-    bool wasAdjusted = false;  ///< the speaker count was forced; `gamma` and `pi` then don't match the labels
+    std::vector<double> elbos; ///< after each iteration, how well the result fits (the evidence lower bound)
+    bool wasAdjusted = false;  ///< the speaker count was forced; `gamma` and `pi` are still the old ones
     std::optional<int> originalClusterCount;
 
     /// Returns the number of speakers whose share exceeds `activeClusterEpsilon`.
@@ -29,8 +30,9 @@ struct VBxOutput {
     int assignedClusterCount() const;
 };
 
-/// Refines initial clusters by variational Bayes: fits a Gaussian mixture to the speaker features, whose
-/// variances between speakers are known (psi). Speakers without enough evidence gradually lose their shares.
+/// Refines initial speaker clusters by variational Bayes. This method alternately estimates each speaker's
+/// features and the probability that an embedding belongs to them. Speakers without enough evidence gradually
+/// lose their embeddings to others. `psi` holds how much speakers differ in each feature.
 class VBxClustering {
 public:
     VBxClustering(const OfflineDiarizerConfig& config, std::vector<double> psi);
@@ -38,7 +40,8 @@ public:
     /// Takes one row of features and one initial label per embedding.
     VBxOutput refine(const platform::Matrix<double>& rhoFeatures, std::span<const int> initialClusters) const;
 
-    /// Reclusters the training embeddings if the speaker count is out of bounds.
+    /// If the speaker count is out of bounds, clusters the training embeddings again, with the nearest
+    /// allowed count.
     static VBxOutput applyConstraints(VBxOutput output, const platform::Matrix<double>& trainingEmbeddings,
                                       const std::optional<SpeakerCountConstraints>& constraints);
 

@@ -5,7 +5,8 @@
 
 namespace vantor {
 
-/// Resamples a mask over a window's frames to another number of frames, linearly between frame centres.
+/// Stretches or shrinks a mask, which has one weight per frame, to another number of frames. Interpolates
+/// linearly between the middles of the frames.
 class WeightInterpolation {
 public:
     /// Both lengths must be positive.
@@ -15,6 +16,7 @@ public:
     std::vector<float> interpolate(std::span<const float> input) const;
 
 private:
+    /// An output value is a mix of two input values. `upperWeight` is the second one's part, from 0 to 1.
     struct Source {
         int lower, upper;
         float upperWeight;

@@ -7,17 +7,17 @@
 
 namespace vantor {
 
-/// Settings of the online diarizer, which works chunk by chunk. Durations are seconds.
+/// Settings of the online diarizer, which works chunk by chunk. Durations are in seconds.
 /// `minEmbeddingUpdateDuration`, `minSilenceGap` and `numClusters` are kept for callers that set them, but
 /// have no effect.
 struct DiarizerConfig {
-    float clusteringThreshold = 0.7f; ///< same speaker up to 1.2 times this cosine distance
-    float minSpeechDuration = 1;      ///< minimum for a turn, and for a new speaker
+    float clusteringThreshold = 0.7f; ///< voices up to 1.2 times this cosine distance are the same speaker
+    float minSpeechDuration = 1;      ///< shortest turn, and shortest speech of a new speaker
     float minEmbeddingUpdateDuration = 2;
     float minSilenceGap = 0.5f;
-    int numClusters = -1; ///< expected speakers; -1 for unknown
-    float minActiveFramesCount = 10;
-    bool debugMode = false; ///< also return speakers and timings
+    int numClusters = -1;            ///< expected number of speakers; -1 if unknown
+    float minActiveFramesCount = 10; ///< speakers need more frames than this in a chunk
+    bool debugMode = false;          ///< also return speakers and timings
     float chunkDuration = 10;
     float chunkOverlap = 0;
     bool exposeChunkEmbeddings = false;
@@ -34,7 +34,7 @@ struct ModelPaths {
 class DiarizerError : public platform::Error {
 public:
     enum class Case {
-        processingFailed, ///< the only one with a message
+        processingFailed, ///< the only case with a message
         notInitialized,
         modelDownloadFailed,
         modelCompilationFailed,

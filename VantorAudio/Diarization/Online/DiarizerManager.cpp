@@ -20,8 +20,8 @@ using Case = DiarizerError::Case;
 namespace {
 
 constexpr int modelSampleRate = 16000;
-constexpr double frameStep = 0.016875; ///< seconds
-constexpr double windowFrames = 589;   ///< of the longest chunk
+constexpr double frameStep = 0.016875; ///< seconds from one frame to the next
+constexpr double windowFrames = 589;   ///< frames in the longest chunk
 
 /// One speaker of one chunk.
 struct LocalSpeaker {
@@ -31,8 +31,10 @@ struct LocalSpeaker {
     float activity; ///< in frames
 };
 
+/// Appends the stretches of at least `minDuration` seconds in which the speaker talks without a pause.
 void addTurns(const LocalSpeaker& speaker, const Matrix<float>& segments, double start, float minDuration,
               std::vector<TimedSpeakerSegment>& turns) {
+    // The norm of an embedding shows how clearly the voice was heard. A norm of 10 or more counts fully.
     const float embeddingStrength =
         std::min(std::sqrt(platform::dotProduct(speaker.embedding, speaker.embedding)) / 10, 1.0f);
     const auto speaks = [&](std::size_t frame) { return segments(frame, std::size_t(speaker.slot)) > 0; };
@@ -47,6 +49,7 @@ void addTurns(const LocalSpeaker& speaker, const Matrix<float>& segments, double
     }
 }
 
+/// Returns the speaker's embedding, with the time from their first to their last frame in the chunk.
 ChunkEmbedding chunkEmbedding(const LocalSpeaker& speaker, const Matrix<float>& segments, double start,
                               std::int64_t chunk) {
     std::size_t first = segments.rows(), end = 0;
@@ -64,8 +67,8 @@ ChunkEmbedding chunkEmbedding(const LocalSpeaker& speaker, const Matrix<float>& 
             {}};
 }
 
-/// Returns the number of frames into which the model divides a chunk. A model that takes several chunks at
-/// once doesn't declare it and has to be run to find out.
+/// Returns the number of frames into which the model divides a chunk. Some models don't declare it, because
+/// they take several chunks at once. Such a model is run once to find out.
 std::size_t frameCount(const platform::MLModel& segmentationModel) {
     const auto* const segments =
         platform::arrayConstraint(segmentationModel.modelDescription().outputDescriptionsByName, "segments");
@@ -100,6 +103,8 @@ struct DiarizerManager::Chunk {
 
 DiarizerManager::DiarizerManager(const DiarizerConfig& config)
     : config_(config),
+      // A voice closer than 1.2 times the threshold belongs to a speaker. Closer than 0.8 times, it also
+      // updates the speaker's embedding.
       speakerManager_(config.clusteringThreshold * 1.2f, config.clusteringThreshold * 0.8f,
                       config.minSpeechDuration, config.minEmbeddingUpdateDuration) {
     const float duration = std::round(config.chunkDuration), overlap = std::round(config.chunkOverlap);
@@ -177,7 +182,8 @@ DiarizerManager::Chunk DiarizerManager::process(std::span<const float> samples, 
                                                 double startSeconds) {
     Chunk chunk;
     const double begin = steadySeconds();
-    // Pad the last chunk with silence: if its audio were repeated instead, it wouldn't match the frames.
+    // Pad the last chunk with silence. The embedding extractor would repeat shorter audio, which then
+    // wouldn't match the frames.
     std::vector<float> whole(samples.begin(), samples.end());
     whole.resize(std::size_t(std::round(config_.chunkDuration)) * modelSampleRate);
     const Matrix<float> segments = SegmentationProcessor::getSegments(whole, models_->segmentationModel,
@@ -220,7 +226,7 @@ std::vector<float> DiarizerManager::extractSpeakerEmbedding(std::span<const floa
     if (!models_) throw DiarizerError(Case::notInitialized);
     if (samples.empty()) throw DiarizerError(Case::invalidAudioData);
     const Matrix<float> fullMask(1, frameCount(models_->segmentationModel), 1);
-    constexpr float minActivity = 10;
+    constexpr float minActivity = 10; // frames
     const auto window =
         samples.first(std::min(samples.size(), std::size_t(EmbeddingExtractor::windowLength)));
     return embeddingExtractor_->getEmbeddings(window, fullMask, minActivity).at(0);

@@ -15,16 +15,17 @@
 
 namespace vantor {
 
-/// Determines who speaks when, chunk by chunk, and recognises the voices in later calls:
+/// Determines who speaks when, chunk by chunk, and recognises the voices in later calls.
 ///
 ///     DiarizerManager diarizer;
 ///     diarizer.initialize(DiarizerModels::load());
 ///     for (const TimedSpeakerSegment& turn : diarizer.performCompleteDiarization(samples).segments) …
 ///
-/// A live stream is passed in blocks, one call per block. A block shorter than a turn (`minSpeechDuration`)
-/// yields no speech, and speakers are told apart well only from 3 s on; AudioStream collects shorter blocks.
+/// Pass a live stream in blocks, one call per block. The blocks should last at least 3 s: speakers are hard
+/// to tell apart in shorter ones. A block shorter than a turn (`minSpeechDuration`) yields no speech at all.
+/// AudioStream can collect short blocks into longer ones.
 ///
-/// One thread at a time.
+/// Not thread-safe.
 class DiarizerManager {
 public:
     /// Throws DiarizerError `processingFailed` if a chunk is too long for the models or too short for a turn,
@@ -42,10 +43,11 @@ public:
     }
     void cleanup(); ///< releases the models; the speakers stay
 
-    /// Checks whether a clip is good enough for an embedding, or an embedding good enough to keep.
+    /// Returns whether a clip is good enough to compute an embedding from it.
     static AudioValidationResult validateAudio(std::span<const float> samples) {
         return AudioValidation::validateAudio(samples);
     }
+    /// Returns whether an embedding is good enough to keep.
     static bool validateEmbedding(std::span<const float> embedding) {
         return AudioValidation::validateEmbedding(embedding);
     }
@@ -55,13 +57,14 @@ public:
     /// Adds speakers to recognise, except those whose id exists already.
     void initializeKnownSpeakers(const std::vector<Speaker>& speakers);
 
-    /// Takes mono audio. `atTime` is its position in a stream, in seconds. The handler gets the completed
-    /// fraction after each chunk. Throws DiarizerError, platform::MLModelError and
-    /// platform::CancellationError; speakers found until then are kept.
+    /// Finds the turns in mono audio. `atTime` is the audio's position in a stream, in seconds. After each
+    /// chunk, the handler gets the completed fraction, from 0 to 1. Throws DiarizerError,
+    /// AudioConverterError, platform::MLModelError and platform::CancellationError; speakers found until then
+    /// are kept.
     DiarizationResult
     performCompleteDiarization(std::span<const float> samples, int sampleRate = 16000, double atTime = 0,
                                const std::function<void(double fraction)>& progressHandler = {});
-    /// Returns the embedding of a clip's first 10 s. Throws the same.
+    /// Returns the embedding of a clip's first 10 s. Throws DiarizerError and platform::MLModelError.
     std::vector<float> extractSpeakerEmbedding(std::span<const float> samples) const;
 
 private:

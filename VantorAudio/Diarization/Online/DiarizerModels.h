@@ -14,13 +14,13 @@ struct DiarizerModels {
     platform::MLModel embeddingModel;
     double compilationDuration = 0; ///< download and loading time in seconds
 
-    /// The repository's folder in the toolkit's own models root.
+    /// Returns the folder in which the toolkit keeps these models.
     static platform::Path defaultModelsDirectory();
-    /// Includes the graphics processor, except in automated builds.
+    /// Uses all processors, but not the GPU in automated builds.
     static platform::MLModelConfiguration defaultConfiguration();
 
-    /// Loads the models from the folder "speaker-diarization", which is `directory` or next to it, and
-    /// downloads what is missing. Throws what ModelHub throws, and DiarizerError.
+    /// Loads the models from the folder "speaker-diarization" and downloads what is missing. `directory` is
+    /// this folder or one next to it. Throws what ModelHub throws, and DiarizerError.
     static DiarizerModels load(const std::optional<platform::Path>& directory = {},
                                const platform::MLModelConfiguration& configuration = defaultConfiguration(),
                                const ProgressHandler& progressHandler = {});

@@ -14,8 +14,9 @@ using platform::MLMultiArray;
 
 namespace {
 
-/// Fills the first of the model's three rows; the others aren't used.
-MLMultiArray firstRow(std::span<const float> values, std::int64_t length) {
+/// Returns an input for the model with the values in its first row. The model takes three rows, but the other
+/// two aren't used.
+MLMultiArray arrayWithFirstRow(std::span<const float> values, std::int64_t length) {
     const MLMultiArray array =
         ANEMemoryUtils::createAlignedArray({3, length}, platform::MLMultiArrayDataType::float32);
     ANEMemoryUtils::optimizedCopy(values, array);
@@ -44,8 +45,9 @@ std::vector<std::vector<float>> EmbeddingExtractor::getEmbeddings(std::span<cons
     const std::size_t frames = masks.columns();
     std::vector<float> sound = repeated(audio, audio.size(), std::size_t(windowLength));
     platform::cleanSamples(sound);
-    const MLMultiArray waveform = firstRow(sound, windowLength);
-    // The frames that the original audio covers: their mask is repeated along with it.
+    const MLMultiArray waveform = arrayWithFirstRow(sound, windowLength);
+    // Short audio was repeated to fill the window, so its part of the mask has to be repeated, too. This is
+    // the length of that part in frames, rounded to the nearest.
     const std::size_t coveredFrames =
         std::min(frames, (frames * std::min(audio.size(), std::size_t(windowLength)) + windowLength / 2) /
                              std::size_t(windowLength));
@@ -55,7 +57,8 @@ std::vector<std::vector<float>> EmbeddingExtractor::getEmbeddings(std::span<cons
     for (std::size_t i = 0; i < masks.rows(); ++i) {
         if (frames == 0 || platform::sum(masks.row(i)) < minActivityThreshold) continue;
         speakers.push_back(i);
-        speakerMasks.push_back(firstRow(repeated(masks.row(i), coveredFrames, frames), std::int64_t(frames)));
+        speakerMasks.push_back(
+            arrayWithFirstRow(repeated(masks.row(i), coveredFrames, frames), std::int64_t(frames)));
     }
     const std::vector<MLMultiArray> waveforms(speakers.size(), waveform);
     const auto outputs = model_.predictions(ZeroCopyFeatureProvider::batchProvider(waveforms, speakerMasks));

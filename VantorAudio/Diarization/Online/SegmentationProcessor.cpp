@@ -14,7 +14,8 @@
 namespace vantor::SegmentationProcessor {
 namespace {
 
-/// Who speaks in each class of the model's output.
+/// The model's output has one class for each combination of up to two speakers. Each row shows which of the
+/// three talk: none, one or two.
 constexpr std::array<std::array<float, localSpeakers>, 7> powerset{
     {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}, {1, 0, 1}, {0, 1, 1}}};
 
@@ -23,7 +24,7 @@ constexpr std::array<std::array<float, localSpeakers>, 7> powerset{
 Result getSegments(std::span<const float> audioChunk, const platform::MLModel& segmentationModel,
                    std::int64_t chunkSize) {
     using Case = DiarizerError::Case;
-    const auto audio = ANEMemoryUtils::createAlignedArray({1, 1, chunkSize}, // silent
+    const auto audio = ANEMemoryUtils::createAlignedArray({1, 1, chunkSize}, // initially silent
                                                           platform::MLMultiArrayDataType::float32);
     ANEMemoryUtils::optimizedCopy(audioChunk, audio);
     platform::cleanSamples({audio.data<float>(), std::size_t(audio.count())});

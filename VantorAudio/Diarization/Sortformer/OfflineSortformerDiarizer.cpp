@@ -128,6 +128,8 @@ OfflineSortformerDiarizer::processComplete(std::span<const float> samples,
             SortformerSpeakerStitcher::alignment(std::span(predictions).subspan(start), windowPredictions,
                                                  std::min(std::int64_t(shared) / slots, overlap), slots);
         for (std::size_t i = 0; i < windowPredictions.size(); ++i) {
+            // Store each value in the slot that its speaker has in the recording. Frames that two windows
+            // share get the mean of both predictions.
             float& value = predictions[start + i - i % slots + std::size_t(slotOf[i % slots])];
             value = i < shared ? (value + windowPredictions[i]) / 2 : windowPredictions[i];
         }

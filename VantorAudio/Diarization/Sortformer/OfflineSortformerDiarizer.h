@@ -17,17 +17,18 @@ namespace vantor {
 
 struct OfflineSortformerConfig {
     ModelNames::Sortformer::ModelPrecision precision = ModelNames::Sortformer::ModelPrecision::fp16;
-    std::int64_t overlapOutputFrames = 100; ///< between two windows, to match their speakers
+    std::int64_t overlapOutputFrames = 100; ///< frames that two windows share, to match their speakers
 
-    // Fixed by the model. Output frames take 80 ms, mel frames 10 ms.
+    // These values are fixed by the model. Output frames take 80 ms, mel frames 10 ms. `melWindow` is the
+    // length of a mel frame in samples, `melStride` the distance from one to the next.
     static constexpr std::int64_t windowOutputFrames = 384, subsamplingFactor = 8, numSpeakers = 4,
                                   melFeatures = 128, sampleRate = 16000, melWindow = 400, melStride = 160;
     static constexpr float frameDurationSeconds = 0.08f;
     static constexpr std::int64_t windowMelFrames = windowOutputFrames * subsamplingFactor;
 };
 
-/// The network, which takes half a minute of audio at once, and its input arrays. Copies share the arrays, so
-/// only one of them may run at a time.
+/// The offline Sortformer network, which takes half a minute of audio at once, and its input arrays. Copies
+/// share the arrays, so only one of them may run at a time.
 class OfflineSortformerModels {
 public:
     explicit OfflineSortformerModels(platform::MLModel mainModel, double compilationDuration = 0);
@@ -35,7 +36,8 @@ public:
     static OfflineSortformerModels
     load(const platform::Path& modelPath,
          platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-    /// Downloads the model if necessary; throws what ModelHub throws. `cacheDirectory` is the models root.
+    /// Downloads the model if necessary. `cacheDirectory` is the folder of all models, by default the
+    /// toolkit's own. Throws what ModelHub throws.
     static OfflineSortformerModels
     loadFromHuggingFace(const OfflineSortformerConfig& config,
                         const std::optional<platform::Path>& cacheDirectory = {},
@@ -44,8 +46,8 @@ public:
 
     const platform::MLModel& mainModel() const { return mainModel_; }
     double compilationDuration() const { return compilationDuration_; } ///< seconds
-    /// Returns one probability per slot for each output frame. Mel frames beyond a whole window are ignored.
-    /// Throws platform::MLModelError, and SortformerError if the model returns too little.
+    /// Returns one probability per speaker for each output frame. Mel frames after the first window are
+    /// ignored. Throws platform::MLModelError, and SortformerError if the model returns too little.
     std::vector<float> runOffline(std::span<const float> melTimeMajor, std::int64_t validMelFrames) const;
 
 private:
@@ -54,14 +56,15 @@ private:
     platform::MLMultiArray melArray_, melLengthArray_;
 };
 
-/// Determines who speaks when in a recording with up to four speakers, window by window, without a memory.
+/// Determines who speaks when in a whole recording with up to four speakers. Processes it in overlapping
+/// windows, and matches the speakers of each window with those before.
 ///
 ///     OfflineSortformerDiarizer diarizer;
 ///     diarizer.initializeFromHuggingFace();
 ///     const auto timeline = diarizer.processComplete("meeting.flac");
 ///
 /// Thread-safe; processes one recording at a time. Two diarizers need separate models. Throws
-/// SortformerError, and what model and converter throw.
+/// SortformerError, and the errors of model and audio converter.
 class OfflineSortformerDiarizer {
 public:
     explicit OfflineSortformerDiarizer(
@@ -81,7 +84,7 @@ public:
         initialize(OfflineSortformerModels::loadFromHuggingFace(config_, {}, computeUnits, progressHandler));
     }
 
-    /// The default rate is the model's.
+    /// Takes samples at 16 kHz unless another rate is given.
     std::shared_ptr<DiarizerTimeline> processComplete(std::span<const float> samples,
                                                       std::optional<double> sourceSampleRate = {});
     std::shared_ptr<DiarizerTimeline> processComplete(const platform::Path& audioFile);

@@ -20,7 +20,8 @@ DiarizerTimelineConfig withSpeakers(DiarizerTimelineConfig config, std::int64_t 
     return config;
 }
 
-/// Returns the slot with the most speech, or nothing if there is none.
+/// Returns the slot (the speaker's index in the model's output) with the most speech, or nothing if there is
+/// none.
 std::optional<std::int64_t> slotWithMostSpeech(const DiarizerTimelineUpdate& update) {
     std::map<std::int64_t, std::int64_t> frames;
     for (const auto* segments : {&update.finalizedSegments, &update.tentativeSegments})
@@ -195,7 +196,7 @@ std::shared_ptr<DiarizerTimeline> SortformerDiarizer::processComplete(std::span<
     const auto total = std::int64_t(std::round(double(samples.size()) / rate * MelChunkStream::sampleRate));
     const std::int64_t chunkSamples = config_.coreFrames() * config_.melStride;
     MelChunkStream recording = makeStream();
-    SortformerStreamingState state = state_; // a copy, so that a failure changes nothing
+    SortformerStreamingState state = state_; // a copy, so that a failure keeps the enrolled voices
     StreamingUpdateResult predictions;
     std::int64_t chunks = 0;
     while (const auto chunk = recording.next(samples, rate)) {

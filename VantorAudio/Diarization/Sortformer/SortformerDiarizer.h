@@ -12,16 +12,16 @@
 
 namespace vantor {
 
-/// The streaming diarizer for Sortformer models. Tells up to four speakers apart, even if they overlap, and
-/// recognises them hours later.
+/// Determines who speaks when in live audio, with a Sortformer model. Tells up to four speakers apart, even
+/// if they talk at the same time, and recognises them hours later.
 ///
 ///     SortformerDiarizer diarizer;
 ///     diarizer.initialize(SortformerModels::loadFromHuggingFace(diarizer.config()));
 ///     const auto timeline = diarizer.processComplete("meeting.flac", {});
 ///
-/// Thread-safe; calls wait for each other, even while the network runs. A progress callback may only read.
-/// Throws SortformerError, and what model and converter throw. If a chunk fails or the task is cancelled,
-/// nothing is lost: the next call continues from there.
+/// Thread-safe; calls wait for each other, even while the network runs. A progress callback may only read
+/// from the diarizer. Throws SortformerError, and the errors of model and audio converter. If `process` fails
+/// or is cancelled, no audio is lost: the next call continues with the same chunk.
 class SortformerDiarizer : public Diarizer {
 public:
     explicit SortformerDiarizer(
@@ -29,7 +29,8 @@ public:
             ModelNames::Sortformer::defaultConfiguration(ModelNames::Sortformer::defaultVariant),
         const DiarizerTimelineConfig& timelineConfig = DiarizerTimelineConfig::sortformerDefault());
 
-    /// Starts over with this model. Logs an error if it was built for other lengths than the configured ones.
+    /// Replaces the model and starts over. Logs an error if the model was built for other lengths than the
+    /// configured ones.
     void initialize(SortformerModels models);
     void initialize(const platform::Path& mainModelPath,
                     std::optional<platform::MLComputeUnits> computeUnits = {});
@@ -43,7 +44,7 @@ public:
     std::optional<std::int64_t> numSpeakers() const override { return config_.numSpeakers; }
     std::shared_ptr<DiarizerTimeline> timeline() const override { return timeline_; }
 
-    /// Ignores audio after the session's end, until the next `reset`.
+    /// Ignores the audio if the session has ended; `reset` starts another.
     void addAudio(std::span<const float> samples, std::optional<double> sourceSampleRate = {}) override;
     using Diarizer::process;
     std::optional<DiarizerTimelineUpdate> process() override;
@@ -78,7 +79,7 @@ private:
     std::optional<SortformerModels> models_;
     SortformerStreamingState state_;
     MelChunkStream stream_;
-    StreamingUpdateResult pendingPredictions_; ///< not yet in the timeline
+    StreamingUpdateResult pendingPredictions_; ///< results that aren't in the timeline yet
     bool hasAudio_ = false;                    ///< audio was added since the last reset or enrolment
     bool finalized_ = false;
     bool warnedDroppedAudio_ = false;

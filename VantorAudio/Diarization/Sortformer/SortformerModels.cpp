@@ -29,7 +29,8 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Older models leave "_out" off their outputs' names.
+/// Returns the output "`name`_out", which older models call just `name`. Throws SortformerError with the text
+/// `missing` if there is neither.
 MLMultiArray outputOf(const platform::MLFeatureProvider& output, const std::string& name,
                       const char* missing) {
     for (const std::string& spelling : {name + "_out", name})

@@ -23,31 +23,33 @@ public:
     /// Loads a compiled model or a package. Also throws platform::MLModelError.
     static SortformerModels load(const SortformerConfig& config, const platform::Path& mainModelPath,
                                  std::optional<platform::MLComputeUnits> computeUnits = {});
-    /// Downloads the model for the configuration's variant if necessary. `cacheDirectory` is the models root.
-    /// Also throws what ModelHub throws.
+    /// Downloads the configured variant of the model if necessary. `cacheDirectory` is the folder of all
+    /// models, by default the toolkit's own. Also throws what ModelHub throws.
     static SortformerModels loadFromHuggingFace(const SortformerConfig& config,
                                                 const std::optional<platform::Path>& cacheDirectory = {},
                                                 std::optional<platform::MLComputeUnits> computeUnits = {},
                                                 const ProgressHandler& progressHandler = {});
 
+    /// Returns all units, or only the CPU for a large model on a computer with less than 8 GB of memory.
     static platform::MLComputeUnits recommendedComputeUnits(const SortformerConfig& config);
     static platform::MLModelConfiguration defaultConfiguration();
 
-    /// The lengths that the model was built for.
+    /// The lengths that the model was built for, in encoder frames.
     struct EmbeddedConfig {
         std::int64_t chunkLen = 0, chunkLeftContext = 0, chunkRightContext = 0, fifoLen = 0, spkcacheLen = 0;
         bool operator==(const EmbeddedConfig&) const = default;
     };
-    /// Empty if the model doesn't state them.
+    /// Returns nothing if the model doesn't state these lengths.
     std::optional<EmbeddedConfig> embeddedConfig() const;
     const platform::MLModel& mainModel() const { return mainModel_; }
     double compilationDuration() const { return compilationDuration_; } ///< seconds
 
     struct MainModelOutput {
-        std::vector<float> predictions;     ///< for cache, queue and chunk, without gaps
-        std::vector<float> chunkEmbeddings; ///< of the valid frames
+        std::vector<float> predictions;     ///< probabilities for cache, queue and chunk, one after the other
+        std::vector<float> chunkEmbeddings; ///< the encoder's output for the chunk's valid frames
     };
-    /// `chunk` holds mel frames. Throws platform::MLModelError, and SortformerError for a missing output.
+    /// Runs the network on a chunk of `chunkLength` mel frames. Throws platform::MLModelError, and
+    /// SortformerError if an output is missing or too short.
     MainModelOutput runMainModel(std::span<const float> chunk, std::int64_t chunkLength,
                                  const SpeakerMemory& memory) const;
 

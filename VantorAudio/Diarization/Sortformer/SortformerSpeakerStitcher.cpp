@@ -8,19 +8,20 @@
 namespace vantor {
 namespace {
 
-/// Finds the window slot that matches each slot of the recording best, one to one.
+/// Finds the best match between the recording's slots and the window's by trying all permutations. A
+/// permutation is better the more often the slots that it pairs are active at the same time.
 class Assignment {
 public:
     Assignment(std::vector<float> affinity, std::size_t slots)
         : affinity_(std::move(affinity)), current_(slots) {
         std::iota(current_.begin(), current_.end(), 0);
         best_ = current_;
-        tryFrom(0);
+        permuteFrom(0);
     }
     const std::vector<std::int64_t>& best() const { return best_; }
 
 private:
-    void tryFrom(std::size_t depth) {
+    void permuteFrom(std::size_t depth) {
         if (depth == current_.size()) {
             float score = 0;
             for (std::size_t slot = 0; slot < depth; ++slot)
@@ -32,12 +33,14 @@ private:
         }
         for (std::size_t i = depth; i < current_.size(); ++i) {
             std::swap(current_[depth], current_[i]);
-            tryFrom(depth + 1);
+            permuteFrom(depth + 1);
             std::swap(current_[depth], current_[i]);
         }
     }
 
-    const std::vector<float> affinity_; ///< one row per slot of the recording
+    /// How much two slots are active together: one row per slot of the recording, one column per slot of the
+    /// window.
+    const std::vector<float> affinity_;
     std::vector<std::int64_t> current_, best_;
     float bestScore_ = std::numeric_limits<float>::lowest();
 };

@@ -16,6 +16,8 @@ StreamingUpdateResult SortformerStateUpdater::streamingUpdate(SortformerStreamin
                                                               std::span<const float> preds,
                                                               std::int64_t leftContext,
                                                               std::int64_t rightContext) const {
+    // `preds` covers the cache, the queue and the chunk. The chunk consists of left context, core and right
+    // context.
     const std::int64_t speakers = settings_.numSpeakers, dims = settings_.preEncoderDims,
                        frames = std::ssize(chunk) / dims, core = frames - leftContext - rightContext,
                        before = state.spkcacheLength + state.fifoLength;

@@ -9,19 +9,19 @@
 
 namespace vantor {
 
-/// The state of a stream that is kept from one chunk to the next.
+/// What the diarizer remembers of a stream from one chunk to the next.
 struct SortformerStreamingState : SpeakerMemory {
     explicit SortformerStreamingState(const SortformerConfig& config)
         : meanSilenceEmbedding(std::size_t(config.preEncoderDims)) {}
 
-    std::vector<float> meanSilenceEmbedding; ///< of all frames without speech that have left the queue
-    std::int64_t silenceFrameCount = 0;
+    std::vector<float> meanSilenceEmbedding; ///< mean of all frames without speech that have left the queue
+    std::int64_t silenceFrameCount = 0;      ///< number of frames in this mean
 };
 
 /// Who speaks in a chunk: one probability per speaker, frame by frame.
 struct StreamingUpdateResult {
-    std::vector<float> confirmed; ///< the chunk's core
-    std::vector<float> tentative; ///< its right context, which the next chunk corrects
+    std::vector<float> confirmed; ///< probabilities for the chunk's core
+    std::vector<float> tentative; ///< probabilities for its right context, which the next chunk replaces
     std::int64_t numSpeakers = 4;
 
     std::int64_t confirmedFrameCount() const { return std::ssize(confirmed) / numSpeakers; }
@@ -34,8 +34,9 @@ public:
     explicit SortformerStateUpdater(const SortformerConfig& config)
         : settings_(SpeakerMemorySettings::of(config)), silenceThreshold_(config.silenceThreshold) {}
 
-    /// `chunk` holds the embeddings of all its frames, `preds` the probabilities for cache, queue and chunk.
-    /// Throws SortformerError, without changing anything, if there are too few of them.
+    /// Updates the memory and returns the probabilities for the chunk. `chunk` holds the embeddings of all
+    /// its frames. `preds` holds the probabilities for cache, queue and chunk, one after the other. If there
+    /// are too few values, throws SortformerError and changes nothing.
     StreamingUpdateResult streamingUpdate(SortformerStreamingState& state, std::span<const float> chunk,
                                           std::span<const float> preds, std::int64_t leftContext,
                                           std::int64_t rightContext) const;

@@ -21,7 +21,7 @@ std::optional<DiarizerSegment> takeLast(Segments& segments) {
 }
 
 template<class Snapshot>
-auto& listOfLast(Snapshot& state) {
+auto& listWithLastSegment(Snapshot& state) {
     return state.tentativeSegments.empty() ? state.finalizedSegments : state.tentativeSegments;
 }
 
@@ -76,7 +76,7 @@ std::string DiarizerSpeaker::description() const {
 
 std::optional<DiarizerSegment> DiarizerSpeaker::lastSegment() const {
     std::lock_guard lock(mutex_);
-    const Segments& segments = listOfLast(state_);
+    const Segments& segments = listWithLastSegment(state_);
     return segments.empty() ? std::nullopt : std::optional(segments.back());
 }
 
@@ -127,7 +127,7 @@ std::optional<DiarizerSegment> DiarizerSpeaker::popLast(bool fromFinalized) {
 std::optional<DiarizerSegment>
 DiarizerSpeaker::popLastIf(const std::function<bool(const DiarizerSegment&)>& predicate) {
     std::lock_guard lock(mutex_);
-    Segments& segments = listOfLast(state_);
+    Segments& segments = listWithLastSegment(state_);
     return !segments.empty() && predicate(segments.back()) ? takeLast(segments) : std::nullopt;
 }
 

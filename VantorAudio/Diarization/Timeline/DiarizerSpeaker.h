@@ -12,22 +12,22 @@
 
 namespace vantor {
 
-/// One stretch of speech in a speaker's slot: the model's frames in [`startFrame`, `endFrame`). Padding can
-/// make it start before the recording.
+/// One stretch of speech by one speaker. It lasts from `startFrame` up to, but not including, `endFrame`.
+/// Padding can make it start before the recording.
 class DiarizerSegment {
 public:
-    /// Throws std::invalid_argument for a time that can't be converted to frames.
+    /// Rounds the times to whole frames. Throws std::invalid_argument if that is impossible.
     static DiarizerSegment ofTimes(std::int64_t speakerIndex, float startTime, float endTime,
                                    bool isFinalized, float frameDurationSeconds, float activity = 0);
     DiarizerSegment(std::int64_t speakerIndex, std::int64_t startFrame, std::int64_t endFrame,
                     bool isFinalized, float frameDurationSeconds, float activity = 0);
 
-    std::string id; ///< a new UUID for each segment
-    std::int64_t speakerIndex;
+    std::string id;            ///< a new UUID for each segment
+    std::int64_t speakerIndex; ///< the speaker's slot in the model's output
     std::int64_t startFrame;
     std::int64_t endFrame;
-    bool isFinalized; ///< made of frames that don't change any more
-    float activity;   ///< mean over the frames of speech
+    bool isFinalized; ///< false if it contains tentative frames, which the next chunk may change
+    float activity;   ///< mean activity over the frames of speech
 
     float frameDurationSeconds() const { return frameDurationSeconds_; }
     std::int64_t length() const { return endFrame - startFrame; }
@@ -36,7 +36,7 @@ public:
     float duration() const { return frameDurationSeconds_ * float(length()); }
     std::string speakerLabel() const;
 
-    /// Also true if they only touch.
+    /// Returns whether the segments overlap or touch.
     bool overlaps(const DiarizerSegment& other) const {
         return endFrame >= other.startFrame && other.endFrame >= startFrame;
     }
@@ -53,8 +53,7 @@ private:
     float frameDurationSeconds_;
 };
 
-/// The speaker of one slot, with the segments found so far. Thread-safe; each call is atomic, and only
-/// `popLastIf` calls back while it holds the lock.
+/// One speaker of a recording, with the segments found so far. Thread-safe; each call is atomic.
 class DiarizerSpeaker {
 public:
     using Segments = std::vector<DiarizerSegment>;
@@ -71,9 +70,9 @@ public:
     const std::string& id() const { return id_; }
     std::optional<std::string> name() const { return get(&Snapshot::name); }
     std::int64_t index() const { return get(&Snapshot::index); }
-    std::string description() const; ///< the name, or "Speaker 2"
+    std::string description() const; ///< the name, or a default such as "Speaker 2"
     Segments finalizedSegments() const { return get(&Snapshot::finalizedSegments); }
-    /// Segments that the next chunk may change.
+    /// Returns the segments that the next chunk may still change.
     Segments tentativeSegments() const { return get(&Snapshot::tentativeSegments); }
     /// Returns the last tentative segment, or the last finalized one if there is none.
     std::optional<DiarizerSegment> lastSegment() const;
@@ -97,7 +96,7 @@ public:
     void append(const DiarizerSegment& segment) { append(segment, segment.isFinalized); }
     void appendFinalized(const DiarizerSegment& segment) { append(segment, true); }
     void appendTentative(const DiarizerSegment& segment) { append(segment, false); }
-    /// Appends the tentative segments, unchanged, to the finalized ones.
+    /// Moves the tentative segments to the finalized ones. Their `isFinalized` stays false.
     void finalize();
     void clearTentative(bool keepingCapacity = true);
     void reset(); ///< removes all segments
@@ -109,7 +108,8 @@ public:
     std::optional<DiarizerSegment> popLast(bool fromFinalized);
     std::optional<DiarizerSegment> popLastFinalized() { return popLast(true); }
     std::optional<DiarizerSegment> popLastTentative() { return popLast(false); }
-    /// Like `popLast`, but only if the predicate returns true. It must not use this speaker.
+    /// Like `popLast`, but only if the predicate returns true. The speaker is locked meanwhile, so the
+    /// predicate must not use it.
     std::optional<DiarizerSegment> popLastIf(const std::function<bool(const DiarizerSegment&)>& predicate);
 
     Snapshot takeSnapshot() const;
@@ -133,7 +133,7 @@ private:
         float seconds = 0;
         std::int64_t frames = 0;
     };
-    enum Lists { finalized = 1, tentative = 2, all = finalized | tentative };
+    enum Lists { finalized = 1, tentative = 2, all = finalized | tentative }; ///< a bit mask
     Speech speech(Lists lists) const;
 
     const std::string id_;

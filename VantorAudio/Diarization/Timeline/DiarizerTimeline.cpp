@@ -26,7 +26,7 @@ float valueAt(std::span<const float> values, std::int64_t frames, std::int64_t s
 
 float evaluate(DiarizerActivityType type, float probability) {
     if (type == DiarizerActivityType::sigmoids) return probability;
-    const float p = std::clamp(probability, 1e-6f, 0.999999f);
+    const float p = std::clamp(probability, 1e-6f, 0.999999f); // keeps the logarithm finite
     return std::log(p / (1 - p));
 }
 
@@ -54,7 +54,8 @@ DiarizerTimelineError::DiarizerTimelineError(Case why, std::size_t values, std::
       count(values),
       speakerCount(speakers) {}
 
-/// Goes through the frames of one slot and emits the segments that are complete.
+/// Goes through the frames of one slot and emits the segments that are complete. SegmentScratch explains its
+/// state.
 class DiarizerTimeline::Segmentation {
 public:
     Segmentation(const DiarizerTimelineConfig& config, SegmentScratch scratch, std::int64_t slot,
@@ -62,22 +63,23 @@ public:
         : config_(config), scratch_(scratch), slot_(slot), isFinalized_(isFinalized), segments_(segments) {}
 
     void add(std::int64_t frame, float probability) {
-        SegmentScratch& s = scratch_;
-        if (s.speaking) {
+        SegmentScratch& state = scratch_;
+        if (state.speaking) {
             if (probability < config_.offsetThreshold)
                 endRun(frame);
             else {
-                ++s.unmergedActiveFrameCount;
-                s.unmergedActivitySum += evaluate(config_.activityType, probability);
+                ++state.unmergedActiveFrameCount;
+                state.unmergedActivitySum += evaluate(config_.activityType, probability);
             }
         } else if (probability > config_.onsetThreshold) {
             beginRun(frame - config_.onsetPadFrames);
-            s.unmergedActiveFrameCount = 1;
-            s.unmergedActivitySum = evaluate(config_.activityType, probability);
+            state.unmergedActiveFrameCount = 1;
+            state.unmergedActivitySum = evaluate(config_.activityType, probability);
         }
     }
 
-    /// Called after the last finalized frame. A segment that no later run can join is complete.
+    /// Called after the last finalized frame. Emits the waiting segment if it ended so long ago that no later
+    /// run can join it.
     SegmentScratch endFinalized(std::int64_t end) {
         const std::int64_t boundary =
             end - config_.minFramesOff - config_.onsetPadFrames - config_.offsetPadFrames;
@@ -88,44 +90,49 @@ public:
         return scratch_;
     }
 
-    /// Called after the last tentative frame. Emits everything there is so far.
+    /// Called after the last tentative frame. Emits all speech found so far, even if it isn't complete.
     void endTentative(std::int64_t end) {
-        SegmentScratch& s = scratch_;
-        if (s.hasSegment) emit(s.endFrame);
+        SegmentScratch& state = scratch_;
+        if (state.hasSegment) emit(state.endFrame);
         const std::int64_t trailingEnd = end + config_.offsetPadFrames;
-        if (!s.speaking || trailingEnd < s.startFrame + minLength()) return;
-        const bool runCounts = trailingEnd >= s.unmergedStartFrame + minLength();
+        if (!state.speaking || trailingEnd < state.startFrame + minLength()) return;
+        // If the run in progress is too short so far, the segment ends where it did before the run.
+        const bool runCounts = trailingEnd >= state.unmergedStartFrame + minLength();
         if (runCounts) commitActivity();
-        emit(runCounts ? trailingEnd : s.endFrame);
+        emit(runCounts ? trailingEnd : state.endFrame);
     }
 
 private:
+    /// Returns the length of the shortest run that counts, with its padding.
     std::int64_t minLength() const {
         return config_.onsetPadFrames + config_.offsetPadFrames + config_.minFramesOn;
     }
 
     void beginRun(std::int64_t start) {
-        SegmentScratch& s = scratch_;
-        s.unmergedStartFrame = start;
-        const bool joins = s.hasSegment && s.endFrame + config_.minFramesOff >= start;
-        if (s.hasSegment && !joins) emit(s.endFrame);
-        if (!joins) s.startFrame = start;
-        s.hasSegment = false;
-        s.speaking = true;
+        SegmentScratch& state = scratch_;
+        state.unmergedStartFrame = start;
+        // After a short pause, the run continues the waiting segment. After a longer one, that segment is
+        // complete.
+        const bool joins = state.hasSegment && state.endFrame + config_.minFramesOff >= start;
+        if (state.hasSegment && !joins) emit(state.endFrame);
+        if (!joins) state.startFrame = start;
+        state.hasSegment = false;
+        state.speaking = true;
     }
 
     void endRun(std::int64_t frame) {
-        SegmentScratch& s = scratch_;
-        s.speaking = false;
+        SegmentScratch& state = scratch_;
+        state.speaking = false;
         const std::int64_t end = frame + config_.offsetPadFrames;
-        if (end < s.unmergedStartFrame + minLength()) {
-            // Too short. The segment that it would have joined, if any, keeps waiting.
-            s.hasSegment = s.endFrame >= s.startFrame + minLength();
+        if (end < state.unmergedStartFrame + minLength()) {
+            // The run is too short and is dropped. If it would have continued a segment, that segment waits
+            // for the next run.
+            state.hasSegment = state.endFrame >= state.startFrame + minLength();
             return;
         }
         commitActivity();
-        s.endFrame = end;
-        s.hasSegment = true;
+        state.endFrame = end;
+        state.hasSegment = true;
     }
 
     void commitActivity() {
@@ -134,12 +141,13 @@ private:
     }
 
     void emit(std::int64_t end) {
-        SegmentScratch& s = scratch_;
-        const float activity = s.activeFrameCount < 1 ? 0 : s.activitySum / float(s.activeFrameCount);
-        segments_.emplace_back(slot_, s.startFrame, end, isFinalized_, config_.frameDurationSeconds,
+        SegmentScratch& state = scratch_;
+        const float activity =
+            state.activeFrameCount < 1 ? 0 : state.activitySum / float(state.activeFrameCount);
+        segments_.emplace_back(slot_, state.startFrame, end, isFinalized_, config_.frameDurationSeconds,
                                activity);
-        s.activitySum = 0;
-        s.activeFrameCount = 0;
+        state.activitySum = 0;
+        state.activeFrameCount = 0;
     }
 
     const DiarizerTimelineConfig& config_;
@@ -273,6 +281,7 @@ DiarizerTimelineUpdate DiarizerTimeline::segment(std::vector<float> finalizedPre
 }
 
 DiarizerTimelineUpdate DiarizerTimeline::segment(DiarizerChunkResult chunk) {
+    // After the end of a stream, begin as if silence came before the chunk.
     if (std::exchange(isEnded_, false)) scratches_.assign(scratches_.size(), {});
     finalizedPredictions_.insert(finalizedPredictions_.end(), chunk.finalizedPredictions.begin(),
                                  chunk.finalizedPredictions.end());
@@ -381,6 +390,7 @@ void DiarizerTimeline::rollback(const Snapshot& snapshot, bool keepingSpeakers) 
             speaker->rollback(before->second, keepingSpeakers);
 }
 
+/// Returns the given slot, by default the first free one. Returns nothing if there is no such slot.
 std::optional<std::int64_t> DiarizerTimeline::slotOrFree(std::optional<std::int64_t> slot) const {
     if (!slot)
         for (slot = 0; speakers_.contains(*slot);) ++*slot;

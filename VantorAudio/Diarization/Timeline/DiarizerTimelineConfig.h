@@ -12,23 +12,23 @@ enum class DiarizerActivityType {
 };
 float evaluate(DiarizerActivityType type, float probability);
 
-/// Converts a time to the nearest frame, halves away from zero. Throws std::invalid_argument if the result
-/// isn't a valid number.
+/// Returns the number of frames nearest to a time. Halves are rounded away from zero. Throws
+/// std::invalid_argument if the result isn't a valid number.
 std::int64_t framesIn(float seconds, float frameDurationSeconds);
 
-/// How probabilities become segments.
+/// Settings that determine how a model's probabilities become segments.
 struct DiarizerTimelineConfig {
-    std::int64_t numSpeakers = 1; ///< slots per frame
+    std::int64_t numSpeakers = 1; ///< number of slots, one for each speaker
     float frameDurationSeconds = 0.08f;
-    float onsetThreshold = 0.5f;     ///< speech begins above this
-    float offsetThreshold = 0.5f;    ///< speech ends below this
-    std::int64_t onsetPadFrames = 0; ///< added before speech
-    std::int64_t offsetPadFrames = 0;
-    std::int64_t minFramesOn = 0;                ///< shorter speech is dropped
-    std::int64_t minFramesOff = 0;               ///< pauses up to this length are bridged
-    std::optional<std::int64_t> maxStoredFrames; ///< newest finalized probabilities to keep; all by default
+    float onsetThreshold = 0.5f;                 ///< speech begins above this
+    float offsetThreshold = 0.5f;                ///< speech ends below this
+    std::int64_t onsetPadFrames = 0;             ///< frames added before speech
+    std::int64_t offsetPadFrames = 0;            ///< frames added after speech
+    std::int64_t minFramesOn = 0;                ///< speech of fewer frames is dropped
+    std::int64_t minFramesOff = 0;               ///< pauses of up to this many frames are bridged
+    std::optional<std::int64_t> maxStoredFrames; ///< how many finalized frames to keep; by default, all
     DiarizerActivityType activityType = DiarizerActivityType::sigmoids;
-    bool storeSegments = true; ///< also in the speakers
+    bool storeSegments = true; ///< also adds the segments to the timeline's speakers
 
     static constexpr DiarizerTimelineConfig defaults(std::int64_t numSpeakers, float frameDurationSeconds) {
         DiarizerTimelineConfig config;
@@ -38,7 +38,8 @@ struct DiarizerTimelineConfig {
     }
     static constexpr DiarizerTimelineConfig sortformerDefault() { return defaults(4, 0.08f); }
 
-    /// The four lengths in seconds, converted like `framesIn`. Set `frameDurationSeconds` first.
+    /// Get and set the four lengths above in seconds. They are rounded to whole frames, so set
+    /// `frameDurationSeconds` first.
     float onsetPadSeconds() const { return frameDurationSeconds * float(onsetPadFrames); }
     float offsetPadSeconds() const { return frameDurationSeconds * float(offsetPadFrames); }
     float minDurationOn() const { return frameDurationSeconds * float(minFramesOn); }

@@ -126,7 +126,7 @@ TEST(OfflineSegmentation, ReportsWhyItFailed) {
     EXPECT_THROW(failure(1, script.model()), platform::CancellationError);
 }
 
-TEST(VDSPOperations, SumsOfExponentialsAndUnitVectors) {
+TEST(VDSPOperations, ComputesLogSumExpAndUnitVectors) {
     EXPECT_FLOAT_EQ(VDSPOperations::logSumExp(std::vector<float>{1000, 1000}), 1000 + std::log(2.0f));
     EXPECT_EQ(VDSPOperations::logSumExp({}), -INFINITY);
     EXPECT_THAT(VDSPOperations::l2Normalize({3, 4}),

@@ -24,7 +24,8 @@ int countParts(std::string_view normalized) {
     int count = 0;
     for (const std::string_view word : VocabularyText::words(normalized)) {
         auto parts = platform::text::split(word, "-");
-        count += int(parts.size() - std::erase(parts, ""));
+        std::erase(parts, "");
+        count += int(parts.size());
     }
     return count;
 }

@@ -158,7 +158,7 @@ MLModel::Features makeFeatures(const char* name, const MLMultiArray& array) {
         std::map<std::string, platform::MLFeatureValue>{{name, array}});
 }
 
-/// Random weights find no speakers, so the networks only run to take their time, and the answers are made up.
+/// Random weights find no speakers, so the segmentation only runs to take its time: its answers are made up.
 vantor::OfflineDiarizerModels makeModels(const platform::Path& folder) {
     writeSegmentation(folder / "Batch.mlmodelc", batch);
     writeEmbedding(folder / "Embedding.mlmodelc");

@@ -1,4 +1,4 @@
-// The model runtime, with networks of the same sizes as the public Whisper models and random weights.
+// The model runtime, with networks of the same sizes as public Whisper models and random weights.
 //
 //   encoder.SIZE.share      arithmetic rate of the encoder, as a share of that of a plain matrix product
 //   decoder.SIZE.multiple   time for one token, as a multiple of the time to read the decoder's weights once

@@ -39,7 +39,7 @@ using namespace lavena;
 
 namespace {
 
-/// Returns the processor time that the function takes on this thread, which other programs don't affect.
+/// Returns the processor time that the function takes on this thread, which other programs hardly affect.
 double seconds(const std::function<void()>& run) {
     const auto now = [] {
         timespec time{};

@@ -180,7 +180,8 @@ int main(int count, char** arguments) {
         }
     }
     // A task that ignores its cancellation must not keep a program alive that has no window any more. After
-    // ten seconds it is cut off. That damages no file, because files are always replaced as a whole.
+    // ten seconds it is cut off. That damages no file: the database survives it, and other files are replaced
+    // as a whole.
     constexpr double limitSeconds = 10;
     allTasks.cancel();
     if (!platform::waitForAllTasks(limitSeconds)) {

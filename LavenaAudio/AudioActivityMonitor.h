@@ -9,12 +9,12 @@
 /// Finds out which programs use sound, so that Lavena notices calls.
 namespace lavena::AudioActivityMonitor {
 
-/// Returns the processes that record or play sound now, or none if the sound server doesn't answer. Don't
-/// call it on the main loop, because it may take half a minute. Never throws. Thread-safe.
+/// Returns the processes that have audio streams, even paused ones. Returns none if the sound server doesn't
+/// answer. Don't call it on the main loop, because it may take half a minute. Never throws. Thread-safe.
 std::vector<AudioClientActivity> snapshot();
 
-/// Returns the identifiers of the installed applications in which calls take place. Reads many files. Never
-/// throws. Thread-safe.
+/// Returns the identifiers of the installed call applications, and possibly Lavena's own. Reads many files.
+/// Never throws. Thread-safe.
 std::set<std::string> installedApplications();
 
 } // namespace lavena::AudioActivityMonitor

@@ -10,9 +10,9 @@
 
 namespace lavena {
 
-/// Records the user's voice from the microphone that their call uses. If the call changes to another
-/// microphone, the recording follows, without a gap as long as both are connected. If that fails, `onError`
-/// receives AudioCaptureError::deviceChangeFailed, and the next change tries again.
+/// Records the user's voice from the microphone that their call uses, or else from the default one. If the
+/// call changes to another microphone, the recording follows, without a gap as long as both are connected. If
+/// that fails, `onError` receives AudioCaptureError::deviceChangeFailed, and the next change tries again.
 ///
 /// start() throws AudioCaptureError, or platform::AudioError if there is no sound server. Thread-safe, but
 /// don't call it from its own callbacks.

@@ -9,7 +9,7 @@ namespace lavena {
 
 namespace {
 
-/// The error codes of JSON-RPC, the format of all messages.
+/// Error codes of JSON-RPC, the format of all messages.
 enum ErrorCode { parseError = -32700, methodNotFound = -32601, invalidParameters = -32602 };
 
 constexpr std::string_view instructions =

@@ -19,13 +19,13 @@ public:
     virtual ~SpeechTranscriber() = default;
 
     virtual std::string transcribe(std::span<const float> samples) = 0;
-    /// Does the same as transcribe(), as fast, and also returns approximate times of the words. `words` is
-    /// empty if the recogniser can't tell them.
+    /// Does the same as transcribe(), about as fast, and also returns approximate times of the words. `words`
+    /// is empty if the recogniser can't tell them.
     virtual RecognisedSpeech transcribeTimed(std::span<const float> samples) {
         return {transcribe(samples), {}};
     }
-    /// Does the same with exact times. The text may differ from that of the other two functions, and sound
-    /// with long pauses takes longer.
+    /// Does the same with more exact times. The text may differ from that of the other two functions, and
+    /// sound with long pauses takes longer.
     virtual RecognisedSpeech transcribeWords(std::span<const float> samples) {
         return {transcribe(samples), {}};
     }

@@ -20,8 +20,8 @@ constexpr double sampleRate = 16'000;
 constexpr std::int64_t toleratedGap = 8000; // half a second
 /// Seconds without sound after which a source counts as gone. A restarting sound server may take that long.
 constexpr double sourceTimeout = 10;
-/// Every utterance ends with more silence than this, in seconds. If the others begin to speak only during
-/// this silence, the utterance can't contain an echo of their words.
+/// An utterance usually ends with more silence than this, in seconds. If the others begin to speak only
+/// during this silence, the utterance can't contain an echo of their words.
 constexpr double trailingSilence = 0.5;
 static_assert(trailingSilence < SpeechSegmenter::Config().silenceToClose);
 

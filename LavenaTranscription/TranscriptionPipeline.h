@@ -64,7 +64,7 @@ public:
     /// call tries them again. Call it after stop().
     bool drain();
 
-    /// Returns for how many seconds nobody has spoken on this side of the meeting. If its source stops
+    /// Returns the length of the latest silence on this side of the meeting, in seconds. If its source stops
     /// delivering sound, that counts as silence. Returns 0 before start() and after stop(). Thread-safe.
     double silentSeconds(Speaker speaker);
 

@@ -193,8 +193,8 @@ RecognisedSpeech WhisperTranscriber::recognise(std::span<const float> samples,
     options.detectLanguage = !options.language;
     options.skipSpecialTokens = true;
 
-    // The engine ignores the last second of any sound, which may be all of a short utterance. So silence is
-    // added to short ones.
+    // The engine begins no window in the last second of a sound, which may be all of a short utterance. So
+    // silence is added to short ones.
     constexpr std::size_t shortest = 17'600; // 1.1 s
     std::vector<float> padded;
     if (samples.size() < shortest) {

@@ -64,7 +64,7 @@ public:
     /// Throws the exceptions of the download and of Auralex.
     virtual void prepare(const PhaseCallback& onPhase = {});
 
-    /// The next three functions call prepare() first if necessary.
+    /// The next three functions load the model first if necessary.
     std::string transcribe(std::span<const float> samples) override;
     RecognisedSpeech transcribeTimed(std::span<const float> samples) override;
     RecognisedSpeech transcribeWords(std::span<const float> samples) override;

@@ -1,8 +1,8 @@
-# The files of an installed Lavena: the three programs, their entries for the desktop and for Debian, and third-party
-# licences. `cpack` turns them into a Debian package.
+# Lists the files that are installed: the three programs, what the desktop and Debian need to know about them, and the
+# licences of other software. `cpack` makes a Debian package of them.
 set(programs Lavena lavena-cli lavena-mcp)
 
-# The build folder has the same layout as an installation, so that the programs find each other.
+# The build folder is laid out like an installation, so that the programs find each other in both.
 set_target_properties(${programs} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(notices ${CMAKE_BINARY_DIR}/share/lavena/ThirdPartyNotices.txt)
 list(TRANSFORM programs REPLACE "(.+)" "$<TARGET_FILE:\\1>" OUTPUT_VARIABLE files)
@@ -22,7 +22,7 @@ install(FILES Resources/desktop/local.lavena.Lavena.svg DESTINATION ${icons})
 install(FILES Resources/package/autostart.conf
   DESTINATION "lib/systemd/user/app-local.lavena.Lavena@autostart.service.d")
 
-# Required of every package by Debian's policy, as is the compression.
+# Debian's policy requires these of every package, and that they are compressed.
 foreach(document doc/lavena/changelog man/man1/lavena.1 man/man1/lavena-cli.1 man/man1/lavena-mcp.1)
   cmake_path(GET document PARENT_PATH folder)
   cmake_path(GET document FILENAME name)
@@ -35,7 +35,7 @@ foreach(document doc/lavena/changelog man/man1/lavena.1 man/man1/lavena-cli.1 ma
 endforeach()
 install(FILES ${notices} DESTINATION share/doc/lavena RENAME copyright)
 
-# The application's command in lower case, as users would type it.
+# Users would type the application's name in lower case.
 file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 file(CREATE_LINK Lavena ${CMAKE_BINARY_DIR}/bin/lavena SYMBOLIC)
 file(CREATE_LINK lavena.1.gz ${CMAKE_BINARY_DIR}/share/man/man1/Lavena.1.gz SYMBOLIC)
@@ -48,7 +48,7 @@ set(CPACK_PACKAGE_VENDOR Lavena)
 set(CPACK_PACKAGE_CONTACT "Lavena <maintainers@lavena.example>")
 set(CPACK_PACKAGE_DESCRIPTION_SUMMARY "writes down who says what in calls and meetings")
 set(CPACK_PACKAGE_DESCRIPTION
-  "Lavena writes down who says what in a call and answers questions about it.\nSound never leaves the machine and is never written to a file.")
+  "Lavena writes down who says what in a call and answers questions about it.\nThe audio never leaves the computer and is never saved to a file.")
 set(CPACK_PACKAGING_INSTALL_PREFIX /usr)
 set(CPACK_STRIP_FILES ON)
 set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)

@@ -2,10 +2,9 @@ include(GoogleTest)
 
 # lavena_library(Name [FOLDERS folders...] [LINK libraries...] [TEST_LINK libraries...])
 #
-# Makes a library of every .cpp file in the calling folder, or only in the given FOLDERS, except main.cpp. LINK lists
-# the libraries that its headers or sources use. Every .cpp file in Tests/<the same paths> becomes part of one test
-# program, <Name>Tests, which links TestSupport, TestMain and TEST_LINK and labels its tests with its name. Suites
-# named Slow… are left out of the run with sanitizers.
+# Makes a library of all .cpp files in the calling folder, or only in some FOLDERS of it, except for main.cpp. LINK
+# lists the libraries that it uses. Also makes a test program, <Name>Tests, of all .cpp files in the same folders below
+# Tests. It also links TEST_LINK. Its tests have its name as their label, so that `ctest -L` can select them.
 function(lavena_library name)
   cmake_parse_arguments(ARG "" "" "FOLDERS;LINK;TEST_LINK" ${ARGN})
   if(NOT ARG_FOLDERS)
@@ -31,7 +30,7 @@ function(lavena_library name)
   lavena_tests(${name}Tests ${tests} LINK ${name} ${ARG_TEST_LINK})
 endfunction()
 
-# lavena_tests(Name folders... LINK libraries...): makes one test program of the .cpp files in Tests/<folder>.
+# lavena_tests(Name folders... LINK libraries...): makes a test program of all .cpp files in these folders of Tests.
 function(lavena_tests name)
   cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
   list(TRANSFORM ARG_UNPARSED_ARGUMENTS PREPEND ${CMAKE_SOURCE_DIR}/Tests/ OUTPUT_VARIABLE patterns)
@@ -40,7 +39,7 @@ function(lavena_tests name)
   if(tests)
     add_executable(${name} ${tests})
     target_link_libraries(${name} PRIVATE ${ARG_LINK} TestSupport TestMain)
-    if(LAVENA_SANITIZE) # only the libraries are instrumented; checks in the tests' own code just slow down the build
+    if(LAVENA_SANITIZE) # checks in the tests' own code would only slow down the build
       target_compile_options(${name} PRIVATE -fno-sanitize=undefined)
     endif()
     gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 900 LABELS ${name})

@@ -48,7 +48,7 @@ void compareWords(Session& session) {
         std::string words;
         if (timed)
             for (const TimedWord& word : timed->words) words += word.text;
-        // A failed recognition is shown with this text and -1 words.
+        // A failed recognition is shown with this text. If it is the one with word times, it has -1 words.
         constexpr const char* failed = "<błąd>";
         if (!platform::streams::writeOutput(fmt::format(
                 "[{:.1f} s, {:.1f} s długości, słów: {}]\n  bez:  {}\n  ze:   {}\n  słowa:{}\n",

@@ -33,7 +33,7 @@ namespace {
 
 using platform::streams::writeErrors;
 
-/// A database file that is deleted when the command ends, for whatever reason.
+/// A database file that is deleted when the command ends, even if it fails.
 class TemporaryDatabase {
 public:
     TemporaryDatabase() = default;

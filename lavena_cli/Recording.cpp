@@ -41,7 +41,8 @@ std::vector<float> amplified(std::vector<float> recording) {
 double duration(std::size_t samples) { return double(samples) / 16'000; }
 
 std::vector<Utterance> utterances(std::span<const float> recording) {
-    // The sound is fed minute by minute. Hours of it would otherwise be in memory twice.
+    // The sound is fed minute by minute, because the segmenter copies what it gets. Hours of sound take much
+    // memory.
     constexpr std::size_t minute = 60 * 16'000;
     SpeechSegmenter segmenter;
     std::vector<Utterance> utterances;

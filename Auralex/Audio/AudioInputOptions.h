@@ -29,7 +29,7 @@ struct AudioInputOptions {
     /// Reads the file in pieces. Each piece is transcribed while the next ones are read.
     struct Incremental {
         double chunkDurationSeconds = 120; ///< how much is read at a time
-        int maxBufferedChunks = 2;         ///< pieces read but not yet transcribed
+        int maxBufferedChunks = 2;         ///< most chunks (up to 30 s) that aren't transcribed yet
         bool operator==(const Incremental&) const = default;
     };
     using AudioLoadingMode = std::variant<FullFile, Incremental>;

@@ -31,7 +31,7 @@ struct IncrementalFileChunk {
 };
 
 /// Loads sound files, cuts windows out of samples, measures their loudness and records the microphone.
-/// Thread-safe, except that a recording's callback must not start or stop recordings.
+/// Thread-safe, except that a recording's callback must not start, pause or stop recordings.
 class AudioProcessor : public AudioProcessing {
 public:
     using ChannelMode = AudioInputOptions::ChannelMode;
@@ -43,7 +43,7 @@ public:
     // Loading sound files, in every format that the machine can decode.
 
     /// Loads a file as 16 kHz mono samples. `startTime` and `endTime`, in seconds, select a part of it.
-    /// Throws WhisperError and AudioError.
+    /// Throws WhisperError, AudioError and CancellationError.
     static std::vector<float> loadAudioAsFloatArray(const platform::Path& fromPath,
                                                     const ChannelMode& channelMode = {}, double startTime = 0,
                                                     std::optional<double> endTime = std::nullopt);
@@ -147,6 +147,7 @@ public:
     bool requestRecordPermission() override { return true; }
     /// Uses the default device if the given one is unknown. Throws AudioError if nothing can be recorded.
     void startRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) override;
+    /// If nothing can be recorded, the stream ends with the AudioError.
     StreamReader<std::vector<float>>
     startStreamingRecordingLive(std::optional<DeviceId> inputDeviceID) override;
     void pauseRecording() override;

@@ -19,6 +19,7 @@ public:
           termination_(nullptr, [action = std::move(onTermination)](void*) { action(); }) {}
 
     /// Waits for the next value. At the end, returns nothing or throws the exception that ended the stream.
+    /// Throws CancellationError if the current task is cancelled.
     std::optional<T> next() { return stream_.next(); }
 
 private:

@@ -9,8 +9,8 @@ namespace auralex {
 class VoiceActivityDetector;
 
 /// Cuts long audio into chunks that fit a window, which is what the speech model processes at once. Each cut
-/// is in the middle of the longest silence in the second half of the window. VAD means voice activity
-/// detection. Thread-safe.
+/// is in the middle of the longest silence in the second half of the window or, without a silence, at its
+/// end. VAD means voice activity detection. Thread-safe.
 class VADAudioChunker : public AudioChunking {
 public:
     /// What remains of a clip is left out if it has at most `windowPadding` samples. `vad` finds the

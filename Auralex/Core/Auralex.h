@@ -39,8 +39,9 @@ struct ModelRepository {
 ///     Auralex engine({.modelFolder = folder});
 ///     auto results = engine.transcribe(samples, DecodingOptions{.wordTimestamps = true});
 ///
-/// Samples are 16 kHz mono. Every function blocks until its work is done. Functions throw WhisperError, the
-/// exceptions of the stages and, if the task is cancelled, CancellationError.
+/// Samples are 16 kHz mono. Every function blocks until its work is done. Functions throw WhisperError,
+/// CancellationError if the task is cancelled, and the exceptions of the stages, the hub client and the
+/// tokenizer.
 ///
 /// Several threads may transcribe at once: the first one loads the models for all. During a transcription,
 /// don't replace stages or folders, and don't load or unload models.
@@ -60,6 +61,7 @@ public:
     recommendedRemoteModels(const ModelRepository& repository = {},
                             const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
     /// Returns the names of this machine's models that match any of the glob patterns, from tiny to large.
+    /// Leaves out names that `ModelUtilities::formatModelFiles` doesn't recognise.
     static std::vector<std::string>
     fetchAvailableModels(const ModelRepository& repository = {},
                          const std::vector<std::string>& matching = {"*"},
@@ -71,12 +73,13 @@ public:
 
     using ProgressCallback = std::function<void(const platform::Progress&)>;
     /// Downloads the model whose folder name ends with `variant`, such as "base", and returns its folder. If
-    /// the hub can't be reached, a complete local copy is used. Throws WhisperError unless exactly one model
-    /// matches, and what the hub client throws.
+    /// several match, only those with "openai" in their names count. If the hub can't be reached, a complete
+    /// local copy is used. Throws WhisperError unless exactly one model is left, and what the hub client
+    /// throws.
     static platform::Path download(const std::string& variant, const ModelRepository& repository = {},
                                    const ProgressCallback& progressCallback = {});
 
-    /// Finds the models or downloads them. If the configuration says so, also prepares and loads them.
+    /// Downloads and loads the models, as far as the configuration says so.
     explicit Auralex(const AuralexConfig& config = {});
     virtual ~Auralex(); ///< ends a live recording
     Auralex(const Auralex&) = delete;
@@ -120,8 +123,8 @@ public:
                      const std::optional<platform::Path>& givenFolder, bool download,
                      const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
     void prewarmModels() { loadModels(/*prewarmMode=*/true); }
-    /// Loads the models from `modelFolder`. In prewarm mode, only prepares the files for this machine. The
-    /// models still have to be loaded after that.
+    /// Loads the models from `modelFolder`. In prewarm mode, loads them only as a test. They still have to be
+    /// loaded after that.
     void loadModels(bool prewarmMode = false);
     void loadTokenizerIfNeeded();
     void unloadModels(); ///< keeps the tokenizer

@@ -46,7 +46,7 @@ struct AuralexConfig {
 
     bool verbose = false; ///< if false, all engines in this process log nothing
     Logging::LogLevel logLevel = Logging::LogLevel::info;
-    std::optional<bool> prewarm; ///< whether to prepare the models before loading them
+    std::optional<bool> prewarm; ///< whether to load the models once before, as a test
     std::optional<bool> load;    ///< whether to load the models; by default only if `modelFolder` is set
     bool download = false;       ///< whether to download a model if `modelFolder` is absent
     bool useBackgroundDownloadSession = false; ///< has no effect

@@ -44,7 +44,7 @@ std::set<std::string> publishedFolders(const HubApi& hub, const HubApi::Repo& re
 }
 
 /// Returns the matching top-level folders in the mirror, the local copy of the repository. Leaves out folders
-/// in which a model or a file is missing.
+/// in which a model is missing or whose download isn't complete.
 std::set<std::string> mirroredFolders(const HubApi& hub, const HubApi::Repo& repo,
                                       const std::string& pattern) {
     const auto hasModel = [](const platform::Path& folder, const char* name) {

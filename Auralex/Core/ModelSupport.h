@@ -45,8 +45,8 @@ public:
     /// If none matches, returns the models of `defaultSupport`.
     const ModelSupport& modelSupport(std::string_view machineIdentifier) const;
 
-    /// Reads the configuration file of a model repository, and adds the built-in configuration. Throws
-    /// platform::JsonError.
+    /// Reads the configuration file of a model repository. Adds the built-in configuration, like the
+    /// constructor. Throws platform::JsonError.
     static ModelSupportConfig fromJson(const platform::Json& json);
     platform::Json toJson() const;
 
@@ -74,7 +74,8 @@ namespace ModelUtilities {
 /// Returns the models for a machine. If no configuration is given, uses the built-in one.
 ModelSupport modelSupport(std::string_view machineIdentifier,
                           const std::optional<ModelSupportConfig>& config = std::nullopt);
-/// Returns the folders of models among the paths in a repository, each only once, from tiny to large.
+/// Returns the folders of models among the paths in a repository, each only once, from tiny to large. Their
+/// names must end with a size, such as "small", or contain "large".
 std::vector<std::string> formatModelFiles(const std::vector<std::string>& paths);
 
 } // namespace ModelUtilities

@@ -27,7 +27,7 @@ std::string tokenizerNameForVariant(ModelVariant variant);
 
 /// Loads the tokenizer from the first folder with a suitable "tokenizer.json", otherwise from the hub. The
 /// folders are searched in this order: the hub's local copy in `tokenizerFolder`, that folder itself,
-/// `additionalSearchPaths`.
+/// `additionalSearchPaths`. A damaged file usually ends the search, and the hub is asked.
 ///
 /// `logitsDim` is the size of the model's vocabulary. Tokenizers that don't fit it are skipped, as the model
 /// would write nonsense with them. Throws WhisperError (`tokenizerUnavailable`) if none fits, and what the

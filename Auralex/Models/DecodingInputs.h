@@ -13,7 +13,7 @@ namespace auralex {
 /// The caches hold what the network has computed for earlier tokens, with one column per token. In the
 /// shapes, E is the height of a column, S the number of columns, and N the number of audio frames.
 struct DecodingInputs {
-    std::vector<int> initialPrompt;               ///< the tokens that every window begins with
+    std::vector<int> initialPrompt;               ///< the tokens that the next window begins with
     platform::MLMultiArray inputIds;              ///< [1] int32: the token of this step
     platform::MLMultiArray cacheLength;           ///< [1] int32: columns filled so far
     platform::MLMultiArray keyCache;              ///< [1, E, 1, S] float16
@@ -27,7 +27,8 @@ struct DecodingInputs {
     void reset(int maxTokenContext);
 };
 
-/// The decoder's caches after it has decoded a window.
+/// The decoder's caches after it has decoded a window. The next decoding overwrites them. Row i of
+/// `alignmentWeights` belongs to the i-th token of the result.
 struct DecodingCache {
     std::optional<platform::MLMultiArray> keyCache;
     std::optional<platform::MLMultiArray> valueCache;

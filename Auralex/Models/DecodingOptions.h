@@ -40,7 +40,7 @@ struct DecodingOptions {
     int topK = 5;
     bool usePrefillPrompt = true; ///< whether each window begins with given tokens for language and task
     bool detectLanguage = !usePrefillPrompt;   ///< only if `language` is absent
-    bool skipSpecialTokens = false;            ///< whether to omit tokens such as <|en|> from the text
+    bool skipSpecialTokens = false;            ///< whether segments omit tokens such as <|en|>
     bool withoutTimestamps = false;            ///< whether the text has no times
     bool wordTimestamps = false;               ///< whether to determine the times of words
     std::optional<float> maxInitialTimestamp;  ///< has no effect
@@ -48,11 +48,12 @@ struct DecodingOptions {
     /// The ranges to transcribe, as alternating start and end times in seconds: {5, 10, 20} means from 5 s to
     /// 10 s and from 20 s to the end. Empty means everything.
     std::vector<float> clipTimestamps;
-    float windowClipTime = 1;                     ///< seconds at a clip's end in which no window begins
+    float windowClipTime = 1; ///< seconds at a clip's end that may be left out
+    // The next two have an effect only with `usePrefillPrompt`.
     std::optional<std::vector<int>> promptTokens; ///< earlier text, as context
     std::optional<std::vector<int>> prefixTokens; ///< the beginning of each window's text
-    bool suppressBlank = false;                   ///< whether windows must not be empty or begin with a space
-    std::vector<int> suppressTokens;              ///< tokens that must not be in the text
+    bool suppressBlank = false;                   ///< whether the first token must not be " " or the end
+    std::vector<int> suppressTokens;              ///< text tokens that the decoder must not choose
     /// Limits for the quality of a window's text, used by DecodingFallback::judge. An absent limit isn't
     /// applied. Log probabilities are negative; those near 0 are good.
     std::optional<float> compressionRatioThreshold = 2.4f; ///< exceeded if the text repeats itself
@@ -67,7 +68,7 @@ struct DecodingOptions {
     std::vector<SeekClip> prepareSeekClips(std::int64_t contentFrames) const;
     bool operator==(const DecodingOptions&) const = default;
 
-    /// Reads options from JSON. Throws platform::JsonError if a key is missing, unless its field is optional.
+    /// Reads options from JSON. Only optional fields may be missing. Throws platform::JsonError.
     static DecodingOptions fromJson(const platform::Json& json);
     platform::Json toJson() const;
 };

@@ -34,10 +34,10 @@ public:
                         const TranscriptionTimings& timings, std::optional<float> seekTime = std::nullopt);
 
     tensyl::PropertyLock<std::string> text;
-    tensyl::PropertyLock<std::vector<TranscriptionSegment>> segments; ///< in order of time
+    tensyl::PropertyLock<std::vector<TranscriptionSegment>> segments; ///< usually in order of time
     tensyl::PropertyLock<std::string> language;                       ///< a code
     tensyl::PropertyLock<TranscriptionTimings> timings;
-    /// The position of the audio in a longer recording, in seconds. Absent if it isn't part of one.
+    /// The position of this chunk in seconds, if the audio was transcribed in chunks. Otherwise absent.
     tensyl::PropertyLock<std::optional<float>> seekTime;
 
     std::vector<WordTiming> allWords() const;
@@ -56,7 +56,7 @@ using platform::Outcome;
 std::vector<std::optional<TranscriptionResults>>
 toOptionalArrays(const std::vector<Outcome<TranscriptionResults>>& outcomes);
 
-/// Receives the progress of a window while it is decoded. Returning false ends the window early.
+/// Receives the progress of a window while it is decoded. Returning false ends this attempt to decode it.
 ///
 /// Calls come from background threads, possibly from several at once. They may come even after the
 /// transcription has returned, so the callback must own what it uses.

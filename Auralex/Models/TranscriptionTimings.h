@@ -21,7 +21,7 @@ struct TranscriptionTimings {
     double pipelineStart = std::numeric_limits<double>::max();
     double firstTokenTime = std::numeric_limits<double>::max();
     double inputAudioSeconds = 0.001; ///< not 0, because `realTimeFactor` divides by it
-    // How long it took to prepare and load the models, in total and for each one.
+    // How long it took to prepare and load the models, in total and for each one but the feature extractor.
     double modelLoading = 0;
     double prewarmLoadTime = 0;
     double encoderLoadTime = 0;

@@ -28,8 +28,8 @@ public:
     std::optional<platform::MLModel> model() const { return model_.get(); }
     void setModel(std::optional<platform::MLModel> model) { model_.set(std::move(model)); }
 
-    /// Loads the model and returns when it is ready. In prewarm mode, only prepares it for this machine, and
-    /// the stage has no model afterwards. If this throws MLModelError, the stage is unchanged.
+    /// Loads the model and returns when it is ready. In prewarm mode, loads it only as a test, and the stage
+    /// has no model afterwards. If this throws MLModelError, the stage is unchanged.
     void loadModel(const platform::Path& file, platform::MLComputeUnits computeUnits,
                    bool prewarmMode = false) override;
     void unloadModel() override;

@@ -7,7 +7,7 @@
 
 namespace auralex {
 
-/// The ids of the tokens that control the decoder, by default those of the public multilingual models.
+/// The ids of the tokens that control the decoder, by default those of most public multilingual models.
 struct SpecialTokens {
     int endToken = 50257;
     int englishToken = 50259;

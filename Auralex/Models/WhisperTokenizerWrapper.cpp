@@ -30,7 +30,8 @@ constexpr std::pair<const char*, int SpecialTokens::*> specialTexts[] = {
     {" ", &SpecialTokens::whitespaceToken},
 };
 
-/// Returns whether a character belongs to a script without spaces between words, such as Chinese or Thai.
+/// Returns whether a character is Chinese, Japanese, Thai, Lao or Burmese. These scripts have no spaces
+/// between words.
 bool isFromUnspacedScript(char32_t c) {
     // The Unicode blocks of these scripts.
     constexpr std::pair<char32_t, char32_t> ranges[] = {{0x0E00, 0x0EFF}, {0x1000, 0x109F},  {0x3040, 0x30FF},
@@ -99,7 +100,7 @@ WhisperTokenizerWrapper::splitToWordTokens(const std::vector<int>& tokenIds) con
 }
 
 /// Splits tokens into the smallest groups that are valid text. A rare character may consist of several
-/// tokens, which stay together. If such a character is incomplete at the end, it is dropped.
+/// tokens, which stay together. An incomplete character becomes a replacement character.
 WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnUnicode(const std::vector<int>& tokens) const {
     const std::string whole = decode(tokens);
     const std::vector<std::string_view> wholeCharacters = platform::text::characters(whole);
@@ -127,7 +128,7 @@ WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnUnicode(const std::
 }
 
 /// Joins the groups of `splitOnUnicode` to words. A new word begins at each space, special token and
-/// punctuation mark.
+/// single punctuation mark.
 WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnSpaces(const std::vector<int>& tokens) const {
     WordTokens pieces = splitOnUnicode(tokens);
     WordTokens result;

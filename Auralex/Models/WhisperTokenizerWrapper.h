@@ -19,8 +19,8 @@ public:
     std::optional<std::string> convertIdToToken(int id) const override;
     const SpecialTokens& specialTokens() const override { return specialTokens_; }
     const std::set<int>& allLanguageTokens() const override { return allLanguageTokens_; }
-    /// Groups tokens into words. Each punctuation mark is a word of its own. Text in a script without spaces,
-    /// such as Chinese, is split into characters.
+    /// Groups tokens into words. A single punctuation mark is usually a word of its own. Text in a script
+    /// without spaces, such as Chinese, is split as finely as the tokens allow.
     WordTokens splitToWordTokens(const std::vector<int>& tokenIds) const override;
 
     const std::optional<platform::Path>& tokenizerFolder() const { return tokenizerFolder_; }

@@ -19,8 +19,8 @@ private:
     std::vector<int> suppressTokens_;
 };
 
-/// Prevents windows that are empty or begin with a space. `sampleBegin` is the length of the forced prompt,
-/// after which the model's own text begins.
+/// Prevents windows that are empty or begin with the token " ". `sampleBegin` is the length of the forced
+/// prompt, after which the model's own text begins.
 class SuppressBlankFilter : public LogitsFiltering {
 public:
     SuppressBlankFilter(const SpecialTokens& specialTokens, int sampleBegin)

@@ -31,7 +31,7 @@ public:
         float endSeconds = 0; ///< where the part ends and the next window begins
     };
     /// Returns the part up to the last timestamp that ends a phrase. If there is none, returns the part up to
-    /// the last whole sentence or word. Returns nothing if that is shorter than a second.
+    /// the last whole sentence or word. Returns nothing if that is shorter than a second or unknown.
     virtual std::optional<UsablePart> usablePart(const DecodingResult& result, int timeToken,
                                                  const WhisperTokenizer& tokenizer) const;
 
@@ -63,9 +63,9 @@ public:
     /// their time is the pause between the sentences.
     virtual std::vector<WordTiming> truncateLongWordsAtSentenceBoundaries(std::vector<WordTiming> alignment,
                                                                           float maxDuration) const;
-    /// Joins punctuation marks to words. Marks in `prepended`, such as "(", belong to the next word, and
-    /// marks in `appended`, such as ".", to the previous one. A mark without such a word loses its text, but
-    /// keeps its place and tokens.
+    /// Joins punctuation marks to words. Marks in `appended`, such as ".", belong to the previous word. So do
+    /// marks in `prepended`, such as "(", but after a space, they belong to the next word. A mark without
+    /// such a word loses its text, but keeps its place and tokens.
     virtual std::vector<WordTiming> mergePunctuations(const std::vector<WordTiming>& alignment,
                                                       std::string_view prepended,
                                                       std::string_view appended) const;

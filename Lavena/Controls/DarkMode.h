@@ -3,7 +3,8 @@
 #include <functional>
 #include <optional>
 
-/// Finds out from the desktop whether the user wants dark windows. This version of Qt doesn't do that.
+/// Finds out from the desktop whether the user wants dark windows. Qt 6.4, the version of Debian 12, doesn't
+/// do that.
 namespace lavena::DarkMode {
 
 /// Returns whether the user wants dark windows, or nothing if the desktop doesn't say. Waits at most a tenth

@@ -16,10 +16,10 @@ struct StyledText {
 };
 
 /// Splits a paragraph of Markdown into stretches of one style: `a *b*` becomes "a " and an emphasised "b".
-/// Follows CommonMark, the standard for Markdown, and also knows "~~" for struck-out text.
+/// Mostly follows CommonMark, the standard for Markdown, and also knows "~~" for struck-out text.
 ///
-/// Keeps white space. HTML stays as it is written, and images are replaced by their descriptions. Never
-/// fails: markup that isn't finished is kept as text.
+/// Keeps white space, except in code. HTML stays as it is written, and images are replaced by their
+/// descriptions. Never fails: markup that isn't finished is kept as text.
 std::vector<StyledText> parseInlineMarkdown(std::string_view markdown);
 
 } // namespace lavena

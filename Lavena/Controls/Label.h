@@ -23,8 +23,8 @@ QString plainForToolTip(std::string_view text);
 /// Sets a tooltip. Screen readers would read out its markup, so they get the plain text as a description.
 void setPlainToolTip(QWidget& widget, std::string_view text);
 
-/// Returns the direction in which most of the words are read. The first word alone doesn't decide, because it
-/// may be a foreign one.
+/// Returns the direction in which the text is read. The first word alone doesn't decide, because it may be a
+/// foreign one.
 Qt::LayoutDirection directionOf(const QString& text);
 /// Prepares a title for insertion into a sentence. A Hebrew title in an English sentence, for example, is
 /// then still read from right to left, and doesn't change the order of the other words.

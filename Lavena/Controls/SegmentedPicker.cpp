@@ -58,7 +58,7 @@ SegmentedPicker::SegmentedPicker(const std::vector<std::string>& titles,
     for (std::size_t i = 0; i < titles.size(); ++i) {
         auto* segment = segments_.emplace_back(new Segment(titles[i]));
         line->addWidget(segment, 1);
-        // Not `clicked`, because the arrow keys choose a button without a click.
+        // Not `clicked`, which also reports clicks on the button that is already chosen.
         connect(segment, &QAbstractButton::toggled, this, [this, i, onChoice](bool isOn) {
             if (isOn && !signalsBlocked()) onChoice(i);
         });

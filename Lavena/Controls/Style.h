@@ -7,14 +7,14 @@
 class QApplication;
 class QPainter;
 
-/// The look of the window. All distances, text sizes and colours come from here. They follow the desktop's
-/// font and palette, so ask for them again when one of these changes.
+/// The look of the window. Distances, text sizes and colours come from here. They follow the desktop's font
+/// and palette, so ask for them again when one of these changes.
 ///
 /// The standard controls (buttons, fields, menus, check boxes) take this look automatically.
 namespace lavena::Style {
 
-/// Gives the standard controls this look. If the desktop has no colours of its own, uses Lavena's, light or
-/// dark. Call it once, before opening any window.
+/// Gives the standard controls this look. If the desktop has no suitable colours of its own, uses Lavena's,
+/// light or dark. Call it once, before opening any window.
 void prepare(QApplication& application);
 /// Uses Lavena's colours, whatever the desktop's are.
 void useOwnColours(bool dark);

@@ -580,7 +580,7 @@ std::vector<TextColumn::Link> TextColumn::visibleLinks() {
     return links;
 }
 
-/// Makes the Tab key move from link to link, and after the last one to the next control.
+/// Makes the Tab key move from one visible link to the next, and after the last one to the next control.
 bool TextColumn::focusNextPrevChild(bool isNext) {
     const std::vector<Link> links = visibleLinks();
     // -1 means that no link has the focus yet.

@@ -42,7 +42,7 @@ public:
     QString selectedText() const;
 
     std::function<void()> onScroll;             ///< called when other rows may have become visible
-    std::function<void(const QString&)> onLink; ///< called with a link's address when the user clicks it
+    std::function<void(const QString&)> onLink; ///< called with a link's address when the user opens it
 
     /// A row, as the derived class supplies it.
     struct Row {

@@ -10,8 +10,8 @@ namespace lavena {
 
 /// A widget that shows a part of the model. It observes the model for as long as it exists.
 ///
-/// A derived class calls its own `changed` at the end of its constructor, so that it shows the current state
-/// at once.
+/// A derived class usually calls its own `changed` at the end of its constructor, so that it shows the
+/// current state at once.
 template<class Widget = QWidget>
 class View : public Widget, protected AppObserver {
 public:

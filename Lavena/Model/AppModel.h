@@ -37,7 +37,7 @@ public:
     void addObserver(AppObserver& observer);
     void removeObserver(AppObserver& observer);
 
-    /// Returns whether background work is still running that will change the state. Tests wait for its end.
+    /// Returns whether background work is still running that may change the state. Tests wait for its end.
     bool isBusy() const;
 
     const platform::Path& databasePath() const;
@@ -53,8 +53,8 @@ public:
     // Readiness
     void refreshReadiness(); ///< looks again for the speech model, the API key and call applications
     bool permissionsGranted() const;
-    bool needsSetup() const; ///< whether the user has to do something before a recording can start
-    std::optional<StartBlocker> startBlocker() const; ///< why no recording can start now; empty if one can
+    bool needsSetup() const; ///< whether a permission or a working speech model is missing
+    std::optional<StartBlocker> startBlocker() const; ///< what a new recording still lacks; empty if nothing
     void requestMicrophone();
     void requestScreenRecording(); ///< asks for permission to record the sound of other programs
     void grantNextPermission();    ///< asks for the first permission that is missing

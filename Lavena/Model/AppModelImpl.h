@@ -35,7 +35,7 @@ struct LiveMeeting {
     double startSeconds = 0; ///< the same moment by the main loop's steady clock
     std::shared_ptr<TranscriptionPipeline> pipeline = {};
     std::shared_ptr<MeetingDiarization> diarization = {}; ///< null if speakers aren't to be told apart
-    std::shared_ptr<void> wakeLock = {};                  ///< keeps the computer awake during the recording
+    std::shared_ptr<void> wakeLock = {};                  ///< keeps the computer awake after a manual start
     std::string microphoneError = {};                     ///< the last message shown about the microphone
     double microphoneErrorSeconds = 0;                    ///< when it was shown, in seconds after `startedAt`
 };
@@ -125,12 +125,11 @@ struct AppModel::Impl {
     // Calls.cpp
     CallDetector callDetector{3, 10}; ///< a call begins after 3 s of activity, and ends after 10 s without
     CallAppDiscovery callDiscovery;
-    /// True if the call in progress mustn't start a recording, because there has already been one during the
-    /// call.
+    /// True if the call in progress mustn't start a recording, because one was already running or tried.
     bool isCallHandled = false;
     /// When the call last used the microphone, or the others last spoke, in seconds of the steady clock.
     double callActiveAt = 0;
-    /// Counts how often the polling for calls was started. Each start ends the polling before it.
+    /// Counts how often the polling for calls was started or stopped. Each start ends the polling before it.
     int callMonitor = 0;
     std::set<std::string> installedApps; ///< ids of call applications that are installed or were seen in use
     void updateCallMonitor();
@@ -147,7 +146,7 @@ struct AppModel::Impl {
 
     // Transcripts.cpp
     const std::shared_ptr<TranscriptKeeper> keeper;
-    SerialQueue fileQueue; ///< runs all of the keeper's work, one job at a time
+    SerialQueue fileQueue; ///< runs the keeper's functions that aren't thread-safe, one at a time
     /// When the file of each meeting is due to be written, in seconds of the steady clock. By meeting id.
     std::map<std::int64_t, double> scheduledWrites;
     std::set<std::int64_t> writing; ///< meetings whose files are being written
@@ -169,7 +168,7 @@ struct AppModel::Impl {
     void finishTranscripts(bool isRetry);
 
     // Chat.cpp
-    /// The answer to a question, and the chat session that now includes both.
+    /// The answer to a question, and the chat session after it.
     struct Answer {
         ChatSession session;
         std::string text;

@@ -31,7 +31,7 @@ class WhisperTranscriber;
 std::shared_ptr<platform::Autostart> makeAutostart();
 
 /// Everything that AppModel needs from outside: the desktop, sound, AI programs and dialogs. The constructor
-/// fills in the real services, and tests replace them.
+/// fills in the real services, except for the last group, and tests replace them.
 ///
 /// Tasks call these functions, so they may block. Only those of the last group are called on the main loop.
 struct AppServices {

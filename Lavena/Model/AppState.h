@@ -15,7 +15,7 @@
 #include <unordered_map>
 #include <vector>
 
-/// Everything that the application's windows, menu and icon show. Plain values that only AppModel changes.
+/// What the application's windows, menu and icon show. Plain values that only AppModel changes.
 namespace lavena {
 
 /// The panes of the setup, in the order in which it shows them. `count` isn't a pane but the number of panes,
@@ -109,7 +109,7 @@ struct CallAppChoice {
     std::string key; ///< as in `LavenaSettings::autoApps`
     std::string name;
     bool isBrowser = false;
-    bool isDiscovered = false; ///< seen using the microphone; only such a row can be hidden
+    bool isDiscovered = false; ///< an unknown program that used the microphone; only these can be hidden
 
     bool operator==(const CallAppChoice&) const = default;
 };
@@ -125,13 +125,13 @@ struct ChatItem {
     bool operator==(const ChatItem&) const = default;
 };
 
-/// The questions about one meeting and their answers. Kept in memory until the program ends.
+/// The questions about one meeting and their answers. Kept only in memory.
 struct ChatState {
     explicit ChatState(std::int64_t meetingId) : session(meetingId) {}
 
     ChatSession session;
     std::vector<ChatItem> items;      ///< oldest first
-    std::optional<std::string> usage; ///< tokens used by the API's last answer
+    std::optional<std::string> usage; ///< tokens used by the last answer, if it came from the API
     bool isAsking = false;
     std::int64_t version = 0; ///< grows with every change
 };
@@ -171,7 +171,7 @@ struct AppState {
     std::optional<std::map<std::string, std::string>> cliPaths;
     EngineCheck engineCheck;
 
-    /// Returns whether everything that was said is stored, so that the application can quit at once.
+    /// Returns whether everything that was said is stored, so that quitting needs no question.
     bool isAllSaved() const { return recording.isIdle() && unsavedReason.empty(); }
 };
 

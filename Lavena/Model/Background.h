@@ -45,8 +45,9 @@ private:
 /// caller's thread instead.
 void runDetached(const std::function<void()>& work, const platform::Cancellation& cancellation);
 
-/// Runs functions on another thread, one at a time and in the order in which they were added. All of them
-/// run, even if the queue is destroyed or the caller is cancelled meanwhile. Thread-safe.
+/// Runs functions one at a time, in the order in which they were added. They run on another thread or, if the
+/// system can't start one, in `add`. All of them run, even if the queue is destroyed or the caller is
+/// cancelled meanwhile. They must not throw. Thread-safe.
 class SerialQueue {
 public:
     void add(std::function<void()> function);

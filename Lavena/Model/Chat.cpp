@@ -23,7 +23,7 @@ struct Reply {
     JSONValue::Array content; ///< the answer as the chat session stores it; empty if the engine refused
     std::optional<std::string> usage;
 };
-/// Answers a question. Passes the text to `onText` as it arrives, then returns all of it.
+/// Answers a question. May pass the text to `onText` as it arrives, and returns all of it at the end.
 using Engine = std::function<Reply(const JSONValue::Array& messages, const TextReceiver& onText)>;
 
 /// Returns an engine that asks Claude over the internet, with the user's API key.

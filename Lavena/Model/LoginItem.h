@@ -22,7 +22,7 @@ public:
 
     LoginItemState state() const;
     /// Switches the start at login on when an installed Lavena runs for the first time. Later calls do
-    /// nothing, even if the first one failed, so that they never change what the user has chosen.
+    /// nothing, so that they never change what the user has chosen.
     void configureOnFirstLaunch();
     /// Switches the start at login on or off. Throws platform::Error.
     void set(bool on);

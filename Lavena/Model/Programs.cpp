@@ -92,7 +92,7 @@ void AppModel::checkEngine() {
                     platform::text::trimmed(answer.get(), platform::text::Space::blanksAndBreaks);
                 // The first 80 characters are enough to show that the program answers.
                 check = {EngineCheck::Case::ok, std::string(platform::text::prefix(text, 80))};
-                // The program was installed after the last search.
+                // The last search hasn't found the program.
                 if (!state().cliPaths || !state().cliPaths->contains(std::string(rawValue(engine))))
                     refreshPrograms();
             } catch (const std::exception& failure) {

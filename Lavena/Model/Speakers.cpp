@@ -5,7 +5,7 @@
 namespace lavena {
 
 /// Tells the speakers apart while the meeting is being recorded. Each pass covers everything that they have
-/// said so far, so it runs only when there is enough new speech. That is checked every 15 seconds.
+/// said so far, so it runs only when there is enough new sound. That is checked every 15 seconds.
 void AppModel::Impl::scheduleLivePass(std::int64_t id) {
     background.mailbox->after(15, [this, id] {
         if (!state.recording.isRecording() || live->id != id || !live->diarization) return;

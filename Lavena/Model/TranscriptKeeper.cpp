@@ -63,9 +63,9 @@ std::optional<Path> TranscriptKeeper::find(const Meeting& meeting, const Path& f
     return files::exists(named) ? std::optional(named) : std::nullopt;
 }
 
-/// Returns whether Lavena wrote this text and nobody has changed it. Usually, its digest is in the record. In
-/// a folder that was copied from another computer there is no record, so the text is compared with the stored
-/// transcript and, if they are equal, added to the record.
+/// Returns whether Lavena wrote this text and nobody has changed it, except for the speaker section. Usually,
+/// its digest is in the record. In a folder that was copied from another computer there is no record, so the
+/// text is compared with the stored transcript and, if they are equal, added to the record.
 bool TranscriptKeeper::wasWrittenByLavena(std::string_view file, const Meeting& meeting,
                                           TranscriptRecord& record) {
     const std::string version = digest(file);
@@ -186,8 +186,8 @@ std::vector<std::int64_t> TranscriptKeeper::unfinishedMeetings() {
 
 std::vector<std::int64_t> TranscriptKeeper::changedMeetings(const std::vector<Meeting>& meetings,
                                                             const Path& folder) {
-    // A file is watched if its meeting has speakers, who can be named. The files of the five newest meetings
-    // are watched in any case, because an editor may still have an old version open.
+    // A file is watched if its meeting has speakers, who can be named. Among the five newest meetings, the
+    // files of all that are over are watched, because an editor may still have an old version open.
     const auto isWatched = [&, ids = store_->diarizedMeetingIds()](const Meeting& meeting) {
         return ids.contains(meeting.id) || (!meeting.isOngoing() && &meeting - meetings.data() < 5);
     };

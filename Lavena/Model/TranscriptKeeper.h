@@ -37,10 +37,11 @@ public:
         bool hadNewNames = false;           ///< whether new names were found in the file and stored
     };
     /// Imports new names, writes the file, and names it after the meeting's title. Creates no file for a
-    /// meeting without utterances. Throws platform::FileError and StoreError; the file then counts as
+    /// meeting without utterances. Throws platform::FileError and StoreError; the file then usually counts as
     /// unfinished.
     Result write(std::int64_t meetingId, const platform::Path& folder);
-    /// Like write(), but doesn't recreate a file that the user has deleted.
+    /// Like write(), but creates a missing file only if it is unfinished, and never one that the user has
+    /// deleted.
     Result update(std::int64_t meetingId, const platform::Path& folder);
     /// Like update(), for a meeting that has just been renamed. `before` still has the old title.
     Result rename(const Meeting& before, const platform::Path& folder);
@@ -62,8 +63,8 @@ public:
     /// has new names, or an editor has replaced the complete transcript with an old version that it still had
     /// open.
     ///
-    /// Reads only files that have changed since the last call, and skips those that can't be read. Throws
-    /// StoreError.
+    /// Reads only the files of the newest meetings, and only if they have changed since the last call. Skips
+    /// those that can't be read. Throws StoreError.
     std::vector<std::int64_t> changedMeetings(const std::vector<Meeting>& meetings,
                                               const platform::Path& folder);
 

@@ -49,8 +49,8 @@ void AppModel::Impl::findDialogFolder(Path folder, const std::function<void(cons
         [then](const std::optional<Path>& start) { then(start.value_or(platform::folders::home())); });
 }
 
-/// Returns a function with which a task ends a meeting. Before that, it records that the meeting needs a
-/// transcript file, so that the file is written even after a crash.
+/// Returns a function with which a task ends a meeting. If transcripts are saved as files, it first records
+/// that the meeting needs one, so that the file is written even after a crash.
 std::function<void(std::int64_t id, platform::Date end)> AppModel::Impl::meetingEnder() const {
     return [store = store, keeper = keeper,
             isSaved = state.settings.saveTranscriptFiles](std::int64_t id, platform::Date end) {
@@ -60,7 +60,7 @@ std::function<void(std::int64_t id, platform::Date end)> AppModel::Impl::meeting
 }
 
 /// Writes the meeting's transcript file. Without `force`, does so only if the settings say that files are
-/// saved. `then` receives the file, or nothing if the meeting has none.
+/// saved. `then` receives the file, or nothing if the meeting has none or it can't be written.
 void AppModel::Impl::writeTranscript(std::int64_t id, bool force, const FileReceiver& then) {
     scheduledWrites.erase(id);
     if (!force && !state.settings.saveTranscriptFiles) return;
@@ -95,8 +95,8 @@ void AppModel::Impl::markTranscriptOutdated(std::int64_t id) {
     });
 }
 
-/// Handles the result of writing, updating or renaming a transcript file. Shows a failure, unless this was
-/// only a retry. Returns the file, or nothing if there is none.
+/// Handles the result of writing, updating or renaming a transcript file. Usually shows a failure, unless
+/// this was only a retry. Returns the file, or nothing if there is none or something failed.
 std::optional<Path> AppModel::Impl::written(std::int64_t id, const Path& folder, const KeeperResult& result,
                                             bool isRetry) {
     try {

@@ -28,7 +28,7 @@ IconChoice::IconChoice(std::string style, Badge badge, Indicator indicator, std:
     setAutoExclusive(true);
     setFocusPolicy(Qt::StrongFocus);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
-    // Not `clicked`, because the arrow keys choose a button without a click.
+    // Not `clicked`, which also reports clicks on the button that is already chosen.
     connect(this, &QAbstractButton::toggled, this, [onChoice = std::move(onChoice)](bool isOn) {
         if (isOn) onChoice();
     });

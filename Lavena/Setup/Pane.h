@@ -40,8 +40,8 @@ private:
 /// too.
 QWidget* sideBySide(std::initializer_list<QWidget*> widgets);
 
-/// One pane of the setup. Its rows always show the model's state. If the model refuses a change, for example,
-/// the switch goes back.
+/// One pane of the setup. Its rows show the model's state. If the model refuses a change, for example, the
+/// switch goes back.
 class Pane : public View<> {
 public:
     explicit Pane(AppModel& model);

@@ -10,9 +10,9 @@ namespace lavena {
 
 class AppModel;
 
-/// Shows all settings, on four panes, and what the user still has to do before the first recording. It
-/// creates its panes each time it is shown. When it is hidden or destroyed, it saves the vocabulary that the
-/// user is typing.
+/// Shows the settings, on four panes, and what the user still has to do before the first recording. Its panes
+/// exist only while it is shown. When it is hidden or destroyed, it saves the vocabulary that the user is
+/// typing.
 class SetupView : public QWidget, AppObserver {
 public:
     explicit SetupView(AppModel& model);

@@ -11,7 +11,7 @@
 
 namespace lavena {
 
-/// A coloured symbol, followed by a status in one sentence.
+/// A coloured symbol, followed by a status in words.
 class StatusLabel : public QWidget {
 public:
     StatusLabel();

@@ -31,7 +31,7 @@ public:
     /// Shows the tray icon and the window. At login, shows the window only if the setup needs attention or
     /// there is no tray.
     void launch(bool isAtLogin);
-    /// Opens the window and brings it to the front. Desktops allow that only after a click, which the
+    /// Opens the window and brings it to the front. Some desktops allow that only after a click, which the
     /// activation token proves. The token may be empty.
     void openPanel(const std::string& activationToken = {});
     /// Calls openPanel() because the user has started the program again. Returns false if this instance is

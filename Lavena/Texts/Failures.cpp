@@ -174,7 +174,7 @@ std::string sentence(const platform::FileError& error) {
                   reason ? reason : std::to_string(error.number));
 }
 
-/// Only for errors of the sound server as a whole. An error of one source, such as the microphone, is an
+/// Usually for errors of the sound server as a whole. An error of one source, such as the microphone, is an
 /// AudioCaptureError.
 std::string sentence(const platform::AudioError& error) {
     using Case = platform::AudioError::Case;

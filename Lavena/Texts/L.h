@@ -13,7 +13,7 @@
 #include <string_view>
 #include <vector>
 
-/// All texts that the user reads, in Polish or English. Each is called like a function, which returns it in
+/// The texts that the user reads, in Polish or English. Each is called like a function, which returns it in
 /// the user's language:
 ///
 ///     button.setText(L::stopMeeting());
@@ -23,7 +23,7 @@ namespace lavena::L {
 
 // Sentences with variable parts
 
-/// Describes any failure in one sentence for the user, instead of the program's internal message.
+/// Describes any failure for the user, if possible without the program's internal message.
 std::string describe(const std::exception& error);
 std::string describe(const std::exception_ptr& error);
 
@@ -31,7 +31,7 @@ std::string transcriptFileFailed(std::string_view folder, std::string_view reaso
 /// Asks the user not to quit yet, because the latest utterances aren't saved.
 std::string storingFailed(std::string_view reason);
 std::string quitWhileUnsaved(std::string_view reason);
-/// Says that the disk can only be read.
+/// Says that the transcripts can only be read.
 std::string databaseReadOnly(const platform::Path& database, std::string_view transcriptFolder);
 std::string loginItemFailed(std::string_view reason);
 std::string exportFailed(std::string_view reason);

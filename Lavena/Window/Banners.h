@@ -25,7 +25,7 @@ private:
 };
 
 /// A line at the top of the window with the model's last message, usually an error. It stays until the user
-/// closes it or the error no longer applies.
+/// closes it, the error no longer applies or a recording starts.
 class MessageBanner : public View<> {
 public:
     explicit MessageBanner(AppModel& model);

@@ -11,7 +11,7 @@ class QPushButton;
 namespace lavena {
 
 /// A column with the questions and answers of one chat. Each paragraph, list item or table of an answer is a
-/// row of its own. So while an answer arrives, only its last row changes.
+/// row of its own. So while an answer arrives, usually only its last row changes.
 class ChatItems : public TextColumn {
 public:
     ChatItems();

@@ -17,7 +17,6 @@ RecordButton::RecordButton(AppModel& model)
     line->setContentsMargins({});
     line->setSpacing(Style::step(1.25));
     progress_->setWordWrap(false);
-    // The progress text replaces the button, so a double click on "Stop" can't start a new recording.
     for (QWidget* part :
          {static_cast<QWidget*>(button_), static_cast<QWidget*>(spinner_), static_cast<QWidget*>(progress_)})
         line->addWidget(part);

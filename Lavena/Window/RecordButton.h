@@ -9,13 +9,13 @@ namespace lavena {
 class Label;
 class Spinner;
 
-/// A button that starts a recording by hand or stops the running one. While a recording starts or ends, a
-/// text about the progress replaces the button.
+/// A button that starts a recording by hand or stops the running one. While a recording starts, a text about
+/// the progress replaces the button. While one is still being transcribed, the text is beside the button.
 class RecordButton : public View<> {
 public:
     explicit RecordButton(AppModel& model);
 
-    void press(); ///< as if the user clicked it; does nothing while the progress is shown
+    void press(); ///< as if the user clicked it; does nothing while the button is hidden
 
 private:
     void changed(Changes changes) override;

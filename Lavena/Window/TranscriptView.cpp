@@ -19,7 +19,7 @@ namespace lavena {
 using Style::Colour;
 using Style::step;
 
-/// The list of utterances. Each has one row, with a paragraph for each speaker who was heard in it.
+/// The list of utterances. Each has one row, with a new paragraph whenever the speaker changes.
 class Utterances : public TextColumn {
 public:
     explicit Utterances(const AppState& state) : state_(state) { setAccessibleName(plain(L::transcript())); }

@@ -23,10 +23,11 @@ namespace CLIChat {
 
 /// Asks a local AI program to answer the last message, and returns its answer. Blocks until the program has
 /// ended; cancelling the task ends it. If the program streams its answer, as Claude Code does, `onDelta` gets
-/// each piece of text on the caller's thread. `path` is the program's PATH, as in CLIRunner::run.
+/// each piece of text on the caller's thread, and after a lost connection some text again. `path` is the
+/// program's PATH, as in CLIRunner::run.
 ///
-/// Throws CLIRunError if there is no answer, platform::HttpError (`offline` or `hostNotFound`) if the program
-/// can't find its service, and what CLIRunner::run throws.
+/// Throws CLIRunError if there is no answer, platform::HttpError (`offline` or `hostNotFound`) if Codex can't
+/// find its service, and what CLIRunner::run throws.
 std::string answer(ChatEngine engine, const platform::Path& executable,
                    const std::optional<std::string>& model, std::string_view system,
                    const JSONValue::Array& messages,

@@ -41,8 +41,9 @@ bool isRefused(std::string_view key, const Path& answersFile) {
            });
 }
 
-/// Passes on the service's address and the API key from the user's settings. Claude Code doesn't read them
-/// itself, because "--setting-sources" is empty.
+/// Passes on the environment variables from the user's settings, such as the service's address and the API
+/// key, and the commands that fetch a key. Claude Code doesn't read them itself, because "--setting-sources"
+/// is empty.
 void addAccount(CLIProgram& program) {
     const auto customFolder = platform::environment::get("CLAUDE_CONFIG_DIR");
     const Path home = platform::folders::home(),
@@ -71,7 +72,7 @@ void addAccount(CLIProgram& program) {
 CLIProgram claudeCode(const Model& model, std::string_view system) {
     CLIProgram program;
     // Claude Code should answer in JSON, piece by piece. It gets no tools, no MCP servers, no commands and
-    // none of the user's settings, and it stores no conversation.
+    // few of the user's settings, and it stores no conversation.
     add(program, {"-p", "--output-format", "stream-json", "--verbose", "--include-partial-messages"});
     add(program, {"--tools", "", "--strict-mcp-config", "--disable-slash-commands"});
     add(program, {"--setting-sources", "", "--no-session-persistence"});
@@ -187,9 +188,9 @@ CLIProgram cliProgram(ChatEngine engine, const Model& model, std::string_view sy
 namespace {
 
 /// Returns whether a stored conversation was left behind because Lavena crashed during a question. Such a
-/// conversation names a working folder in `workFolders` that is gone: the system removes these folders when
-/// the user logs out. Conversations from the last 24 hours don't count. They may still be running on another
-/// computer that shares the user's home folder.
+/// conversation names a working folder in `workFolders` that is gone: the system usually removes these
+/// folders when the user logs out. Conversations from the last 24 hours don't count. They may still be
+/// running on another computer that shares the user's home folder.
 bool isAbandoned(const Path& conversation, const Path& workFolders) {
     constexpr double longestQuestionSeconds = 24 * 3600;
     const Path rootFile = conversation / ".project_root";

@@ -33,7 +33,7 @@ struct WorkFolder {
     WorkFolder() { platform::files::createFolder(path); }
     WorkFolder(const WorkFolder&) = delete;
     ~WorkFolder() {
-        std::error_code ignored; // the system deletes whatever remains when the user logs out
+        std::error_code ignored; // the system usually deletes whatever remains when the user logs out
         std::filesystem::remove_all(path, ignored);
         removeConversations(path);
     }

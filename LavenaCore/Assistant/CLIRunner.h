@@ -15,6 +15,9 @@ namespace lavena::CLIRunner {
 ///
 /// `path` is the program's PATH. If empty, the program gets CLILocator::shellPath(), followed by this
 /// process's own PATH. If the program's folder isn't in the shell's PATH, that folder comes first.
+///
+/// Throws CLIRunError (`failed`), platform::LaunchError, platform::FileError, platform::CancellationError and
+/// LineTooLong, and rethrows the exceptions of `onLine`.
 void run(const platform::Path& executable, const CLIProgram& program, std::string_view input,
          const std::optional<std::string>& path, const std::function<void(std::string_view)>& onLine);
 

@@ -13,7 +13,7 @@ namespace lavena {
 
 /// The conversation with the assistant about one meeting. Its messages have the form that the Messages API
 /// expects: user and assistant take turns. Each question brings along the segments that are new since the
-/// last answered one, so each segment is sent only once. Not thread-safe.
+/// last answered one, so each segment occurs only once. Not thread-safe.
 class ChatSession {
 public:
     explicit ChatSession(std::int64_t meetingId, TranscriptFormatter formatter = {Language::polish});

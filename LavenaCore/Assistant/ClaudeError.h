@@ -7,7 +7,7 @@
 
 namespace lavena {
 
-/// Thrown if the Messages API gives no complete answer. `what()` is in Polish.
+/// Thrown if the Messages API gives no complete answer. `what()` is mostly in Polish.
 class ClaudeError : public platform::Error {
 public:
     enum class Case {

@@ -17,7 +17,7 @@ public:
     /// Throws ClaudeError (`stream`) for an error event.
     std::optional<std::string> apply(const JSONValue& event);
 
-    const std::optional<std::string>& model() const { return model_; } ///< the model that answers
+    const std::optional<std::string>& model() const { return model_; } ///< the model that began to answer
     const std::optional<std::string>& messageId() const { return messageId_; }
     const std::optional<std::string>& stopReason() const { return stopReason_; }
     const std::optional<JSONValue>& stopDetails() const { return stopDetails_; }

@@ -30,13 +30,13 @@ class EchoSuppressor {
 public:
     double holdSeconds = 4; ///< how long the user's utterances are held after their end
     double window = 3;      ///< without word times, utterances up to this many seconds apart are compared
-    double threshold = 0.6; ///< a sentence is an echo if the others said at least this share of its words
+    double threshold = 0.6; ///< a sentence may be an echo if the others said at least this share of its words
 
     /// Takes an utterance of either side. Returns all utterances that are ready to be stored.
     std::vector<TranscribedUtterance> submit(TranscribedUtterance utterance, double now);
     /// Returns the utterances that have been held long enough, without echoes.
     std::vector<TranscribedUtterance> release(double now);
-    /// Returns all held utterances, without echoes, and resets everything but `suppressedCount()`.
+    /// Returns all held utterances, without echoes, and forgets what the others said.
     std::vector<TranscribedUtterance> flush();
 
     std::int64_t suppressedCount() const { return suppressedCount_; }

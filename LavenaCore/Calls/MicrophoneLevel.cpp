@@ -123,8 +123,8 @@ float MicrophoneLevel::gain(std::span<const float> recording) {
     }
     if (voiceLevels.empty()) return 1;
     std::ranges::sort(voiceLevels);
-    // One speaker may sit far away from the microphone and another close to it. In a fifth of all seconds,
-    // the voice is quieter than `quiet`, and in another fifth, it is louder than `loud`.
+    // One speaker may sit far away from the microphone and another close to it. In a fifth of the seconds
+    // with a voice, it is quieter than `quiet`, and in another fifth, it is louder than `loud`.
     const float quiet = voiceLevels[voiceLevels.size() / 5], loud = voiceLevels[voiceLevels.size() * 4 / 5];
     // Make the quiet voices clear, unless that makes the loud ones too loud. But always raise the quiet
     // voices to the usual level.

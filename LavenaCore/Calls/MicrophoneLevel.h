@@ -11,7 +11,7 @@ namespace lavena {
 
 /// Detects that the user's microphone is turned down too far, so that a SpeechSegmenter misses their speech.
 /// The evidence is a quiet voice while the others are silent. A voice that is heard while the others speak
-/// doesn't count, because it may come from the user's headphones or from somebody else in the room. Not
+/// counts against that, because it may come from the user's headphones or from somebody else in the room. Not
 /// thread-safe.
 class MicrophoneLevel {
 public:
@@ -30,8 +30,8 @@ public:
 
     /// Returns whether the samples contain enough speech for an utterance.
     static bool hasVoice(std::span<const float> samples);
-    /// Returns the factor by which a recording must be amplified, so that a segmenter hears everybody in it.
-    /// It is at least 1.
+    /// Returns the factor by which a recording must be amplified, so that a segmenter also hears the quiet
+    /// voices in it. It is at least 1.
     static float gain(std::span<const float> recording);
 
 private:

@@ -98,7 +98,7 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
 }
 
 /// Ends an utterance that has reached its maximum length. It is cut at the quietest moment of its last third,
-/// so that no word is cut in two. The rest becomes the next utterance, which is still open.
+/// so that usually no word is cut in two. The rest becomes the next utterance, which is still open.
 Utterance SpeechSegmenter::split() {
     const std::size_t pause = 5 * frameSize_; // the quietest 0.15 s are sought
     std::size_t restSize = 0;

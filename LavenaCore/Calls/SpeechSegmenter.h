@@ -8,7 +8,7 @@
 
 namespace lavena {
 
-/// A stretch of speech, with a little sound before it and the silence that ended it.
+/// A stretch of speech, usually with a little sound before it and the silence that ended it.
 struct Utterance {
     std::int64_t startSample = 0; ///< position of the first sample; never negative
     std::vector<float> samples;
@@ -45,7 +45,7 @@ public:
 
     /// Returns the utterances that end with these samples.
     std::vector<Utterance> feed(std::span<const float> samples);
-    /// Does the same as feeding `count` zeros, but is faster and doesn't change the estimated noise level.
+    /// Does nearly the same as feeding `count` zeros, but faster, and keeps the estimated noise level.
     std::vector<Utterance> advanceSilence(std::int64_t count);
     /// Ends the stream and returns the open utterance, if it has enough speech. More sound may follow.
     std::optional<Utterance> flush();

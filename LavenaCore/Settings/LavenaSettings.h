@@ -22,7 +22,7 @@ class Json;
 namespace lavena {
 
 /// The user's settings. Each field is stored in "settings.json" under its own name. Unknown texts and numbers
-/// are kept as they are, and the functions below turn them into valid choices.
+/// are kept as they are. Some of the functions below turn them into valid choices.
 struct LavenaSettings {
     std::string speechModel{SpeechModelOption::defaultId};
     std::string language = "pl";         ///< "auto" or one of `whisperLanguages`
@@ -42,7 +42,7 @@ struct LavenaSettings {
     std::map<std::string, std::string> cliModels;   ///< models of the local AI programs, by engine
     bool saveTranscriptFiles = true;
     std::optional<std::string> transcriptFolder; ///< if empty, the default folder
-    bool consentReminder = true;             ///< whether to ask about the others' consent before each start
+    bool consentReminder = true;             ///< whether to ask about the others' consent at a manual start
     std::string recordingIndicator = "tint"; ///< how the icon shows that a transcription is running
     std::string menuBarIcon = "wave";        ///< one of `menuBarIcons`
     bool onboardingDone = false;             ///< whether the user has been through the first steps
@@ -62,7 +62,7 @@ struct LavenaSettings {
     ChatEngine engine() const;                           ///< the engine in use
     std::vector<ChatEngine> availableEngines() const;
     std::string effectiveIndicator() const;        ///< the indicator that is drawn; suits the icon
-    void selectMenuBarIcon(std::string_view icon); ///< also changes the indicator if it doesn't suit the icon
+    void selectMenuBarIcon(std::string_view icon); ///< a switch to or from `shapeIcons` resets the indicator
     platform::Path transcriptFolderURL() const;
     bool autoRecordAllowed(platform::Date at) const;
     bool updateCheckDue(platform::Date now) const;

@@ -124,7 +124,7 @@ DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& r
     std::set<std::int64_t> changes;
     for (const auto* stretches : {&expected, &found})
         for (const Stretch& stretch : *stretches) changes.insert({stretch.first, stretch.end});
-    // For each speaker of the reference (row) and each one found (column): in how many frames both talk.
+    // For each speaker of the reference (row) and each one found (column): scored frames in which both talk.
     std::vector<std::vector<std::int64_t>> sharedFrames(labels.size(),
                                                         std::vector<std::int64_t>(numbers.size()));
     std::int64_t scored = 0, missed = 0;

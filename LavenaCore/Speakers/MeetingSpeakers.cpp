@@ -13,7 +13,7 @@ namespace {
 
 using platform::text::Space;
 
-/// The most turns that are examined to find a word's speaker. This keeps it fast in long meetings.
+/// The most turns that are examined to find a speaker. This keeps it fast in long meetings.
 constexpr std::size_t maxExaminedTurns = 16;
 constexpr double shortestWordSeconds = 0.01; // assumed for words without a duration
 constexpr double aroundWordSeconds = 0.5;    // how far around a word to look if nobody talks during it

@@ -169,7 +169,7 @@ bool hasNotes(std::string_view file) {
         if (const auto entry = entryIn(line)) {
             // Text after the name makes it too long, and would be cut off when the file is written again.
             if (platform::text::characterCount(entry->name) > maxNameCharacters) return true;
-            if (entry->speaker <= last) return true; // entries for two people under one number
+            if (entry->speaker <= last) return true; // a number occurs twice or out of order
             last = entry->speaker;
         } else if (isDetails(line)) {
             lastWithDetails = last;
@@ -177,8 +177,8 @@ bool hasNotes(std::string_view file) {
             return true;
         }
     }
-    // Lavena writes a line of details below each entry. If only the last entry has none, the user has added
-    // that entry. If no entry has any, the user has only tidied up.
+    // Lavena writes a line of details below each entry. If the last entry has none but an earlier one does,
+    // the user has added that entry. If no entry has any, the user has only tidied up.
     return lastWithDetails > 0 && last > lastWithDetails;
 }
 

@@ -59,7 +59,8 @@ public:
     /// latest changes, until that is emptied.
     void deleteMeeting(std::int64_t id);
     /// Empties SQLite's journal, which otherwise remains for as long as any program has the database open.
-    /// Returns false if somebody is reading or writing, because others shouldn't have to wait for this.
+    /// Returns false if somebody is reading or writing, because others shouldn't have to wait for this. Does
+    /// nothing if the store is read-only.
     bool emptyJournal();
 
     std::optional<Meeting> meeting(std::int64_t id);

@@ -15,8 +15,8 @@ inline constexpr auto allLanguages = [] {
     return all;
 }();
 
-/// Returns the first of the user's languages, or English if Lavena doesn't speak it. Returns Polish if the
-/// user has set no language. Reads the setting at every call. Thread-safe.
+/// Returns the first of the user's languages, or English if Lavena doesn't speak it. Reads the setting at
+/// every call. Thread-safe.
 Language preferredLanguage();
 
 } // namespace lavena

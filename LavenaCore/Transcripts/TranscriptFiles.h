@@ -14,8 +14,9 @@ platform::Path defaultFolder(); ///< "Lavena" in the user's documents
 
 /// Returns the start time, in the meeting's UTC offset, and the title: "2025-03-14 09-05-07 Title.md".
 std::string fileName(const Meeting& meeting);
-/// Returns the path of the meeting's file in the folder. If there is none, returns the path for a new one.
-/// Some disks refuse characters in the title; the file's name then has "-" in their place. Never throws.
+/// Looks in the folder for a file with the meeting's fileName(), and returns its path. If there is none,
+/// returns the path for a new one. Some disks refuse characters in the title; the file's name then has "-" in
+/// their place. Never throws.
 platform::Path file(const Meeting& meeting, const platform::Path& folder);
 
 /// Writes the file atomically and returns its path. Creates its folder if necessary, and removes temporary

@@ -15,7 +15,7 @@ using platform::Json;
 constexpr std::size_t maxRecords = 500; // the window doesn't list more meetings
 
 /// Returns the record as it is stored. A long meeting has hundreds of versions, so only the last one is kept
-/// once the file is finished. The latest meeting keeps all, because an editor may still have one of them
+/// once the file is finished. The record changed last keeps all, because an editor may still have one of them
 /// open.
 Json toJson(const TranscriptRecord& record, bool isLatest) {
     std::vector<std::string> versions = record.versions;

@@ -20,8 +20,8 @@ struct TranscriptRecord {
     int offsetSeconds = 0;             ///< UTC offset of the times in the file, positive to the east
     bool isUnfinished = false;         ///< the file is missing or not up to date
     platform::Path file;               ///< last known path; empty until the file is created or found
-    std::vector<std::string> versions; ///< digests of all texts written to the file, the latest last
-    bool isPartial = false;            ///< the latest text was written before the meeting ended
+    std::vector<std::string> versions; ///< digests of texts written to the file, the latest last
+    bool isPartial = false;            ///< Lavena hasn't written the whole meeting yet
 
     /// Returns false if the file was in another folder, or doesn't exist yet.
     bool wasIn(const platform::Path& folder) const { return file == folder / file.filename(); }

@@ -12,8 +12,8 @@ namespace platform {
 class AVAudioPCMBuffer;
 
 /// Reads the audio of a sound or video file from start to end. Supports WAV, FLAC, MP3, M4A, OGG, Opus and
-/// whatever else the machine can decode. The file may be a pipe. Cancelling the task ends any wait for the
-/// file with CancellationError. Not thread-safe.
+/// whatever else the machine can decode. Most kinds of files may come through a pipe. Cancelling the task
+/// ends any wait for the file with CancellationError. Not thread-safe.
 class AVAudioFile {
 public:
     /// Throws AudioError: fileMissing, fileUnreadable or fileUnsupported.

@@ -16,7 +16,7 @@ struct AVAudioFormat {
         return {sampleRate, channelCount};
     }
 
-    /// Returns false if there are no channels, or if the rate is impossible. A machine without a microphone
+    /// Returns false if the rate or the number of channels is impossible. A machine without a microphone
     /// reports such a format. Buffers and converters reject it with AudioError::formatUnsupported.
     bool isValid() const {
         return sampleRate >= 1000 && sampleRate <= 3'072'000 && channelCount > 0 && channelCount <= 63;

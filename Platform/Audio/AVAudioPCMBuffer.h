@@ -12,7 +12,7 @@ namespace platform {
 class AVAudioPCMBuffer {
 public:
     /// Creates a buffer that contains silence and has a frame length of 0. Throws AudioError for an invalid
-    /// format or an excessive size.
+    /// format or an impossible size.
     AVAudioPCMBuffer(const AVAudioFormat& format, std::size_t frameCapacity);
 
     const AVAudioFormat& format() const { return format_; }

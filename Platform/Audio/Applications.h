@@ -35,8 +35,8 @@ std::optional<Application> applicationOfExecutable(const Path& path,
 /// fails. Thread-safe.
 std::set<std::string> installedApplications(const KnownApplications& known);
 
-/// Returns the program file that a process runs. If the path is hidden, returns only the file's name. Empty
-/// if there is no such process.
+/// Returns the program file that a process runs. If the path is hidden, returns only the first 15 bytes of
+/// the file's name. Empty if there is no such process.
 Path executableOfProcess(std::int32_t pid);
 
 } // namespace platform

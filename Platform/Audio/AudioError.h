@@ -6,8 +6,8 @@
 
 namespace platform {
 
-/// Thrown for problems with audio files, conversions, devices or the sound server. `what()` names the cause
-/// and the file or device concerned.
+/// Thrown for problems with audio files, conversions, devices or the sound server. `what()` names the cause,
+/// and usually the file or device concerned.
 class AudioError : public Error {
 public:
     enum class Case {

@@ -11,7 +11,7 @@ namespace platform {
 
 /// A process that has audio streams, even if they are paused.
 struct AudioProcess {
-    std::optional<std::int32_t> pid; ///< nullopt if the sound server doesn't know it
+    std::optional<std::int32_t> pid; ///< nullopt if it can't be determined
     /// The identifier of a known application. For any other, it's what the process reports about itself: an
     /// identifier or the name of its executable.
     std::string identifier;

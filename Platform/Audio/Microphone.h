@@ -54,8 +54,7 @@ public:
     /// stopped.
     void pause();
     void resume();
-    /// Stops the recording. Waits for a running handler to end, and calls none afterwards. May be called at
-    /// any time.
+    /// Stops the recording, if any. Waits for a running handler to end, and calls none afterwards.
     void stop();
 
 private:
@@ -64,13 +63,13 @@ private:
     std::unique_ptr<Recording> recording_;
 };
 
-/// Finds the microphone to record, and notices when it changes. During a call, it's the one that the call's
-/// program records. Otherwise, it's the user's default microphone.
+/// Finds the microphone to record, and notices when it changes. If another program is recording, as in a
+/// call, it's that program's microphone. Otherwise, it's the user's default.
 class MicrophoneObserver {
 public:
-    /// Calls the handler whenever a recording has to be restarted: the call uses another microphone, the
-    /// microphone was unplugged or plugged in, or the sound server restarted. After losing the server, waits
-    /// up to 10 s for the microphone to come back before reporting that there is none.
+    /// Calls the handler whenever a recording has to be restarted: a different microphone is to be recorded,
+    /// the microphone was unplugged or plugged in, or the sound server restarted. After losing the server,
+    /// waits up to 10 s for the microphone to come back before reporting that there is none.
     ///
     /// The handler runs on the observer's own thread and may use any Microphone. If there is no sound server,
     /// the observer waits for one.

@@ -9,8 +9,8 @@ class AVAudioPCMBuffer;
 class AudioError;
 
 /// Records what other programs play on any output, mixed to 16 kHz mono 32-bit float. This process's own
-/// sound isn't included. The volume that the user has set for a program has no effect, but muted programs are
-/// silent.
+/// sound isn't included. The volume that the user has set for a program has no effect unless it's very low.
+/// Muted programs are silent.
 ///
 /// Not thread-safe. Don't call the methods from the handlers.
 class OtherProgramsAudio {
@@ -31,8 +31,7 @@ public:
     /// Starts the capture, after stopping a running one. Throws AudioError: serverUnavailable or
     /// captureDenied.
     void start(BufferHandler onBuffer, ErrorHandler onError);
-    /// Stops the capture. Waits for a running handler to end, and calls none afterwards. May be called at any
-    /// time.
+    /// Stops the capture, if any. Waits for a running handler to end, and calls none afterwards.
     void stop();
 
 private:

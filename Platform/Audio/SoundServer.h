@@ -67,9 +67,9 @@ public:
     std::vector<Microphone> microphones();
     /// Returns the server's default source. If that isn't a microphone, returns the first microphone instead.
     std::optional<Microphone> defaultMicrophone();
-    /// Returns the microphone that the user's call uses, or the default one if there is no call. If several
-    /// programs record, prefers one that also plays sound, then the previous `callingProgram`, then one that
-    /// uses the default microphone. Updates `callingProgram`.
+    /// Returns the microphone that another program is recording, usually for a call, or the default one if
+    /// none is. If several programs record, prefers one that also plays sound, then the previous
+    /// `callingProgram`, then one that uses the default microphone. Updates `callingProgram`.
     std::optional<Microphone> callMicrophone(std::string& callingProgram);
     /// Returns whether a stream is the level meter of a volume control, which doesn't count as a recording.
     static bool isLevelMeter(const pa_source_output_info& stream);

@@ -6,8 +6,8 @@
 
 namespace platform {
 
-/// Thrown if a service of the user's desktop, such as the keyring, fails or refuses a request. `what()` names
-/// the service and the reason.
+/// Thrown if a service of the user's desktop, such as the keyring, fails or refuses a request. `what()` gives
+/// the reason.
 class DesktopError : public Error {
 public:
     enum class Case {

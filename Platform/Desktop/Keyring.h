@@ -8,9 +8,9 @@
 
 namespace platform {
 
-/// A safe place for the user's secrets, such as passwords. Calls block: usually for milliseconds, but for up
-/// to two minutes if the user has to unlock the keyring first. So make them in a task. They throw
-/// DesktopError, or CancellationError if the task is cancelled. Thread-safe.
+/// A safe place for the user's secrets, such as passwords. Calls block: usually for milliseconds, but for
+/// minutes if the user has to unlock the keyring first. So make them in a task. They throw DesktopError, or
+/// CancellationError if the task is cancelled. Thread-safe.
 class Keyring {
 public:
     struct Name {

@@ -8,7 +8,8 @@
 namespace platform {
 
 /// Opens files and links in the programs that the user has chosen for them. Calls may block for some seconds,
-/// so make them in a task. They throw DesktopError, and FileError if a file doesn't exist. Thread-safe.
+/// so make them in a task. They throw DesktopError, FileError if a file doesn't exist, and CancellationError.
+/// Thread-safe.
 class Opener {
 public:
     virtual ~Opener() = default;

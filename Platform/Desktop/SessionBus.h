@@ -60,7 +60,7 @@ public:
     Object<GAsyncResult> wait(double limitSeconds, const Start& start);
 
     /// Returns the connection to the session bus that GLib's own libraries share. Hold it while you use them:
-    /// otherwise, GLib would end this process if the bus went away. Throws DesktopError.
+    /// otherwise, GLib would end this process if the bus went away. Throws like wait().
     Object<GDBusConnection> sharedConnection();
 
 private:

@@ -62,8 +62,8 @@ struct SingleInstance::State {
         text.copy(address.sun_path, text.size());
     }
 
-    /// Asks the other instance to show itself. Returns nullopt if nobody listens: the instance that holds the
-    /// lock is just starting or exiting.
+    /// Asks the other instance to show itself. Returns nullopt if nobody listens or the request is dropped:
+    /// the instance that holds the lock is just starting or exiting.
     std::optional<RunningInstance> ask(std::string_view activationToken) const {
         const Descriptor connection = newSocket();
         setTimeout(connection, answerSeconds);

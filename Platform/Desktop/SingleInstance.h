@@ -12,8 +12,7 @@
 
 namespace platform {
 
-/// Ensures that a program runs only once per user session. A second instance asks the first one to show
-/// itself.
+/// Ensures that a program runs only once per user. A second instance asks the first one to show itself.
 ///
 /// The running instance holds a lock on a file in the user's runtime folder. When its process ends, even if
 /// it's killed, the system releases the lock. If two instances start at the same time, one gets the lock and
@@ -42,8 +41,8 @@ public:
         Path program;
     };
 
-    /// Takes the lock, or asks the instance that holds it to show itself. Waits 3 seconds for its answer, or
-    /// up to a minute if it's about to exit. Throws FileError if the lock can't be created.
+    /// Takes the lock, or asks the instance that holds it to show itself. Waits up to 3 seconds for its
+    /// answer, or up to a minute if it's about to exit. Throws FileError.
     SingleInstance(std::string_view name, std::string_view activationToken);
     /// Releases the lock.
     ~SingleInstance();

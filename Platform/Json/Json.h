@@ -29,7 +29,7 @@ public:
         : Error(message), kind(kind), path(std::move(path)) {}
 
     Case kind;
-    std::string path; ///< where the value is, such as "models[2].name"; empty for the root
+    std::string path; ///< where the value is, such as "models[2].name"; may be empty
 };
 
 /// A JSON value: null, a Boolean, a number, a string, an array or an object. Whole numbers and fractions are

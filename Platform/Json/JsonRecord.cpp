@@ -6,8 +6,8 @@ namespace platform {
 
 namespace {
 
-/// The location of a value in the JSON text. The path, such as "models[2].name", is only put together for an
-/// error message.
+/// The location of a value in the JSON text. The path, such as "models[2].name", is only put together when
+/// it's needed.
 struct Location {
     const std::string& record;
     std::string_view key;

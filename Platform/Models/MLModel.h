@@ -68,21 +68,21 @@ public:
     const MLModelDescription& modelDescription() const;
     const MLModelConfiguration& configuration() const;
 
-    /// Runs the model and returns its outputs. Inputs are converted to the element types that the model
-    /// declares; inputs that it doesn't declare are ignored. The outputs are new contiguous arrays, except
-    /// those for which `options` names an array.
+    /// Runs the model and returns its outputs. Inputs may have any element type; those that the model doesn't
+    /// declare are ignored. The outputs are new contiguous arrays, except those for which `options` names an
+    /// array.
     Features prediction(const MLFeatureProvider& input, const MLPredictionOptions& options = {}) const;
     /// Runs a stateful model, which reads and updates `state`. If this throws, the contents of `state` are
     /// undefined.
     Features prediction(const MLFeatureProvider& input, const MLState& state,
                         const MLPredictionOptions& options = {}) const;
-    /// Runs the model on each input and returns the results in the same order. This is much faster than
-    /// single calls if there are more inputs than cores. Put inputs that share an array next to each other:
-    /// the part of the work that depends only on this array is then done once.
+    /// Runs the model on each input and returns the results in the same order. This is usually much faster
+    /// than single calls if there are more inputs than cores. Put inputs that share an array next to each
+    /// other: the part of the work that depends only on this array can then be done once.
     std::vector<Features> predictions(std::span<const Features> inputs) const;
-    /// Returns unused memory to the system. This includes the memory that models keep for their next
-    /// predictions, and all that the program has freed. Call it when the next prediction may be hours away.
-    /// Predictions may run at the same time.
+    /// Returns most unused memory to the system: what models keep for their next predictions, and what the
+    /// program has freed. Call it when the next prediction may be hours away. Predictions may run at the same
+    /// time.
     static void releaseIdle();
 
     /// Returns a new state, whose arrays are all zero. It has no arrays if the model declares no state.

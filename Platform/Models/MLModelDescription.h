@@ -10,7 +10,8 @@
 
 namespace platform {
 
-/// The shape and element type that an input must have, or that an output will have.
+/// The shapes and the element type that a model declares for an input, output or state. Inputs of another
+/// element type are converted.
 struct MLMultiArrayConstraint {
     struct SizeRange {
         std::int64_t lowerBound = 0;
@@ -18,8 +19,8 @@ struct MLMultiArrayConstraint {
         bool operator==(const SizeRange&) const = default;
     };
 
-    /// The required shape or, for a flexible input, the default. Empty for an output whose shape is known
-    /// only after a prediction.
+    /// The required shape or, for a flexible input, the default. Usually empty for an output whose shape is
+    /// known only after a prediction.
     std::vector<std::int64_t> shape;
     MLMultiArrayDataType dataType = MLMultiArrayDataType::float32;
     /// All allowed shapes, if only certain ones are allowed; otherwise empty. The default comes first.

@@ -11,7 +11,7 @@ class MLModelError : public Error {
 public:
     enum class Reason {
         missing,      ///< the folder, a file that it needs, or the requested function isn't there
-        damaged,      ///< a file can't be read or contradicts itself; a fresh copy may help
+        damaged,      ///< a file is invalid or contradicts itself; a fresh copy may help
         unsupported,  ///< the files are intact, but this runtime lacks an operation, the memory or the
                       ///< permission that they need; a fresh copy won't help
         invalidInput, ///< the caller's arrays don't fit: a missing input, a wrong shape, a wrong output

@@ -80,8 +80,8 @@ To converted(From value) {
     }
 }
 
-// Copies elements at any distance from each other, and converts their type. Adjacent ones are copied much
-// faster.
+// Copies elements at any distance from each other, and converts their type. Adjacent ones are usually copied
+// much faster.
 template<typename From, typename To>
 void copyRow(const From* from, std::int64_t fromStep, To* to, std::int64_t toStep, std::int64_t count) {
     constexpr bool halfAndSingle = (std::is_same_v<From, Float16> && std::is_same_v<To, float>) ||

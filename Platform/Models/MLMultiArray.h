@@ -32,7 +32,7 @@ std::size_t elementSize(MLMultiArrayDataType type);
 /// access themselves.
 ///
 /// Invalid arguments (a negative dimension, an index out of range, the wrong element type) throw an
-/// `MLModelError` with `invalidInput`. A lack of memory throws one with `unsupported`.
+/// `MLModelError` with `invalidInput`. A lack of memory for a new array throws one with `unsupported`.
 class MLMultiArray {
 public:
     using Shape = std::vector<std::int64_t>;

@@ -36,7 +36,7 @@ public:
 };
 
 /// Describes a file to download; run() downloads it. If an earlier attempt was interrupted, even in a
-/// previous run of the program, run() continues where it stopped.
+/// previous run of the program, run() continues where it stopped, if possible.
 struct Download {
     HttpRequest request;
     /// Receives the data. When it's complete, the caller moves it to its destination. After an interruption,
@@ -53,7 +53,8 @@ struct Download {
     std::optional<std::uint64_t> expectedSize = {}; ///< in bytes; the partial file never grows beyond it
     /// The published checksum, if known. A file that doesn't match it is downloaded once more.
     std::optional<ContentID> content = {};
-    bool refusesMarkup = false; ///< whether to refuse web pages and empty files
+    /// Whether to refuse web pages and empty files. A web page without an announced length is always refused.
+    bool refusesMarkup = false;
 
     /// The download fails if fewer than `minStallBytes` arrive in `stallWindow` seconds. No limit if either
     /// is 0.

@@ -39,7 +39,7 @@ class HttpError : public Error {
 public:
     enum class Case {
         stopped,  ///< a callback ended the request
-        timedOut, ///< it took longer than the request allows
+        timedOut, ///< it took too long
         hostNotFound,
         refused,        ///< the server accepts no connections
         connectionLost, ///< the connection broke, or the body is shorter than announced
@@ -104,8 +104,9 @@ struct HttpRequest {
 };
 
 /// Sends HTTP requests, and keeps connections open for the next ones. Uses the proxy that hasProxy() finds,
-/// but no cookies and no cache. Calls block their thread. They throw HttpError, or CancellationError as soon
-/// as the current task is cancelled. Thread-safe, even for many requests at once.
+/// except for hosts in NO_PROXY. Uses no cookies and no cache. Calls block their thread. They throw
+/// HttpError, or CancellationError as soon as the current task is cancelled. Thread-safe, even for many
+/// requests at once.
 class HttpClient {
 public:
     /// A connection counts as lost if the other end acknowledges nothing for this long. Open connections are
@@ -138,10 +139,10 @@ private:
 
 /// Parses a date from a header, such as "Wed, 21 Oct 2015 07:28:00 GMT". Returns nullopt if it isn't valid.
 std::optional<Date> httpDate(const std::string& text);
-/// Returns whether this machine has a network, or true if that can't be determined.
+/// Returns whether this machine has a route to the internet, or true if that can't be determined.
 bool isNetworkReachable();
-/// Returns whether requests for this URL use a proxy. The environment variables decide, or the desktop's
-/// settings if there are none.
+/// Returns whether there is a proxy for this URL, ignoring NO_PROXY. The environment variables decide, or the
+/// desktop's settings if there are none.
 bool hasProxy(const std::string& url);
 /// Returns environment variables that tell child processes the desktop's proxy. Empty if there is no HTTP
 /// proxy, or if they inherit such variables anyway.

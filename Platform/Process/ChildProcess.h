@@ -29,13 +29,13 @@ struct ChildOptions {
     std::optional<Path> folder;     ///< the working folder; by default, this process's own
     enum class Pipe { none, pipe }; ///< `none` means /dev/null
     Pipe input = Pipe::pipe, output = Pipe::pipe, errors = Pipe::pipe;
-    /// Detaches the program from the terminal. terminate() and kill() then also reach the processes that it
-    /// has started.
+    /// Detaches the program from the terminal. terminate() and kill() then usually also reach the processes
+    /// that it has started.
     bool ownSession = false;
 };
 
-/// A program that runs as a child of this process, started without a shell. It inherits only the three
-/// standard streams, and has default signal handling. Each pipe may be used by a different thread.
+/// A program that runs as a child of this process, started without a shell. It has no open files but the
+/// three standard streams, and default signal handling. Each pipe may be used by a different thread.
 ///
 /// The first child with an input pipe makes this process ignore broken pipes from then on; see
 /// ignoreBrokenPipes().
@@ -88,7 +88,7 @@ private:
 struct ChildResult {
     ChildProcess::Exit exit;
     std::string output, errors;
-    bool timedOut = false; ///< whether the limit was exceeded; the output is cut off then
+    bool timedOut = false; ///< whether the limit was exceeded; the output may be cut off then
 };
 struct RunOptions {
     /// The limit for the whole run, after which the program is killed. It also applies if another process,

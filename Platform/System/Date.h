@@ -36,8 +36,8 @@ CalendarTime local(Date date);
 Date fromLocal(const CalendarTime& time);
 Date fromUtc(const CalendarTime& time);
 
-/// Formats with a pattern such as "yyyy-MM-dd HH-mm-ss". Replaces yyyy, MM, dd, HH, mm, ss, SSS, EEE and MMM
-/// (in English) and copies everything else. Truncates fractions of a second.
+/// Formats the local time with a pattern such as "yyyy-MM-dd HH-mm-ss". Replaces yyyy, MM, dd, HH, mm, ss,
+/// SSS, EEE and MMM (in English) and copies everything else. Truncates fractions of a second.
 std::string format(Date date, std::string_view pattern);
 /// Returns the local time as in "2025-03-14T10:15:07+01:00", or with "Z" at the end if the offset is 0.
 std::string iso8601(Date date);

@@ -21,7 +21,7 @@ namespace platform {
 void ignoreBrokenPipes();
 
 /// Excludes this process's memory, including the stack, from core dumps. Only a debugger attached at the time
-/// can then show where it crashed. Child processes inherit this.
+/// can then show the call stack. Child processes inherit this.
 void excludeMemoryFromCoreDumps();
 
 /// Makes the heap of each thread return its memory to the system as soon as more than 1 MiB is free at its

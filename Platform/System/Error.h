@@ -4,7 +4,8 @@
 
 namespace platform {
 
-/// The base class of all errors in this project. Most libraries derive one with an enumeration of cases.
+/// The base class of all error classes in this project. Most libraries derive one with an enumeration of
+/// cases.
 class Error : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;

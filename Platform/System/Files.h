@@ -28,8 +28,8 @@ public:
     Path path;
 };
 
-/// Functions for files and folders. Only the user can access new ones: files have mode 0600, folders 0700.
-/// All functions and classes in this header throw FileError unless stated otherwise.
+/// Functions for files and folders. Only the user can access new ones: files usually have mode 0600, folders
+/// 0700. All functions and classes in this header throw FileError unless stated otherwise.
 namespace files {
 
 std::string read(const Path& file);
@@ -80,9 +80,9 @@ void move(const Path& from, const Path& to);
 void replace(const Path& from, const Path& to);
 /// Copies a file or a whole folder. Never overwrites. The copy appears at `to` only when it's complete.
 void copy(const Path& from, const Path& to);
-/// Gives a large file a second name without using more space, by a hard link. Makes a copy if the file system
-/// doesn't support links. Such files may be replaced, but never changed in place, which would affect both
-/// names. Follows links; never overwrites.
+/// Gives a large file a second name without using more space, by a hard link. Makes a copy if that's
+/// impossible. Such files may be replaced, but never changed in place, which would affect both names. Follows
+/// links; never overwrites.
 void linkOrCopy(const Path& file, const Path& to);
 
 /// Removes a file, a link or a whole folder. Returns false if there was nothing to remove.
@@ -97,7 +97,8 @@ enum class Walk { into, skip, stop };
 /// empty.
 void walk(const Path& folder, const std::function<Walk(const Path&, const Info&)>& visitor);
 
-/// Replaces a leading "~" or "~/…" by the home folder. Returns any other text unchanged.
+/// Replaces a leading "~" by the home folder if it's alone or followed by "/". Returns any other text
+/// unchanged.
 std::string expandingTilde(std::string_view path);
 /// Joins `child` to `folder`. Returns nullopt unless `child` is a non-empty relative path without NUL and
 /// without empty, "." or ".." components. Use this for all names from the network, which might lead out of

@@ -7,8 +7,8 @@
 /// Facts about this machine and process.
 namespace platform::host {
 
-int cores();                     ///< processor cores that this process may use
-int installedCores();            ///< processor cores of the whole machine
+int cores();                     ///< logical processor cores that this process may use
+int installedCores();            ///< logical processor cores of the whole machine
 std::uint64_t physicalMemory();  ///< bytes of memory in the machine
 std::uint64_t availableMemory(); ///< bytes that programs could still allocate without displacing others
 std::uint64_t memoryInUse();     ///< resident bytes of this process

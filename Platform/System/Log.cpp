@@ -19,7 +19,7 @@ namespace {
 std::atomic<LogCapture*> activeCapture{nullptr};
 std::recursive_mutex captureMutex; // recursive: a receiver may call log()
 
-/// Datagrams are limited to about 200 kB. Longer messages are truncated.
+/// Messages are truncated to this length, as datagrams are limited to about 200 kB.
 constexpr std::size_t maxMessageSize = 100'000;
 
 int syslogPriority(LogLevel level) {

@@ -6,7 +6,8 @@
 #include <string_view>
 
 /// Reads standard input, and writes to standard output and standard error. Writing is immediate, complete and
-/// unbuffered. Works even if another program has made a shared terminal non-blocking. Thread-safe.
+/// unbuffered. Works even if another program has made a shared terminal non-blocking. Several threads may
+/// write, but their texts may mix.
 namespace platform::streams {
 
 /// Reads standard input line by line. Use one instance per process, on one thread.

@@ -7,7 +7,7 @@
 
 namespace platform {
 
-/// Thrown by every wait and every `checkCancellation()` of a cancelled task.
+/// Thrown by checkCancellation() and by most waits of a cancelled task.
 class CancellationError : public Error {
 public:
     CancellationError() : Error("The operation was cancelled.") {}

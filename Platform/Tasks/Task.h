@@ -30,8 +30,8 @@ using Stored = std::conditional_t<std::is_void_v<T>, Unit, T>;
 bool waitForAllTasks(double limitSeconds = 1e9);
 
 /// A function that runs on its own thread. Copies are handles of the same task. Destroying them neither ends
-/// the task nor waits for it, so it must own everything that it uses. Cancelling the task that started it
-/// also cancels this one.
+/// the task nor waits for it, so it must own everything that it uses. By default, cancelling the task that
+/// started it also cancels this one.
 template<class T = void>
 class Task {
 public:

@@ -11,7 +11,7 @@ namespace platform::text {
 
 std::vector<std::string_view> characters(std::string_view text);
 std::size_t characterCount(std::string_view text);
-/// These return the first or last `count` characters, or all if there are fewer.
+/// These return the first or last `count` characters, or the text without them. The text may have fewer.
 std::string_view prefix(std::string_view text, std::size_t count);
 std::string_view suffix(std::string_view text, std::size_t count);
 std::string_view droppingFirst(std::string_view text, std::size_t count);

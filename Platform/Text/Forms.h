@@ -17,10 +17,10 @@ std::string nfkd(std::string_view text);
 std::string lowercased(std::string_view text);
 std::string uppercased(std::string_view text);
 
-/// Removes all differences that a search ignores: case, accents and other marks, and the width of characters.
-/// "ł" stays, as it has no accent.
+/// Removes all differences that a search ignores: case, accents and similar marks, and the width of
+/// characters. "ł" stays, as it has no accent.
 std::string foldedForSearch(std::string_view text);
-/// Removes accents and other marks, but keeps case and width.
+/// Removes accents and similar marks, but keeps case and width.
 std::string withoutMarks(std::string_view text);
 
 } // namespace platform::text

@@ -8,9 +8,9 @@
 /// Converts numbers to and from text, independent of the locale.
 namespace platform::numbers {
 
-/// Returns the shortest text that parses back to the same value: "0.1", "1e+20", "inf", "-inf", "nan". Very
-/// small and very large values get an exponent: those below 0.0001, a double from 1e15 on, and a float above
-/// 2^24. `wholeWithPoint` writes whole values with ".0".
+/// Writes as few digits as identify the value: "0.1", "1e+20", "inf", "-inf", "nan". Very small and very
+/// large values get an exponent: those below 0.0001, a double from 1e15 on, and a float above 2^24.
+/// `wholeWithPoint` writes other whole values with ".0".
 std::string shortest(double value, bool wholeWithPoint = false);
 std::string shortest(float value, bool wholeWithPoint = false);
 /// Writes a fixed number of decimals, like C's "%.2f" in the C locale: rounds the exact value, half to even.

@@ -153,7 +153,7 @@ void verifyMirror(const Path& repository, const std::vector<std::string>& globs)
     }
 
     // If the user deletes a file, its record stays. The file is missing if the record names the same commit
-    // as those of the other files. If it names an older commit, the hub no longer has the file either.
+    // as those of the other files. If it names an older commit, the hub may have removed the file, too.
     for (const Path record : visibleFiles(mirror::metadataFolder(repository))) {
         const std::string name = Path(record).replace_extension().string();
         if (record.extension() != ".metadata" || files::exists(repository / name) ||

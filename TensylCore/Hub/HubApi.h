@@ -35,7 +35,7 @@ struct HubSettings {
     /// Whether snapshots compare the contents of existing files with the hub's, instead of trusting the
     /// records of their downloads. Useful if a model can't be loaded.
     bool verifiesFiles = false;
-    /// How long the hub may stay silent before a request fails.
+    /// How long the hub may stay silent before a request fails. For the contents of files, it is always 10 s.
     double idleTimeoutSeconds = 60;
 };
 
@@ -71,8 +71,8 @@ public:
     /// Returns the address of a path on the hub, followed by the revision. A "/" in the revision is escaped.
     std::string address(const std::string& path, const std::string& revision) const;
 
-    /// Receives the overall progress, on the caller's thread. Each file counts as one unit, and `throughput`
-    /// is in bytes per second. A slow handler doesn't delay the transfers.
+    /// Receives the overall progress, on the caller's thread. Usually, each file counts as one unit, and
+    /// `throughput` is in bytes per second. A slow handler doesn't delay the transfers.
     using ProgressHandler = std::function<void(const platform::Progress&)>;
 
     /// Downloads the files that match any of the globs, such as "*.json", or all files if there are no globs.

@@ -17,7 +17,7 @@ platform::Path metadataFolder(const platform::Path& repository);
 /// Returns the path of a file's record. `file` is the file's path in the repository.
 platform::Path recordFile(const platform::Path& repository, std::string_view file);
 
-/// The record of a file: its version, and when that was downloaded.
+/// The record of a file: its version, and when that was downloaded or confirmed.
 struct LocalDownloadFileMetadata {
     std::string commitHash;
     std::string etag; ///< the SHA-256 of the content, or any other text from the server

@@ -49,7 +49,7 @@ public:
 
 /// Finds the models of one repository, on this computer if possible, otherwise on the hub. Thread-safe.
 ///
-/// A `downloadBase` argument overrides the one in the configuration. All functions also throw like HubApi.
+/// A `downloadBase` argument overrides the one in the configuration. Functions also throw like HubApi.
 class ModelDownloader {
 public:
     explicit ModelDownloader(ModelDownloadConfig config) : config_(std::move(config)) {}
@@ -60,20 +60,22 @@ public:
 
     /// Downloads the model's files and returns the repository's folder. With `useOfflineMode`, downloads
     /// nothing and only checks that the files are here and intact. Even then, the hub is asked for a list of
-    /// the files. Throws ModelDownloaderError if the list is empty.
+    /// the files, and ModelDownloaderError is thrown if it is empty.
     platform::Path downloadModel(const ModelInfo& modelInfo, const OptionalPath& downloadBase = {},
                                  std::optional<bool> useOfflineMode = {}) const;
 
     using StateCallback = std::function<void(ModelState)>;
     /// Returns the path of the model "NAME.mlmodelc". Searches the user's own folder first, then the mirror
     /// of the repository. If the model is missing and `download` is true, downloads it. Throws
-    /// ModelDownloaderError if it isn't found.
+    /// ModelDownloaderError if it isn't found. Without a network, the mirror is used only if `download` is
+    /// true.
     platform::Path resolveModel(const std::string& name, const ModelInfo& modelInfo,
                                 const OptionalPath& modelFolder = {}, const OptionalPath& downloadBase = {},
                                 bool download = true, const StateCallback& modelStateCallback = {}) const;
 
-    /// Makes sure that all files that match the patterns are on this computer, and returns the repository's
-    /// folder. Throws ModelDownloaderError if they aren't and `download` is false.
+    /// Returns the repository's folder in the mirror, with the files that match the patterns. If each pattern
+    /// begins with a folder that exists, such as "encoder/*", and the matching files are intact, uses these
+    /// as they are. Otherwise, downloads the files, or throws ModelDownloaderError if `download` is false.
     platform::Path resolveRepo(const std::vector<std::string>& patterns,
                                const OptionalPath& downloadBase = {}, bool download = true,
                                const HubApi::ProgressHandler& progressCallback = {}) const;

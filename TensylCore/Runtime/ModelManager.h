@@ -38,7 +38,7 @@ public:
 
 /// Downloads and loads one set of models, and reports each change of state.
 ///
-/// Several threads can call `ensureModelsLoaded` at the same time. The other operations don't wait for each
+/// Several threads can call `ensureModelsLoaded` at the same time. Otherwise, operations don't wait for each
 /// other: if another one is in progress, they return or throw at once. Exceptions of the loader are passed
 /// on, and the state is `unloaded` afterwards.
 class ModelManager {

@@ -4,7 +4,7 @@
 
 namespace tensyl {
 
-/// Facts about this machine. Each is read once, and is empty if the system doesn't provide it.
+/// Facts about this machine. Each is read once. Some are empty if the system doesn't provide them.
 struct ProcessInfo {
     static const std::string& hwModel(); ///< the manufacturer's name for this machine's model
     static const std::string& processor();

@@ -7,7 +7,8 @@
 
 namespace tensyl {
 
-/// Splits text into words, at white space and around every punctuation mark.
+/// Splits text into words, at spaces and tabs and around punctuation marks. Special tokens such as "[CLS]"
+/// stay whole.
 class BasicTokenizer {
 public:
     /// With `doLowerCase`, the words are in lower case and without accents.

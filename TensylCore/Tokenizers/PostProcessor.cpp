@@ -74,7 +74,7 @@ private:
     std::vector<Item> single_, pair_;
 };
 
-/// Changes nothing.
+/// Returns the first input unchanged, and ignores the second.
 class ByteLevelPostProcessor : public PostProcessor {
 public:
     Tokens postProcess(const Tokens& tokens, const std::optional<Tokens>&, bool) const override {

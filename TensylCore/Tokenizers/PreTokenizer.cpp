@@ -16,7 +16,7 @@ using platform::Regex;
 /// Matches a word or a single punctuation mark. All ASCII symbols, such as "$", count as punctuation marks.
 constexpr std::string_view bertExpression =
     R"([^\s\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+|[\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E])";
-/// Matches several punctuation marks in a row, or everything between them.
+/// Matches one or more punctuation marks in a row, or everything between them.
 constexpr std::string_view punctuationExpression =
     R"([^\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+|[\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+)";
 /// Matches endings such as "'ll", then words, numbers and symbols with the space before them, then white

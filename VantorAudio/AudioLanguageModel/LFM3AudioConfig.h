@@ -54,7 +54,7 @@ Prompt asrPrompt(const std::optional<std::string>& language);
 struct Split {
     double maxSegment = 30; ///< maximum length of a piece
     double singlePass = 40; ///< recordings up to this length aren't split
-    double search = 5;      ///< pieces are shorter than the maximum by up to this much
+    double search = 5;      ///< a piece may end this much before the maximum
     int sampleRate = LFM3AudioConfig::sampleRate;
 };
 /// Cuts a long recording where it is quietest. The pieces contain all samples, in order.

@@ -67,7 +67,7 @@ constexpr std::int64_t chunkOverlapSamples = 48'000;
 /// frames.
 constexpr std::int64_t melDim = 128, melFrames = 1501;
 constexpr std::int64_t encoderHidden = 1024, encoderFrames = 188;
-constexpr std::int64_t maxDecoderSteps = 128; ///< maximum number of tokens, if the decoder declares none
+constexpr std::int64_t maxDecoderSteps = 128; ///< default token limit of a window, including the prompt's
 /// The size of the vocabulary, and its tokens for the end of the text, for padding and for the beginning.
 constexpr int vocabSize = 16384, eosId = 3, padId = 2, bosId = 4;
 /// The positions of the spoken and of the written language in a prompt.

@@ -37,8 +37,8 @@ struct CanaryModels {
 ///     const auto recognizer = CanaryManager::load(CanaryPrecision::int8, CanaryLanguage::german);
 ///     recognizer.transcribe(samples, VadManager(), CanaryConfig::vadSegmentation(0.5));
 ///
-/// The networks process 15 s at a time. With a VadManager, longer sound is cut at pauses. Without one, it is
-/// cut into overlapping windows, which doesn't suit translations.
+/// The networks process 15 s at a time. With a VadManager, longer sound is usually cut at pauses. Without
+/// one, it is cut into overlapping windows, which doesn't suit translations.
 ///
 /// Stateless and thread-safe. Throws ASRError `processingFailed`, MLModelError and CancellationError.
 class CanaryManager {

@@ -30,7 +30,7 @@ public:
     explicit CohereMelSpectrogram(const Config& config);
 
     struct Output {
-        platform::Matrix<float> mel; ///< rows are bands, columns are frames; the last frame is always zero
+        platform::Matrix<float> mel; ///< rows are bands, columns are frames; `compute` adds one of zeros
         std::int64_t validFrames = 0;
     };
     Output compute(std::span<const float> audio) const;

@@ -55,13 +55,13 @@ public:
         CohereAsrConfig::Language language = CohereAsrConfig::Language::english;
         std::optional<std::int64_t> maxNewTokens = {}; ///< per window; default: as many as fit the cache
         float repetitionPenalty = 1;                   ///< more than 1 makes repetitions less likely
-        std::int64_t noRepeatNgram = 0; ///< no sequence of so many tokens is repeated; 0 allows all
+        std::int64_t noRepeatNgram = 0; ///< no sequence of so many tokens recurs in a window; 0 allows all
     };
     struct TranscriptionResult {
         std::string text;
         std::vector<int> tokenIds;
         double encoderSeconds = 0, decoderSeconds = 0, totalSeconds = 0;
-        int cappedWindows = 0; ///< windows cut off at the token limit, so speech is missing
+        int cappedWindows = 0; ///< windows cut off at the token limit, so speech may be missing
     };
     /// Transcribes only the first 35 s.
     TranscriptionResult transcribe(std::span<const float> audio, const LoadedModels& models,
@@ -73,8 +73,8 @@ public:
     /// Joins the tokens of two overlapping windows.
     ///
     /// To find the overlap, looks for the longest run of tokens that is in both the last `windowTokens` of
-    /// `prefix` and the first `windowTokens` of `suffix`. Cuts both lists there. If no run has at least
-    /// `minMatch` tokens, appends all of `suffix`.
+    /// `prefix` and the first `windowTokens` of `suffix`. Cuts both lists there. If there is no suitable run
+    /// of at least `minMatch` tokens, appends all of `suffix`.
     static std::vector<int> mergeTokenStreams(const std::vector<int>& prefix, const std::vector<int>& suffix,
                                               std::size_t windowTokens, int minMatch);
 

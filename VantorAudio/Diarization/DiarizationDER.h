@@ -15,7 +15,7 @@ struct DERSpeakerSegment {
 
 /// The errors of a diarization, in seconds. Overlapping speech counts once per speaker.
 struct DERResult {
-    double der = 0; ///< diarization error rate: all errors divided by `totalRefSpeech`; 0 without speech
+    double der = 0;        ///< diarization error rate: all errors divided by `totalRefSpeech`; 0 if that is 0
     double confusion = 0;  ///< speech attributed to the wrong speaker
     double falseAlarm = 0; ///< speech that the reference doesn't contain
     double miss = 0;       ///< speech that wasn't found

@@ -45,7 +45,7 @@ struct ChunkEmbedding {
     bool operator==(const ChunkEmbedding&) const = default;
 };
 
-/// How long each stage of a run took.
+/// How long each stage of a run took. Stages can overlap, so the totals may exceed the real duration.
 struct PipelineTimings {
     PipelineTimings(double modelCompilationSeconds, double audioLoadingSeconds, double segmentationSeconds,
                     double embeddingExtractionSeconds, double speakerClusteringSeconds,

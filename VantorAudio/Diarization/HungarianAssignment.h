@@ -7,7 +7,7 @@
 #include <vector>
 
 /// Gives each row of a table a column of its own, so that the total cost is lowest or the total score
-/// highest. On a tie, the column with the lower index is preferred.
+/// highest. On a tie, columns with lower indices are usually preferred.
 namespace vantor::HungarianAssignment {
 
 /// Returns each row's column for the lowest total cost. `costSquare` holds n x n costs, row by row.

@@ -14,7 +14,7 @@ namespace vantor {
 /// bands, and there is one every 10 ms. A chunk consists of its core, which follows directly after the
 /// previous core, and of a context on each side, which repeats frames of the neighbouring chunks.
 ///
-/// The audio may arrive in pieces of any size. Only the frames of the next chunk are kept in memory. Not
+/// The audio may arrive in pieces of any size. Audio that later chunks don't need is dropped. Not
 /// thread-safe.
 ///
 ///     stream.append(samples, 48000);

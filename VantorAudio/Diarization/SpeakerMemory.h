@@ -25,7 +25,8 @@ struct SpeakerMemorySettings {
     /// Whether a chunk without core frames moves the whole queue into the cache.
     bool silentChunkEmptiesFifo = false;
 
-    /// Copies the settings from a model's configuration, where they have the same names.
+    /// Copies all settings except `silentChunkEmptiesFifo` from a model's configuration, where they have the
+    /// same names.
     template<class Config>
     static SpeakerMemorySettings of(const Config& config) {
         return {config.numSpeakers,        config.preEncoderDims,       config.fifoLen,
@@ -58,8 +59,8 @@ struct SpeakerChunk {
 struct SpeakerMemory {
     std::vector<float> spkcache;     ///< embeddings of the cache's frames
     std::int64_t spkcacheLength = 0; ///< in frames
-    /// The probabilities for the cache's frames. Empty until the cache has been full once, because the
-    /// network's latest predictions are used until then.
+    /// The probabilities for the cache's frames. Empty until the cache overflows for the first time, because
+    /// the network's latest predictions are used until then.
     std::optional<std::vector<float>> spkcachePreds;
     std::vector<float> fifo; ///< embeddings of the queue's frames
     std::int64_t fifoLength = 0;

@@ -12,7 +12,7 @@
 /// Helper functions for writing another live recogniser.
 namespace vantor::StreamingAsrUtils {
 
-/// Appends the sound as 16 kHz mono samples. Throws like the converter, and appends nothing then.
+/// Appends the converted sound. Throws like the converter, and appends nothing then.
 inline void appendAudio(const platform::AVAudioPCMBuffer& buffer, const AudioConverter& converter,
                         std::vector<float>& samples) {
     const std::vector<float> converted = converter.resampleBuffer(buffer);

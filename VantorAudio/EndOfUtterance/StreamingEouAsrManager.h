@@ -43,7 +43,7 @@ struct StreamingEouModels {
 ///     recognizer.processBufferedAudio();
 ///
 /// It reports only the first end; call `reset` to detect the next one. For most functions, see
-/// StreamingAsrManager. All others return at once, except those that load models.
+/// StreamingAsrManager. The others don't wait for the decoder, except those that load models.
 class StreamingEouAsrManager : public LiveRecognizer,
                                public StreamingAsrTokenTimestampProvider,
                                public StreamingAsrRawTokenProvider,
@@ -60,8 +60,8 @@ public:
     std::string displayName() const override;
     StreamingChunkSize chunkSize() const { return chunkSize_; }
 
-    /// Loads the models from a models root, by default the toolkit's own. Throws like ModelHub and
-    /// StreamingEouModels.
+    /// Loads the models from a models root, by default "parakeet-eou-streaming" in the toolkit's own. Throws
+    /// like ModelHub and StreamingEouModels.
     void loadModels() override { loadModels(std::nullopt); }
     void loadModels(const std::optional<platform::Path>& directory,
                     const std::optional<platform::MLModelConfiguration>& configuration = {},

@@ -37,8 +37,9 @@ MLMultiArray::Shape calculateOptimalStrides(const MLMultiArray::Shape& shape);
 /// Creates an array with padded rows. Without `zeroClear`, its contents are undefined.
 MLMultiArray createAlignedArray(const MLMultiArray::Shape& shape, MLMultiArrayDataType dataType,
                                 bool zeroClear = true);
-/// Returns an array that shares the memory of `source`, from the source's element `offset` on, and keeps it
-/// alive. Without `strides`, its rows are padded like those of `createAlignedArray`.
+/// Returns an array that shares the memory of `source`, from its element `offset` on, and keeps it alive. The
+/// padding of rows counts as elements. Without `strides`, the new rows are padded like those of
+/// `createAlignedArray`.
 MLMultiArray createZeroCopyView(const MLMultiArray& source, std::int64_t offset,
                                 const MLMultiArray::Shape& shape,
                                 const std::optional<MLMultiArray::Shape>& strides = {});

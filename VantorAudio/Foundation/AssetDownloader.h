@@ -17,7 +17,8 @@ namespace vantor {
 class AppLogger;
 
 /// Downloads single files, each to a given place. Sends one request per file, without retries. Throws Error,
-/// platform::HttpError, platform::FileError, and whatever the caller's own `writer` or `mover` throws.
+/// platform::HttpError, platform::FileError, platform::CancellationError, and whatever the caller's own
+/// `writer` or `mover` throws.
 namespace AssetDownloader {
 
 /// Thrown if the server responds with a status other than 200 to 299.

@@ -58,7 +58,7 @@ namespace AudioWAV {
 
 /// Returns the content of a mono WAV file with 16-bit samples. `samples` are from -1 to 1, and louder ones
 /// are clipped. With `normalize`, they are first scaled so that the loudest one is 1 or -1. Throws
-/// AudioConverterError if there are more samples than fit into a WAV file.
+/// AudioConverterError if the samples or their rate don't fit into a WAV file.
 std::string data(std::span<const float> samples, double sampleRate, bool normalize);
 
 } // namespace AudioWAV

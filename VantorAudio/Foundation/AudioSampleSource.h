@@ -82,9 +82,9 @@ struct Result {
     std::shared_ptr<const DiskBackedAudioSampleSource> source;
     double loadDuration = 0; ///< seconds
 };
-/// Opens an audio file as a source of mono samples at the given rate. A WAV file that already has this format
-/// is read directly. Any other file is first converted to a temporary one, which disappears with the source
-/// or when the program ends. Throws AudioSourceError and platform::CancellationError.
+/// Opens an audio file as a source of mono samples at the given rate. A 16-bit WAV file that already has this
+/// format is read directly. Any other file is first converted to a temporary one, which disappears with the
+/// source or when the program ends. Throws AudioSourceError and platform::CancellationError.
 Result makeDiskBackedSource(const platform::Path& file, int targetSampleRate);
 
 } // namespace AudioSourceFactory

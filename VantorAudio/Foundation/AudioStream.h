@@ -23,7 +23,7 @@ enum class AudioStreamChunkingStrategy {
     useMostRecent, ///< the newest one; older samples are skipped
 };
 
-/// How a stream begins, before there is enough sound for a chunk.
+/// How a stream of overlapping chunks begins. Without overlap, there is no difference.
 enum class AudioStreamStartupStrategy {
     startSilent,      ///< the first chunk begins with silence
     rampUpChunkSize,  ///< the first chunks are shorter
@@ -37,8 +37,8 @@ public:
     Case kind;
 };
 
-/// Splits live sound, written in blocks of any length, into overlapping chunks of equal length. Times are in
-/// seconds of the stream. Thread-safe. Callbacks run on the writer's thread.
+/// Splits live sound, written in blocks of any length, into chunks of equal length, which may overlap. Times
+/// are in seconds of the stream. Thread-safe.
 class AudioStream {
 public:
     struct Settings {
@@ -66,8 +66,8 @@ public:
         bool operator==(const Chunk&) const = default;
     };
     using Callback = std::function<void(const Chunk&)>;
-    /// Sets the callback that receives each chunk as soon as it is complete. It may use the stream. If it
-    /// throws, `write` throws the same exception.
+    /// Sets the callback that receives each chunk as soon as it is complete, on the writer's thread. It may
+    /// use the stream. If it throws, `write` throws the same exception.
     void bind(Callback callback);
     /// Like `bind`, but calls the callback on a new thread for each chunk. `write` doesn't wait for it, so
     /// chunks may arrive in any order.
@@ -75,8 +75,8 @@ public:
     void unbind();
 
     /// Adds a block of sound after the previous one. If `endTime` is given, the block ends at that time
-    /// instead: a gap before it is filled with silence, and it replaces earlier samples that it overlaps. If
-    /// the buffer is full, the oldest samples are dropped.
+    /// instead: a gap before it is filled with silence, and it replaces all samples from its start on. If the
+    /// buffer is full, the oldest samples are dropped.
     void write(std::span<const float> samples, std::optional<double> endTime = {});
     /// Adds a buffer of any format. All buffers are converted as one signal, so the last few samples of a
     /// buffer may only be added with the next one.

@@ -16,7 +16,7 @@ struct AudioValidationResult {
 
 namespace AudioValidation {
 
-/// Requires at least a second of sound at 16 kHz that isn't silent.
+/// Requires at least a second of sound at 16 kHz that isn't too quiet.
 AudioValidationResult validateAudio(std::span<const float> samples);
 /// Returns whether a speaker's embedding, the numbers that describe a voice, can be used: all numbers are
 /// finite, and they aren't all close to zero.

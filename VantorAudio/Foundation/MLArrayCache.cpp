@@ -9,7 +9,8 @@ namespace vantor {
 
 using platform::MLMultiArray;
 
-/// The most arrays in the pool. Each shape and type gets an equal share of this number.
+/// How many arrays of one shape and type the pool keeps. With several shapes and types, it keeps fewer of
+/// each.
 constexpr std::size_t maxCacheSize = 100;
 
 MLMultiArray MLArrayCache::getArray(const MLMultiArray::Shape& shape,

@@ -9,7 +9,7 @@
 
 namespace vantor {
 
-/// A pool of reusable arrays, about 100 at most. Thread-safe.
+/// A pool of reusable arrays. Their number is limited. Thread-safe.
 class MLArrayCache {
 public:
     using Key = std::pair<platform::MLMultiArray::Shape, platform::MLMultiArrayDataType>;

@@ -45,8 +45,8 @@ public:
     ~PunctuationCommitLayer();
 
     /// Takes the recogniser's latest version of everything since the last commit. If there is a punctuation
-    /// mark in it, commits the text up to the last one. Otherwise, commits it after `debounceTimeout`, unless
-    /// a newer version arrives before.
+    /// mark in it, commits the text up to the last one, and keeps the rest until another call. Otherwise,
+    /// commits everything after `debounceTimeout`, unless a newer version arrives before.
     CommitLayerUpdate processPartialText(std::string_view text);
     /// Commits everything at the end of an utterance (EOU), when the recogniser notices a pause.
     CommitLayerUpdate processEOU();

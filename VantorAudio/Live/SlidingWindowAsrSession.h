@@ -47,7 +47,8 @@ public:
     void removeEngine(AudioSource source);
 
     /// Cancels the streams, resets the engines and releases everything. Calls that are still creating or
-    /// loading something are cancelled, and throw CancellationError. Never throws itself.
+    /// loading something are cancelled, and throw CancellationError. Doesn't throw, unless a stream's
+    /// VocabularyBoosting calls it.
     void cleanup();
 
 private:

@@ -36,7 +36,7 @@ public:
     static DownloadError invalidResponse();
 
     Case kind;
-    int statusCode = 0; ///< status of the rejected response, if there was one
+    int statusCode = 0; ///< status of the rejected response; 0 if unknown
 
 private:
     DownloadError(Case kind, const std::string& text, int statusCode = 0)

@@ -11,12 +11,12 @@ namespace vantor {
 
 /// Settings for downloads.
 struct DownloadConfig {
-    double timeout = 1800; ///< seconds without any data before a request fails
+    double timeout = 1800; ///< seconds without any data before a request fails, unless it stalls earlier
     /// A transfer that receives fewer than `minStallBytes` in `stallWindow` seconds is interrupted and tried
     /// again. If either is 0, that never happens.
     std::int64_t minStallBytes = 1'048'576;
     double stallWindow = 120;
-    int maxConcurrentFiles = 4; ///< files to download at the same time; at least 1
+    int maxConcurrentFiles = 4; ///< for subdirectories; other files are downloaded one by one
     bool operator==(const DownloadConfig&) const = default;
 };
 

@@ -9,8 +9,8 @@
 #include <optional>
 #include <string>
 
-/// Downloads single files from the hub. All functions try several times before they throw DownloadError,
-/// platform::HttpError or platform::FileError.
+/// Downloads single files from the hub. If a retry may help, the functions try several times. They throw
+/// DownloadError, platform::HttpError, platform::FileError and platform::CancellationError.
 namespace vantor::FileDownloader {
 
 struct Options {
@@ -27,8 +27,8 @@ struct Options {
 /// Downloads and verifies a file. Returns the path of the complete partial file, which the caller then moves
 /// to its destination. `path` names the file in messages.
 ///
-/// After a failure, the partial file stays, with its version in "<partial>.etag". The next call resumes the
-/// transfer if the hub still has the same version.
+/// After a failure, the partial file usually stays, with its version in "<partial>.etag". The next call with
+/// this `partialFile` resumes the transfer if the hub still has the same version.
 platform::Path download(const platform::HttpRequest& request, const std::string& path,
                         const Options& options);
 

@@ -116,8 +116,8 @@ private:
         const std::string *path = textAt(entry, "path"), *type = textAt(entry, "type");
         if (!path || !type || (*type != "directory" && *type != "file")) return;
         const bool isFolder = *type == "directory";
-        // Rejects the whole list if a path leads outside the folder, because the hub can't be trusted then.
-        // Also rejects a folder that contains itself, because it would be listed for ever.
+        // Rejects the whole list if a path leads outside the repository, because the hub can't be trusted
+        // then. Also rejects a folder that contains itself, because it would be listed for ever.
         if (!platform::files::joinedSafely("/", *path) || (isFolder && path->size() <= folder.size()) ||
             depth > maxDepth)
             throw DownloadError::invalidResponse();

@@ -37,13 +37,13 @@ using Fetch = std::function<platform::HttpResponse(const std::string& url)>;
 /// Returns whether the text has exactly `digits` hexadecimal digits, like a digest or a commit.
 bool isHex(std::string_view text, std::size_t digits);
 
-/// Sends a GET request to the hub, and retries while that is busy or unavailable. Throws DownloadError
-/// `networkDisabled` in offline mode.
+/// Sends a GET request to the hub, and retries a few times if that is busy or unavailable. Throws
+/// DownloadError `networkDisabled` in offline mode.
 platform::HttpResponse fetch(const std::string& url);
 
 /// Returns the files below a folder of the repository ("" for its root) that `include` accepts, in the hub's
 /// order. Throws platform::HttpError and DownloadError, also if a path leads outside the repository or the
-/// list never ends.
+/// list is far too long.
 std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::string& revision,
                                  const std::string& startingAt, const IncludeRule& include,
                                  const Fetch& fetch = HFTreeLister::fetch);

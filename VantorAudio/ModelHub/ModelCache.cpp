@@ -25,7 +25,7 @@ using platform::Path;
 namespace {
 
 constexpr auto compiledModel = ".mlmodelc";
-constexpr auto modelData = "coremldata.bin";           ///< a file of every compiled model
+constexpr auto modelData = "coremldata.bin";           ///< a file of most compiled models
 constexpr auto revisionFile = ".vantoraudio-revision"; ///< contains the folder's revision
 constexpr auto releaseFile = ".vantoraudio-commit";    ///< contains the folder's release
 constexpr auto loadedFile = ".vantoraudio-loaded";     ///< lists what has been loaded

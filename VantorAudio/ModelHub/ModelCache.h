@@ -14,7 +14,7 @@
 /// Manages the files in a repository's local folder, and checks whether they are complete. Names are relative
 /// to that folder. If the folder corresponds to a subfolder of the hub's repository, `subPath` is that
 /// subfolder. Callers that change a folder must hold its lock, see ModelHub. Functions throw
-/// platform::FileError.
+/// platform::FileError and platform::CancellationError.
 ///
 /// A hidden file in the folder records the revision to which its files belong. Without it, the revision is
 /// "main".

@@ -185,7 +185,7 @@ Path lockFile(const Path& folder) {
 }
 
 /// Called after a load from `folder`. Removes all other folders of the repository that have the same or an
-/// older release. A folder stays as long as it has files that haven't been loaded from `folder` yet.
+/// older release. A folder stays as long as it has models that haven't been loaded from `folder` yet.
 ///
 /// The repository's usual folder isn't removed. It gets the files of `folder` instead, because it is the only
 /// one that some programs know, such as older versions of this one.
@@ -245,8 +245,8 @@ void discardOldReleases(const Request& request, const Names& names, const Path& 
     }
 }
 
-/// Downloads missing files, and loads them with `load`. If that fails, tries again with other files: repaired
-/// ones, or the files of another release.
+/// Downloads missing files, and loads all files with `load`. If that fails and the files may be at fault,
+/// tries again with other ones: repaired files, or those of another release.
 void loadAndRepair(Request request, const Names& names,
                    const std::function<void(const Path& folder, bool fetched)>& load) {
     SystemInfo::logOnce(logger());

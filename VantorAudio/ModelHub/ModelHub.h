@@ -42,10 +42,11 @@ platform::Path defaultModelsDirectory(std::optional<Repo> repo = {});
 ///         const ModelHub::Request request{.repo = Repo::canary1bV2,
 ///                                         .variant = ModelNames::Canary::rawValue(precision),
 ///                                         .progressHandler = progress};
-///         return ModelHub::loadWithRecovery(request, {}, [&](const Path& folder) { return load(folder); });
+///         return ModelHub::loadWithRecovery(
+///             request, {}, [&](const Path& folder) { return load(folder, precision); });
 ///     }
 ///
-/// Thread-safe; several programs can share a models root. All functions throw DownloadError,
+/// Thread-safe; several programs can share a models root. Most functions throw DownloadError,
 /// platform::HttpError, platform::FileError, platform::MLModelError and platform::CancellationError.
 namespace ModelHub {
 
@@ -72,7 +73,7 @@ struct Request {
 };
 
 /// A lock that a task or program holds while it changes a repository's folders. Others wait for it. The
-/// functions below acquire it themselves.
+/// functions below acquire it themselves, except `clearAllCaches`.
 class Lock {
 public:
     /// Waits until the lock is free. Meanwhile, reports the progress of the download that holds it.
@@ -88,7 +89,8 @@ private:
 };
 
 /// Returns the local folder in which all these files are complete, or nothing. Without `names`, looks for the
-/// request's files. If several releases have them, returns the folder of the newest. Doesn't use the network.
+/// request's files. If several releases have them, returns the folder of the newest one that isn't known to
+/// be unusable. Doesn't use the network.
 ///
 /// Load files that belong together from the same folder, because files of different releases may not match.
 /// Don't keep the path for a later load: old releases are removed some time after a newer one has arrived.
@@ -108,9 +110,9 @@ void loadWithRecovery(const Request& request, const Names& names,
 /// Downloads missing files, calls `load` with their folder and returns its result. `load` must read all files
 /// from there, including the vocabulary.
 ///
-/// If `load` throws, the files may be damaged. Then it is called again, with repaired files or with the files
-/// of another release. It isn't called again after errors that have other causes: a lack of memory or disk
-/// space, network errors and ModelCachePreservingErrors.
+/// If `load` throws, the files may be damaged. Then it is called again if there are repaired files or files
+/// of another release. It isn't called again after errors that have other causes, such as a cancellation, a
+/// lack of memory or disk space, a lost connection or a ModelCachePreservingError.
 template<class Load>
 auto loadWithRecovery(const Request& request, const Names& names, const Load& load) {
     using Loaded = std::invoke_result_t<const Load&, const platform::Path&>;
@@ -138,9 +140,9 @@ openModels(const platform::Path& folder, const std::vector<std::string>& names,
 /// Logs whether the local files are smaller than the hub's, after they couldn't be loaded. Never throws.
 void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFiles);
 
-/// Downloads missing files of the request and of `additionalModelNames`, and the repository's small files.
-/// Always asks the hub for its list. Reports fractions up to 0.5, because the other half is for opening the
-/// models, or up to 1 for a subdirectory.
+/// Downloads missing files of the request and, unless that has a subdirectory, those of
+/// `additionalModelNames` and the small files beside them. Always asks the hub for its list. Reports
+/// fractions up to 0.5, because the other half is for opening the models, or up to 1 for a subdirectory.
 void download(const Request& request, const Names& additionalModelNames = {});
 /// If the files are already here, `update` fails after this time without a response from the hub.
 constexpr double updateTimeoutSeconds = 5;
@@ -157,7 +159,8 @@ std::string fetchFile(const std::string& url, const std::string& description, in
 
 /// Removes all local files of a repository. Throws platform::FileError if there are none.
 void clearCache(Repo repo, const platform::Path& directory);
-/// Removes the toolkit's own models root, but no folder that a caller has chosen.
+/// Removes the toolkit's own models root and "~/.cache/vantoraudio", but no folder that a caller has chosen.
+/// Only logs errors.
 void clearAllCaches();
 
 } // namespace ModelHub

@@ -28,12 +28,14 @@ enum class LocalVqeChunk { realtime16ms, batch256ms };
 struct SortformerConfig;
 
 /// The file names of each model family. Names are relative to the repository's local folder; "a/b" is in a
-/// subfolder. Functions like `requiredModels` return the files that this folder must contain.
+/// subfolder. Functions like `requiredModels` return the models that this folder must contain. Only some
+/// include the other files, such as the vocabulary.
 namespace ModelNames {
 
 using Files = std::set<std::string>;
 
-/// The name of a variant, such as "int8". With an unknown one or none, a family uses its default files.
+/// The name of a variant, such as "int8". With none or, usually, an unknown one, a family uses its default
+/// files.
 using Variant = std::optional<std::string>;
 /// Returns the files that a repository's variant needs.
 Files getRequiredModelNames(Repo repo, const Variant& variant = {});

@@ -65,7 +65,8 @@ struct RepoInfo {
     std::optional<std::string> subPath; ///< the folder with the files in the hub's repository
     std::string revision;
     std::string folderName; ///< local folder in a models root; may contain a "/"
-    /// Returns the files of a variant, or of the default one: models and the files that accompany them.
+    /// Returns the files of a variant, or the default ones: models and, for some repositories, the files that
+    /// accompany them.
     std::set<std::string> (*requiredModels)(const std::optional<std::string>& variant);
     /// Whether a compiled model is complete without its "coremldata.bin".
     bool hasOptionalModelData;

@@ -27,7 +27,7 @@ void requireNetwork(const ModelHub::Request& request);
 /// Returns the repository's usual folder, which may not exist yet.
 platform::Path usualFolder(const ModelHub::Request& request);
 /// Returns all folders of the repository, newest release first. If several have the same release, the usual
-/// folder comes first.
+/// folder comes first. It is included even if it doesn't exist.
 std::vector<platform::Path> foldersOf(const ModelHub::Request& request);
 
 /// Returns which of these files are missing from the folder or incomplete.
@@ -44,13 +44,13 @@ void download(const ModelHub::Request& request, const ModelHub::Names& names, co
 
 /// One release of the files that a request needs, as listed by the hub.
 struct RemoteRelease {
-    std::string version; ///< a commit, or the revision if the hub doesn't report commits
+    std::string version; ///< usually a commit, otherwise the revision
     std::vector<RemoteFile> files = {};
     /// An ETag is a server's mark for a version of a file. These are the ETags of files for which the hub
     /// reports no digest. They reveal changes that don't affect a file's length.
     std::string tags = {};
 
-    std::string id() const; ///< identifies the release, see ModelCache::recordRelease
+    std::string id() const; ///< identifies the release, see ModelCache::release
     /// Returns a digest that changes when the hub's files do.
     std::string fingerprint() const;
 };

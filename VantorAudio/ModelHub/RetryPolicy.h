@@ -22,7 +22,8 @@ struct RetryAfterHint : std::exception {
     double retryAfter; ///< seconds
 };
 
-/// Returns whether a retry may help. It may after a network error, a broken transfer, or if the hub is busy.
+/// Returns whether a retry may help. It may after most network errors, a broken transfer, or if the hub is
+/// busy.
 bool isRetryable(const std::exception& error);
 /// Returns whether the error is a CancellationError, or has one nested in it.
 bool isCancellation(const std::exception& error);
@@ -33,8 +34,8 @@ bool isCancellation(const std::exception& error);
 std::optional<double> delayAfter(const std::exception& error, double retryAfter, const std::string& label,
                                  int attempt, int maxAttempts, double minBackoff, const AppLogger& logger);
 
-/// Calls `operation` with the number of the attempt, from 1, until it succeeds. Waits in between. Throws the
-/// last error.
+/// Calls `operation` with the number of the attempt, from 1, until it succeeds or `delayAfter` returns
+/// nothing. Waits in between. If no attempt succeeds, throws the last error.
 template<class Operation>
 auto withRetry(const std::string& label, int maxAttempts, double minBackoff, const AppLogger& logger,
                const Operation& operation) {

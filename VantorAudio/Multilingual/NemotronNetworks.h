@@ -36,7 +36,7 @@ std::string packageName(NemotronNetwork network);
 /// Returns the network's file, if there is one. Prefers the compiled model to the package.
 std::optional<platform::Path> find(const platform::Path& folder, NemotronNetwork network);
 /// Returns the path of the compiled model. If there is only a package, compiles it and saves the result next
-/// to it. If the folder isn't writable, returns the package.
+/// to it. If it can't be saved, returns the package.
 ///
 /// Throws ASRError `processingFailed` if there is neither, and platform::MLModelError.
 platform::Path locateModelBundle(const platform::Path& folder, NemotronNetwork network,

@@ -69,11 +69,11 @@ public:
     /// Uses networks that other streams may use, too. Throws ASRError `notInitialized` for an empty set, and
     /// `processingFailed` for impossible sizes.
     void loadFromShared(const SharedNemotronMultilingualModels& models);
-    /// Resets the stream and releases the models. Only fused networks are kept, because the next load may
-    /// still use them. Running loads end with CancellationError.
+    /// Resets the stream and releases the models. Some networks are kept, because the next load may still use
+    /// them. Running loads end with CancellationError.
     void cleanup();
 
-    /// Favours the user's terms. An empty list turns this off.
+    /// Favours the user's terms, unless the models return no scores. An empty list turns this off.
     void setCustomVocabulary(std::vector<CustomVocabularyTerm> terms);
 
     /// Sets the language to expect; if empty, any language. Call this after loading.
@@ -96,7 +96,8 @@ public:
     std::string finish();
     struct TimedText {
         std::string text;
-        std::vector<TokenTiming> timings; ///< times in seconds since the last reset
+        /// Times in seconds since the last reset. Each `finish` counts its last chunk as a whole one.
+        std::vector<TokenTiming> timings;
     };
     TimedText finishWithTokenTimings();
     /// Begins a new stream.
@@ -165,7 +166,8 @@ private:
         EncoderOutput output;
         EncoderMemory memory;
     };
-    /// The networks' state between two chunks. Arrays are replaced, never changed in place.
+    /// The networks' state between two chunks. Except for `encoderState`, it is replaced, never changed in
+    /// place.
     struct NetworkState {
         EncoderMemory encoder;
         std::optional<platform::MLState> encoderState;

@@ -74,7 +74,8 @@ void Manager::loadFromShared(const SharedNemotronMultilingualModels& shared) {
                              config_.chunkMs));
 }
 
-/// Loads and warms up everything in the folder. If none of its networks finds tokens, adds the previous ones.
+/// Loads what is needed from the folder, and warms it up. If none of its networks finds tokens, adds the
+/// previous ones.
 SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) const {
     logger_.info("Loading Nemotron multilingual CoreML models from " + folder.string() + "...");
     const platform::Path metadata = folder / names::metadata;

@@ -54,7 +54,8 @@ public:
 
     struct TimedText {
         std::string text;
-        std::vector<TokenTiming> timings; ///< times in seconds since the last reset
+        /// Times in seconds since the last reset. Each `finish` counts its last chunk as a whole one.
+        std::vector<TokenTiming> timings;
     };
     TimedText finishWithTokenTimings();
     /// Returns the timings of the tokens since the last `finish`.

@@ -9,9 +9,9 @@
 
 namespace vantor {
 
-/// Transcribes Chinese speech from 16 kHz mono sound, but only the first 30 s. Fast, as it decodes all tokens
-/// at once. Stateless and thread-safe. Throws ASRError `processingFailed` and MLModelError; for files, also
-/// throws like AudioConverter.
+/// Transcribes Chinese speech from 16 kHz mono sound, but only the first 30 s or 128 tokens. Fast, as it
+/// decodes all tokens at once. Stateless and thread-safe. Throws ASRError `processingFailed` and
+/// MLModelError; for files, also throws like AudioConverter.
 class ParaformerManager {
 public:
     explicit ParaformerManager(ParaformerModels models) : models_(std::move(models)) {}

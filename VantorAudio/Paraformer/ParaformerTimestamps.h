@@ -16,7 +16,7 @@ struct TimestampedSegment {
 namespace ParaformerTimestamps {
 
 /// Estimates when each piece of text was said. The point where the frames' weights (`alphas`) add up to 1 is
-/// an approximation. The times are those of the nearest stretch of sound that isn't quiet.
+/// an approximation. The times are those of the nearest stretch of sound that isn't quiet, if there is one.
 ///
 /// Frames last 60 ms, and `audio` is 16 kHz mono. A piece that ends in "@@" is joined with the next one.
 /// Pieces without a time are left out.

@@ -14,7 +14,7 @@
 namespace vantor::ASRConstants {
 
 constexpr int sampleRate = 16000;
-constexpr double maxDurationSeconds = 15; ///< longest sound that a model takes at once
+constexpr double maxDurationSeconds = 15; ///< longest sound that AsrManager decodes at once
 constexpr int maxModelSamples = 240'000;  ///< `maxDurationSeconds` in samples
 constexpr double minimumAudioDurationSeconds = 0.3;
 

@@ -17,7 +17,7 @@ public:
         fileAccessFailed,
         encoderInstantiationFailed, ///< the encoder was loaded, but computes nothing
         notInitialized,             ///< no models are loaded
-        invalidAudioData,           ///< the sound is shorter than 0.3 s
+        invalidAudioData,           ///< the sound is too short
         modelLoadFailed,
         modelCompilationFailed,
     };

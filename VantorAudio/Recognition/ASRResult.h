@@ -73,7 +73,7 @@ struct ASRResult {
     std::optional<std::vector<std::string>> ctcDetectedTerms = {};
     /// The terms that were put into the text.
     std::optional<std::vector<std::string>> ctcAppliedTerms = {};
-    /// The decision about each word that a term could replace.
+    /// The replacements of words with these terms.
     std::optional<std::vector<RescoringResult>> ctcReplacements = {};
 
     /// Returns the speed as a multiple of real time.

@@ -21,7 +21,7 @@ struct CustomVocabularyTerm {
                                   std::optional<float> minSimilarity = {});
 
     std::string text;                         ///< as it should appear in the transcript
-    std::optional<float> weight;              ///< how strongly to favour the term
+    std::optional<float> weight;              ///< how strongly the multilingual recogniser favours the term
     std::vector<std::string> aliases;         ///< other spellings and common mishearings
     std::optional<std::vector<int>> tokenIds; ///< the term's tokens, used if `ctcTokenIds` is unset
     /// The term's tokens for the CTC model; -1 stands for any token.

@@ -26,8 +26,8 @@ class LiveRecognizer : public StreamingAsrManager {
 public:
     void appendAudio(const platform::AVAudioPCMBuffer& buffer) final { audio_.append(buffer); }
     void processBufferedAudio() override;
-    /// Calls `appendAudio` and `processBufferedAudio`. If the task is cancelled, the sound is kept for the
-    /// next call, provided that models are loaded.
+    /// Calls `appendAudio` and `processBufferedAudio`. If no models are loaded, the sound may be dropped.
+    /// Otherwise, it is kept even if the task is cancelled.
     void process(const platform::AVAudioPCMBuffer& buffer);
     /// Decodes the rest of the sound and returns the text. Sound that arrives in the meantime is left for the
     /// next call.

@@ -73,7 +73,8 @@ struct NemotronStreamingConfig {
     /// Reads the sizes from a "metadata.json", without checking them. If the file names no chunk length, the
     /// length is 1120 ms. Throws like NemotronMetadata.
     static NemotronStreamingConfig fromFile(const platform::Path& metadata);
-    /// Throws ASRError `processingFailed` if a size is impossible. Call this before using any of them.
+    /// Checks the most important sizes. Throws ASRError `processingFailed` if one is impossible. Call this
+    /// before using any of them.
     void validate() const;
 
     std::int64_t chunkSamples() const { return chunkMelFrames * 160; } ///< 160 samples per frame

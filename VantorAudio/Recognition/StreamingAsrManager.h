@@ -31,12 +31,12 @@ public:
     virtual void appendAudio(const platform::AVAudioPCMBuffer& buffer) = 0;
     /// Decodes every complete chunk.
     virtual void processBufferedAudio() = 0;
-    /// Decodes the rest of the sound and returns the whole text.
+    /// Decodes the rest of the sound and returns the whole text. Call `reset` before the next stream.
     virtual std::string finish() = 0;
     /// Begins a new stream with the same models.
     virtual void reset() = 0;
-    /// Releases the models and everything else. A running `loadModels` ends with CancellationError. Throws
-    /// only if it is called from the callback.
+    /// Releases the models, and discards sound and text. A running `loadModels` ends with CancellationError.
+    /// Throws only if it is called from the callback.
     virtual void cleanup() = 0;
 
     /// Sets the callback that gets the text so far whenever it has changed, on the decoding thread. Replaces
@@ -58,7 +58,7 @@ public:
     virtual ~StreamingAsrRawTokenProvider() = default;
     virtual std::vector<std::string> getRawTokenStrings() const = 0;
 };
-/// Reports when each utterance ended.
+/// Reports when utterances ended.
 class StreamingAsrEouProvider {
 public:
     virtual ~StreamingAsrEouProvider() = default;

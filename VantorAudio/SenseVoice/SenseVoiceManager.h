@@ -64,7 +64,7 @@ private:
     }
 };
 
-/// Transcribes speech in Chinese, English, Japanese and Korean, but only the first 108 s of 16 kHz mono
+/// Transcribes speech in Chinese, English, Japanese and Korean, but at most the first 108 s of 16 kHz mono
 /// sound. Also detects the language, the speaker's emotion and other sounds. Stateless and thread-safe.
 /// Throws ASRError `processingFailed` and MLModelError; for files, also throws like AudioConverter.
 class SenseVoiceManager {

@@ -10,8 +10,8 @@
 
 namespace vantor {
 
-/// The text of a stream that is recognised window by window: a confirmed part, and an unconfirmed one that
-/// may still change.
+/// The text of a stream that is recognised window by window: a confirmed part, which usually stays as it is,
+/// and an unconfirmed one.
 struct LiveTranscript {
     std::string confirmed, unconfirmed;
     std::string separator = " "; ///< text between two windows; empty in languages without spaces

@@ -22,8 +22,8 @@ struct SlidingWindowAsrConfig {
     double hypothesisChunkSeconds = 2;     ///< not used here, only stored for callers
     double leftContextSeconds = 2;         ///< earlier sound that is decoded again
     double rightContextSeconds = 2;        ///< later sound that is decoded in advance
-    double minContextForConfirmation = 10; ///< amount of sound in the stream before any text can be confirmed
-    double confirmationThreshold = 0.85;   ///< minimum confidence of confirmed text
+    double minContextForConfirmation = 10; ///< sound received before any text can be confirmed
+    double confirmationThreshold = 0.85;   ///< minimum confidence of a window to confirm the text before it
     std::optional<TdtConfig> tdtConfig = {};
     std::optional<Language> language = {};
 
@@ -33,8 +33,8 @@ struct SlidingWindowAsrConfig {
     SlidingWindowAsrConfig applying(const TdtConfig& tdtConfig) const;
     SlidingWindowAsrConfig applying(std::optional<Language> language) const;
 
-    /// Returns a window's length in samples: the sum of the three durations, each rounded down. Empty for
-    /// impossible durations.
+    /// Returns a window's length in samples: the sum of the three durations, each rounded down. Empty if one
+    /// is impossibly long.
     std::optional<std::int64_t> windowSamples() const;
     ASRConfig asrConfig() const;
     /// Throws SlidingWindowAsrError `invalidConfiguration` if a window is longer than the models accept:
@@ -50,10 +50,10 @@ struct SlidingWindowTranscriptionUpdate {
     float confidence = 0;
     platform::Date timestamp;
     std::vector<int> tokenIds;
-    std::vector<TokenTiming> tokenTimings; ///< times in the stream; without unknown tokens
+    std::vector<TokenTiming> tokenTimings; ///< times since the last reset; without unknown tokens
     std::optional<std::vector<std::string>> ctcDetectedTerms, ctcAppliedTerms;
     std::optional<std::vector<RescoringResult>> ctcReplacements;
-    std::string confirmedTranscript, volatileTranscript; ///< the stream's text after this window
+    std::string confirmedTranscript, volatileTranscript; ///< both transcripts after this window
 
     std::vector<std::string> tokens() const;
 };

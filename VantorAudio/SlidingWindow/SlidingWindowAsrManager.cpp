@@ -187,7 +187,7 @@ std::optional<SlidingWindowAsrManager::Window> SlidingWindowAsrManager::nextWind
         if (!isFinal || center.begin >= total) return std::nullopt;
         end = center.end = std::min(center.end, total); // no right context
     }
-    // The last window is as long as the others, if there is enough sound.
+    // If the last window has less new sound than the others, it gets more of the earlier sound instead.
     const std::int64_t start = center.end - chunk - samples(config_.leftContextSeconds);
     return Window{{std::max(job_.firstSample, start), end}, center, !isComplete && end == total};
 }

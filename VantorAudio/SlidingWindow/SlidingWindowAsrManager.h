@@ -33,10 +33,10 @@ namespace vantor {
 ///     const std::string text = recognizer.finish();
 ///
 /// If a window fails, its text is missing and the stream continues. Models that are loaded during a stream
-/// are used for the next one. The destructor cancels a running stream.
+/// are used from the next start or `reset` on. The destructor cancels a running stream.
 ///
-/// Thread-safe. Calls for sound and text never wait. The others wait for each other, and throw
-/// std::logic_error if the VocabularyBoosting calls them.
+/// Thread-safe. Calls that start, reset or end a stream may wait for each other and for the decoder. They
+/// throw std::logic_error if the VocabularyBoosting calls them. No other call waits for a stream.
 class SlidingWindowAsrManager {
 public:
     explicit SlidingWindowAsrManager(const SlidingWindowAsrConfig& config);
@@ -73,15 +73,16 @@ public:
     void cleanup();
 
     std::string volatileTranscript() const;  ///< text that may still change
-    std::string confirmedTranscript() const; ///< the final text before the one that may change
+    std::string confirmedTranscript() const; ///< the text before it, which usually stays as it is
     AudioSource source() const;
 
-    /// Returns a stream with one update per window. There is only one reader: a new call ends the previous
-    /// stream. Updates are queued as long as somebody holds the stream.
+    /// Returns a stream with one update per decoded window. It ends with the next call of this function,
+    /// `cancel` or `cleanup`, but not with `finish`. Updates are queued as long as somebody holds the stream.
     using Updates = platform::Stream<SlidingWindowTranscriptionUpdate>;
     Updates transcriptionUpdates();
     /// Returns the changes to the stream's list of tokens; see SlidingWindowTokenRevision. Call this before
-    /// the first sound, and only once for each recogniser. Any failure ends the returned stream.
+    /// the first sound, `reset` or `cancel`, and only once for each recogniser. Any failure ends the returned
+    /// stream.
     TokenRevisions::Updates tokenUpdates() { return revisions_.subscribe(); }
 
 private:

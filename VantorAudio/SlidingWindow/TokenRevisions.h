@@ -13,7 +13,7 @@
 
 namespace vantor {
 
-/// A range of a stream's samples. `end` is exclusive.
+/// A range of samples, counted since the recogniser's last reset. `end` is exclusive.
 struct SampleRange {
     std::int64_t begin = 0, end = 0;
     bool operator==(const SampleRange&) const = default;
@@ -29,7 +29,7 @@ struct SlidingWindowTokenRevision {
     int previousTokenCount = 0; ///< length of the list before the change
     int retainedTokenCount = 0;
     int stableTokenCount = 0; ///< number of tokens from the front that won't change any more
-    SampleRange window;       ///< the window's range in the stream
+    SampleRange window;       ///< the window's range
     SampleRange center;       ///< the part of the window that was new
     bool isTerminal = false;  ///< whether this is the stream's last revision
     bool operator==(const SlidingWindowTokenRevision&) const = default;
@@ -37,7 +37,7 @@ struct SlidingWindowTokenRevision {
 
 /// A revision with the tokens to append.
 struct SlidingWindowTokenUpdate {
-    std::vector<TokenTiming> tokens; ///< with times in the stream
+    std::vector<TokenTiming> tokens; ///< with times since the recogniser's last reset
     SlidingWindowTokenRevision revision;
     bool isConfirmed = false;
     bool operator==(const SlidingWindowTokenUpdate&) const = default;
@@ -76,8 +76,8 @@ class TokenRevisions {
 public:
     using Updates = platform::Stream<SlidingWindowTokenUpdate>;
 
-    /// Returns the stream of updates. For a second subscriber, or after the first sound, the stream ends at
-    /// once with an error.
+    /// Returns the stream of updates. For a second subscriber, or after the first sound or failure, the
+    /// stream ends at once with an error.
     Updates subscribe();
     /// Call this when sound arrives. A later subscriber would miss tokens.
     void rejectLateSubscribers();

@@ -29,7 +29,8 @@ struct CampPlusModels {
 ///     const auto embedder = CampPlusEmbedder::load();
 ///     if (CampPlusEmbedder::cosine(embedder.embed(a), embedder.embed(b)) > 0.5f) … // the same speaker
 ///
-/// Stateless and thread-safe. Throws ASRError `processingFailed` and MLModelError.
+/// Stateless and thread-safe. Throws ASRError `processingFailed` and MLModelError; `load` also throws what
+/// ModelHub throws.
 class CampPlusEmbedder {
 public:
     static constexpr int embeddingDim = 192;
@@ -44,7 +45,7 @@ public:
     /// Accepts an audio file of any format. Also throws what AudioConverter throws.
     std::vector<float> embed(const platform::Path& file) const;
 
-    /// Returns the similarity of two embeddings: 1 for the same direction, -1 for opposite ones.
+    /// Returns the similarity of two embeddings of length 1: 1 for the same direction, -1 for opposite ones.
     static float cosine(std::span<const float> a, std::span<const float> b);
 
 private:

@@ -20,7 +20,7 @@ struct RawEmbedding {
     /// Scales the embedding to length 1.
     RawEmbedding(std::string segmentId, std::vector<float> embedding, platform::Date timestamp);
 
-    std::string segmentId; ///< a UUID
+    std::string segmentId; ///< usually a UUID
     std::vector<float> embedding;
     platform::Date timestamp;
 
@@ -34,7 +34,7 @@ struct RawEmbedding {
 /// of the speaker. Embeddings close to zero come from silence and are ignored.
 class Speaker {
 public:
-    static constexpr std::size_t maxRawEmbeddings = 50; ///< the oldest are dropped
+    static constexpr std::size_t maxRawEmbeddings = 50; ///< usually, the oldest are dropped
 
     /// By default, the id is a random UUID and the name is the id. Scales the embedding to length 1.
     Speaker(std::optional<std::string> id, std::optional<std::string> name,
@@ -52,12 +52,13 @@ public:
     std::vector<RawEmbedding> rawEmbeddings;
     bool isPermanent;
 
-    /// Updates the speaker with `duration` seconds of new speech. `alpha` is the weight of the previous
-    /// embedding, from 0 to 1; the new one gets the rest.
+    /// Updates the speaker with `duration` seconds of new speech. The current embedding becomes the mean of
+    /// the raw ones, mixed with the new one. `alpha` is the weight of the mean, from 0 to 1.
     void updateMainEmbedding(float duration, const std::vector<float>& embedding,
                              const std::string& segmentId, float alpha);
-    /// Adds an embedding, and drops the first one if there are too many. If it is the speaker's first raw
-    /// embedding, adds the current embedding before it, so that this isn't lost.
+    /// Adds an embedding, drops the first one if there are too many, and sets the current embedding to their
+    /// mean. If it is the speaker's first raw embedding, adds the current embedding before it, so that this
+    /// isn't lost.
     void addRawEmbedding(RawEmbedding embedding);
     std::optional<RawEmbedding> removeRawEmbedding(const std::string& segmentId);
     /// Sets the current embedding to the mean of the raw ones, if there are any.
@@ -106,7 +107,7 @@ struct SendableSpeaker {
 
 /// What to do with known speakers whose id already exists.
 enum class SpeakerInitializationMode {
-    reset,     ///< removes the existing speakers first
+    reset,     ///< removes all existing speakers first
     merge,     ///< combines both
     overwrite, ///< replaces the existing speaker
     skip,      ///< keeps the existing speaker

@@ -96,8 +96,8 @@ std::string SpeakerManager::nextFreeId() {
     }
 }
 
-/// Makes all later ids higher than this one. The next id never becomes lower, because stored results may
-/// still refer to the old ids.
+/// Makes all later ids higher than this one. Never lowers the next id, because stored results may still refer
+/// to the old ones.
 void SpeakerManager::continueNumberingAfter(const std::string& id) {
     if (const auto number = speakerNumber(id); number && *number < INT64_MAX)
         nextSpeakerId_ = std::max(nextSpeakerId_, *number + 1);

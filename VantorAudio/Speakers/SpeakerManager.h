@@ -17,7 +17,7 @@ namespace vantor {
 /// numbers that describes a voice; the cosine distance between two of them is 0 for the same voice and grows
 /// up to 2. New speakers get the ids "1", "2" and so on.
 ///
-/// Copies are independent. Not thread-safe. Never throws; unknown ids are logged.
+/// Copies are independent. Not thread-safe. Never throws; unknown ids are ignored.
 class SpeakerManager {
 public:
     static constexpr std::size_t embeddingSize = 256;
@@ -27,7 +27,7 @@ public:
                    float minEmbeddingUpdateDuration);
 
     float speakerThreshold;           ///< cosine distance below which a voice belongs to a speaker
-    float embeddingThreshold;         ///< cosine distance below which speech also updates the speaker
+    float embeddingThreshold;         ///< distance below which speech also changes the speaker's embedding
     float minSpeechDuration;          ///< seconds needed for a new speaker
     float minEmbeddingUpdateDuration; ///< stored, but not used
 

@@ -37,7 +37,7 @@ struct AssignmentDecision {
     bool operator==(const AssignmentDecision&) const = default;
 };
 
-/// Calculations with speaker embeddings. Nothing here throws; invalid input is logged. Thread-safe.
+/// Calculations with speaker embeddings. Nothing here throws; most invalid input is logged. Thread-safe.
 namespace SpeakerUtilities {
 
 /// Returns whether an embedding has only finite values, and a norm above `minMagnitude`.
@@ -130,13 +130,14 @@ SpeakerMerge mergeSpeakers(const std::vector<RawEmbedding>& speaker1Raw, float s
 /// How much clean speech is needed for an embedding. Speech is clean while nobody else talks.
 struct CleanSpeechLimits {
     double minChunkCleanSpeech = 0; ///< seconds that a chunk needs
-    double minTotalCleanSpeech = 0; ///< seconds that a speaker's chunks need together
+    double minTotalCleanSpeech = 0; ///< seconds that a speaker's remaining chunks need together
     float maxDistanceToMedoid = 2;  ///< chunks further from the medoid (the most typical one) are ignored
     double minConsensus = 0;        ///< fraction of the clean speech that must be left, 0 to 1
     std::int64_t minChunks = 1;     ///< number of chunks that must be left
 };
-/// Returns one embedding per speaker, based only on clean speech. Omits speakers with too little of it. The
-/// diarizer must have been told to keep the embeddings of its chunks (`exposeChunkEmbeddings`).
+/// Returns one embedding per speaker: the mean over their chunks, weighted by clean speech. Omits speakers
+/// with too little of it. The diarizer must have been told to keep the embeddings of its chunks
+/// (`exposeChunkEmbeddings`).
 std::map<std::string, std::vector<float>> cleanEmbeddingsBySpeaker(const DiarizationResult& result,
                                                                    const CleanSpeechLimits& limits);
 

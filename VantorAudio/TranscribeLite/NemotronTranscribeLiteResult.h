@@ -69,7 +69,7 @@ struct NemotronTranscribeLiteResult {
     Timings timings;
 
     std::string text() const;
-    /// Groups the words by speaker.
+    /// Groups consecutive words of the same speaker.
     std::vector<Turn> turns() const;
     /// Returns the speed as a multiple of real time.
     double rtfx() const { return timings.totalSeconds > 0 ? durationSeconds / timings.totalSeconds : 0; }

@@ -21,9 +21,10 @@ struct ASRConfig {
     /// window, as context. By default, this depends on the model.
     std::optional<bool> melChunkContextOverride = {};
     /// Whether to decode the first windows of a long recording in three ways, and to continue in the best
-    /// one; see DualDecodeProbe. Has an effect only with the European model.
+    /// one; see DualDecodeProbe. Has an effect only if the European model is used without context.
+    /// `seamGapRepair` and `parallelChunkConcurrency` then have none.
     bool dualDecodeArbitration = false;
-    /// Whether to decode a stretch again if it sounds like speech, but yielded no text.
+    /// Whether to decode a stretch of a long recording again if it sounds like speech, but yielded no text.
     bool seamGapRepair = true;
     double seamGapRepairMinGapSeconds = 0.5; ///< shortest stretch to decode again; at least 0.5
     /// Neighbouring windows overlap, so both may contain the same token. Whether it can take its time from

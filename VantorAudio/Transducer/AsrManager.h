@@ -32,8 +32,8 @@ class AudioSampleSource;
 ///
 /// The decoder state belongs to the caller. It carries context from one stretch of sound to the next.
 ///
-/// Thread-safe. Calls may overlap if each has a decoder state of its own. A call keeps the models that were
-/// loaded when it began.
+/// Thread-safe. Calls may overlap if each has a decoder state of its own. A call keeps the models with which
+/// it began to decode.
 class AsrManager {
 public:
     explicit AsrManager(const ASRConfig& config = {});
@@ -43,7 +43,7 @@ public:
     void loadModels(AsrModels models);
     /// Releases the models, but keeps their vocabulary, so that tokens can still be turned into text.
     void cleanup();
-    /// Frees the array cache that all recognisers share.
+    /// Frees the toolkit's shared array cache.
     void reset();
 
     /// Null if no models are loaded.
@@ -66,7 +66,8 @@ public:
         std::string text;
         bool operator==(const WindowProgress&) const = default;
     };
-    /// Called once for each window, soon after it is decoded, on the thread that called `transcribe`.
+    /// Called once for each window, soon after it is decoded, on the thread that called `transcribe`. The
+    /// order may differ from that in the recording.
     using WindowHandler = std::function<void(const WindowProgress&)>;
     void setWindowHandler(WindowHandler handler);
     WindowHandler windowHandler() const;
@@ -77,14 +78,15 @@ public:
     /// Transcribes up to 15 s of sound, continuing from `state`. Longer sound is cut into windows, and
     /// `state` isn't used.
     ///
-    /// Throws ASRError `notInitialized` without models and `invalidAudioData` for less than 0.3 s of sound.
-    /// Also throws the errors of the models and of the sound's conversion.
+    /// Throws ASRError, such as `notInitialized` without models and `invalidAudioData` for less than 0.3 s of
+    /// sound. Also throws platform::CancellationError and the errors of the models and of the sound's
+    /// conversion.
     ASRResult transcribe(std::vector<float> samples, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
     ASRResult transcribe(const platform::AVAudioPCMBuffer& buffer, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
     /// Transcribes a sound file, which may be a pipe. If streaming is enabled, a file of more than
-    /// ASRConfig::streamingThreshold samples is never in memory as a whole.
+    /// ASRConfig::streamingThreshold samples is usually not loaded as a whole.
     ASRResult transcribe(const platform::Path& file, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
     /// Transcribes a sound file without ever loading it as a whole.
@@ -95,7 +97,7 @@ public:
     struct InferenceLengthPolicy {
         bool encoderFull = false;      ///< the encoder is told that the padding is sound, too
         bool preprocessorFull = false; ///< the preprocessor is told that the padding is sound, too
-        bool trimmedTail = false;      ///< the last 200 ms of sound are silenced and not counted
+        bool trimmedTail = false;      ///< about 200 ms of sound at the end are silenced and not counted
         std::string description() const;
     };
     /// The samples of one window, zero-padded to the length that the models expect.
@@ -111,12 +113,11 @@ public:
         int encoderSequenceLength = 0;
     };
     /// Runs all the networks on one window. If the European model finds no text in clear speech, tries the
-    /// other length policies. Throws like `transcribe`. After an error, the arrays of `state` may have
-    /// changed.
+    /// other length policies. Throws like `transcribe`. After an error, `state` may have changed.
     Inference executeMLInferenceWithTimings(const Window& window, TdtDecoderState& state,
                                             const TdtWindowPlacement& placement = {}) const;
-    /// Whether the samples are so long and loud that an empty result must be a mistake: at least 2 s, and no
-    /// near-silence. Only the first `actualLength` samples count.
+    /// Whether the samples are so long and loud that an empty result is probably a mistake: at least 2 s, and
+    /// no near-silence. Only the first `actualLength` samples count.
     static bool shouldRecoverEmptyDecode(std::span<const float> samples, std::int64_t actualLength);
     /// Whether the result of a retry is good enough to use: several tokens with a high confidence.
     static bool recoveryIsCredible(const TdtHypothesis& hypothesis);
@@ -143,7 +144,8 @@ public:
     };
     /// Decodes a window so that its tokens continue the previous ones.
     StreamChunk transcribeChunk(const StreamWindow& window, TdtDecoderState& state) const;
-    /// Returns how many of a window's tokens are final: the next window can't change them.
+    /// Returns how many of these tokens are final, provided that the next window gets the number as
+    /// `stableTokenFloor`.
     int stableStreamingTokenCount(std::span<const int> tokens, std::span<const int> timestamps) const;
 
     std::string convertTokensToText(std::span<const int> tokens) const;

@@ -35,8 +35,8 @@ struct NewTokens {
     }
 };
 
-/// Returns the index of the first previous token that the new window may correct. This is usually the start
-/// of the last word. In Japanese, it is the first token of the last second. Empty if there is none.
+/// Returns the index of the first previous token that the new window is expected to correct. This is usually
+/// the start of the last word. In Japanese, it is the first token of the last second. Empty if there is none.
 std::optional<int> firstCorrectableToken(const AsrManager::StreamWindow& window, const Pieces& pieces,
                                          AsrModelVersion version) {
     const auto frames = *window.previousTokenTimestamps;

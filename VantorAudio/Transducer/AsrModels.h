@@ -59,16 +59,16 @@ struct AsrModels {
     platform::MLModel joint;
     /// A small network that comes with `tdtCtc110m`. It isn't needed to transcribe.
     std::optional<platform::MLModel> ctcHead = {};
-    std::vector<EncoderLadderFunction> encoderLadder = {}; ///< shortest first
+    std::vector<EncoderLadderFunction> encoderLadder = {}; ///< shortest first; `loadLocal` loads none
     platform::MLModelConfiguration configuration = {};
     TokenPieces vocabulary = {};
     AsrModelVersion version = AsrModelVersion::v3;
 
     bool usesSplitFrontend() const { return !versionInfo(version).hasFusedEncoder; }
 
-    /// Downloads what is missing, or everything with `force`, and opens each model once to check it. Returns
-    /// the folder with the files. It may differ from `folder`, because a newer release gets a folder of its
-    /// own.
+    /// Downloads what is missing, or everything with `force`. After a download, opens each model once to
+    /// check it. Returns the folder with the files. It may differ from `folder`, because a newer release gets
+    /// a folder of its own.
     static platform::Path download(const Options& options, const std::optional<platform::Path>& folder = {},
                                    bool force = false);
     /// Loads the models and their vocabulary. Downloads missing or damaged files. The three functions after
@@ -89,7 +89,7 @@ struct AsrModels {
     /// Whether all files are present and complete.
     static bool modelsExist(const platform::Path& folder, AsrModelVersion version,
                             ParakeetEncoderPrecision precision = ParakeetEncoderPrecision::int8);
-    /// Checks the version that the folder's name suggests, or `v3` if it suggests none.
+    /// Checks the version that the path suggests, or `v3` if it suggests none.
     static bool modelsExist(const platform::Path& folder);
     /// Whether the models in the toolkit's own cache can be opened. Never throws.
     static bool isModelValid(AsrModelVersion version,

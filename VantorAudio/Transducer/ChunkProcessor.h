@@ -16,7 +16,7 @@ class AudioSampleSource;
 
 /// Transcribes a recording that is too long to be decoded in one go. Cuts it into windows, which overlap or
 /// meet in a pause. Decodes several windows at once and joins their tokens in order. Finally, decodes speech
-/// again that yielded no tokens. Only the windows being decoded and the next one are in memory.
+/// again that yielded no tokens. Reads only the windows being decoded and the next one into memory.
 ///
 /// Positions are samples at 16 kHz.
 struct ChunkProcessor {
@@ -51,7 +51,8 @@ struct ChunkProcessor {
         WindowFrames frames() const;
         bool operator==(const PlannedWindow&) const = default;
     };
-    /// Plans the windows. If there are encoders for shorter sound, a window ends in the last pause that fits.
+    /// Plans the windows. If there are encoders for shorter sound, a window usually ends in the last pause
+    /// that fits.
     std::vector<PlannedWindow> plan(AsrModelVersion version, bool melChunkContext,
                                     bool hasEncoderLadder) const;
 

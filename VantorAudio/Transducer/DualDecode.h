@@ -6,7 +6,7 @@
 
 namespace vantor {
 
-/// Decodes the same stretch of a recording in three ways and compares the results. The windows start at
+/// Compares the results of decoding the same stretch of a recording in three ways. The windows start at
 /// pauses (A), at pauses with some sound from before them (B), or at regular distances (C).
 struct DualDecodeProbe {
     struct Statistics {

@@ -28,10 +28,10 @@ struct ParakeetLanguageModelConfig {
 
 /// The Parakeet networks for one language with their vocabulary. Copies share the networks.
 ///
-/// The models' folder must have the repository's name; otherwise, functions throw AsrModelsError. By default,
-/// the folder is in the toolkit's cache.
+/// The models' folder must have the repository's name; otherwise, loading and downloading throw
+/// AsrModelsError. By default, the folder is in the toolkit's cache.
 ///
-/// Functions also throw AsrModelsError for unusable files, and the errors of ModelHub.
+/// Both also throw AsrModelsError for unusable files, and the errors of ModelHub.
 struct ParakeetLanguageModels {
     platform::MLModel preprocessor, encoder, decoder;
     std::optional<platform::MLModel> joint; ///< if the language has one
@@ -47,9 +47,9 @@ struct ParakeetLanguageModels {
     /// Loads the models. Downloads missing or damaged files.
     static ParakeetLanguageModels load(const ParakeetLanguageModelConfig& config,
                                        const platform::Path& folder, const Options& options);
-    /// Downloads what is missing, or everything with `force`, and opens each model once to check it. Returns
-    /// the folder with the files. It may differ from `folder`, because a newer release gets a folder of its
-    /// own.
+    /// Downloads what is missing, or everything with `force`. After a download, opens each model once to
+    /// check it. Returns the folder with the files. It may differ from `folder`, because a newer release gets
+    /// a folder of its own.
     static platform::Path download(const ParakeetLanguageModelConfig& config, const Options& options,
                                    const std::optional<platform::Path>& folder = {},
                                    bool downloadBothEncoders = false, bool force = false);

@@ -88,7 +88,7 @@ RecognizedTokens spliceCandidate(const RecognizedTokens& window, const SeamGap& 
         next = i + 1;
     }
 
-    // A word that begins in the gap is completed, even if it ends after the gap.
+    // The last word that begins in the gap is completed, but dropped if it ends after the gap.
     bool endsAfterGap = false;
     const auto isSafe = [&](const RecognizedToken& token) {
         return rules.spliceSafeTokenIds->contains(token.token);

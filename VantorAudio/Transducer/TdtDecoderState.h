@@ -47,11 +47,12 @@ struct TdtDecoderState {
 
 /// The tokens decoded from one window. Frames count from the start of the stream.
 struct TdtHypothesis {
-    float score = 0;                         ///< sum of the confidences
-    std::vector<int> ySequence;              ///< the tokens' ids
-    std::optional<TdtDecoderState> decState; ///< state after the last step of the prediction network
-    std::vector<int> timestamps;             ///< the frame of each token
-    std::vector<int> tokenDurations;         ///< in frames
+    float score = 0;            ///< sum of the confidences
+    std::vector<int> ySequence; ///< the tokens' ids
+    /// A plain copy of the state, made before its `lastToken` and `timeJump` were updated.
+    std::optional<TdtDecoderState> decState;
+    std::vector<int> timestamps;     ///< the frame of each token
+    std::vector<int> tokenDurations; ///< in frames
     std::vector<float> tokenConfidences;
     std::vector<int> suppressedTokens; ///< tokens from before TdtWindowPlacement::emitTokensAfterGlobalFrame
     std::vector<int> suppressedTimestamps;

@@ -105,8 +105,8 @@ private:
         int duration; ///< at least 1 for a blank
     };
 
-    /// Returns the likeliest token in a frame. Runs the prediction network first if the joint network doesn't
-    /// have its latest output.
+    /// Returns the likeliest token in a frame. If the last token is from an earlier window, the prediction
+    /// network gets it again first, each time until a new token is found.
     Token nextToken(int frame, bool filtered = true) {
         if (!isPredictionCurrent_) networks_.runDecoder(hypothesis_.lastToken.value_or(config_.blankId));
         return read(frame, filtered);

@@ -53,7 +53,8 @@ inline const LanguageInfo& languageInfo(Language language) { return allLanguages
 /// Returns the language with that two-letter code, in lower case. Empty if there is none.
 std::optional<Language> languageFromRawValue(std::string_view rawValue);
 
-/// Keeps a transcript in its language: replaces a foreign token with the next likeliest one that fits.
+/// Keeps a transcript in the script of its language: replaces a foreign token with the next likeliest one
+/// that fits.
 namespace TokenLanguageFilter {
 
 /// Whether the whole piece can be written in that script. "▁" fits any script.

@@ -17,7 +17,7 @@ Pieces piecesOf(std::span<const int> tokens, const TokenPieces& vocabulary);
 
 constexpr int jitterFrames = 5;     ///< the same token may be shifted by so much between two windows
 constexpr int frameTolerance = 10;  ///< equal words that are further apart are two different ones
-constexpr int stabilityFrames = 12; ///< the next window may correct so many frames at the end of a window
+constexpr int stabilityFrames = 12; ///< frames at the end of a window that may change, in Japanese text
 
 /// Returns the index where the last word starts. Empty if no other word precedes it.
 std::optional<int> trailingWordStartIndex(const Pieces& pieces);

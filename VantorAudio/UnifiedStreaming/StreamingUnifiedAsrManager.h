@@ -23,7 +23,8 @@ public:
     std::string displayName() const override;
 
     std::vector<TokenTiming> consumeTokenTimings(); ///< times in seconds since the last reset
-    std::vector<WordTiming> consumeWordTimings();   ///< the same tokens as words, so use only one of the two
+    /// Returns the same tokens as words, so use only one of the two. A word may be split between two calls.
+    std::vector<WordTiming> consumeWordTimings();
     std::vector<RescoringResult> consumeVocabularyReplacements();
     using LiveRecognizer::setEncoderOutputCallback;
 

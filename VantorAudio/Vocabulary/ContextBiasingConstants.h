@@ -10,7 +10,7 @@ namespace vantor::ContextBiasingConstants {
 
 constexpr int wildcardTokenId = -1; ///< matches any token when it is part of a term
 
-/// Defaults for callers.
+/// Defaults for callers. The toolkit itself uses only the first.
 constexpr int defaultBlankId = 1024;         ///< the blank's id in a model with 1024 other tokens
 constexpr float minSimilarityFloor = 0.5f;   ///< minimum similarity of the words to replace
 constexpr float defaultCbw = 3;              ///< added to a term's score
@@ -25,7 +25,7 @@ constexpr float blankBias = 0;                ///< subtracted from the blank's s
 constexpr int baselineTokenCountForThreshold = 3;
 constexpr float thresholdRelaxationPerToken = 1;
 
-/// Defaults for the settings in a vocabulary file. Only the minimum similarity has an effect.
+/// The defaults for the settings in a vocabulary file. CustomVocabularyContext has its own copy of them.
 constexpr float defaultAlpha = 0.5f;
 constexpr float defaultMinVocabCtcScore = -12;
 constexpr float defaultMinSimilarity = 0.52f;
@@ -48,7 +48,7 @@ constexpr int largeVocabThreshold = 10, extraLargeVocabThreshold = 100;
 constexpr int defaultReferenceTokenCount = 3;       ///< terms with more tokens get a greater bias (cbw)
 constexpr bool defaultUseAdaptiveThresholds = true; ///< whether the bias depends on a term's length
 constexpr bool useBkTree = false;    ///< whether to look for terms like each word, not words like each term
-constexpr int bkTreeMaxDistance = 3; ///< edits between a word and a term in a BKTree
+constexpr int bkTreeMaxDistance = 3; ///< most edits between word and term in a BKTree; one more for phrases
 
 /// Return the values of environment variables, which are read at every call. An invalid value counts as
 /// missing.

@@ -28,8 +28,8 @@ std::optional<CtcModelVariant> ctcModelVariant(std::string_view rawValue);
 /// find a user's terms in audio. Copies share the networks.
 ///
 /// `folder` is the folder of one variant. Functions that may download use only its parent, and look there for
-/// the folder named after the variant's repository. All functions throw AsrModelsError and the errors of
-/// ModelHub.
+/// the folder named after the variant's repository. Functions throw AsrModelsError, platform::JsonError and
+/// the errors of ModelHub.
 struct CtcModels {
     platform::MLModel melSpectrogram;
     platform::MLModel encoder;
@@ -46,7 +46,8 @@ struct CtcModels {
                           const ProgressHandler& progressHandler = {}) {
         return downloadAndLoad(variant, folder, progressHandler);
     }
-    /// Downloads what is missing, or everything with `force`, checks that it loads, and returns the folder.
+    /// Downloads what is missing, or everything with `force`, and returns the folder. After a download,
+    /// checks that the models load.
     static platform::Path download(CtcModelVariant variant, const std::optional<platform::Path>& folder = {},
                                    bool force = false, const ProgressHandler& progressHandler = {});
     /// Loads the models from exactly this folder, without network access.

@@ -4,8 +4,8 @@
 
 #include <string_view>
 
-/// Rules that keep ordinary words from being replaced by terms. "Normalised" words are in lower case and
-/// without punctuation.
+/// Rules that keep ordinary words from being replaced by terms. "Normalised" words are results of
+/// VocabularyText::normalizeForSimilarity.
 namespace vantor::Rescoring {
 
 /// Return whether a word is very common, such as "the". The second function is for words within phrases, and

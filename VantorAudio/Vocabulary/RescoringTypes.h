@@ -29,7 +29,8 @@ struct RescoreOutput {
     std::string text;
     std::vector<RescoringResult> replacements;
     bool wasModified = false;
-    std::vector<std::string> detectedTerms; ///< terms heard in the audio, even if not in the text
+    /// Terms heard in the audio, even if not in the text. Only VocabularyBoostingSession fills this in.
+    std::vector<std::string> detectedTerms;
     bool operator==(const RescoreOutput&) const = default;
 };
 

@@ -24,7 +24,7 @@ public:
     struct Thresholds {
         static constexpr float defaultDetectionMinScore = -6.5f;
 
-        /// By default, `cbw` and `minSimilarity` depend on the number of terms.
+        /// By default, `cbw` is 4.5, and `minSimilarity` depends on the number of terms.
         std::optional<float> cbw = {};                      ///< bias towards terms, added to their scores
         std::optional<float> minSimilarity = {};            ///< the vocabulary's own minimum applies, too
         double marginSeconds = 0.5;                         ///< how far a term may be from the replaced words
@@ -50,7 +50,7 @@ public:
     /// platform::CancellationError.
     std::optional<RescoreOutput> rescore(const std::string& text, std::span<const TokenTiming> tokenTimings,
                                          std::span<const float> audioSamples) const;
-    /// Returns whether `rescore` could find anything. Needs no audio, and takes next to no time.
+    /// Returns whether `rescore` could replace anything. Needs no audio, and takes next to no time.
     bool hasCTCRescoringCandidates(std::span<const TokenTiming> tokenTimings) const;
 
     /// Returns the terms that were heard, each once, in order of first appearance.

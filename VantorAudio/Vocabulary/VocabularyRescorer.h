@@ -20,9 +20,10 @@
 
 namespace vantor {
 
-/// Replaces misheard words of a transcript with the user's terms. Considers words that look like a term, and
-/// words where a term is heard in the audio. A CTC model, which computes the probability of each piece of a
-/// word in each frame, then scores both. The term wins if its score is higher, with some bias in its favour.
+/// Replaces misheard words of a transcript with the user's terms. Considers words that look like a term and,
+/// with up to 10 terms, words where a term is heard in the audio. A CTC model, which computes the probability
+/// of each piece of a word in each frame, then scores both. The term wins if its score is higher, with some
+/// bias in its favour.
 ///
 /// Immutable, so thread-safe. Searches throw platform::CancellationError.
 class VocabularyRescorer {
@@ -39,7 +40,8 @@ public:
         float spotterRescueMinSimilarity = 0;
         float spotterRescueMultiWordMinSimilarity = 0;
         bool spotterRescueEnabled = true;
-        bool confidentWordBiasGate = true; ///< no bias against words that the recogniser was certain of
+        /// No bias against words that the recogniser was certain of, unless they look much like the term.
+        bool confidentWordBiasGate = true;
 
         float adaptiveCbw(float baseCbw, int tokenCount) const;
         /// Returns the defaults, changed by the environment variables of ContextBiasingConstants. These are

@@ -29,7 +29,7 @@ struct FsmnVadModels {
 };
 
 /// Finds speech in a complete recording, in steps of 10 ms. Stateless and thread-safe. Throws ASRError
-/// `processingFailed`, MLModelError and CancellationError.
+/// `processingFailed`, MLModelError and CancellationError; `load` also throws like ModelHub.
 class FsmnVadManager {
 public:
     explicit FsmnVadManager(FsmnVadModels models) : models_(std::move(models)) {}

@@ -211,8 +211,8 @@ VadStreamResult VadManager::processStreamingChunk(std::span<const float> chunk, 
         next.triggered = true;
     } else if (next.triggered &&
                chunkResult.probability < config.effectiveNegativeThreshold(speechThreshold)) {
-        // Speech ends only when the silence has lasted for `minSilence`. `tempEndSample` is the end of its
-        // first chunk, so the silence began one chunk earlier.
+        // Speech ends only when the silence has lasted for `minSilence` after its first chunk.
+        // `tempEndSample` is the end of that chunk, so the silence began one chunk earlier.
         if (!next.tempEndSample) next.tempEndSample = next.processedSamples;
         if (next.processedSamples - *next.tempEndSample >= minSilence) {
             report(VadStreamEvent::Kind::speechEnd, *next.tempEndSample + padding - std::ssize(chunk));

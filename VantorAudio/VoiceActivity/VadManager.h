@@ -113,8 +113,8 @@ public:
     std::vector<std::vector<float>> segmentSpeechAudio(std::span<const float> samples,
                                                        const VadSegmentationConfig& config = {}) const;
 
-    /// Processes the next chunk of a live stream. If speech starts or ends with it, the result contains an
-    /// event. The end of the stream causes none.
+    /// Processes the next chunk of a live stream. If it shows that speech has started or ended, the result
+    /// contains an event. The end of the stream causes none.
     ///
     /// The chunk must have `chunkSize` samples, because speech may be missed in shorter ones. An AudioStream
     /// with chunks of 0.256 s can collect them from a microphone. With `timeResolution`, an event also has a

@@ -10,8 +10,8 @@ namespace vantor {
 /// The rules for when speech starts and ends. Durations are in seconds.
 struct VadSegmentationConfig {
     double minSpeechDuration = 0.15;        ///< shorter stretches are dropped
-    double minSilenceDuration = 0.75;       ///< silence of this length ends a stretch
-    double maxSpeechDuration = 14;          ///< longer stretches are split at a pause; infinity for no limit
+    double minSilenceDuration = 0.75;       ///< silence longer than this by a chunk ends a stretch
+    double maxSpeechDuration = 14;          ///< longer ones are split at a pause if possible; may be infinite
     double speechPadding = 0.1;             ///< added on both sides of a stretch
     float silenceThresholdForSplit = 0.3f;  ///< a split prefers pauses with a lower probability
     std::optional<float> negativeThreshold; ///< see `effectiveNegativeThreshold`

@@ -107,8 +107,8 @@ Kernel quantize(Call& call) {
     return kernel;
 }
 
-/// The elements of an argument, which are converted a few at a time. So a large constant is never unpacked as
-/// a whole.
+/// The elements of an argument, which are converted a few at a time. So a large constant needn't be unpacked
+/// as a whole.
 struct Elements {
     TensorType type;
     std::function<void(std::int64_t first, std::int64_t count, void* to)> read;

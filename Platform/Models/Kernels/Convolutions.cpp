@@ -147,7 +147,7 @@ private:
 };
 
 // Arranges the input as a matrix, so that the convolution becomes a matrix product. The matrix has one row
-// for each element of the kernel and one column for each output from `begin` to `end`.
+// for each input channel and element of the kernel, and one column for each output from `begin` to `end`.
 void unfold(const float* x, const Geometry& geometry, std::int64_t begin, std::int64_t end, float* matrix) {
     for (std::int64_t row = 0; row < geometry.inputChannels * geometry.kernelSize(); ++row) {
         const float* const channel = x + row / geometry.kernelSize() * geometry.inputSize();

@@ -253,7 +253,7 @@ Kernel concatenate(const std::vector<Operand>& parts, const std::vector<std::int
 Kernel concat(Call& call) {
     std::vector<Operand> parts = call.inputs("values");
     if (parts.empty()) call.refuse("there is nothing to join");
-    // Scalars are joined to a list. Models compute every shape that isn't constant like this.
+    // Scalars are joined to a list. Models compute most shapes that aren't constant like this.
     for (Operand& part : parts)
         if (part.type.shape.empty()) part.type.shape = {1};
     Shape result = parts[0].type.shape;

@@ -52,7 +52,7 @@ LAVENA_VECTORIZED bool areAmong(const Values& values, const float* x, std::int64
     return areAll != 0;
 }
 
-/// Returns the distinct values of a row. Empty if there are more than 16, or one isn't finite.
+/// Returns the distinct values of a row. Empty if there are more than 16, or one is NaN or -infinity.
 std::optional<Values> valuesOf(const float* x, std::int64_t count, bool needsZero) {
     Values values;
     values.fill(std::numeric_limits<float>::infinity());
@@ -244,7 +244,7 @@ bool EightBitMatrix::storeIntegers(const ReadRow& readRow, bool haveTables) {
     return fit;
 }
 
-/// Stores a row as indices of a table with its values. Returns false if there are too many different values.
+/// Stores a row as indices of a table with its values. Returns false if the values don't fit a table.
 bool EightBitMatrix::tabulateRow(std::int64_t row, const float* elements) {
     const auto values = valuesOf(elements, depth_, depth_ < parts_ * partDepth_);
     if (!values) return false;
@@ -287,7 +287,7 @@ void EightBitMatrix::quantizeRow(std::int64_t row, const float* elements) {
         const std::int64_t place = part * paddedRows_ + row;
         std::int8_t* const numbers = numbers_.get() + place * partDepth_;
         const float scale = greatestMagnitude(elements + first, count) / 127;
-        // NaN, infinity and numbers so small that 1 / scale overflows can't be stored in 8 bits.
+        // Infinity and numbers so small that 1 / scale overflows can't be stored in 8 bits.
         const bool isInRange = scale > 1e-36f && std::isfinite(scale);
         std::int32_t sum = 0;
         if (isInRange) sum = quantize(elements + first, 1 / scale, numbers, count);

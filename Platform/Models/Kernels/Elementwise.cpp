@@ -88,7 +88,7 @@ Kernel logic(Call& call, Function function) {
     return combine<Integer, Integer>(call, x, y, 1, function);
 }
 
-// Integers that overflow wrap around, and a division by zero gives zero.
+// Integers that overflow wrap around, except in powers, and a division by zero gives zero.
 
 Integer wrapped(std::int64_t value) { return static_cast<Integer>(value); }
 

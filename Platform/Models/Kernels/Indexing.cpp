@@ -133,7 +133,7 @@ Kernel gatherAlongAxis(Call& call) {
 /// 2 and column 5.
 struct Positions {
     Shape sizes;        ///< the dimensions that the indices refer to
-    std::int64_t count; ///< number of positions
+    std::int64_t count; ///< number of positions in each batch
     std::int64_t inner; ///< elements at each position
 };
 

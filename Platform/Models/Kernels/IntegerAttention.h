@@ -12,8 +12,8 @@ namespace platform::network {
 /// Computes an attention, softmax(scale · query · keyᵀ) · value, with products of 16-bit integers. This is
 /// faster than single precision if there are many queries. It needs an `IntegerUnit`.
 ///
-/// An object handles one head at a time. First pack the keys and values of the head, then call `attend` for
-/// its queries.
+/// Each call handles one head. First pack the keys and values of the head, then call `attend` for its
+/// queries.
 class IntegerAttention {
 public:
     /// `keys` is the number of keys. `depth` is the width of queries and keys, and `width` that of values.

@@ -20,10 +20,11 @@
 /// needn't know their type. Elements are in row-major order without gaps. `Kind::half` is the exception: its
 /// elements take two bytes, and only matrix products, attentions and views receive them.
 ///
-/// Each operation has a `Prepare` function in the kernel table. It checks the arguments, determines the types
-/// of the results and returns a `Kernel`. It is called once for each set of input shapes. The kernel's `run`
-/// does nothing but compute, and should not allocate. Many threads call it at once, each with its own memory.
-/// If all arguments are constant, it is called only once, immediately.
+/// Each operation, except those on states, has a `Prepare` function in the kernel table. It checks the
+/// arguments, determines the types of the results and returns a `Kernel`. It is usually called once for each
+/// set of input shapes. The kernel's `run` does nothing but compute, and should not allocate. Many threads
+/// call it at once, each with its own memory. If all arguments are constant, it is called only once,
+/// immediately.
 ///
 /// A `Prepare` may ask its `Call` for something that is known only during a prediction: an axis, a shape, a
 /// whole tensor. `Call` then throws an exception that isn't a `std::exception`. Don't catch it: the operation
@@ -35,7 +36,8 @@ enum class Kind { real, integer, half };
 struct TensorType {
     Kind kind = Kind::real;
     Shape shape;
-    /// Returns the number of elements. Throws an `MLModelError` if it is impossibly large.
+    /// Returns the number of elements. Throws an `MLModelError` if it is impossibly large, or if a dimension
+    /// is negative.
     std::int64_t count() const;
     std::int64_t elementBytes() const { return kind == Kind::half ? 2 : 4; }
     std::int64_t bytes() const { return count() * elementBytes(); }
@@ -158,8 +160,8 @@ public:
     virtual std::shared_ptr<const Constant> constant(std::string_view argument) const = 0;
 
     /// Returns what `make` derives from an argument alone, such as packed weights. For the weights of a
-    /// model, `make` is called only once, however often the operation is prepared. `form` distinguishes what
-    /// different callers derive from the same weights.
+    /// model, `make` isn't called again while its result is in use, however often the operation is prepared.
+    /// `form` distinguishes what different callers derive from the same weights.
     virtual std::shared_ptr<const void>
     derived(std::string_view argument, const std::string& form,
             const std::function<std::shared_ptr<const void>(const Tensor&)>& make) = 0;
@@ -205,7 +207,7 @@ Tensor assembled(const Shape& shape, const Kernel::Pieces& pieces);
 using Prepare = Kernel (*)(Call&);
 using KernelTable = std::map<std::string, Prepare, std::less<>>;
 
-/// The `Prepare` functions of all operations that this runtime supports, by name.
+/// The `Prepare` functions, by the names of their operations.
 const KernelTable& kernels();
 
 /// Each of these adds the operations of one source file to the table.

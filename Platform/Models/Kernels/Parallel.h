@@ -27,7 +27,7 @@ private:
 /// first exception reaches the caller. Nested calls stay on the thread of `work`.
 ///
 /// A single pool with one thread per core serves every prediction of the process, so parallel predictions
-/// don't compete for cores.
+/// hardly compete for cores.
 void runParts(std::int64_t parts, const CallableRef& work);
 
 /// The number of cores that the pool uses, including the caller's. Change it only while nothing is running.

@@ -62,8 +62,8 @@ std::vector<std::int64_t> perDimension(Call& call, std::string_view argument, st
 }
 
 /// Returns the slice that the arguments describe: "begin", "end", "stride" and their masks. In a squeezed
-/// dimension, only one index is taken. If the start isn't known yet, `dynamicSizes` must be the size of the
-/// slice.
+/// dimension, only one index is taken. If the start or the end isn't known yet, `dynamicSizes` must be the
+/// size of the slice.
 Slice sliceByIndex(Call& call, const Shape& shape, const std::vector<bool>& single,
                    const Shape* dynamicSizes) {
     const std::size_t rank = shape.size();

@@ -57,7 +57,7 @@ LAVENA_VECTORIZED void transformPatches(Lines& lines, std::int64_t patches, floa
     }
 }
 
-/// The reverse of `transformPatches`: transforms 36 sums of products per tile into four lines of results.
+/// The counterpart of `transformPatches`: transforms 36 sums of products per tile into four lines of results.
 LAVENA_VECTORIZED void transformSums(const float* sums, std::int64_t step, std::int64_t tiles, Lines& lines) {
     float columns[tileSize][patchSize][tileBlock];
     for (std::int64_t place = 0; place < patchSize; ++place) {

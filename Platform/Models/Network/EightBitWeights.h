@@ -9,8 +9,8 @@
 namespace platform::network {
 
 /// Finds the weights of a function that can be held in 8 bits, and converts them. These are large constants
-/// that are only multiplied by other matrices, or of which only some rows are looked up. Weights that a
-/// product reads column by column are transposed.
+/// that are multiplied by other matrices. Their rows may also be looked up, but nothing else may read them.
+/// Weights that a product reads column by column are transposed.
 class EightBitWeights {
 public:
     /// Selects weights with at least `minWidth` rows and columns; none if it is 0.

@@ -32,7 +32,7 @@ public:
     /// yet. `form` distinguishes the different data that kernels derive from the same constant, for example
     /// "winograd".
     std::shared_ptr<const void> get(const Constant& constant, const std::string& form, const Make& make);
-    /// Returns the elements in the form that kernels read. They are converted only once.
+    /// Returns the elements in the form that kernels read. They aren't converted again while they are in use.
     Tensor expanded(const Constant& constant);
 
 private:
@@ -104,7 +104,7 @@ private:
 /// `Kernel::pieces`.
 Kernel prepare(Call& call, bool inPieces = false);
 
-/// Runs a kernel once, in newly allocated memory.
+/// Runs a kernel once, in newly allocated memory. Views still share the memory of their operand.
 std::vector<Tensor> runOnce(const Kernel& kernel, const std::vector<Tensor>& operands);
 
 /// Prepares and runs an operation whose arguments are all known.

@@ -430,7 +430,7 @@ private:
     Function& function_;
     std::vector<Operation>& operations_;
     std::vector<std::size_t> producer_; ///< the operation that makes each value
-    std::vector<std::size_t> readers_;  ///< how often each value is read, by operations or as an output
+    std::vector<std::size_t> readers_;  ///< how many operations read each value, plus its uses as an output
 };
 
 } // namespace

@@ -110,7 +110,7 @@ const Function& LoadedFolder::function(const std::string& name) {
         Function ready = *found->second.function;
         checkOperations(ready.body);
         simplify(ready);
-        // A model without 8-bit weights stays in single precision throughout.
+        // Without 8-bit weights, a model keeps all its results in single precision.
         if (std::ranges::any_of(
                 ready.values, [](const Value& value) { return value.constant && value.constant->eightBits; }))
             storeReusedInHalfPrecision(ready);

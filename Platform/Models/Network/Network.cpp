@@ -221,7 +221,7 @@ private:
         try {
             return plans_->get(inputs.shapes);
         } catch (const MLModelError& error) {
-            // The model could be planned for other inputs, so its files are intact.
+            // The model could usually be planned for other inputs, so its files are intact.
             throw MLModelError(error.reason == Reason::damaged ? Reason::invalidInput : error.reason,
                                error.what());
         }

@@ -15,9 +15,9 @@ namespace platform::network {
 /// their work.
 bool isStateOperation(const Operation& operation);
 
-/// A function that is ready to run on inputs of certain shapes. Each operation has its kernel. Intermediate
-/// values have their places in one block of memory, the arena. Values that aren't needed at the same time
-/// share space.
+/// A function that is ready to run on inputs of certain shapes. Nearly every operation has its kernel.
+/// Intermediate values have their places in one block of memory, the arena. Values that aren't needed at the
+/// same time share space.
 ///
 /// Callers often repeat some inputs: a text decoder, for example, gets the same recording for every token.
 /// Operations that depend only on such inputs come first, and their results go to separate memory. Later runs
@@ -47,7 +47,7 @@ public:
     /// The memory of a run.
     class Workspace {
     public:
-        /// The memory that an input must be copied to before a run.
+        /// The memory that an input must be copied to before a run, unless it is read in place.
         const Tensor& input(std::size_t index) const { return inputs_[index]; }
         /// An output of the last run, valid until the next one.
         const Tensor& output(std::size_t index) const { return outputs_[index]; }

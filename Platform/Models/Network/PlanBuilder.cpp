@@ -370,7 +370,7 @@ private:
         });
     }
 
-    // Gives each buffer a place in the arena that no other buffer uses during its lifetime. The largest
+    // Gives each buffer in the arena a place there that no other buffer uses during its lifetime. The largest
     // buffers are placed first, each as low as possible. Sizes are rounded up to 64 bytes, a cache line.
     void layOut() {
         std::vector<std::size_t> order;

@@ -25,7 +25,7 @@ public:
     /// Returns the plan for these input shapes, and makes it if there is none yet. Throws `MLModelError` if
     /// that is impossible.
     std::shared_ptr<PreparedPlan> get(const std::vector<Shape>& shapes);
-    /// Frees all memory that no prediction is using, for all functions of all models.
+    /// Frees the memory that plans keep for their next predictions, for all functions of all models.
     static void releaseIdle();
 
 private:

@@ -102,8 +102,8 @@ ReusableWork findReusableWork(const Function& function) {
         costs[all] += costOf(function, operation);
     }
 
-    // Tries each set of inputs on which some operation depends. The best set saves the most work: that of all
-    // operations which depend on no other input.
+    // Tries each set of inputs on which some operation depends, except that of all inputs. The best set saves
+    // the most work: that of all operations which depend on no other input.
     const Dependence everything =
         inputSizes.size() >= 63 ? notReusable : (Dependence{1} << inputSizes.size()) - 1;
     Dependence best = 0;

@@ -11,9 +11,10 @@
 namespace platform::network {
 
 /// The part of a function whose results are worth keeping for the next prediction. It depends only on inputs
-/// that callers repeat: a text decoder, for example, gets the same recording again for every token.
+/// that callers repeat: a text decoder, for example, gets the same recording again for every token. If there
+/// is no such part, both lists are empty.
 struct ReusableWork {
-    std::vector<std::size_t> inputs; ///< the inputs' indices, not counting states; empty if there are none
+    std::vector<std::size_t> inputs; ///< the inputs' indices, not counting states
     std::vector<bool> operations;    ///< whether each operation of the function belongs to this part
 };
 ReusableWork findReusableWork(const Function& function);

@@ -12,8 +12,8 @@ namespace platform::network {
 /// identifies the stored weights and how they were unpacked.
 using UnpackedWeights = std::map<std::string, std::weak_ptr<const Constant>>;
 
-/// Replaces every operation that depends only on constants by its results. A half-precision weight stays in
-/// half precision even if a `cast` follows it. Large weights of products are converted to 8 bits if
+/// Replaces operations that depend only on constants by their results. A half-precision weight stays in half
+/// precision even if a `cast` follows it. Large weights of products are converted to 8 bits if
 /// `constants.minEightBitWidth` allows it.
 void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked);
 

@@ -170,7 +170,7 @@ private:
             text_ += std::isnan(value) ? "nan" : value > 0 ? "inf" : "-inf";
     }
 
-    /// Writes an integer or boolean. Bits beyond the size of the type are ignored.
+    /// Writes a boolean, or an integer without the bits beyond the size of its type.
     void whole(ElementType type, std::uint64_t bits) {
         const int spare = 64 - bitsOf(type);
         if (type == ElementType::boolean)

@@ -117,7 +117,8 @@ MLFeatureDescription describe(const ValueType& type) {
     return feature;
 }
 
-/// Whether a value of this type can have the default shape and all other allowed shapes.
+/// Whether a value of this type can have the default shape and all enumerated ones. Of size ranges, only the
+/// number is checked.
 bool fits(const MLMultiArrayConstraint& constraint, const ValueType& type) {
     const auto fitsOne = [&](const Shape& shape) {
         return std::ranges::equal(shape, type.shape, [](std::int64_t size, std::int64_t declared) {

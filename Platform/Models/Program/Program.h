@@ -96,7 +96,7 @@ struct Constant {
     std::shared_ptr<const ConstantData> data; ///< shared by all constants at the same place of a weight file
     std::size_t byteCount = 0;                ///< the size of `data`, which holds every element of `shape`
     std::shared_ptr<const EightBitMatrix> eightBits; ///< set instead of `data` for weights in 8 bits
-    std::vector<std::string> texts;                  ///< set instead of `data` for strings
+    std::vector<std::string> texts;                  ///< the elements, if they are strings
 };
 
 /// A parameter, constant or result in a function. Operations refer to values by their index in
@@ -104,7 +104,7 @@ struct Constant {
 struct Value {
     std::string name;
     ValueType type;
-    std::shared_ptr<const Constant> constant; ///< set for a `const` and for a literal argument
+    std::shared_ptr<const Constant> constant; ///< set if the value is a constant
 };
 using ValueIndex = std::size_t;
 
@@ -122,8 +122,9 @@ struct Function {
     Block body; ///< its parameters are the inputs and states in order, its results are the outputs
     /// The inputs whose shape may vary, each with its default shape and the shapes that it may have.
     std::map<std::string, MLMultiArrayConstraint> flexibleInputs;
-    /// Used only if this is the block of an operation, such as the body of a loop. These are the values that
-    /// it uses from the surrounding function. Its last parameters stand for them, in the same order.
+    /// Used only if this is the block of an operation, such as the body of a loop. These are the values,
+    /// except constants, that it uses from the surrounding function. Its last parameters stand for them, in
+    /// the same order.
     std::vector<ValueIndex> outside;
 };
 

@@ -10,8 +10,8 @@ namespace platform::network {
 class WeightFiles;
 
 /// Parses the functions in the text of a program, version 1.x. Checks that every name is defined before its
-/// use and that every constant matches its type. Throws `MLModelError` with the line number. The text is
-/// untrusted.
+/// use and that every constant matches its type. Throws `MLModelError`, usually with the line number. The
+/// text is untrusted.
 std::vector<Function> parseProgram(std::string_view text, WeightFiles& files);
 
 } // namespace platform::network

@@ -44,7 +44,7 @@ struct LSEENDMetadata {
     std::int64_t hopLength = 0;      ///< samples from one feature frame to the next
     std::int64_t winLength = 0;      ///< samples that a feature frame covers
     std::int64_t nMels = 0;          ///< values per feature frame
-    std::int64_t contextSize = 0;    ///< feature frames on each side of a chunk
+    std::int64_t contextSize = 0;    ///< feature frames on each side of an output frame's middle
     std::int64_t subsampling = 0;    ///< feature frames per output frame
     std::int64_t convDelay = 0;      ///< the model's delay in output frames
     std::int64_t nUnits = 0;         ///< width of the network's layers

@@ -26,9 +26,9 @@ public:
     /// Loads the model and its side files from one folder. Also throws platform::MLModelError.
     static Nemotron3Models load(const Nemotron3Config& config, const platform::Path& directory,
                                 platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-    /// Downloads missing files, and the newest weights if the local ones are older. If the download of newer
-    /// weights fails, uses the local ones. `cacheDirectory` is the folder of all models, by default the
-    /// toolkit's own. Also throws what ModelHub throws.
+    /// Downloads missing files, and the newest weights if the local ones are older than this program expects.
+    /// If the download of newer weights fails, uses the local ones. `cacheDirectory` is the folder of all
+    /// models, by default the toolkit's own. Also throws what ModelHub throws.
     static Nemotron3Models
     loadFromHuggingFace(const Nemotron3Config& config,
                         const std::optional<platform::Path>& cacheDirectory = {},

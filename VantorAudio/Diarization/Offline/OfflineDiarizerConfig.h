@@ -6,7 +6,7 @@
 
 namespace vantor {
 
-/// All settings of the offline diarizer. Each stage keeps its own copy. The defaults, also available as
+/// All settings of the offline diarizer. The diarizer keeps its own copy. The defaults, also available as
 /// `community`, are those that the published models were tuned with.
 struct OfflineDiarizerConfig {
     /// Settings for finding speech. A window slides over the recording, and the model analyses its content.
@@ -14,7 +14,7 @@ struct OfflineDiarizerConfig {
         double windowDurationSeconds = 10;
         int sampleRate = 16000;
         double minDurationOn = 0;           ///< shorter segments are dropped, in seconds
-        double minDurationOff = 0;          ///< shorter gaps within one speaker are closed, in seconds
+        double minDurationOff = 0;          ///< shorter gaps of one speaker are usually closed, in seconds
         double stepRatio = 0.2;             ///< step from one window to the next, relative to its length
         float speechOnsetThreshold = 0.5f;  ///< used only for statistics in the log
         float speechOffsetThreshold = 0.5f; ///< not used, but must not exceed the one above
@@ -23,15 +23,15 @@ struct OfflineDiarizerConfig {
         bool operator==(const Segmentation&) const = default;
     };
 
-    /// Whether to reuse a speaker's embedding for the next window if they talk in nearly the same frames
-    /// there. The value is the required cosine similarity of the frames' weights, from 0 to 1. Without a
-    /// value, nothing is reused.
+    /// Whether to reuse an embedding for the next windows if the speaker with the same number talks in nearly
+    /// the same frames there. The value is the required cosine similarity of the frames' weights, from 0 to
+    /// 1. Without a value, nothing is reused.
     using EmbeddingSkipStrategy = std::optional<float>;
 
     /// Settings for the embeddings, which describe the speakers' voices.
     struct Embedding {
         int batchSize = 32;                   ///< windows per prediction, 1 to 32
-        bool excludeOverlap = true;           ///< listen to a speaker only while nobody else talks
+        bool excludeOverlap = true;           ///< if possible, listen only while nobody else talks
         double minSegmentDurationSeconds = 1; ///< shorter turns are dropped
         EmbeddingSkipStrategy skipStrategy;
         static Embedding community() { return {}; }
@@ -46,7 +46,7 @@ struct OfflineDiarizerConfig {
         std::optional<int> minSpeakers;
         std::optional<int> maxSpeakers;
         std::optional<int> numSpeakers;    ///< exact number; overrides minimum and maximum
-        bool constrainedAssignment = true; ///< treats the speakers of one window as different people
+        bool constrainedAssignment = true; ///< usually treats the speakers of one window as different people
         static Clustering community() { return {}; }
         bool operator==(const Clustering&) const = default;
     };
@@ -61,7 +61,7 @@ struct OfflineDiarizerConfig {
 
     /// Settings for the resulting turns.
     struct PostProcessing {
-        double minGapDurationSeconds = 0.1; ///< shorter gaps within one speaker are closed
+        double minGapDurationSeconds = 0.1; ///< shorter gaps of one speaker are usually closed
         bool exclusiveSegments = false;     ///< cuts overlaps, so that only one speaker talks at a time
         static PostProcessing community() { return {}; }
         bool operator==(const PostProcessing&) const = default;

@@ -99,7 +99,7 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
     logger().info("Offline diarizer models loaded from " + root.string());
 }
 
-/// Runs each model once on silence. A model's first prediction is its slowest, and shouldn't delay the first
+/// Runs each model on silence. A model's first prediction is its slowest, and shouldn't delay the first
 /// recording.
 void OfflineDiarizerManager::prewarmModels() const {
     const auto attempt = [](const char* subject, const char* shortSubject, const auto& prewarm) {

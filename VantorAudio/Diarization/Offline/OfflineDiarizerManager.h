@@ -47,9 +47,9 @@ public:
     /// Uses models that were loaded elsewhere.
     void initialize(OfflineDiarizerModels models);
 
-    /// Loads the models from a folder, by default the toolkit's own, and runs each once. Downloads what is
-    /// missing. Damaged files are downloaded again, but only once. A network error or cancellation leaves all
-    /// files in place. Does nothing if there are models already, unless `forceRedownload` is set.
+    /// Loads the models from a folder, by default the toolkit's own, and runs them on silence. Downloads what
+    /// is missing. Damaged files are downloaded again, but only once. A network error or cancellation leaves
+    /// all files in place. Does nothing if there are models already, unless `forceRedownload` is set.
     void prepareModels(std::optional<platform::Path> directory = {},
                        const platform::MLModelConfiguration& configuration = {},
                        bool forceRedownload = false);
@@ -62,7 +62,7 @@ public:
     DiarizationResult process(const platform::Path& audioFile, const ProgressCallback& progressCallback = {});
 
     /// Finds speech and computes the speakers' embeddings, after preparing the models if necessary. Throws
-    /// OfflineDiarizationError, platform::CancellationError and the errors of models and source.
+    /// OfflineDiarizationError, platform::CancellationError, and the errors of ModelHub, models and source.
     PreparedDiarization prepare(std::vector<float> audio, const ProgressCallback& progressCallback = {});
     /// If `earlier` is given, it holds the result for the beginning of the same recording, and only the rest
     /// is analysed.

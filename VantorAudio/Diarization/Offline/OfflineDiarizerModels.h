@@ -15,7 +15,7 @@ struct OfflineDiarizerModels {
     platform::MLModel embeddingModel;
     platform::MLModel pldaRhoModel;
     std::vector<double> pldaPsi;    ///< how much speakers differ in each of the projected features
-    double compilationDuration = 0; ///< loading time in seconds
+    double compilationDuration = 0; ///< download and loading time in seconds
 
     /// Returns the folder in which the toolkit keeps all models.
     static platform::Path defaultModelsDirectory();

@@ -238,7 +238,8 @@ OfflineReconstruction::buildSegments(const SegmentationOutput& segmentation, con
     return sanitize(mergeSegments(collectTurns(perFrameClusters, grid, frameDuration, centroids)));
 }
 
-/// Joins two turns of one speaker if the gap between them is short, unless another speaker starts in between.
+/// Joins two turns of one speaker if the gap between them is short, and no turn of another speaker starts
+/// between their starts.
 std::vector<TimedSpeakerSegment>
 OfflineReconstruction::mergeSegments(std::vector<TimedSpeakerSegment> segments) const {
     const double gapThreshold =

@@ -20,8 +20,9 @@ public:
 
     const std::vector<double>& phiParameters() const { return psi_; }
 
-    /// Returns one row of features per embedding, in order. Throws platform::CancellationError, and
-    /// OfflineDiarizationError if an embedding has the wrong length or the model returns too little.
+    /// Returns one row of features per embedding, in order. Throws platform::MLModelError,
+    /// platform::CancellationError, and OfflineDiarizationError if an embedding has the wrong length or the
+    /// model returns too little.
     std::vector<std::vector<double>> transform(std::span<const std::vector<float>> embeddings) const;
     std::vector<double> transform(const std::vector<float>& embedding) const;
 

@@ -56,9 +56,9 @@ struct Refinement {
     std::vector<double> elbos;
 };
 
-/// Runs the refinement until the evidence lower bound changes by less than `epsilon`. `phi` holds how much
-/// speakers differ in each feature, and `gamma` the initial labels: 1 for the embedding's speaker, otherwise
-/// 0.
+/// Runs the refinement until the evidence lower bound changes by less than `epsilon`, at most `maxIterations`
+/// times. `phi` holds how much speakers differ in each feature, and `gamma` the initial labels: 1 for the
+/// embedding's speaker, otherwise 0.
 Refinement runVBx(const Matrix<double>& features, std::vector<double> phi, Matrix<double> gamma,
                   int maxIterations, double epsilon, double Fa, double Fb) {
     const std::size_t frames = features.rows(), dimension = features.columns(), speakers = gamma.columns();

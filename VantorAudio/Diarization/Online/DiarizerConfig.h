@@ -16,7 +16,7 @@ struct DiarizerConfig {
     float minEmbeddingUpdateDuration = 2;
     float minSilenceGap = 0.5f;
     int numClusters = -1;            ///< expected number of speakers; -1 if unknown
-    float minActiveFramesCount = 10; ///< speakers need more frames than this in a chunk
+    float minActiveFramesCount = 10; ///< speakers must talk alone in at least this many frames of a chunk
     bool debugMode = false;          ///< also return speakers and timings
     float chunkDuration = 10;
     float chunkOverlap = 0;
@@ -30,7 +30,7 @@ struct ModelPaths {
     platform::Path embeddingPath;
 };
 
-/// Thrown by the online diarizer, its models and the speaker database.
+/// Thrown by the online diarizer and its models.
 class DiarizerError : public platform::Error {
 public:
     enum class Case {

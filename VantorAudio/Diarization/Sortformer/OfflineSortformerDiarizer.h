@@ -46,8 +46,9 @@ public:
 
     const platform::MLModel& mainModel() const { return mainModel_; }
     double compilationDuration() const { return compilationDuration_; } ///< seconds
-    /// Returns one probability per speaker for each output frame. Mel frames after the first window are
-    /// ignored. Throws platform::MLModelError, and SortformerError if the model returns too little.
+    /// Returns one probability per speaker for each output frame; values for padding may follow. Mel frames
+    /// after the first window are ignored. Throws platform::MLModelError, and SortformerError if the model
+    /// returns too little.
     std::vector<float> runOffline(std::span<const float> melTimeMajor, std::int64_t validMelFrames) const;
 
 private:

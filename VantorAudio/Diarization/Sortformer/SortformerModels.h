@@ -30,7 +30,7 @@ public:
                                                 std::optional<platform::MLComputeUnits> computeUnits = {},
                                                 const ProgressHandler& progressHandler = {});
 
-    /// Returns all units, or only the CPU for a large model on a computer with less than 8 GB of memory.
+    /// Returns all units, or only the CPU for a large fp16 model on a computer with less than 8 GB of memory.
     static platform::MLComputeUnits recommendedComputeUnits(const SortformerConfig& config);
     static platform::MLModelConfiguration defaultConfiguration();
 

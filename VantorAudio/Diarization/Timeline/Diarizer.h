@@ -18,8 +18,8 @@ namespace vantor {
 ///     diarizer.addAudio(samples, 48000);
 ///     if (const auto update = diarizer.process()) show(update->finalizedSegments);
 ///
-/// Audio has the model's sample rate unless another one is given. A diarizer isn't thread-safe, but its
-/// timeline is. Functions that need a model throw if there is none.
+/// Audio has the model's sample rate unless another one is given. Not all diarizers are thread-safe, but
+/// their timelines are. Functions that need a model throw if there is none.
 class Diarizer {
 public:
     virtual ~Diarizer() = default;
@@ -39,15 +39,15 @@ public:
         addAudio(samples, sourceSampleRate);
         return process();
     }
-    /// Ends the stream and returns the results for its last audio; nothing if it has already ended.
+    /// Ends the stream and returns the results for its last audio, if any.
     virtual std::optional<DiarizerTimelineUpdate> finalizeSession() = 0;
 
     /// Called after each chunk with the number of samples processed so far, their total number, and the
-    /// number of chunks. Samples are counted at the model's rate.
+    /// number of chunks so far. Samples are counted at the model's rate.
     using ProgressCallback =
         std::function<void(std::int64_t samples, std::int64_t total, std::int64_t chunks)>;
     struct CompleteOptions {
-        /// By default, speakers are kept if no other audio has been processed since they were enrolled.
+        /// By default, speakers are kept if no other audio was added since they were enrolled.
         std::optional<bool> keepingEnrolledSpeakers = {};
         bool finalizeOnCompletion = true;
         ProgressCallback progressCallback = {};

@@ -26,7 +26,7 @@ public:
     std::int64_t speakerIndex; ///< the speaker's slot in the model's output
     std::int64_t startFrame;
     std::int64_t endFrame;
-    bool isFinalized; ///< false if it contains tentative frames, which the next chunk may change
+    bool isFinalized; ///< false if the next chunk could still change it when it was found
     float activity;   ///< mean activity over the frames of speech
 
     float frameDurationSeconds() const { return frameDurationSeconds_; }
@@ -40,7 +40,7 @@ public:
     bool overlaps(const DiarizerSegment& other) const {
         return endFrame >= other.startFrame && other.endFrame >= startFrame;
     }
-    /// Extends this segment to cover both.
+    /// Extends this segment to cover both. Its activity becomes their mean, weighted by length.
     void absorb(const DiarizerSegment& other);
     void extendEnd(std::int64_t frame) { endFrame = std::max(endFrame, frame); }
     void extendStart(std::int64_t frame) { startFrame = std::min(startFrame, frame); }

@@ -111,7 +111,7 @@ public:
     DiarizerTimelineUpdate addPredictions(std::vector<float> finalizedPredictions,
                                           std::vector<float> tentativePredictions);
     /// Like `addPredictions`, but advances the stream by the chunk's `finalizedFrameCount`, even if the chunk
-    /// holds more or fewer predictions.
+    /// holds more or fewer predictions. Ignores its `startFrame`.
     DiarizerTimelineUpdate addChunk(DiarizerChunkResult chunk);
     /// Replaces everything with a whole recording. `isComplete` also ends the stream, like `finalize`.
     DiarizerTimelineUpdate rebuild(std::vector<float> finalizedPredictions,
@@ -128,8 +128,8 @@ public:
     void resetKeeping(const std::function<bool(const DiarizerSpeaker&)>& isKept);
 
     Snapshot takeSnapshot() const;
-    /// Returns to a snapshot. With `keepingSpeakers`, keeps all speakers added since then, and all new names.
-    /// Speakers removed since then don't come back.
+    /// Returns to a snapshot. With `keepingSpeakers`, keeps all speakers added since then with their
+    /// segments, and all new names. Speakers removed since then don't come back.
     void rollback(const Snapshot& snapshot, bool keepingSpeakers);
 
     /// Adds a speaker to a slot, or renames the speaker that is already there. By default, uses the first
@@ -146,7 +146,8 @@ public:
 private:
     /// The state of a slot after the last finalized frame. Speech without a pause is called a run. A segment
     /// consists of one or more runs with short pauses in between. The latest run is counted separately
-    /// ("unmerged") until it is long enough to join the segment. INT64_MIN stands for no frame.
+    /// ("unmerged") until it ends, because it may be too short to join the segment. INT64_MIN stands for no
+    /// frame.
     struct SegmentScratch {
         bool speaking = false;   ///< a run is in progress
         bool hasSegment = false; ///< a segment is waiting for a run that may join it

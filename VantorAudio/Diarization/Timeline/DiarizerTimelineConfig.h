@@ -25,7 +25,7 @@ struct DiarizerTimelineConfig {
     std::int64_t onsetPadFrames = 0;             ///< frames added before speech
     std::int64_t offsetPadFrames = 0;            ///< frames added after speech
     std::int64_t minFramesOn = 0;                ///< speech of fewer frames is dropped
-    std::int64_t minFramesOff = 0;               ///< pauses of up to this many frames are bridged
+    std::int64_t minFramesOff = 0;               ///< pauses up to this long after padding are bridged
     std::optional<std::int64_t> maxStoredFrames; ///< how many finalized frames to keep; by default, all
     DiarizerActivityType activityType = DiarizerActivityType::sigmoids;
     bool storeSegments = true; ///< also adds the segments to the timeline's speakers

@@ -6,7 +6,7 @@
 namespace lavena::cli {
 
 void FileSource::start() {
-    constexpr std::size_t chunk = 1600; // 0.1 s, as a microphone delivers it
+    constexpr std::size_t chunk = 1600; // 0.1 s
     for (std::span<const float> rest = samples_; !rest.empty();) {
         const auto next = rest.first(std::min(chunk, rest.size()));
         onSamples({next});

@@ -27,7 +27,7 @@ class AudioStreamTranscriber {
 public:
     struct State {
         bool isRecording = false;
-        int currentFallbacks = 0;                 ///< how often the decoder has tried again
+        int currentFallbacks = 0;                 ///< as reported by the decoder; always 0 from TextDecoder
         std::size_t lastBufferSize = 0;           ///< recorded samples at the last transcription
         float lastConfirmedSegmentEndSeconds = 0; ///< newer segments may still change
         std::vector<float> bufferEnergy;          ///< loudness from 0 to 1 for every 0.1 s recorded

@@ -40,7 +40,7 @@ struct DecodingOptions {
     int topK = 5;
     bool usePrefillPrompt = true; ///< whether each window begins with given tokens for language and task
     bool detectLanguage = !usePrefillPrompt;   ///< only if `language` is absent
-    bool skipSpecialTokens = false;            ///< whether segments omit tokens such as <|en|>
+    bool skipSpecialTokens = false;            ///< whether the texts of segments omit tokens such as <|en|>
     bool withoutTimestamps = false;            ///< whether the text has no times
     bool wordTimestamps = false;               ///< whether to determine the times of words
     std::optional<float> maxInitialTimestamp;  ///< has no effect

@@ -51,7 +51,7 @@ struct TranscriptionTimings {
     double totalDecodingLoops = 0;
     double totalKVUpdateRuns = 0;
     double totalTimestampAlignmentRuns = 0;
-    double totalDecodingFallbacks = 0;
+    double totalDecodingFallbacks = 0; ///< rejected attempts minus 1, in the latest window that had any
     double totalDecodingWindows = 0;
     double fullPipeline = 0; ///< duration of the whole transcription
 
@@ -72,7 +72,7 @@ struct TranscriptionProgress {
     std::optional<float> temperature;
     std::optional<float> avgLogprob;
     std::optional<float> compressionRatio;
-    std::int64_t windowId = 0; ///< number of the window or of the audio array
+    std::int64_t windowId = 0; ///< index of the array or chunk; for an uncut array, a rough window number
 };
 
 enum class TranscriptionState { convertingAudio, transcribing, finished };

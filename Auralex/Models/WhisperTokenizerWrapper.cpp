@@ -100,7 +100,8 @@ WhisperTokenizerWrapper::splitToWordTokens(const std::vector<int>& tokenIds) con
 }
 
 /// Splits tokens into the smallest groups that are valid text. A rare character may consist of several
-/// tokens, which stay together. An incomplete character becomes a replacement character.
+/// tokens, which stay together. If a character is incomplete, the group of its first token contains a
+/// replacement character. If it has further tokens, these and all later ones may be left out.
 WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnUnicode(const std::vector<int>& tokens) const {
     const std::string whole = decode(tokens);
     const std::vector<std::string_view> wholeCharacters = platform::text::characters(whole);

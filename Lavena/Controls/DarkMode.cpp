@@ -76,8 +76,8 @@ void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> onChan
     timer->setInterval(delayMilliseconds);
     QObject::connect(timer, &QTimer::timeout, ask);
     QDBusConnection::sessionBus().connect(service, path, interface, "SettingChanged", timer, SLOT(start()));
-    // If the preference isn't known yet, ask now. At login, the service may still be starting, and this
-    // request waits for it.
+    // If the preference isn't known yet, ask once after the same delay. At login, the service may still be
+    // starting, and this request waits for it.
     if (!known) timer->start();
 }
 

@@ -123,7 +123,8 @@ struct AppModel::Impl {
     void ended(const LiveMeeting& meeting);
 
     // Calls.cpp
-    CallDetector callDetector{3, 10}; ///< a call begins after 3 s of activity, and ends after 10 s without
+    /// A call begins after 3 s of microphone use, and ends after 10 s without any activity.
+    CallDetector callDetector{3, 10};
     CallAppDiscovery callDiscovery;
     /// True if the call in progress mustn't start a recording, because one was already running or tried.
     bool isCallHandled = false;

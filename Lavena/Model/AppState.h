@@ -146,7 +146,7 @@ struct AppState {
     std::optional<Meeting> meeting;             ///< the meeting shown
     std::vector<Segment> segments;              ///< its utterances, sorted by start, then by id
     MeetingSpeakers speakers;                   ///< speakers of the meeting shown
-    std::set<std::int64_t> identifyingSpeakers; ///< ids of meetings whose speakers are still being identified
+    std::set<std::int64_t> identifyingSpeakers; ///< ended meetings whose speakers are still being identified
 
     RecordingState recording;
     /// Number of utterances that aren't recognised yet, by meeting. Includes the one being recognised now.

@@ -155,7 +155,7 @@ CLIProgram gemini(const Model& model) {
     // Only settings in the working folder can turn off the following:
     // - Tools, commands and skills that the user has permanently allowed. Somebody in the meeting could talk
     //   Gemini into using them.
-    // - Hooks and telemetry, which would receive all that was said.
+    // - Hooks, which would receive all that was said.
     // - Loop detection, which breaks off some answers, such as a list of tasks that all have no date.
     // - Plan mode, in which Gemini would ask back and present a plan instead of answering.
     // Versions that don't know a setting ignore it.

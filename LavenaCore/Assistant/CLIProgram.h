@@ -26,7 +26,7 @@ struct CLIProgram {
 CLIProgram cliProgram(ChatEngine engine, const std::optional<std::string>& model, std::string_view system);
 
 /// Deletes the conversations that a program has stored in the user's home while working in `workFolder`, and
-/// old ones left behind when Lavena crashed. Must be called after the folder is deleted. Never throws.
+/// old ones left behind when Lavena crashed. The folder may already be deleted. Never throws.
 void removeConversations(const platform::Path& workFolder);
 
 } // namespace lavena

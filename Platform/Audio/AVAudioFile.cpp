@@ -26,8 +26,8 @@ namespace platform {
 
 namespace {
 
-template<class T, void (*release)(T**)>
 /// Lets std::unique_ptr free an object of the decoding library by its function `release`.
+template<class T, void (*release)(T**)>
 struct Release {
     void operator()(T* object) const { release(&object); }
 };
@@ -47,8 +47,7 @@ public:
         open();
         if (!decodeFrame()) atEnd_ = true;
         const auto* parameters = format_->streams[stream_]->codecpar;
-        // Takes the rate from the first decoded frame, as the header of some codecs states twice the real
-        // rate.
+        // Takes the rate from the first decoded frame, as some codecs double the rate stated in the header.
         const int rate = atEnd_ ? parameters->sample_rate : frame_->sample_rate;
         const int channels = atEnd_ ? parameters->ch_layout.nb_channels : frame_->ch_layout.nb_channels;
         processingFormat_ = AVAudioFormat::standard(rate, std::max(channels, 0));

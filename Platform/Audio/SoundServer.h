@@ -148,8 +148,10 @@ public:
     pa_stream_state_t state() const;
     bool hasEnded() const { return !PA_STREAM_IS_GOOD(state()); }
     bool hasSamples() const;
-    /// Appends the samples received. Returns the time when the sample after them was recorded, in
-    /// clocks::steadySeconds(), even if they arrive late. Returns nullopt unless the recording is running.
+    /// Appends the samples received. Returns the time when the sample after them is heard: for a microphone,
+    /// when it was recorded, and for an output's monitor, when it is played, which may be in the future. The
+    /// time is in clocks::steadySeconds(), and correct even if the samples arrive late. Returns nullopt
+    /// unless the recording is running.
     std::optional<double> read(std::vector<float>& samples);
     void setPaused(bool paused);
 

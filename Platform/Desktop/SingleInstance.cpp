@@ -26,7 +26,7 @@ namespace platform {
 namespace {
 
 constexpr int answerSeconds = 3;   ///< how long to wait for the other instance's answer
-constexpr double exitSeconds = 60; ///< how long to wait for its end if it doesn't accept connections
+constexpr double exitSeconds = 60; ///< how long to keep asking an instance that is starting or ending
 constexpr std::size_t maxTokenLength = 4096;
 
 Path runtimeFolder() {

@@ -152,8 +152,9 @@ struct SharedExit {
     std::optional<ChildProcess::Exit> exit;
 };
 
-/// Waits for the process to end, but leaves it to the caller to reap it (to fetch its exit code for good).
-/// Until then, its ID stays reserved, so that no signal can hit another process by mistake.
+/// Waits for the process to end, but doesn't reap it (fetch its exit code for good). The destructor of
+/// ChildProcess does that. Until then, its ID stays reserved, so that no signal can hit another process by
+/// mistake.
 ChildProcess::Exit waitForEnd(pid_t process) {
     siginfo_t info{};
     while (waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOWAIT) != 0)

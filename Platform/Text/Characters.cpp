@@ -93,7 +93,7 @@ private:
     }
 
     /// A joiner can connect several pictographs to one emoji, such as a family. `open` means that the cluster
-    /// ends with a pictograph, and `awaitsNext` that a joiner has followed.
+    /// ends with a pictograph and any marks that extend it, and `awaitsNext` that a joiner has followed.
     enum class Emoji { none, open, awaitsNext };
     char32_t last_ = 0;
     int lastBreak_ = U_GCB_OTHER;

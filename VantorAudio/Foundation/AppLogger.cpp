@@ -29,8 +29,7 @@ struct LevelOutput {
     std::string_view name;
 };
 
-/// How each level is written, in the order of AppLogger::Level. The system's log has no level for warnings,
-/// so they are errors there.
+/// How each level is written, in the order of AppLogger::Level. Warnings are errors in the system's log.
 constexpr std::array<LevelOutput, 6> outputs{{{platform::LogLevel::debug, "DEBUG"},
                                               {platform::LogLevel::info, "INFO"},
                                               {platform::LogLevel::notice, "NOTICE"},

@@ -87,7 +87,7 @@ std::vector<RemoteFile> listVariant(const Request& request, const Names& names, 
     std::vector<std::string> patterns;
     for (const std::string& name : names)
         patterns.push_back((repo.subPath ? *repo.subPath + "/" : "") + name + "/");
-    // This includes the text files in the repository's root, except for Kokoro's.
+    // Without a sub-path, this includes the text files in the repository's root, except for Kokoro's.
     auto list = HFTreeLister::listTree(
         repo.remotePath, version, repo.subPath.value_or(""),
         RepositoryDownload::repoIncludeRule(repo.subPath, patterns, request.repo != Repo::kokoro));

@@ -278,7 +278,7 @@ Kernel concat(Call& call) {
     for (const Operand& part : parts) {
         offsets.push_back(offset);
         sizes.push_back(part.type.shape);
-        // Interleaved parts start one element apart. Others start where the last one ends.
+        // Interleaved parts start one step along the axis apart. Others start where the last one ends.
         offset += steps[axis] * (alternates ? 1 : part.type.shape[axis]);
     }
     if (alternates) steps[axis] *= static_cast<std::int64_t>(parts.size());

@@ -175,8 +175,8 @@ void EightBitMatrix::findFactors(const std::vector<float>& sizes) {
     if (std::ranges::count(factors_, 1.0f) == depth_) factors_.clear();
 }
 
-/// Stores only the elements that aren't 0. Returns false if there are too many of them after all, or if one
-/// doesn't fit half precision.
+/// Stores only the elements that aren't 0. Returns false if there are too many of them after all, if one
+/// doesn't fit half precision, or if the rows are too long for 16-bit column numbers.
 bool EightBitMatrix::storeSparse(const ReadRow& readRow) {
     if (depth_ > std::numeric_limits<std::uint16_t>::max()) return false;
     const auto forEach = [&](const auto& visit) {

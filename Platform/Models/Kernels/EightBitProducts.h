@@ -31,7 +31,7 @@ void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std
                        std::int64_t columns, const Matrix& x, const OutputMatrix& result,
                        const Finish& finish);
 
-/// Computes the same product on the calling thread alone, without a finish.
+/// Computes the same product without a finish. Call it in parallel work, where it uses only this thread.
 void multiplyEightBitsSingleThreaded(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                                      std::int64_t columns, const Matrix& x, const OutputMatrix& result);
 

@@ -56,7 +56,7 @@ void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const
 void complete(const Finish& finish, float* result, std::int64_t rows, std::int64_t columns,
               std::int64_t resultStep);
 
-/// Computes result = a · b on the calling thread alone.
+/// Computes result = a · b. Call it in parallel work while a plan runs, where it uses only this thread.
 void multiplySingleThreaded(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a,
                             const Matrix& b, float* result, std::int64_t resultStep);
 

@@ -59,7 +59,8 @@ template<typename Type>
     return Vector(Type(bytes) >> 8);
 }
 
-// Adds the products of 8-bit integers to the sums. Older processors multiply only 16-bit integers.
+// Adds the products of 8-bit integers to the sums. They are widened to 16 bits first, because the older
+// instruction for 8-bit products can overflow.
 [[gnu::always_inline]] inline void addProducts(Vector& sums, const Vector& unsignedNumbers,
                                                const Vector& signedNumbers, bool) {
     const auto add = [&](const Vector& a, const Vector& b) {

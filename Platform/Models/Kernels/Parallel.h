@@ -24,7 +24,8 @@ private:
 
 /// Calls work(part) once for every part below `parts`, and returns when all are done. The calling thread and
 /// all free threads of the pool share the parts. If `work` throws, the remaining parts are skipped, and the
-/// first exception reaches the caller. Nested calls stay on the thread of `work`.
+/// first exception reaches the caller. Nested calls stay on the thread of `work`, unless there is only one
+/// part.
 ///
 /// A single pool with one thread per core serves every prediction of the process, so parallel predictions
 /// hardly compete for cores.

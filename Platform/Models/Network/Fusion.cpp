@@ -218,7 +218,7 @@ private:
         setting("value_is_transposed", isTransposed ? !transposesX : transposesY);
         setting("result_is_transposed", isTransposed);
         arguments.push_back({"scale", {literal(ElementType::fp32, static_cast<float>(scale))}});
-        // With a single query, the attention can also update the caches of a decoder, see `Cache`.
+        // With a single query, the attention can also insert a decoder's newest key and value, see `Cache`.
         const bool isOneQuery = isTransposed && flag(*first, "transpose_x") && shapeOf(query).back() == 1;
         const Cache keys = isOneQuery ? cacheOf(key) : Cache{},
                     values = isOneQuery ? cacheOf(value) : Cache{};

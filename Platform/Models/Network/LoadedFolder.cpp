@@ -45,7 +45,7 @@ void checkOperations(const Block& block, bool isInner = false) {
             throw MLModelError(Reason::unsupported,
                                "The model uses a state within a condition or a loop (\"" + operation.name +
                                    "\"), which this runtime doesn't support.");
-        // Internal operations don't check their arguments, so a model must not contain them.
+        // Internal operations don't check all of their arguments, so a model must not contain them.
         const bool isInternal = operation.type.starts_with('_');
         if (!isStateOperation(operation) && (isInternal || !kernels().contains(operation.type)))
             throw MLModelError(Reason::unsupported,

@@ -38,7 +38,7 @@ TEST(CLIProgramTests, EachHasItsOwnArguments) {
     EXPECT_THAT(cliProgram(ChatEngine::api, "m", "rules").arguments, ElementsAre());
 }
 
-TEST(CLIProgramTests, PassesOnOnlyTheAccountFromClaudeCodesSettings) {
+TEST(CLIProgramTests, PassesOnTheAccountFromClaudeCodesSettings) {
     const platform::TemporaryFolder folder;
     const test::ScopedEnvironment place("CLAUDE_CONFIG_DIR", folder.path().native());
     platform::files::write(folder / "settings.json", R"({

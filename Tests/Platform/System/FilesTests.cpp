@@ -79,7 +79,7 @@ TEST(Files, WritesAtomicallyAndKeepsModeAndLink) {
     EXPECT_THAT(namesIn(folder.path()), ElementsAre("a.txt", "dangling", "later", "link")); // no leftovers
 }
 
-TEST(Files, ConditionalWriteNeverReplacesANewerFile) {
+TEST(Files, ConditionalWriteNeverReplacesAFileCreatedMeanwhile) {
     const TemporaryFolder folder;
     const Path file = folder / "file";
     const auto makeAnother = [&] { return files::write(file, "another"), true; };

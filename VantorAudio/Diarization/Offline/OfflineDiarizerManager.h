@@ -47,9 +47,10 @@ public:
     /// Uses models that were loaded elsewhere.
     void initialize(OfflineDiarizerModels models);
 
-    /// Loads the models from a folder, by default the toolkit's own, and runs them on silence. Downloads what
-    /// is missing. Damaged files are downloaded again, but only once. A network error or cancellation leaves
-    /// all files in place. Does nothing if there are models already, unless `forceRedownload` is set.
+    /// Loads the models and runs them on silence. `directory` is the folder of all models, by default the
+    /// toolkit's own; these models are in its subfolder "speaker-diarization". Downloads what is missing.
+    /// Damaged files are downloaded again, but only once. A network error or cancellation leaves all files in
+    /// place. Does nothing if there are models already, unless `forceRedownload` is set.
     void prepareModels(std::optional<platform::Path> directory = {},
                        const platform::MLModelConfiguration& configuration = {},
                        bool forceRedownload = false);

@@ -47,7 +47,8 @@ public:
     using ProgressCallback =
         std::function<void(std::int64_t samples, std::int64_t total, std::int64_t chunks)>;
     struct CompleteOptions {
-        /// By default, speakers are kept if no other audio was added since they were enrolled.
+        /// By default, speakers are kept if no speech was found since they were enrolled. Some diarizers drop
+        /// them if any other audio was added.
         std::optional<bool> keepingEnrolledSpeakers = {};
         bool finalizeOnCompletion = true;
         ProgressCallback progressCallback = {};

@@ -65,7 +65,8 @@ AppDelegate::AppDelegate(AppServices services)
       quitting_(
           model_, services.loop, [this] { return confirmQuitting(); }, [] { QCoreApplication::exit(); }),
       session_(
-          services.loop, [this] { return model_.state().isAllSaved(); }, [this] { return quitForLogout(); }),
+          services.loop, [this] { return model_.state().isAllSaved(); },
+          [this] { return quitForLogout(nullptr); }),
       menu_(std::make_unique<MenuContent>(
           model_, quitting_, [this] { openPanel(); }, [this] { return visibleWindow(); })) {
     services.notifications->setClickHandler(
@@ -188,20 +189,26 @@ void AppDelegate::endSession(QSessionManager& session) {
     // If everything is saved, don't quit yet: Xfce also calls this when the user only saves the session for
     // later. If the session does end, a request to quit follows.
     if (model_.state().isAllSaved() || !session.allowsInteraction()) return;
-    quitForLogout() ? session.release() : session.cancel();
+    quitForLogout(&session) ? session.release() : session.cancel();
 }
 
-/// Quits because of a logout. Returns true once everything is saved, or false if the user wants to stay.
+/// Quits because of a logout. Returns true once everything is saved, or false if the user wants to stay. On
+/// Wayland, `session` is null.
 ///
 /// Until this returns, the session manager believes that a question is open. It waits longer for the answer
 /// than for a program that doesn't respond.
-bool AppDelegate::quitForLogout() {
+bool AppDelegate::quitForLogout(QSessionManager* session) {
     // The user may log out right after a call, before Lavena has noticed its end. Once it has, everything
-    // gets saved and the question needs no answer, so it is accepted automatically.
+    // gets saved and the question needs no answer, so it is accepted automatically. The user may also cancel
+    // the logout elsewhere. Qt doesn't report that, but it no longer allows questions then.
     QTimer timer;
-    connect(&timer, &QTimer::timeout, [this] {
+    connect(&timer, &QTimer::timeout, [this, session] {
         auto* question = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-        if (question && model_.state().isAllSaved()) question->accept();
+        if (!question) return;
+        if (session && !session->allowsInteraction())
+            question->reject();
+        else if (model_.state().isAllSaved())
+            question->accept();
     });
     timer.start(1000);
     quit(Quitting::By::user);

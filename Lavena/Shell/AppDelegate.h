@@ -58,7 +58,7 @@ private:
     QWidget* visibleWindow() const;
     bool confirmQuitting();
     void endSession(QSessionManager& session);
-    bool quitForLogout();
+    bool quitForLogout(QSessionManager* session);
 
     const std::shared_ptr<Mailbox> mailbox_;
     AppModel model_;

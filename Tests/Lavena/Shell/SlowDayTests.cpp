@@ -6,6 +6,7 @@
 #include "Tests/Lavena/ScreenReader.h"
 #include "Tests/Support/InstalledProgram.h"
 #include "Tests/Support/PrivateSessionBus.h"
+#include "Tests/Support/PrivateSessionManager.h"
 #include "Tests/Support/PrivateSoundServer.h"
 #include "Tests/Support/Script.h"
 #include "Tests/Support/VirtualDisplay.h"
@@ -144,6 +145,21 @@ TEST_F(SlowDayTests, DoesNotRestartIfTheDisplayIsLostWhileQuitting) {
     std::string errors(10'000, 0);
     errors.resize(program->readErrors(errors.data(), errors.size()));
     EXPECT_THAT(errors, testing::Not(HasSubstr("Lavena needs a display.")));
+}
+
+/// Otherwise, Lavena would quit after the call, although the session goes on.
+TEST_F(SlowDayTests, CancelledLogoutClosesTheQuestion) {
+    test::PrivateSessionManager manager;
+    const auto microphone = sound.plugInMicrophone("desk", 16'000);
+    const auto program = start();
+    const auto call = sound.record("zoom");
+    waitForText("Stop transcription");
+    manager.send("end");
+    waitForText("Stop and quit");
+    manager.send("cancel");
+    waitFor("the end of the question",
+            [&] { return reader.text().find("Stop and quit") == std::string::npos; });
+    EXPECT_TRUE(panel.menu().contains("Stop transcription"));
 }
 
 } // namespace

@@ -49,8 +49,12 @@ Status acceptProgram(SmsConn connection, SmPointer, unsigned long* mask, SmsCall
         }
         std::free(properties);
     };
+    calls->delete_properties.callback = [](SmsConn, SmPointer, int count, char** names) {
+        SmFreeReasons(count, names); // frees any list of strings
+    };
     *mask = SmsRegisterClientProcMask | SmsInteractRequestProcMask | SmsInteractDoneProcMask |
-            SmsSaveYourselfDoneProcMask | SmsCloseConnectionProcMask | SmsSetPropertiesProcMask;
+            SmsSaveYourselfDoneProcMask | SmsCloseConnectionProcMask | SmsSetPropertiesProcMask |
+            SmsDeletePropertiesProcMask;
     return 1;
 }
 

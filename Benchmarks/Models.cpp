@@ -61,7 +61,7 @@ private:
 };
 
 void measureEncoder(const std::filesystem::path& folder, const Size& size, const std::string& suffix) {
-    const auto before = static_cast<double>(platform::host::memoryInUse());
+    const auto before = static_cast<double>(platform::host::residentMemory());
     const MLModel model(folder);
     const MLMultiArray mel = noise({1, size.bands, 1, melFrames});
     const MLDictionaryFeatureProvider input({{"melspectrogram_features", mel}});
@@ -69,7 +69,7 @@ void measureEncoder(const std::filesystem::path& folder, const Size& size, const
     predict();
     if (suffix.empty())
         report(fmt::format("encoder.{}.memory", size.name),
-               (static_cast<double>(platform::host::peakMemoryInUse()) - before) /
+               (static_cast<double>(platform::host::peakResidentMemory()) - before) /
                    static_cast<double>(std::filesystem::file_size(folder / "weights" / "weight.bin")));
     PlainProduct product;
     const auto [prediction, shared, own] =
@@ -80,7 +80,7 @@ void measureEncoder(const std::filesystem::path& folder, const Size& size, const
 }
 
 void measureDecoder(const std::filesystem::path& folder, const Size& size, const std::string& suffix) {
-    const auto before = static_cast<double>(platform::host::memoryInUse());
+    const auto before = static_cast<double>(platform::host::residentMemory());
     const MLModel model(folder);
     Decoding decoding(model, size);
     const auto predict = [&] { decoding.next(); };
@@ -88,7 +88,7 @@ void measureDecoder(const std::filesystem::path& folder, const Size& size, const
     const auto weights = std::filesystem::file_size(folder / "weights" / "weight.bin");
     if (suffix.empty())
         report(fmt::format("decoder.{}.memory", size.name),
-               (static_cast<double>(platform::host::peakMemoryInUse()) - before) /
+               (static_cast<double>(platform::host::peakResidentMemory()) - before) /
                    static_cast<double>(weights));
     const std::vector<std::uint64_t> memory(weights / 8, 1);
     const auto [prediction, reading] = fastestSeconds<2>(40, {predict, [&] { readAll(memory); }});

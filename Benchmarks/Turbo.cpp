@@ -30,7 +30,8 @@ namespace {
 
 using namespace whisper;
 
-constexpr MLModelConfiguration eightBit{.minEightBitWidth = MLModelConfiguration::recommendedEightBitWidth};
+constexpr MLModelConfiguration eightBit{.minQuantizedMatrixWidth =
+                                            MLModelConfiguration::recommendedQuantizedMatrixWidth};
 
 MLDictionaryFeatureProvider window() {
     return MLDictionaryFeatureProvider({{"melspectrogram_features", noise({1, turbo.bands, 1, melFrames})}});
@@ -120,7 +121,7 @@ double sizeOf(const std::filesystem::path& folder) {
 }
 
 void measureLoading(const std::filesystem::path& folder) {
-    const auto before = static_cast<double>(platform::host::memoryInUse());
+    const auto before = static_cast<double>(platform::host::residentMemory());
     const auto start = std::chrono::steady_clock::now();
     const MLModel mel(folder / "MelSpectrogram.mlmodelc"),
         encoder(folder / "AudioEncoder.mlmodelc", eightBit),
@@ -130,7 +131,7 @@ void measureLoading(const std::filesystem::path& folder) {
     encoder.prediction(window());
     Decoding(decoder, turbo).next();
     report("turbo.memory",
-           (static_cast<double>(platform::host::peakMemoryInUse()) - before) / sizeOf(folder));
+           (static_cast<double>(platform::host::peakResidentMemory()) - before) / sizeOf(folder));
     report("turbo.load", taken.count());
 }
 

@@ -112,7 +112,7 @@ int main(int count, char** arguments) {
     platform::ignoreBrokenPipes();
     platform::excludeMemoryFromCoreDumps(); // it holds the sound of a whole call
     platform::enableHeapTrimming();         // otherwise, each call would leave more unused memory behind
-    const platform::Cancellation stopRequest = platform::interruption::flag();
+    const platform::Cancellation stopRequest = platform::interruption::startHandling();
     const auto snapshots = environment::get("LAVENA_SNAPSHOT_DIR"); // a folder for takeSetupSnapshots()
     auto instance = snapshots ? nullptr : claimInstance();
     if (instance && instance->runningInstance()) {

@@ -23,7 +23,7 @@ std::optional<Application> callApplication(const std::string& program) {
     const std::string name = platform::text::lowercased(program);
     for (const CallApp& app : CallApp::all())
         for (const CallApp::Program& each : app.programs)
-            if (std::ranges::find(each.packages, name) != each.packages.end())
+            if (std::ranges::find(each.linuxNames, name) != each.linuxNames.end())
                 return Application{each.bundlePrefix, each.name.empty() ? app.name : each.name};
     // Lavena itself is recognised, too, so that its own recording never counts as a call.
     if (name == "lavena" || name == "lavena-cli") return Application{"local.lavena.Lavena", "Lavena"};

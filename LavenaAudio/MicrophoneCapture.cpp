@@ -59,7 +59,8 @@ void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
             if (sound->samples.empty()) sound->time = time;
             // Only the new samples are filtered. The earlier ones already were.
             const std::size_t known = sound->samples.size();
-            sound->converter.convert(buffer.loudMean(), buffer.format().sampleRate, sound->samples);
+            sound->converter.convert(buffer.meanKeepingLoudness(), buffer.format().sampleRate,
+                                     sound->samples);
             sound->offsetFilter.apply(std::span(sound->samples).subspan(known));
             deliver(*sound);
         });

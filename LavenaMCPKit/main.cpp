@@ -9,7 +9,7 @@
 
 namespace {
 
-using platform::streams::writeErrors;
+using platform::streams::writeStandardError;
 
 /// Opens the database read-only. Creates an empty one first if there is none.
 std::unique_ptr<lavena::TranscriptStore> openStore(const platform::Path& path) {
@@ -34,15 +34,15 @@ int main() {
     try {
         store = openStore(path);
     } catch (const platform::Error& error) {
-        writeErrors("lavena-mcp: cannot open " + path.string() + ": " + error.what() + "\n");
+        writeStandardError("lavena-mcp: cannot open " + path.string() + ": " + error.what() + "\n");
         return 1;
     }
     lavena::MCPServer server(*store);
-    writeErrors("lavena-mcp: ready, database " + path.string() + "\n");
+    writeStandardError("lavena-mcp: ready, database " + path.string() + "\n");
     try {
         serve(server);
     } catch (const platform::Error& error) {
-        writeErrors(std::string("lavena-mcp: ") + error.what() + "\n");
+        writeStandardError(std::string("lavena-mcp: ") + error.what() + "\n");
         return 1;
     }
 }

@@ -21,7 +21,7 @@ public:
     virtual std::string transcribe(std::span<const float> samples) = 0;
     /// Does the same as transcribe(), about as fast, and also returns approximate times of the words. `words`
     /// is empty if the recogniser can't tell them.
-    virtual RecognisedSpeech transcribeTimed(std::span<const float> samples) {
+    virtual RecognisedSpeech transcribeWithRoughTimes(std::span<const float> samples) {
         return {transcribe(samples), {}};
     }
     /// Does the same with more exact times. The text may differ from that of the other two functions, and

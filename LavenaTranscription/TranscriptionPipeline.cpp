@@ -56,7 +56,7 @@ double TranscriptionPipeline::suppressorSeconds() const {
     double recognised = now;
     for (const auto& [speaker, side] : sides_)
         if (now - side.heardAt < sourceTimeout)
-            recognised = std::min(recognised, double(side.segmenter.returnedUntil()) / sampleRate);
+            recognised = std::min(recognised, double(side.segmenter.completedUntil()) / sampleRate);
     if (!backlog_.empty()) recognised = std::min(recognised, double(*backlog_.begin()) / sampleRate);
     // The suppressor releases an utterance `holdSeconds` after its end. So the result releases those
     // utterances whose last word was spoken before `recognised`.
@@ -69,7 +69,7 @@ bool TranscriptionPipeline::areOthersSpeaking() const {
     if (found == sides_.end()) return false;
     const Side& others = found->second;
     const bool isLive = meetingSeconds() - others.heardAt < double(toleratedGap) / sampleRate;
-    return isLive && others.segmenter.returnedUntil() < others.segmenter.position();
+    return isLive && others.segmenter.completedUntil() < others.segmenter.position();
 }
 
 void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sources) {
@@ -157,7 +157,7 @@ double TranscriptionPipeline::silentSeconds(Speaker speaker) {
     if (found == sides_.end()) return 0;
     const auto& [segmenter, heardAt] = found->second;
     // Add up the silence at the end of the sound and the time since the last sound arrived.
-    const std::int64_t silent = segmenter.returnedUntil() - segmenter.spokenUntil();
+    const std::int64_t silent = segmenter.completedUntil() - segmenter.lastUtteranceEnd();
     return double(silent) / sampleRate + meetingSeconds() - heardAt;
 }
 
@@ -206,7 +206,7 @@ void TranscriptionPipeline::recognise(const QueuedUtterance& item) {
             // Without word times, use the text of the normal recognition.
             if (speech.words.empty()) speech.text = transcriber_->transcribe(samples);
         } else if (echoSuppression_) {
-            speech = transcriber_->transcribeTimed(samples);
+            speech = transcriber_->transcribeWithRoughTimes(samples);
         } else {
             speech.text = transcriber_->transcribe(samples);
         }

@@ -124,7 +124,7 @@ std::string WhisperTranscriber::transcribe(std::span<const float> samples) {
     return recognise(samples, {.withoutTimestamps = true}).text;
 }
 
-RecognisedSpeech WhisperTranscriber::transcribeTimed(std::span<const float> samples) {
+RecognisedSpeech WhisperTranscriber::transcribeWithRoughTimes(std::span<const float> samples) {
     // Without timestamps in its text, the model is faster, but the times of the words are less exact.
     return recognise(samples, {.withoutTimestamps = true, .wordTimestamps = true});
 }

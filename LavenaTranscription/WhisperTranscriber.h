@@ -66,7 +66,7 @@ public:
 
     /// The next three functions load the model first if necessary.
     std::string transcribe(std::span<const float> samples) override;
-    RecognisedSpeech transcribeTimed(std::span<const float> samples) override;
+    RecognisedSpeech transcribeWithRoughTimes(std::span<const float> samples) override;
     RecognisedSpeech transcribeWords(std::span<const float> samples) override;
 
 private:

@@ -95,8 +95,9 @@ void ask(Session& session) {
     ChatSession chat(meeting.id);
     const double elapsed = meeting.endedAt.value_or(platform::Date::now()) - meeting.startedAt;
     const auto messages = chat.beginTurn(*question, segments, elapsed);
-    platform::streams::writeErrors(fmt::format("spotkanie {} „{}”, wypowiedzi: {}, program: {}\n", meeting.id,
-                                               meeting.title, segments.size(), program.file.string()));
+    platform::streams::writeStandardError(fmt::format("spotkanie {} „{}”, wypowiedzi: {}, program: {}\n",
+                                                      meeting.id, meeting.title, segments.size(),
+                                                      program.file.string()));
 
     const Stopwatch stopwatch;
     std::string streamed;
@@ -110,7 +111,7 @@ void ask(Session& session) {
     if (streamed != answer)
         platform::streams::writeOutput((streamed.empty() ? "" : "\n\n") + withoutControlCharacters(answer));
     platform::streams::writeOutput("\n");
-    platform::streams::writeErrors(fmt::format("czas odpowiedzi: {:.1f} s\n", stopwatch.seconds()));
+    platform::streams::writeStandardError(fmt::format("czas odpowiedzi: {:.1f} s\n", stopwatch.seconds()));
 }
 
 } // namespace lavena::cli

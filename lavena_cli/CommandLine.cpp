@@ -54,7 +54,7 @@ int run(std::vector<std::string> words) {
         message = error.what();
     }
     // If the user has stopped the command, they know why it failed.
-    if (!platform::isCancelled()) platform::streams::writeErrors("lavena-cli: " + message + "\n");
+    if (!platform::isCancelled()) platform::streams::writeStandardError("lavena-cli: " + message + "\n");
     return 1;
 }
 

@@ -30,7 +30,7 @@ auto attempt(const Recognise& recognise) -> std::optional<decltype(recognise())>
 
 bool haveSameWords(std::string_view a, std::string_view b) {
     using platform::text::Space, platform::text::splitAtSpace;
-    return splitAtSpace(a, Space::property) == splitAtSpace(b, Space::property);
+    return splitAtSpace(a, Space::unicode) == splitAtSpace(b, Space::unicode);
 }
 
 } // namespace

@@ -26,8 +26,8 @@ namespace lavena::cli {
 namespace {
 
 namespace numbers = platform::numbers;
-using platform::streams::writeErrors;
 using platform::streams::writeOutput;
+using platform::streams::writeStandardError;
 using Turns = std::vector<SpeakerTurn>;
 
 constexpr double scoreStep = 0.01; // seconds; the turns are compared in frames of this length
@@ -113,10 +113,10 @@ void reportWords(Session& session, const Reference& reference, const Diarization
         }
     }
     const auto percent = [&](int count) { return 100.0 * count / std::max(total, 1); };
-    writeErrors(fmt::format("słowa ({}): jedna etykieta na wypowiedź {:.1f}% · etykieta na słowo {:.1f}% · "
-                            "Whisper ze znacznikami słów RTF {}\n",
-                            total, percent(rightByUtterance), percent(rightByWord),
-                            numbers::fixed(whisperSeconds / length, 2)));
+    writeStandardError(fmt::format(
+        "słowa ({}): jedna etykieta na wypowiedź {:.1f}% · etykieta na słowo {:.1f}% · "
+        "Whisper ze znacznikami słów RTF {}\n",
+        total, percent(rightByUtterance), percent(rightByWord), numbers::fixed(whisperSeconds / length, 2)));
 }
 
 } // namespace
@@ -161,12 +161,12 @@ void diarize(Session& session) {
                     "rozpoznawanie rozmówców {:.1f} s · RTF {:.3f}\n",
                     length, found.size(), loadingSeconds, diarizationSeconds,
                     length > 0 ? diarizationSeconds / length : 0);
-    if (!referenceFile) return writeErrors(summary);
+    if (!referenceFile) return writeStandardError(summary);
 
     const auto reference = readReference(platform::files::expandingTilde(*referenceFile));
     if (!reference) throw CommandError("nie mogę odczytać " + *referenceFile);
     const auto score = DiarizationScore::compute(*reference, turns, scoreStep);
-    writeErrors(summary + comparison(*reference, score, turns, spoken));
+    writeStandardError(summary + comparison(*reference, score, turns, spoken));
     if (withWords) reportWords(session, *reference, score, turns, spoken, length);
 }
 

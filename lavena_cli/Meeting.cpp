@@ -31,7 +31,7 @@ namespace lavena::cli {
 
 namespace {
 
-using platform::streams::writeErrors;
+using platform::streams::writeStandardError;
 
 /// A database file that is deleted when the command ends, even if it fails.
 class TemporaryDatabase {
@@ -109,7 +109,7 @@ void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptSt
     platform::checkCancellation();
     if (storeFailure) std::rethrow_exception(storeFailure);
     if (unrecognised > 0)
-        writeErrors(fmt::format("wypowiedzi nierozpoznane: {} ({})\n", unrecognised, reason));
+        writeStandardError(fmt::format("wypowiedzi nierozpoznane: {} ({})\n", unrecognised, reason));
 }
 
 /// Returns whether the words make up the text, apart from the spacing.
@@ -117,7 +117,7 @@ bool wordsMatchText(const std::vector<TimedWord>& words, std::string_view text) 
     using platform::text::Space, platform::text::splitAtSpace;
     std::string joined;
     for (const TimedWord& word : words) joined += word.text;
-    return splitAtSpace(joined, Space::property) == splitAtSpace(text, Space::property);
+    return splitAtSpace(joined, Space::unicode) == splitAtSpace(text, Space::unicode);
 }
 
 std::string statistics(const std::vector<Segment>& segments, const MeetingSpeakers& speakers) {
@@ -185,7 +185,7 @@ void meeting(Session& session) {
     const double length = duration(recording.size());
     const auto reference = referenceFile ? readReference(*referenceFile) : std::nullopt;
     if (referenceFile && !reference)
-        writeErrors("nie mogę odczytać " + *referenceFile + ", nie będzie oceny trafności\n");
+        writeStandardError("nie mogę odczytać " + *referenceFile + ", nie będzie oceny trafności\n");
     session.prepareTranscriber();
     // Load these models first. If that fails, the user should learn it before hours of recognition.
     const auto diarizer = std::make_shared<SpeakerDiarizer>();
@@ -227,10 +227,11 @@ void meeting(Session& session) {
         TranscriptFormatter{Language::polish, speakers}.markdown(meeting, segments) + "\n");
     if (diarizationFailure) throw *diarizationFailure;
     if (!segments.empty() && segments.back().start > diarizedSeconds)
-        writeErrors("uwaga: nagranie jest za długie, od " + TranscriptFormatter::timestamp(diarizedSeconds) +
-                    " rozmówcy nie są rozróżniani\n");
+        writeStandardError("uwaga: nagranie jest za długie, od " +
+                           TranscriptFormatter::timestamp(diarizedSeconds) +
+                           " rozmówcy nie są rozróżniani\n");
 
-    writeErrors(
+    writeStandardError(
         fmt::format("nagranie {:.1f} s; transkrypcja {:.1f} s (RTF {}, {}); "
                     "rozpoznawanie rozmówców {:.1f} s\n",
                     length, transcriptionSeconds, platform::numbers::fixed(transcriptionSeconds / length, 3),

@@ -2,7 +2,7 @@
 
 #include "LavenaAudio/AudioFileReader.h"
 #include "LavenaAudio/DcOffsetFilter.h"
-#include "LavenaCore/Calls/MicrophoneLevel.h"
+#include "LavenaCore/Calls/QuietSpeechDetector.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/StandardStreams.h"
@@ -21,10 +21,11 @@ std::vector<float> readRecording(const std::optional<std::string>& file) {
         AudioFileReader::Missing missing;
         auto samples = AudioFileReader::samples(platform::files::expandingTilde(*file), &missing);
         if (missing.end)
-            platform::streams::writeErrors("uwaga: " + *file + " się urywa, nagranie miało być dłuższe\n");
+            platform::streams::writeStandardError("uwaga: " + *file +
+                                                  " się urywa, nagranie miało być dłuższe\n");
         if (missing.otherTracks)
-            platform::streams::writeErrors("uwaga: " + *file +
-                                           " ma kilka ścieżek dźwiękowych, czytam tylko jedną\n");
+            platform::streams::writeStandardError("uwaga: " + *file +
+                                                  " ma kilka ścieżek dźwiękowych, czytam tylko jedną\n");
         return amplified(std::move(samples));
     } catch (const platform::AudioError& error) {
         throw CommandError("nie mogę odczytać " + *file + ": " + error.what());
@@ -33,7 +34,7 @@ std::vector<float> readRecording(const std::optional<std::string>& file) {
 
 std::vector<float> amplified(std::vector<float> recording) {
     DcOffsetFilter().apply(recording);
-    const float gain = MicrophoneLevel::gain(recording);
+    const float gain = QuietSpeechDetector::gain(recording);
     for (float& sample : recording) sample *= gain;
     return recording;
 }

@@ -63,11 +63,11 @@ Session Session::start(std::string_view command, std::vector<std::string> words)
                 try {
                     transcriber->prepare([&](WhisperTranscriber::Phase phase) {
                         isDownloading = phase.kind == WhisperTranscriber::Phase::Kind::downloading;
-                        platform::streams::writeErrors(description(phase, model));
+                        platform::streams::writeStandardError(description(phase, model));
                     });
                 } catch (...) {
                     // End the line that shows the progress.
-                    if (isDownloading) platform::streams::writeErrors("\n");
+                    if (isDownloading) platform::streams::writeStandardError("\n");
                     throw;
                 }
             }};

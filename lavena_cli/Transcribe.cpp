@@ -37,7 +37,7 @@ void lavena::cli::transcribe(Session& session) {
             break;
     }
     // RTF is the real-time factor: how long the recognition took, divided by the length of the recording.
-    platform::streams::writeErrors(
+    platform::streams::writeStandardError(
         fmt::format("\nnagranie {:.1f} s · wypowiedzi {} (zapisane {}) · wczytanie modelu {:.1f} s · "
                     "rozpoznawanie {:.1f} s · RTF {:.2f} · najdłuższa wypowiedź {:.1f} s\n",
                     length, spoken.size(), kept, preparationSeconds, recognitionSeconds,

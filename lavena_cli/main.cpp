@@ -5,7 +5,7 @@
 
 int main(int argc, char** argv) {
     platform::ignoreBrokenPipes();
-    const platform::CancellationScope scope(platform::interruption::flag());
+    const platform::CancellationScope scope(platform::interruption::startHandling());
     const int status = lavena::cli::run({argv + 1, argv + argc});
     // If the command was interrupted, the program ends here, without waiting for its tasks.
     if (status != 0) platform::interruption::finish();

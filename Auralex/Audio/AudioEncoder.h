@@ -9,7 +9,9 @@ namespace auralex {
 class AudioEncoder : public AudioEncoding, public WhisperMLModel {
 public:
     /// Runs large matrix products in 8 bits, which is faster and nearly as precise.
-    AudioEncoder() { minEightBitWidth = platform::MLModelConfiguration::recommendedEightBitWidth; }
+    AudioEncoder() {
+        minQuantizedMatrixWidth = platform::MLModelConfiguration::recommendedQuantizedMatrixWidth;
+    }
 
     /// Returns how many values describe one frame, or nothing if no model is loaded.
     std::optional<std::int64_t> embedSize() const override;

@@ -25,7 +25,7 @@ std::optional<platform::MLMultiArray> AudioProcessor::padOrTrimAudio(std::span<c
     const platform::MLMultiArray window({toLength}, platform::MLMultiArrayDataType::float32);
     const auto length = static_cast<std::size_t>(std::min(toLength, std::ssize(fromArray) - startAt));
     std::copy_n(fromArray.begin() + startAt, length, window.data<float>());
-    platform::cleanSamples({window.data<float>(), length});
+    platform::replaceInvalidSamples({window.data<float>(), length});
     return window;
 }
 

@@ -140,7 +140,7 @@ struct AudioProcessor::Recorder {
         // Logs a message only once for every `logInterval` samples.
         if (count / logInterval == before / logInterval) return;
         const auto text = [](float value) {
-            return platform::numbers::shortest(value, /*wholeWithPoint=*/true);
+            return platform::numbers::toText(value, /*keepsPointZero=*/true);
         };
         Logging::debug(fmt::format("Current audio size: {} samples, most recent buffer: {} samples, "
                                    "most recent energy: ({}, {}, {}, {})",

@@ -119,7 +119,7 @@ void TranscriptionResult::logTimings() const {
     line("Tokens per Second:", fmt::format("{:.2f} tok/s", measured.tokensPerSecond()));
     line("Real Time Factor:", fmt::format("{:.3f}", measured.realTimeFactor()));
     line("Speed Factor:", fmt::format("{:.3f}", 1 / measured.realTimeFactor()));
-    line("Fallbacks:", platform::numbers::shortest(measured.totalDecodingFallbacks, /*wholeWithPoint=*/true));
+    line("Fallbacks:", platform::numbers::toText(measured.totalDecodingFallbacks, /*keepsPointZero=*/true));
     Logging::info(report);
 }
 

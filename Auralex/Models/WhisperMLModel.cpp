@@ -6,7 +6,8 @@ void WhisperMLModel::loadModel(const platform::Path& file, platform::MLComputeUn
                                bool prewarmMode) {
     platform::MLModelConfiguration configuration{.computeUnits = computeUnits};
     // `cpuOnly` asks for full precision.
-    if (computeUnits != platform::MLComputeUnits::cpuOnly) configuration.minEightBitWidth = minEightBitWidth;
+    if (computeUnits != platform::MLComputeUnits::cpuOnly)
+        configuration.minQuantizedMatrixWidth = minQuantizedMatrixWidth;
     std::optional<platform::MLModel> loaded(std::in_place, file, configuration);
     setModel(prewarmMode ? std::nullopt : std::move(loaded));
 }

@@ -37,7 +37,7 @@ public:
 
     /// The smallest matrices, in rows and columns, that may be multiplied in 8 bits, which is faster. 0 turns
     /// this off. Applies to the next model loaded, unless that uses `cpuOnly`.
-    std::int64_t minEightBitWidth = 0;
+    std::int64_t minQuantizedMatrixWidth = 0;
 
 private:
     tensyl::PropertyLock<std::optional<platform::MLModel>> model_;

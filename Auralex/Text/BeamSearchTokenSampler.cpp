@@ -15,7 +15,7 @@ BeamSearchTokenSampler::BeamSearchTokenSampler(int beamSize, int eotToken, float
     if (maxCandidates <= 0)
         throw WhisperError(WhisperError::Case::decodingFailed,
                            fmt::format("Invalid beam size {} or patience {}", beamSize,
-                                       platform::numbers::shortest(patience, /*wholeWithPoint=*/true)));
+                                       platform::numbers::toText(patience, /*keepsPointZero=*/true)));
 }
 
 SamplingResult BeamSearchTokenSampler::update(const std::vector<int>&, const platform::MLMultiArray&,

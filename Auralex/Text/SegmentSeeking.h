@@ -18,7 +18,7 @@ public:
     struct SeekPointAndSegments {
         std::int64_t seek = 0;                                     ///< first sample of the next window
         std::optional<std::vector<TranscriptionSegment>> segments; ///< absent for a silent window
-        bool hasMoreText = false; ///< whether the window's text continues at `seek`
+        bool textContinues = false; ///< whether the window's text continues at `seek`
     };
 
     virtual ~SegmentSeeking() = default;

@@ -9,7 +9,9 @@ namespace auralex {
 class TextDecoder : public TextDecoding, public WhisperMLModel {
 public:
     /// Runs large matrix products in 8 bits, which is faster and nearly as precise.
-    TextDecoder() { minEightBitWidth = platform::MLModelConfiguration::recommendedEightBitWidth; }
+    TextDecoder() {
+        minQuantizedMatrixWidth = platform::MLModelConfiguration::recommendedQuantizedMatrixWidth;
+    }
 
     bool supportsWordTimestamps() const override;
     std::optional<std::int64_t> logitsSize() const override;

@@ -106,7 +106,7 @@ struct TranscribeTask::Run {
     std::optional<std::string> detectedLanguage;
     std::vector<TranscriptionSegment> segments;
     std::vector<int> tokens;
-    bool hasMoreText = false; ///< whether the last window's text continues in the next one
+    bool textContinues = false; ///< whether the last window's text continues in the next one
 };
 
 TranscribeTask::TranscribeTask(
@@ -158,8 +158,8 @@ std::shared_ptr<TranscriptionResult> TranscribeTask::run(std::span<const float> 
     for (const SeekClip& clip : clips) {
         const std::int64_t completedBefore = progress.completedUnits();
         const std::int64_t lastStart = clip.end - samplesIn(options.windowClipTime);
-        run.hasMoreText = false;
-        for (std::int64_t seek = clip.start; seek < (run.hasMoreText ? clip.end : lastStart);) {
+        run.textContinues = false;
+        for (std::int64_t seek = clip.start; seek < (run.textContinues ? clip.end : lastStart);) {
             seek = transcribeWindow(run, audioArray.first(static_cast<std::size_t>(clip.end)), seek);
             progress.setCompletedUnits(completedBefore + std::min(seek, clip.end) - clip.start);
         }
@@ -223,11 +223,11 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
 
     start = absoluteTime();
     const SpecialTokens& special = tokenizer_->specialTokens();
-    auto [nextSeek, segments, hasMoreText] =
+    auto [nextSeek, segments, textContinues] =
         segmentSeeker_->findSeekPointAndSegments(result, options, std::ssize(run.segments), seek, segmentSize,
                                                  Constants::sampleRate, special.timeTokenBegin, *tokenizer_);
     seek = std::max(seek, nextSeek);
-    run.hasMoreText = hasMoreText;
+    run.textContinues = textContinues;
     // The last window is padded with silence. If the model finds speech there, it has invented it.
     const bool isPadded = segmentSize < windowSamples;
     if (segments && isPadded)
@@ -237,7 +237,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
         const double alignmentStart = absoluteTime();
         const platform::MLMultiArray& weights = *result.cache->alignmentWeights;
         segments = segmentSeeker_->addWordTimestamps(
-            std::move(*segments), weightsBefore(weights, hasMoreText ? seek - windowStart : segmentSize),
+            std::move(*segments), weightsBefore(weights, textContinues ? seek - windowStart : segmentSize),
             *tokenizer_, windowStart, Constants::defaultPrependPunctuations,
             Constants::defaultAppendPunctuations, startSeconds);
         addTime(timings.decodingWordTimestamps, alignmentStart);
@@ -246,7 +246,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
         // text, which is always kept.
         if (!options.withoutTimestamps)
             std::erase_if(*segments, [](const auto& segment) { return !(segment.start < segment.end); });
-        if (!segments->empty() && !hasMoreText) seek = std::max(seek, samplesIn(segments->back().end));
+        if (!segments->empty() && !textContinues) seek = std::max(seek, samplesIn(segments->back().end));
         if (options.verbose && Logging::isLoggingEnabled(Logging::LogLevel::debug)) {
             Logging::debug("Word timestamps:");
             for (const auto& segment : *segments)

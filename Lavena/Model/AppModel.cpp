@@ -61,7 +61,7 @@ void AppModel::Impl::start() {
         model.setSelection(SidebarItem{state.meetings.front().id});
     // If the disk can't be written to, the user already knows, so failures aren't shown.
     finishTranscripts(store->isReadOnly());
-    emptyJournal();
+    truncateJournal();
     if (state.modelStatus.kind == ModelStatus::Case::downloaded) model.prepareModel();
     model.refreshPrograms();
     updateCallMonitor();

@@ -103,7 +103,7 @@ struct AppModel::Impl {
     void reload(std::int64_t id);
     void refreshSpeakers(std::int64_t id);
     void deleted(std::int64_t id);
-    void emptyJournal();
+    void truncateJournal();
 
     // Recording.cpp
     std::optional<LiveMeeting> live; ///< the meeting being recorded

@@ -16,7 +16,7 @@ void LoginItem::configureOnFirstLaunch() {
     // An empty file remembers that this was done. It is with the desktop's settings and not with the
     // transcripts, because those may move to another computer.
     const auto marker = platform::folders::configuration() / "Lavena" / "login-item-configured";
-    if (platform::files::exists(marker) || !autostart_->isInstalled()) return;
+    if (platform::files::exists(marker) || !autostart_->isProgramInstalled()) return;
     try {
         platform::files::createFolder(marker.parent_path());
         platform::files::write(marker, "");

@@ -157,7 +157,7 @@ void AppModel::deleteMeeting(std::int64_t id) {
             try {
                 result.get();
                 impl_->deleted(id);
-                impl_->emptyJournal();
+                impl_->truncateJournal();
             } catch (const std::exception& failure) {
                 showError(L::describe(failure));
             }
@@ -167,15 +167,15 @@ void AppModel::deleteMeeting(std::int64_t id) {
 /// Removes deleted text from the database's journal, the file in which SQLite keeps recent changes. That is
 /// only possible while nobody else uses the database, so this tries again every minute until it succeeds. It
 /// is also tried at each start.
-void AppModel::Impl::emptyJournal() {
-    background.run([store = store] { return store->emptyJournal(); },
+void AppModel::Impl::truncateJournal() {
+    background.run([store = store] { return store->truncateJournal(); },
                    [this](const std::shared_future<bool>& isEmpty) {
                        try {
                            if (isEmpty.get()) return;
                        } catch (const std::exception&) {
                            // For example, the disk is full.
                        }
-                       background.mailbox->after(60, [this] { emptyJournal(); });
+                       background.mailbox->after(60, [this] { truncateJournal(); });
                    });
 }
 

@@ -24,7 +24,7 @@ void AppModel::Impl::scheduleLivePass(std::int64_t id) {
 /// networks, which may not be needed again for hours.
 void AppModel::Impl::identifySpeakers(const LiveMeeting& meeting) {
     const auto freeMemory = [this] {
-        background.run(platform::MLModel::releaseIdle, [](const std::shared_future<void>&) {});
+        background.run(platform::MLModel::releaseIdleMemory, [](const std::shared_future<void>&) {});
     };
     if (!meeting.diarization) return freeMemory();
     state.identifyingSpeakers.insert(meeting.id);

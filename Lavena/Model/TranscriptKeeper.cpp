@@ -84,10 +84,10 @@ bool TranscriptKeeper::wasWrittenByLavena(std::string_view file, const Meeting& 
 TranscriptKeeper::Owner TranscriptKeeper::ownerOf(std::string_view file, const Meeting& meeting,
                                                   TranscriptRecord& record) {
     if (wasWrittenByLavena(file, meeting, record) && !SpeakerSection::hasNotes(file)) return Owner::lavena;
-    if (record.isPartial && record.file.empty())
+    if (record.lacksEnd && record.file.empty())
         return Owner::stranger; // the meeting's own file doesn't exist yet
-    const bool isPartial = record.isPartial || TranscriptFormatter::isPartial(file);
-    return isPartial && !meeting.isOngoing() ? Owner::userPartial : Owner::user;
+    const bool lacksEnd = record.lacksEnd || TranscriptFormatter::lacksEnd(file);
+    return lacksEnd && !meeting.isOngoing() ? Owner::userPartial : Owner::user;
 }
 
 /// Returns the file's text. Also records that this is the meeting's file, because it can't be found by its
@@ -139,7 +139,7 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
         const auto written = found == text ? file : TranscriptFiles::write(text, file, found);
         if (!written) return {file, hadNewNames}; // somebody has just saved it: retry later
         file = *written;
-        record.isPartial = meeting.isOngoing();
+        record.lacksEnd = meeting.isOngoing();
     }
     record.file = TranscriptFiles::rename(file, meeting);
     // On a slow disk, writing takes a while. If the meeting was renamed meanwhile, the file isn't finished.
@@ -168,8 +168,8 @@ TranscriptKeeper::Result TranscriptKeeper::rename(const Meeting& before, const P
     return update(before.id, folder);
 }
 
-void TranscriptKeeper::requireFile(std::int64_t meetingId) {
-    if (const auto meeting = store_->meeting(meetingId); meeting && !records_.requireFile(*meeting))
+void TranscriptKeeper::markFileNeeded(std::int64_t meetingId) {
+    if (const auto meeting = store_->meeting(meetingId); meeting && !records_.markFileNeeded(*meeting))
         throw StoreError(StoreError::Case::full);
 }
 
@@ -199,7 +199,7 @@ std::vector<std::int64_t> TranscriptKeeper::changedMeetings(const std::vector<Me
         if (!file || !hasChanged(*file)) continue;
         const std::string text = examine(*file, meeting);
         if (!changedNames(SpeakerSection::names(text), store_->speakerNames(meeting.id)).empty() ||
-            (!meeting.isOngoing() && TranscriptFormatter::isPartial(text))) // an old version
+            (!meeting.isOngoing() && TranscriptFormatter::lacksEnd(text))) // an old version
             found.push_back(meeting.id);
     }
     return found;

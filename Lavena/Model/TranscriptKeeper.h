@@ -48,7 +48,7 @@ public:
 
     /// Records that the meeting needs a file, so that it gets one even after a crash. Thread-safe. Throws
     /// StoreError, also if the disk is full.
-    void requireFile(std::int64_t meetingId);
+    void markFileNeeded(std::int64_t meetingId);
     /// Records that the meeting's file, if it has one, is outdated. It is then updated even after a crash.
     /// Thread-safe.
     void markUnfinished(std::int64_t meetingId, const platform::Path& folder) {

@@ -54,7 +54,7 @@ void AppModel::Impl::findDialogFolder(Path folder, const std::function<void(cons
 std::function<void(std::int64_t id, platform::Date end)> AppModel::Impl::meetingEnder() const {
     return [store = store, keeper = keeper,
             isSaved = state.settings.saveTranscriptFiles](std::int64_t id, platform::Date end) {
-        if (isSaved) keeper->requireFile(id);
+        if (isSaved) keeper->markFileNeeded(id);
         store->endMeeting(id, end);
     };
 }

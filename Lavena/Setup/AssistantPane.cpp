@@ -193,7 +193,7 @@ void AssistantPane::addProgram() {
         const bool isRunning = now == Case::running && !isMissing();
         check->setEnabled(!isRunning);
         check->setText(plainForButton(isMissing() ? L::checkAgain()
-                                      : isRunning ? L::checkingEngine()
+                                      : isRunning ? L::testingProgram()
                                                   : L::checkEngine()));
         result->setVisible(now == Case::ok || now == Case::failed);
         if (now == Case::ok)

@@ -574,7 +574,7 @@ inline constexpr Text effort{"Poziom analizy", "Response depth"};
 inline constexpr Text keySaved{"Klucz zapisany", "Key saved"};
 inline constexpr Text noKey{"Brak klucza", "No key"};
 inline constexpr Text removeKey{"Usuń klucz", "Remove key"};
-inline constexpr Text checkingEngine{"Sprawdzam…", "Testing…"};
+inline constexpr Text testingProgram{"Sprawdzam…", "Testing…"};
 inline constexpr Text openFolder{"Otwórz folder", "Open folder"};
 inline constexpr Text data{"Dane", "Data"};
 inline constexpr Text version{"Wersja", "Version"};

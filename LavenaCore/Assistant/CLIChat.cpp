@@ -80,7 +80,7 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
                             const std::optional<std::string>& path) {
     const CLIProgram program = cliProgram(engine, model, system);
     auto prompt = CLIPrompt::render(systemInPrompt(engine) ? std::optional(system) : std::nullopt, messages);
-    prompt = platform::text::replacing(prompt, "@", program.escapedAt);
+    prompt = platform::text::replacing(prompt, "@", program.escapedAtSign);
     CLIOutputParser parser(engine);
     std::optional<CLIRunError> failure;
     try {
@@ -103,7 +103,7 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
     }
     if (platform::text::trimmed(parser.text(), platform::text::Space::blanksAndBreaks).empty())
         throw CLIRunError::emptyAnswer();
-    return platform::text::replacing(parser.text(), program.escapedAt, "@");
+    return platform::text::replacing(parser.text(), program.escapedAtSign, "@");
 }
 
 } // namespace lavena

@@ -146,7 +146,7 @@ CLIProgram gemini(const Model& model) {
     addModel(program, "-m", model);
     // Gemini CLI takes the text after an "@" for a file name. It attaches that file if it may, and hangs for
     // ever on some names. So each "@" is escaped.
-    program.escapedAt = "\\@";
+    program.escapedAtSign = "\\@";
     program.environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true"; // otherwise it refuses new folders
     program.environment["GEMINI_TELEMETRY_ENABLED"] = "false";  // even if the user's settings turn it on
     // With a sandbox, the meeting would be passed on as an argument. All users of the computer can read that,

@@ -17,7 +17,7 @@ struct CLIProgram {
     std::vector<std::string> arguments;
     std::map<std::string, std::string> environment; ///< variables that override this process's own
     std::map<std::string, std::string> files; ///< files to create in the working folder: contents by path
-    std::string escapedAt = "@";              ///< replaces "@" in the input, and possibly in the answer
+    std::string escapedAtSign = "@";          ///< replaces "@" in the input, and possibly in the answer
 };
 
 /// Returns how to run the engine's program. If the model is blank or missing, the program uses its default.

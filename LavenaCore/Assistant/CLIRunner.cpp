@@ -20,7 +20,7 @@ namespace {
 constexpr std::size_t keptErrorBytes = 8192; // from the end of standard error
 /// How long to wait for the end of the output after the program has ended. A process that the program has
 /// started may keep the output open for ever.
-constexpr double drainSeconds = 5;
+constexpr double maxSecondsAfterEnd = 5;
 
 /// A new working folder, which is deleted with everything that the program stores in it. Programs that look
 /// for a project find none there.
@@ -70,7 +70,7 @@ void run(const platform::Path& executable, const CLIProgram& program, std::strin
     }
 
     LineSplitter lines("\n", onLine);
-    const platform::RunOptions limits{.drainSeconds = drainSeconds,
+    const platform::RunOptions limits{.maxSecondsAfterEnd = maxSecondsAfterEnd,
                                       .onOutput = [&](std::string_view bytes) { lines.append(bytes); },
                                       .keptErrorBytes = keptErrorBytes};
     const auto result =

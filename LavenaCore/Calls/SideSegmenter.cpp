@@ -26,15 +26,15 @@ std::vector<Utterance> SideSegmenter::feed(std::span<const float> samples, std::
         // The segmenter has taken the user's voice for noise, so the sensitive one replaces it. It isn't
         // replaced if it holds an utterance that began before the sentence: that may have words from the
         // previous microphone.
-        if (returnedUntil() >= sentence->startSample) segmenter_ = microphone_.sensitiveSegmenter();
+        if (completedUntil() >= sentence->startSample) segmenter_ = microphone_.sensitiveSegmenter();
         addMissed(sentence, completed);
         // The new segmenter may hold an utterance whose beginning the old one has already returned. Then it
         // is ended here, and only the missing parts are added.
-        if (returnedUntil() < spokenUntil()) addMissed(segmenter_.flush(), completed);
+        if (completedUntil() < lastUtteranceEnd()) addMissed(segmenter_.flush(), completed);
     }
     // The threshold isn't raised during an utterance, even if the microphone changes, so that its end is
     // heard.
-    const bool isUtteranceOpen = returnedUntil() < position() && completed.empty();
+    const bool isUtteranceOpen = completedUntil() < position() && completed.empty();
     const float threshold = microphone_.minThreshold();
     segmenter_.setMinThreshold(isUtteranceOpen ? std::min(threshold, segmenter_.config().minThreshold)
                                                : threshold);
@@ -56,13 +56,13 @@ std::vector<Utterance> SideSegmenter::flush() {
 void SideSegmenter::addMissed(const std::optional<Utterance>& sentence,
                               std::vector<Utterance>& utterances) const {
     if (!sentence) return;
-    const std::int64_t end = std::min(endOf(*sentence), returnedUntil());
+    const std::int64_t end = std::min(endOf(*sentence), completedUntil());
     std::int64_t begin = sentence->startSample;
     const auto addUntil = [&](std::int64_t until) {
         if (until <= begin) return;
         const auto first = sentence->samples.begin() + (begin - sentence->startSample);
         Utterance part{begin, {first, first + (until - begin)}};
-        if (MicrophoneLevel::hasVoice(part.samples)) utterances.push_back(std::move(part));
+        if (QuietSpeechDetector::hasVoice(part.samples)) utterances.push_back(std::move(part));
     };
     for (const auto& [from, until] : utteranceBounds_) {
         addUntil(std::min(from, end));

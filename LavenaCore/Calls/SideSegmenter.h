@@ -1,6 +1,6 @@
 #pragma once
 
-#include "LavenaCore/Calls/MicrophoneLevel.h"
+#include "LavenaCore/Calls/QuietSpeechDetector.h"
 #include "LavenaCore/Calls/SpeechSegmenter.h"
 #include "LavenaCore/Records/Speaker.h"
 
@@ -20,10 +20,12 @@ public:
 
     /// These two return the same as those of SpeechSegmenter.
     std::int64_t position() const { return segmenter_.position(); }
-    std::int64_t returnedUntil() const { return segmenter_.returnedUntil(); }
+    std::int64_t completedUntil() const { return segmenter_.completedUntil(); }
     /// Returns the position at which the last utterance ended, or 0 if there was none. Utterances that were
     /// missed at first don't count.
-    std::int64_t spokenUntil() const { return utteranceBounds_.empty() ? 0 : utteranceBounds_.back().second; }
+    std::int64_t lastUtteranceEnd() const {
+        return utteranceBounds_.empty() ? 0 : utteranceBounds_.back().second;
+    }
 
     /// Takes 16 kHz sound and returns the utterances that end in it. `at` is the position of its first
     /// sample; gaps count as silence. `isFirstFromDevice` tells that the microphone has just been opened. If
@@ -38,7 +40,7 @@ private:
 
     Speaker speaker_;
     SpeechSegmenter segmenter_;
-    MicrophoneLevel microphone_;
+    QuietSpeechDetector microphone_;
     /// Where the segmenter's utterances began and ended, in samples.
     std::vector<std::pair<std::int64_t, std::int64_t>> utteranceBounds_;
 };

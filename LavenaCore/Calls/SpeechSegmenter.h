@@ -41,7 +41,7 @@ public:
     /// Returns the position of the next sample to be fed.
     std::int64_t position() const { return consumed_ + std::int64_t(pending_.size()); }
     /// Returns the position before which all speech has been returned. An open utterance begins there.
-    std::int64_t returnedUntil() const { return inSpeech_ ? openUtteranceStart_ : position(); }
+    std::int64_t completedUntil() const { return inSpeech_ ? openUtteranceStart_ : position(); }
 
     /// Returns the utterances that end with these samples.
     std::vector<Utterance> feed(std::span<const float> samples);

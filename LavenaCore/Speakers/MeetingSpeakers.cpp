@@ -19,7 +19,7 @@ constexpr double shortestWordSeconds = 0.01; // assumed for words without a dura
 constexpr double aroundWordSeconds = 0.5;    // how far around a word to look if nobody talks during it
 
 std::string normalized(std::string_view text) {
-    return platform::text::joined(platform::text::splitAtSpace(text, Space::property), " ");
+    return platform::text::joined(platform::text::splitAtSpace(text, Space::unicode), " ");
 }
 
 /// Joins words without adding spaces, as they include their own.

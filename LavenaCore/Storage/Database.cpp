@@ -76,7 +76,7 @@ void Database::openForReading() {
 
 bool Database::isReadOnly() const { return sqlite3_db_readonly(handle_.get(), "main") == 1; }
 
-void Database::refresh() {
+void Database::reopenIfImmutable() {
     if (isImmutable_) openForReading();
 }
 

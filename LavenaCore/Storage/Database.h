@@ -28,7 +28,7 @@ public:
     bool isReadOnly() const; ///< true also if the file isn't writable
     /// Must be called before each use. SQLite doesn't notice other programs' changes to a file that is open
     /// as immutable, so this reopens such a file.
-    void refresh();
+    void reopenIfImmutable();
 
     void execute(const char* sql);
     /// Executes a script. While the database is busy, repeats it for up to two seconds, so it must be safe to

@@ -181,7 +181,7 @@ bool TranscriptStore::exists(const platform::Path& path) {
 /// Locks the database for one operation, until the returned lock is destroyed.
 std::unique_lock<std::mutex> TranscriptStore::lock() {
     std::unique_lock guard(database_->mutex);
-    database_->refresh();
+    database_->reopenIfImmutable();
     return guard;
 }
 
@@ -229,7 +229,7 @@ void TranscriptStore::deleteMeeting(std::int64_t id) {
     });
 }
 
-bool TranscriptStore::emptyJournal() {
+bool TranscriptStore::truncateJournal() {
     if (readOnly_) return true;
     // This needs a connection of its own. The store's would be locked, and hold up an ongoing meeting.
     Database own(path_, false);

@@ -61,7 +61,7 @@ public:
     /// Empties SQLite's journal, which otherwise remains for as long as any program has the database open.
     /// Returns false if somebody is reading or writing, because others shouldn't have to wait for this. Does
     /// nothing if the store is read-only.
-    bool emptyJournal();
+    bool truncateJournal();
 
     std::optional<Meeting> meeting(std::int64_t id);
     std::vector<Meeting> meetings(std::int64_t limit); ///< newest first; a negative limit returns all

@@ -27,7 +27,7 @@ Json toJson(const TranscriptRecord& record, bool isLatest) {
         {"isUnfinished", record.isUnfinished},
         {"file", record.file.string()},
         {"versions", versions},
-        {"isBegun", record.isPartial},
+        {"isBegun", record.lacksEnd},
     });
 }
 
@@ -69,10 +69,10 @@ void TranscriptRecords::set(const TranscriptRecord& record) {
     store(record);
 }
 
-bool TranscriptRecords::requireFile(const Meeting& meeting) {
+bool TranscriptRecords::markFileNeeded(const Meeting& meeting) {
     const std::lock_guard lock(mutex_);
     TranscriptRecord record = recordOf(meeting);
-    record.isUnfinished = record.isPartial = true;
+    record.isUnfinished = record.lacksEnd = true;
     store(record);
     return failure_ != platform::FileError::Case::noSpace;
 }
@@ -107,7 +107,7 @@ TranscriptRecord TranscriptRecords::recordOf(const Meeting& meeting) const {
     TranscriptRecord record{meeting.id,
                             platform::numbers::truncated(meeting.startedAt.secondsSince1970).value_or(0),
                             platform::calendar::local(meeting.startedAt).offsetSeconds};
-    record.isPartial = meeting.isOngoing();
+    record.lacksEnd = meeting.isOngoing();
     const auto stored = std::ranges::find(records_, meeting.id, &TranscriptRecord::meetingId);
     if (stored != records_.end() && stored->startSeconds == record.startSeconds) return *stored;
     // When clocks are put back in autumn, two meetings may start at the same local time. Each needs a file of

@@ -21,7 +21,7 @@ struct TranscriptRecord {
     bool isUnfinished = false;         ///< the file is missing or not up to date
     platform::Path file;               ///< last known path; empty until the file is created or found
     std::vector<std::string> versions; ///< digests of texts written to the file, the latest last
-    bool isPartial = false;            ///< Lavena hasn't written the whole meeting yet
+    bool lacksEnd = false;             ///< Lavena hasn't written the whole meeting yet
 
     /// Returns false if the file was in another folder, or doesn't exist yet.
     bool wasIn(const platform::Path& folder) const { return file == folder / file.filename(); }
@@ -39,7 +39,7 @@ public:
     void set(const TranscriptRecord& record);
     /// Notes that the meeting needs a file, or more text in it. Returns false if the disk is too full to
     /// store this note, which would then be lost when Lavena ends.
-    bool requireFile(const Meeting& meeting);
+    bool markFileNeeded(const Meeting& meeting);
     /// Marks the file as unfinished if it was last in this folder.
     void markUnfinished(std::int64_t meetingId, const platform::Path& folder);
     void remove(std::int64_t meetingId);

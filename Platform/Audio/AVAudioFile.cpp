@@ -223,7 +223,7 @@ private:
         }
         length_ = resampler_->convert(pointers.data(), static_cast<int>(capacity), frame_->extended_data,
                                       soundFrames());
-        for (auto& run : samples_) cleanSamples({run.data(), length_});
+        for (auto& run : samples_) replaceInvalidSamples({run.data(), length_});
         decoded_ += length_;
         pauseFrames_ = pauseBefore(*frame_);
     }

@@ -45,7 +45,7 @@ std::vector<float> AVAudioPCMBuffer::mean() const {
     return mean;
 }
 
-std::vector<float> AVAudioPCMBuffer::loudMean() const {
+std::vector<float> AVAudioPCMBuffer::meanKeepingLoudness() const {
     std::vector<float> mean = this->mean();
     if (format_.channelCount == 1) return mean;
     // Works in blocks of 50 ms, because the next speaker may be closer to another microphone.

@@ -36,7 +36,7 @@ public:
     /// With three or more channels, amplifies the average to the loudness of the loudest channel. With two
     /// channels, returns the plain average. Only if they cancel each other out, as with some laptops and
     /// wrong cables, returns the first channel.
-    std::vector<float> loudMean() const;
+    std::vector<float> meanKeepingLoudness() const;
 
 private:
     AVAudioFormat format_;

@@ -89,7 +89,7 @@ std::optional<Application> applicationOfEntry(const Path& file, const std::strin
 
 /// Returns the application of a running AppImage: a mounted or unpacked folder with "AppRun" and a desktop
 /// entry at the top.
-std::optional<Application> applicationOfImage(const Path& executable, const KnownApplications& known) {
+std::optional<Application> applicationOfImage(const Path& executable, const ApplicationLookup& known) {
     Path folder = executable.parent_path();
     while (folder.has_relative_path() && !files::exists(folder / "AppRun")) folder = folder.parent_path();
     if (!folder.has_relative_path()) return std::nullopt;
@@ -104,7 +104,7 @@ std::optional<Application> applicationOfImage(const Path& executable, const Know
 /// its desktop entry.
 std::optional<Application> applicationNamed(const std::string& name,
                                             const std::vector<std::string>& arguments,
-                                            const KnownApplications& known) {
+                                            const ApplicationLookup& known) {
     if (name.empty()) return std::nullopt;
     if (auto application = known(name)) return application;
     for (const auto& file : entries()) {
@@ -119,7 +119,7 @@ std::optional<Application> applicationNamed(const std::string& name,
 
 std::optional<Application> applicationOfExecutable(const Path& path,
                                                    const std::vector<std::string>& arguments,
-                                                   const KnownApplications& known) {
+                                                   const ApplicationLookup& known) {
     // A Snap package is in a folder with its name: /snap/name/revision/...
     if (path.string().starts_with("/snap/")) {
         if (auto application = applicationNamed(*std::next(path.begin(), 2), {}, known)) return application;
@@ -137,7 +137,7 @@ std::optional<Application> applicationOfExecutable(const Path& path,
     return applicationOfImage(isHidden ? Path(arguments[0]) : path, known);
 }
 
-std::set<std::string> installedApplications(const KnownApplications& known) {
+std::set<std::string> installedApplications(const ApplicationLookup& known) {
     std::set<std::string> identifiers;
     for (const auto& entry : entries()) {
         auto application = known(entry.stem());
@@ -155,7 +155,7 @@ Path executableOfProcess(std::int32_t pid) {
     return name.substr(0, name.find('\n'));
 }
 
-std::optional<Application> applicationOfProcess(std::int32_t pid, const KnownApplications& known) {
+std::optional<Application> applicationOfProcess(std::int32_t pid, const ApplicationLookup& known) {
     const Path process = "/proc/" + std::to_string(pid);
     // A file at the root of a Flatpak sandbox names the package.
     const auto sandbox = files::readIfPossible(process / "root/.flatpak-info");

@@ -45,7 +45,7 @@ std::optional<std::int32_t> pidOf(const SoundServer::Program& program) {
     return std::nullopt;
 }
 
-std::string identifierOf(const SoundServer::Program& program, const KnownApplications& known) {
+std::string identifierOf(const SoundServer::Program& program, const ApplicationLookup& known) {
     for (const auto& name : {program.identifier, program.executable}) {
         if (const auto application = known(name)) return application->identifier;
     }
@@ -74,7 +74,7 @@ std::map<std::uint32_t, Usage> usageByClient(SoundServer& server) {
 
 } // namespace
 
-std::vector<AudioProcess> audioProcesses(const KnownApplications& known) {
+std::vector<AudioProcess> audioProcesses(const ApplicationLookup& known) {
     static std::mutex mutex;
     static ReconnectingSoundServer connection; // kept open, as this function is called every few seconds
     std::lock_guard lock(mutex);

@@ -24,6 +24,6 @@ struct AudioProcess {
 /// Returns all processes that have audio streams, sorted by ID. Never fails: what can't be determined is
 /// missing or false. Takes a few milliseconds, or half a minute if the sound server hangs, so don't call it
 /// on the UI thread. Thread-safe.
-std::vector<AudioProcess> audioProcesses(const KnownApplications& known);
+std::vector<AudioProcess> audioProcesses(const ApplicationLookup& known);
 
 } // namespace platform

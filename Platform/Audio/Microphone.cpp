@@ -179,7 +179,7 @@ struct MicrophoneObserver::State {
     Selection select() {
         auto server = connection.get();
         isConnected = server != nullptr;
-        const auto microphone = server ? server->callMicrophone(callingProgram) : std::nullopt;
+        const auto microphone = server ? server->microphoneInCall(programInCall) : std::nullopt;
         if (!microphone) return {};
         return {std::move(server), microphone->index};
     }
@@ -212,8 +212,8 @@ struct MicrophoneObserver::State {
     bool changed = false;
     ReconnectingSoundServer connection;
     bool isConnected = false;
-    std::string callingProgram; ///< the program that uses the microphone
-    Selection current;          ///< written by the thread, under the mutex
+    std::string programInCall; ///< the program that uses the microphone
+    Selection current;         ///< written by the thread, under the mutex
     std::jthread thread;
 };
 

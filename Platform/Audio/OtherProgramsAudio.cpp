@@ -96,7 +96,7 @@ public:
         if (*end_ > levelChangedAt_ + 0.2) level_ = nextLevel_;
         converter_.convert(mono, rate_, converted);
         track_.add(converted, *end_);
-        return track_.knownUntil();
+        return track_.completeUntil();
     }
 
     void mixInto(std::span<float> mix) { track_.mixInto(mix); }

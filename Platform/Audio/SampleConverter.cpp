@@ -26,7 +26,7 @@ int validRate(double rate) {
 
 } // namespace
 
-void cleanSamples(std::span<float> samples) {
+void replaceInvalidSamples(std::span<float> samples) {
     for (float& sample : samples) {
         const bool isFinite = std::abs(sample) <= std::numeric_limits<float>::max();
         sample = isFinite ? std::clamp(sample, -50.0f, 50.0f) : 0;
@@ -52,7 +52,7 @@ void SampleConverter::convert(std::span<const float> samples, double sourceRate,
         const auto piece = samples.first(std::min(samples.size(), pieceLength));
         samples = samples.subspan(piece.size());
         piece_.assign(piece.begin(), piece.end());
-        cleanSamples(piece_);
+        replaceInvalidSamples(piece_);
         inputCount_ += std::ssize(piece);
         run(converted);
     }

@@ -11,7 +11,7 @@ class Resampler;
 
 /// Replaces NaN and infinity by silence and clips samples at 50 times full scale. A single bad sample would
 /// spoil everything calculated from it.
-void cleanSamples(std::span<float> samples);
+void replaceInvalidSamples(std::span<float> samples);
 
 /// Converts mono sound to another sample rate, piece by piece. Pieces with the same rate form one signal,
 /// without seams, delay or drift. A different rate starts a new signal. Also cleans the samples. Not

@@ -133,7 +133,7 @@ std::optional<SoundServer::Microphone> SoundServer::defaultAmong(const std::vect
     return chosen == all.end() ? all.front() : *chosen;
 }
 
-std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& callingProgram) {
+std::optional<SoundServer::Microphone> SoundServer::microphoneInCall(std::string& programInCall) {
     const auto all = microphones();
     const auto defaultDevice = defaultAmong(all);
     if (!defaultDevice) return std::nullopt;
@@ -179,10 +179,10 @@ std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& 
     // Chooses the program by these criteria, the most important one first.
     const auto call = std::ranges::max_element(recorders, {}, [&](const auto& each) {
         const auto& [name, recorder] = each;
-        return std::tuple(recorder.plays, name == callingProgram, recorder.usesDefault, recorder.latest);
+        return std::tuple(recorder.plays, name == programInCall, recorder.usesDefault, recorder.latest);
     });
     if (call == recorders.end()) return defaultDevice;
-    callingProgram = call->first;
+    programInCall = call->first;
     return *find(call->second.latest.microphone);
 }
 
@@ -332,7 +332,7 @@ std::optional<double> SoundStream::read(std::vector<float>& samples) {
         }
         pa_stream_drop(stream_);
     }
-    cleanSamples(std::span(samples).subspan(start));
+    replaceInvalidSamples(std::span(samples).subspan(start));
 
     // Converts the time of the server's report to clocks::steadySeconds(). The report has the time of the
     // wall clock, which may have been adjusted since. So the result is limited to the duration of this call.

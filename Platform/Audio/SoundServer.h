@@ -69,8 +69,8 @@ public:
     std::optional<Microphone> defaultMicrophone();
     /// Returns the microphone that another program is recording, usually for a call, or the default one if
     /// none is. If several programs record, prefers one that also plays sound, then the previous
-    /// `callingProgram`, then one that uses the default microphone. Updates `callingProgram`.
-    std::optional<Microphone> callMicrophone(std::string& callingProgram);
+    /// `programInCall`, then one that uses the default microphone. Updates `programInCall`.
+    std::optional<Microphone> microphoneInCall(std::string& programInCall);
     /// Returns whether a stream is the level meter of a volume control, which doesn't count as a recording.
     static bool isLevelMeter(const pa_source_output_info& stream);
 

@@ -18,7 +18,7 @@ public:
     /// else was heard before `end`.
     void add(std::span<const float> samples, double end);
     /// Returns the time up to which the mix can be made without further samples.
-    double knownUntil() const { return knownUntil_; }
+    double completeUntil() const { return knownUntil_; }
     bool isEmpty() const { return pending_.empty(); }
 
     /// Adds the next part of this track, as long as `mix`, to the mix.

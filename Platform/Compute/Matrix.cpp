@@ -17,14 +17,14 @@ Eigen::Map<EigenMatrix> view(Matrix<double>& matrix) {
 
 } // namespace
 
-Matrix<double> timesTransposed(const Matrix<double>& a, const Matrix<double>& b) {
+Matrix<double> multiplyByTransposed(const Matrix<double>& a, const Matrix<double>& b) {
     if (a.columns() != b.columns()) throw std::invalid_argument("matrix product sizes");
     Matrix<double> product(a.rows(), b.rows());
     view(product).noalias() = view(a) * view(b).transpose();
     return product;
 }
 
-Matrix<double> transposedTimes(const Matrix<double>& a, const Matrix<double>& b) {
+Matrix<double> multiplyTransposedBy(const Matrix<double>& a, const Matrix<double>& b) {
     if (a.rows() != b.rows()) throw std::invalid_argument("matrix product sizes");
     Matrix<double> product(a.columns(), b.columns());
     view(product).noalias() = view(a).transpose() * view(b);

@@ -63,10 +63,10 @@ private:
 
 /// Returns a times the transpose of b: entry (i, j) is the dot product of row i of a and row j of b. Throws
 /// std::invalid_argument if their rows differ in length.
-Matrix<double> timesTransposed(const Matrix<double>& a, const Matrix<double>& b);
+Matrix<double> multiplyByTransposed(const Matrix<double>& a, const Matrix<double>& b);
 
 /// Returns the transpose of a, times b: entry (i, j) is the dot product of column i of a and column j of b.
 /// Throws std::invalid_argument if their columns differ in length.
-Matrix<double> transposedTimes(const Matrix<double>& a, const Matrix<double>& b);
+Matrix<double> multiplyTransposedBy(const Matrix<double>& a, const Matrix<double>& b);
 
 } // namespace platform

@@ -42,7 +42,7 @@ Path AutostartEntry::menuEntry() const {
 }
 Path AutostartEntry::file() const { return folders::configuration() / "autostart" / fileName_; }
 
-bool AutostartEntry::isInstalled() const { return files::exists(menuEntry()); }
+bool AutostartEntry::isProgramInstalled() const { return files::exists(menuEntry()); }
 
 bool AutostartEntry::isOn() const {
     const KeyFile entry(g_key_file_new());

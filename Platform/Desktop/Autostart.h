@@ -13,7 +13,7 @@ class Autostart {
 public:
     virtual ~Autostart() = default;
     /// Returns whether the program is installed. Autostart requires this, as the path must be permanent.
-    virtual bool isInstalled() const = 0;
+    virtual bool isProgramInstalled() const = 0;
     virtual bool isOn() const = 0;
     /// Throws FileError, or DesktopError when switched on for a program that isn't installed.
     virtual void set(bool on) = 0;
@@ -28,7 +28,7 @@ public:
     AutostartEntry(Path program, std::string desktopEntry, std::vector<std::string> arguments);
 
     /// Returns whether the menu entry exists in the folder "share", next to the program's folder "bin".
-    bool isInstalled() const override;
+    bool isProgramInstalled() const override;
     bool isOn() const override;
     void set(bool on) override;
 

@@ -51,7 +51,7 @@ public:
           connection_(loop_.sharedConnection()),
           attributes_(secret_attributes_build(&schema, "service", name.service.c_str(), "account",
                                               name.account.c_str(), nullptr)) {
-        const auto result = wait(desktop::serviceSeconds, [](auto... arguments) {
+        const auto result = wait(desktop::serviceTimeoutSeconds, [](auto... arguments) {
             secret_service_open(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION, arguments...);
         });
         Failure failure;
@@ -60,7 +60,7 @@ public:
     }
 
     std::vector<Object<SecretItem>> search() {
-        const auto result = wait(desktop::serviceSeconds, [&](auto... arguments) {
+        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... arguments) {
             secret_service_search(service_.get(), &schema, attributes_.get(), SECRET_SEARCH_ALL,
                                   arguments...);
         });
@@ -91,7 +91,7 @@ public:
     }
 
     std::string read(SecretItem* item) {
-        const auto result = wait(desktop::serviceSeconds,
+        const auto result = wait(desktop::serviceTimeoutSeconds,
                                  [&](auto... arguments) { secret_item_load_secret(item, arguments...); });
         Failure failure;
         if (!secret_item_load_secret_finish(item, result.get(), failure.out())) fail(failure);
@@ -132,7 +132,7 @@ private:
     /// Returns how long storing may take. If the default collection is locked or doesn't exist yet, the user
     /// is asked for a password, so allow more time.
     double storeSeconds() {
-        const auto result = wait(desktop::serviceSeconds, [&](auto... arguments) {
+        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... arguments) {
             secret_collection_for_alias(service_.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE,
                                         arguments...);
         });
@@ -140,7 +140,7 @@ private:
         const Object<SecretCollection> collection(
             secret_collection_for_alias_finish(result.get(), failure.out()));
         if (failure) fail(failure);
-        return collection && !secret_collection_get_locked(collection.get()) ? desktop::serviceSeconds
+        return collection && !secret_collection_get_locked(collection.get()) ? desktop::serviceTimeoutSeconds
                                                                              : promptSeconds;
     }
 

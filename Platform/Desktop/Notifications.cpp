@@ -103,7 +103,7 @@ struct SessionNotifications::State {
     Variant call(const char* method, GVariant* arguments, const char* reply) {
         return Variant(g_dbus_connection_call_sync(
             connection.get(), service, path, service, method, arguments, G_VARIANT_TYPE(reply),
-            G_DBUS_CALL_FLAGS_NONE, int(desktop::serviceSeconds * 1000), cancellable.get(), nullptr));
+            G_DBUS_CALL_FLAGS_NONE, int(desktop::serviceTimeoutSeconds * 1000), cancellable.get(), nullptr));
     }
 
     void show(const Notification& notification, int retriesLeft = 30) {

@@ -34,7 +34,7 @@ void launch(const std::string& uri) {
     } catch (const DesktopError&) {
         // Most programs can be started without a bus, too.
     }
-    const auto result = loop.wait(desktop::serviceSeconds, [&](auto... arguments) {
+    const auto result = loop.wait(desktop::serviceTimeoutSeconds, [&](auto... arguments) {
         g_app_info_launch_default_for_uri_async(uri.c_str(), nullptr, arguments...);
     });
     Failure failure;

@@ -24,7 +24,7 @@ std::string desktopProxy(const std::string& url) {
     try {
         // GIO alone would wait forever for a bus that hangs, and couldn't be cancelled.
         const auto bus = loop.sharedConnection();
-        const auto result = loop.wait(serviceSeconds, [&](auto... arguments) {
+        const auto result = loop.wait(serviceTimeoutSeconds, [&](auto... arguments) {
             g_proxy_resolver_lookup_async(settings, url.c_str(), arguments...);
         });
         const std::unique_ptr<char*, Release<g_strfreev>> proxies(

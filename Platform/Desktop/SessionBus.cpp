@@ -72,7 +72,7 @@ Object<GAsyncResult> GioLoop::wait(double limitSeconds, const Start& start) {
 Object<GDBusConnection> GioLoop::sharedConnection() {
     if (busAddress().empty()) throw DesktopError(DesktopError::Case::unavailable, "There is no session bus.");
     const auto result =
-        wait(serviceSeconds, [](auto... arguments) { g_bus_get(G_BUS_TYPE_SESSION, arguments...); });
+        wait(serviceTimeoutSeconds, [](auto... arguments) { g_bus_get(G_BUS_TYPE_SESSION, arguments...); });
     Failure failure;
     Object<GDBusConnection> connection(g_bus_get_finish(result.get(), failure.out()));
     if (!connection)

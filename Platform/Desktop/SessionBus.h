@@ -41,7 +41,7 @@ private:
 };
 
 /// How long to wait for a service. One that works answers sooner.
-constexpr double serviceSeconds = 5;
+constexpr double serviceTimeoutSeconds = 5;
 
 /// Returns the address of the session bus, or "" if there is none. In that case, GLib's own function might
 /// start a bus.

@@ -14,7 +14,7 @@ std::shared_ptr<void> stayAwake(const std::string& application, const std::strin
     try {
         GioLoop loop;
         // The request lasts as long as its connection, so it gets a connection of its own.
-        const auto connectResult = loop.wait(serviceSeconds, [&](auto... arguments) {
+        const auto connectResult = loop.wait(serviceTimeoutSeconds, [&](auto... arguments) {
             g_dbus_connection_new_for_address(
                 address.c_str(),
                 GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
@@ -26,7 +26,7 @@ std::shared_ptr<void> stayAwake(const std::string& application, const std::strin
         if (!connection) return nullptr;
         const auto inhibit = [&](const char* service, const char* path, const char* interface,
                                  GVariant* request) {
-            const auto answer = loop.wait(serviceSeconds, [&](auto... arguments) {
+            const auto answer = loop.wait(serviceTimeoutSeconds, [&](auto... arguments) {
                 g_dbus_connection_call(connection.get(), service, path, interface, "Inhibit", request,
                                        nullptr, G_DBUS_CALL_FLAGS_NONE, G_MAXINT, arguments...);
             });

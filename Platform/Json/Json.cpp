@@ -8,7 +8,7 @@
 namespace platform {
 
 Json::Json(float value)
-    : value_(std::isfinite(value) ? *numbers::parseDecimal(numbers::shortest(value)) : double{value}) {}
+    : value_(std::isfinite(value) ? *numbers::parseDecimal(numbers::toText(value)) : double{value}) {}
 
 std::optional<double> Json::number() const {
     if (auto* value = integer()) return static_cast<double>(*value);
@@ -18,7 +18,7 @@ std::optional<double> Json::number() const {
 
 std::optional<std::int64_t> Json::wholeNumber() const {
     if (auto* value = integer()) return *value;
-    if (auto* value = fraction()) return numbers::exactly(*value);
+    if (auto* value = fraction()) return numbers::equalInteger(*value);
     return std::nullopt;
 }
 

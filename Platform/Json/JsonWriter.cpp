@@ -35,8 +35,8 @@ public:
 private:
     void number(double value) {
         if (!std::isfinite(value))
-            throw JsonError(JsonError::Case::notFinite, "", "JSON has no " + numbers::shortest(value));
-        text += numbers::shortest(value);
+            throw JsonError(JsonError::Case::notFinite, "", "JSON has no " + numbers::toText(value));
+        text += numbers::toText(value);
     }
 
     void object(const Json::Object& members) {

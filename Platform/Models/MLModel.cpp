@@ -100,8 +100,8 @@ std::vector<MLModel::Features> MLModel::predictions(std::span<const Features> in
     return body_->predictAll(inputs);
 }
 
-void MLModel::releaseIdle() {
-    network::PlansByShape::releaseIdle();
+void MLModel::releaseIdleMemory() {
+    network::PlansByShape::releaseIdleMemory();
     ::malloc_trim(0); // also returns free memory in the middle of the heaps
 }
 

@@ -83,7 +83,7 @@ public:
     /// Returns most unused memory to the system: what models keep for their next predictions, and what the
     /// program has freed. Call it when the next prediction may be hours away. Predictions may run at the same
     /// time.
-    static void releaseIdle();
+    static void releaseIdleMemory();
 
     /// Returns a new state, whose arrays are all zero. It has no arrays if the model declares no state.
     MLState makeState() const;

@@ -22,8 +22,8 @@ struct MLModelConfiguration {
     ///
     /// Products in 8 bits are several times as fast if the processor has instructions for them. Their weights
     /// take half the memory of half precision. Their results are off by about 1 %.
-    std::int64_t minEightBitWidth = 0;
-    static constexpr std::int64_t recommendedEightBitWidth = 256; ///< below this, little is gained
+    std::int64_t minQuantizedMatrixWidth = 0;
+    static constexpr std::int64_t recommendedQuantizedMatrixWidth = 256; ///< below this, little is gained
 };
 
 struct MLPredictionOptions {

@@ -30,7 +30,7 @@ public:
     explicit PartialFile(const Download& download)
         : path_(download.partialFile),
           validatorFile_(Path(path_) += ".etag"),
-          isNamedByVersion_(download.isNamedByVersion) {}
+          isNamedByVersion_(download.isVersionInFileName) {}
 
     std::uint64_t size() const {
         const auto info = files::info(path_);
@@ -118,7 +118,7 @@ private:
             throw DownloadFailure(Case::status, "HTTP error " + std::to_string(answer.status), answer);
         // A network that wants a sign-in answers with its own page, which mustn't replace the partial file.
         const std::string type = lowercased(answer.headers.get("Content-Type").value_or(""));
-        if ((download_.refusesMarkup || !answer.contentLength) && type.find("text/html") != type.npos)
+        if ((download_.refusesWebPages || !answer.contentLength) && type.find("text/html") != type.npos)
             throw DownloadFailure(Case::invalid, "server returned Content-Type: " + type);
 
         // With the status 206, the answer is only the requested part. Otherwise, it's the whole file.
@@ -166,7 +166,8 @@ private:
         return announcedSize_ && download_.expectedSize && announcedSize_ != download_.expectedSize;
     }
     [[noreturn]] void throwWrongSize(std::string_view start) const {
-        if (download_.refusesMarkup && (announcedSize_ == 0u || looksLikeMarkup(start))) throwNotAFile(start);
+        if (download_.refusesWebPages && (announcedSize_ == 0u || looksLikeWebPage(start)))
+            throwNotAFile(start);
         throw DownloadFailure(Case::invalid, "size mismatch (expected " +
                                                  std::to_string(*download_.expectedSize) + " bytes, got " +
                                                  std::to_string(*announcedSize_) + ")");
@@ -195,7 +196,7 @@ private:
 void refuseMarkup(const Path& file) {
     char start[512];
     const std::size_t size = File(file, File::Mode::read).read(start, sizeof start);
-    if (size == 0 || looksLikeMarkup({start, size})) throwNotAFile({start, size});
+    if (size == 0 || looksLikeWebPage({start, size})) throwNotAFile({start, size});
 }
 
 } // namespace
@@ -207,7 +208,7 @@ bool isBlockedByNetwork(const HttpResponse& answer) {
            lowercased(answer.headers.get("Content-Type").value_or("")).starts_with("text/html");
 }
 
-bool looksLikeMarkup(std::string_view start) {
+bool looksLikeWebPage(std::string_view start) {
     const auto first = start.find_first_not_of(" \t\r\n\v\f");
     if (first == std::string_view::npos) return false;
     const std::string text = lowercased(std::string(start.substr(first, 16)));
@@ -220,7 +221,7 @@ void Download::run() const {
         std::uint64_t offset = partial.size();
         const std::string validator = partial.validator();
         const bool canResume =
-            isNamedByVersion || !validator.empty() || content; // `content` can verify the whole file
+            isVersionInFileName || !validator.empty() || content; // `content` can verify the whole file
         if (offset > 0 && (!canResume || (expectedSize && offset > *expectedSize))) {
             partial.clear();
             offset = 0;
@@ -246,7 +247,7 @@ void Download::run() const {
         }
 
         try {
-            if (refusesMarkup) refuseMarkup(partialFile);
+            if (refusesWebPages) refuseMarkup(partialFile);
             if (content && !content->matches(partialFile, checkCancellation))
                 throw DownloadFailure(Case::content, "its content is not the published one");
             return partial.complete();

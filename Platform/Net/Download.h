@@ -13,7 +13,7 @@
 namespace platform {
 
 /// Returns whether a body that starts like this is HTML or XML, such as a sign-in form or an error page.
-bool looksLikeMarkup(std::string_view start);
+bool looksLikeWebPage(std::string_view start);
 /// Returns whether the network seems to have refused the request: the answer is a web page with a status such
 /// as 403. File servers rarely answer like this. A private one may, if it rejects a token.
 bool isBlockedByNetwork(const HttpResponse& answer);
@@ -48,13 +48,13 @@ struct Download {
     /// If not, the server's tag for the version is kept in "<partialFile>.etag", and the download only
     /// continues while the tag is the same. A partial file without a tag is discarded, unless `content` can
     /// verify the complete file.
-    bool isNamedByVersion = false;
+    bool isVersionInFileName = false;
 
     std::optional<std::uint64_t> expectedSize = {}; ///< in bytes; the partial file never grows beyond it
     /// The published checksum, if known. A file that doesn't match it is downloaded once more.
     std::optional<ContentID> content = {};
     /// Whether to refuse web pages and empty files. A web page without an announced length is always refused.
-    bool refusesMarkup = false;
+    bool refusesWebPages = false;
 
     /// The download fails if fewer than `minStallBytes` arrive in `stallWindow` seconds. No limit if either
     /// is 0.

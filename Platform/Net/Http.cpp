@@ -178,14 +178,14 @@ struct Hop {
 };
 
 /// Opens a socket for curl that notices when its connection is lost.
-curl_socket_t openSocket(void* lostAfterSeconds, curlsocktype, curl_sockaddr* address) {
+curl_socket_t openSocket(void* connectionTimeoutSeconds, curlsocktype, curl_sockaddr* address) {
     const int socket = ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
     if (socket < 0) return CURL_SOCKET_BAD;
     // If the system doesn't know one of these options, a lost connection is only noticed later.
     const auto set = [socket](int level, int option, int value) {
         ::setsockopt(socket, level, option, &value, sizeof value);
     };
-    const double seconds = *static_cast<const double*>(lostAfterSeconds);
+    const double seconds = *static_cast<const double*>(connectionTimeoutSeconds);
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, int(seconds * 1000));
     // While waiting for an answer, there is nothing to acknowledge, so probes are sent.
     set(SOL_SOCKET, SO_KEEPALIVE, 1);
@@ -197,8 +197,8 @@ curl_socket_t openSocket(void* lostAfterSeconds, curlsocktype, curl_sockaddr* ad
 /// One request and its answer, on one connection.
 class Transfer {
 public:
-    Transfer(CURLM* multi, const double& lostAfterSeconds, const HttpRequest& request, double deadline,
-             const Hop& hop, const HttpClient::Receiver& receiver)
+    Transfer(CURLM* multi, const double& connectionTimeoutSeconds, const HttpRequest& request,
+             double deadline, const Hop& hop, const HttpClient::Receiver& receiver)
         : multi_(multi), request_(request), deadline_(deadline), receiver_(receiver) {
         if (!easy_) throw std::bad_alloc();
         response_.url = hop.url.text();
@@ -207,10 +207,10 @@ public:
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_QUICK_EXIT, 1L); // abandons a name look-up instead of waiting for it
         set(CURLOPT_OPENSOCKETFUNCTION, openSocket);
-        set(CURLOPT_OPENSOCKETDATA, &lostAfterSeconds);
+        set(CURLOPT_OPENSOCKETDATA, &connectionTimeoutSeconds);
         // The limit for connecting, including the name look-up and the TLS handshake. Curl's default is five
         // minutes.
-        set(CURLOPT_CONNECTTIMEOUT_MS, long(2000 * lostAfterSeconds));
+        set(CURLOPT_CONNECTTIMEOUT_MS, long(2000 * connectionTimeoutSeconds));
         set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
         set(CURLOPT_USERAGENT, "Lavena");
         // Always set both: otherwise curl would read the environment, which other threads may be changing.
@@ -441,7 +441,7 @@ std::optional<ContentRange> HttpResponse::contentRange() const {
 /// The open connections. Each running request has a curl multi handle of its own, as connections can't be
 /// shared between threads. The most recently used handle is taken first, as its connection is the freshest.
 struct HttpClient::Pool {
-    const double lostAfterSeconds;
+    const double connectionTimeoutSeconds;
     std::mutex mutex;
     std::vector<CURLM*> idle;
 
@@ -476,7 +476,7 @@ struct HttpClient::Pool {
     };
 };
 
-HttpClient::HttpClient(double lostAfterSeconds) : pool_(new Pool{lostAfterSeconds, {}, {}}) {
+HttpClient::HttpClient(double connectionTimeoutSeconds) : pool_(new Pool{connectionTimeoutSeconds, {}, {}}) {
     static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
     if (ready != CURLE_OK) throw HttpError(Case::other, curl_easy_strerror(ready));
 }
@@ -534,7 +534,7 @@ HttpResponse HttpClient::stream(const HttpRequest& request, const Receiver& rece
         clocks::steadySeconds() + request.totalSeconds.value_or(std::numeric_limits<double>::infinity());
     for (int redirects = 0; redirects <= maxRedirects; ++redirects) {
         checkCancellation();
-        Transfer transfer(multi.get(), pool_->lostAfterSeconds, request, deadline, hop, receiver);
+        Transfer transfer(multi.get(), pool_->connectionTimeoutSeconds, request, deadline, hop, receiver);
         HttpResponse response = transfer.run();
         if (!transfer.redirect()) return response;
         Url to = requireHttp(hop.url.resolving(encodeSpaces(*transfer.redirect())));

@@ -112,7 +112,7 @@ public:
     /// A connection counts as lost if the other end acknowledges nothing for this long. Open connections are
     /// lost, for example, when this machine's address changes. A request that was to reuse one gets a new one
     /// automatically.
-    explicit HttpClient(double lostAfterSeconds = 30);
+    explicit HttpClient(double connectionTimeoutSeconds = 30);
     ~HttpClient();
     HttpClient(const HttpClient&) = delete;
     /// The client shared by the whole program.

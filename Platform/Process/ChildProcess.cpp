@@ -331,8 +331,8 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
             if (caller.isCancelled() && ++seconds == gracePeriodSeconds) child.kill();
         if (caller.isCancelled())
             endPipes(0);
-        else if (runOptions.drainSeconds)
-            endPipes(*runOptions.drainSeconds);
+        else if (runOptions.maxSecondsAfterEnd)
+            endPipes(*runOptions.maxSecondsAfterEnd);
     });
     transfers.add([&] {
         child.write(input); // the program need not read its input

@@ -96,7 +96,7 @@ struct RunOptions {
     std::optional<double> limitSeconds = {};
     /// How long the pipes may stay open after the program's end, because a process that it has started still
     /// uses them. No limit by default.
-    std::optional<double> drainSeconds = {};
+    std::optional<double> maxSecondsAfterEnd = {};
     /// Receives the output as it arrives, on the caller's thread, instead of `ChildResult::output`. However
     /// slow it is, it gets all of the output. If it throws, the program is killed and the exception rethrown.
     std::function<void(std::string_view)> onOutput = {};

@@ -51,8 +51,8 @@ std::uint64_t availableMemory() {
     std::uint64_t available = readMemoryField("/proc/meminfo", "MemAvailable");
     return available > 0 ? available : physicalMemory();
 }
-std::uint64_t memoryInUse() { return readMemoryField("/proc/self/status", "VmRSS"); }
-std::uint64_t peakMemoryInUse() { return readMemoryField("/proc/self/status", "VmHWM"); }
+std::uint64_t residentMemory() { return readMemoryField("/proc/self/status", "VmRSS"); }
+std::uint64_t peakResidentMemory() { return readMemoryField("/proc/self/status", "VmHWM"); }
 std::uint64_t memoryFootprint() {
     return readMemoryField("/proc/self/status", "RssAnon") + readMemoryField("/proc/self/status", "VmSwap");
 }

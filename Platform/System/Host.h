@@ -7,19 +7,19 @@
 /// Facts about this machine and process.
 namespace platform::host {
 
-int cores();                     ///< logical processor cores that this process may use
-int installedCores();            ///< logical processor cores of the whole machine
-std::uint64_t physicalMemory();  ///< bytes of memory in the machine
-std::uint64_t availableMemory(); ///< bytes that programs could still allocate without displacing others
-std::uint64_t memoryInUse();     ///< resident bytes of this process
-std::uint64_t peakMemoryInUse(); ///< the highest value of memoryInUse() so far
-std::uint64_t memoryFootprint(); ///< bytes of this process's data, even if swapped out; no mapped files
-std::string processor();         ///< "AMD EPYC 7B13"; "unknown" if it can't be determined
-std::string processorVendor();   ///< "AuthenticAMD"; may be empty
-std::string processorFamily();   ///< "25"; may be empty
-std::string architecture();      ///< "x86_64"
-std::string systemName();        ///< "Debian GNU/Linux 12 (bookworm)"
-std::string machineModel();      ///< the manufacturer's model name; empty if unknown
+int cores();                        ///< logical processor cores that this process may use
+int installedCores();               ///< logical processor cores of the whole machine
+std::uint64_t physicalMemory();     ///< bytes of memory in the machine
+std::uint64_t availableMemory();    ///< bytes that programs could still allocate without displacing others
+std::uint64_t residentMemory();     ///< resident bytes of this process
+std::uint64_t peakResidentMemory(); ///< the highest value of residentMemory() so far
+std::uint64_t memoryFootprint();    ///< bytes of this process's data, even if swapped out; no mapped files
+std::string processor();            ///< "AMD EPYC 7B13"; "unknown" if it can't be determined
+std::string processorVendor();      ///< "AuthenticAMD"; may be empty
+std::string processorFamily();      ///< "25"; may be empty
+std::string architecture();         ///< "x86_64"
+std::string systemName();           ///< "Debian GNU/Linux 12 (bookworm)"
+std::string machineModel();         ///< the manufacturer's model name; empty if unknown
 
 /// The system version with which features and updates compare their requirements. It's the same constant on
 /// every Linux system.

@@ -71,6 +71,6 @@ bool isOutputPipeBroken() {
     return poll(&output, 1, 0) > 0 && (output.revents & POLLERR);
 }
 
-void writeErrors(std::string_view text) { write(STDERR_FILENO, text); }
+void writeStandardError(std::string_view text) { write(STDERR_FILENO, text); }
 
 } // namespace platform::streams

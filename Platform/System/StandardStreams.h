@@ -30,6 +30,6 @@ bool writeOutput(std::string_view text);
 /// Returns whether standard output is a pipe whose reader has gone.
 bool isOutputPipeBroken();
 /// Writes to standard error. Ignores failures, as there is no other place to report them.
-void writeErrors(std::string_view text);
+void writeStandardError(std::string_view text);
 
 } // namespace platform::streams

@@ -27,7 +27,7 @@ void reraise(int signal) {
 
 } // namespace
 
-Cancellation flag() {
+Cancellation startHandling() {
     sigset_t signals;
     sigemptyset(&signals);
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
@@ -37,18 +37,18 @@ Cancellation flag() {
     }
     // Threads inherit the mask, so only the one below receives these signals.
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-    Cancellation flag;
-    std::thread([signals, flag] {
+    Cancellation startHandling;
+    std::thread([signals, startHandling] {
         using Clock = std::chrono::steady_clock;
         int signal = 0;
         if (sigwait(&signals, &signal) != 0) return;
         received = signal;
-        flag.cancel();
+        startHandling.cancel();
         const auto firstSignalAt = Clock::now();
         while (sigwait(&signals, &signal) == 0)
             if (Clock::now() - firstSignalAt > duplicateWindow) reraise(signal);
     }).detach();
-    return flag;
+    return startHandling;
 }
 
 void finish() {

@@ -13,7 +13,7 @@ namespace platform::numbers {
 namespace {
 
 template<class Float>
-std::string shortestOf(Float value, Float exponentFrom, bool wholeWithPoint) {
+std::string shortestOf(Float value, Float exponentFrom, bool keepsPointZero) {
     if (std::isnan(value)) return "nan";
     if (std::isinf(value)) return value < 0 ? "-inf" : "inf";
     const Float size = std::abs(value);
@@ -23,7 +23,7 @@ std::string shortestOf(Float value, Float exponentFrom, bool wholeWithPoint) {
                              plain ? std::chars_format::fixed : std::chars_format::scientific)
                    .ptr;
     std::string text(buffer, end);
-    if (wholeWithPoint && plain && text.find('.') == std::string::npos) text += ".0";
+    if (keepsPointZero && plain && text.find('.') == std::string::npos) text += ".0";
     return text;
 }
 
@@ -36,14 +36,14 @@ std::optional<std::string_view> withoutPlus(std::string_view text, bool allowPlu
 
 } // namespace
 
-std::string shortest(double value, bool wholeWithPoint) { return shortestOf(value, 1e15, wholeWithPoint); }
-std::string shortest(float value, bool wholeWithPoint) {
+std::string toText(double value, bool keepsPointZero) { return shortestOf(value, 1e15, keepsPointZero); }
+std::string toText(float value, bool keepsPointZero) {
     // This is the first float above 2^24.
-    return shortestOf(value, 0x1.000002p24f, wholeWithPoint);
+    return shortestOf(value, 0x1.000002p24f, keepsPointZero);
 }
 
 std::string fixed(double value, int decimals) {
-    if (!std::isfinite(value)) return shortest(value);
+    if (!std::isfinite(value)) return toText(value);
     decimals = std::max(decimals, 0);
     // The largest double has 309 digits before the point.
     std::string text(std::numeric_limits<double>::max_exponent10 + 4 + static_cast<std::size_t>(decimals),
@@ -85,7 +85,7 @@ std::optional<std::int64_t> truncated(double value) {
     return static_cast<std::int64_t>(value);
 }
 
-std::optional<std::int64_t> exactly(double value) {
+std::optional<std::int64_t> equalInteger(double value) {
     auto whole = truncated(value);
     return whole && static_cast<double>(*whole) == value ? whole : std::nullopt;
 }

@@ -10,9 +10,9 @@ namespace platform::numbers {
 
 /// Writes as few digits as identify the value: "0.1", "1e+20", "inf", "-inf", "nan". Very small and very
 /// large values get an exponent: those below 0.0001, a double from 1e15 on, and a float above 2^24.
-/// `wholeWithPoint` writes other whole values with ".0".
-std::string shortest(double value, bool wholeWithPoint = false);
-std::string shortest(float value, bool wholeWithPoint = false);
+/// `keepsPointZero` writes other whole values with ".0".
+std::string toText(double value, bool keepsPointZero = false);
+std::string toText(float value, bool keepsPointZero = false);
 /// Writes a fixed number of decimals, like C's "%.2f" in the C locale: rounds the exact value, half to even.
 /// "nan" never has a sign.
 std::string fixed(double value, int decimals);
@@ -29,6 +29,6 @@ std::optional<double> parseDecimal(std::string_view text, bool allowPlus = false
 std::optional<std::int64_t> truncated(double value);
 /// Returns a value that is whole, such as 480.0. Returns nullopt for 480.5, and for values that need more
 /// than 64 bits.
-std::optional<std::int64_t> exactly(double value);
+std::optional<std::int64_t> equalInteger(double value);
 
 } // namespace platform::numbers

@@ -33,7 +33,7 @@ bool isSpace(char32_t codePoint, Space set) {
         return codePoint >= 0xA0 && codepoints::category(codePoint) == codepoints::Category::spaceSeparator;
     case Space::blanksAndBreaks:
         return isLineBreak(codePoint) || isSpace(codePoint, Space::blanks);
-    case Space::property:
+    case Space::unicode:
         return codepoints::isWhiteSpace(codePoint);
     case Space::ascii:
         return codePoint >= 0x0A && codePoint <= 0x0D;

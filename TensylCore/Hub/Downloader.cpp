@@ -25,7 +25,7 @@ constexpr int retriesAfterChunk = 5; ///< how often to try again after another c
 void Downloader::download(const ProgressHandler& progressHandler) const {
     platform::Download transfer{.request = {.url = source, .idleTimeoutSeconds = timeoutSeconds},
                                 .partialFile = incompleteDestination,
-                                .isNamedByVersion = true,
+                                .isVersionInFileName = true,
                                 .expectedSize = expectedSize};
     if (!authToken.empty()) transfer.request.headers.set("Authorization", "Bearer " + authToken);
     if (sha256) transfer.content = {platform::ContentID::Kind::sha256, *sha256};

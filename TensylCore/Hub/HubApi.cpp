@@ -102,8 +102,8 @@ platform::Json jsonFromHub(const std::string& body) {
     try {
         return platform::Json::parse(body);
     } catch (const platform::JsonError&) {
-        throw HubClientError(
-            HttpError(platform::looksLikeMarkup(body) ? HttpError::Case::proxy : HttpError::Case::badAnswer));
+        throw HubClientError(HttpError(platform::looksLikeWebPage(body) ? HttpError::Case::proxy
+                                                                        : HttpError::Case::badAnswer));
     }
 }
 

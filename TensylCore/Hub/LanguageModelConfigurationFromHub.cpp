@@ -45,7 +45,7 @@ std::string capitalized(std::string_view words) {
     bool startsWord = true;
     for (const auto character : text::characters(words)) {
         result += startsWord ? text::uppercased(character) : text::lowercased(character);
-        startsWord = text::trimmed(character, text::Space::property).empty();
+        startsWord = text::trimmed(character, text::Space::unicode).empty();
     }
     return result;
 }

@@ -85,7 +85,7 @@ std::optional<LocalDownloadFileMetadata> readDownloadMetadata(const Path& record
 
 void writeDownloadMetadata(std::string_view commitHash, std::string_view etag, const Path& record) {
     const std::string now =
-        platform::numbers::shortest(platform::Date::now().secondsSince1970, /*wholeWithPoint=*/true);
+        platform::numbers::toText(platform::Date::now().secondsSince1970, /*keepsPointZero=*/true);
     try {
         files::createFolder(record.parent_path());
         files::write(record, fmt::format("{}\n{}\n{}\n", commitHash, etag, now));

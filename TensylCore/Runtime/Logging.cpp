@@ -43,10 +43,9 @@ LoggingSettings::LogLevel levelOf(platform::LogLevel type) {
 
 } // namespace
 
-LoggingSettings::Item::Item(float value)
-    : text_(platform::numbers::shortest(value, /*wholeWithPoint=*/true)) {}
+LoggingSettings::Item::Item(float value) : text_(platform::numbers::toText(value, /*keepsPointZero=*/true)) {}
 LoggingSettings::Item::Item(double value)
-    : text_(platform::numbers::shortest(value, /*wholeWithPoint=*/true)) {}
+    : text_(platform::numbers::toText(value, /*keepsPointZero=*/true)) {}
 
 std::optional<LoggingSettings::LogLevel> LoggingSettings::logLevel(int rawValue) {
     if (rawValue < int(LogLevel::debug) || rawValue > int(LogLevel::none)) return std::nullopt;
@@ -94,7 +93,7 @@ void LoggingSettings::write(std::string_view subsystem, std::string_view categor
 }
 
 // A shift by 20 bits converts bytes to MiB.
-std::uint64_t LoggingSettings::getMemoryUsage() { return platform::host::memoryInUse() >> 20; }
+std::uint64_t LoggingSettings::getMemoryUsage() { return platform::host::residentMemory() >> 20; }
 
 std::string LoggingSettings::formatTimeWithPercentage(double seconds, double runs,
                                                       double fullPipelineMilliseconds) {

@@ -24,7 +24,7 @@ bool isOneOf(std::string_view character, const std::string_view (&set)[size]) {
 }
 
 bool isWhiteSpace(std::string_view character) {
-    return text::isSpace(platform::utf8::first(character), text::Space::property);
+    return text::isSpace(platform::utf8::first(character), text::Space::unicode);
 }
 
 bool isLineBreak(std::string_view character) {

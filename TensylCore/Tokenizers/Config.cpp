@@ -201,7 +201,7 @@ std::string Config::description() const {
     if (auto text = string()) return '"' + *text + '"';
     if (const auto* flag = std::get_if<bool>(&value_)) return *flag ? "true" : "false";
     if (auto whole = integer()) return fmt::format("{}", *whole);
-    if (auto number = floating()) return platform::numbers::shortest(*number, /*wholeWithPoint=*/true);
+    if (auto number = floating()) return platform::numbers::toText(*number, /*keepsPointZero=*/true);
     if (const auto* token = std::get_if<Token>(&value_))
         return fmt::format("({}, {})", token->id, token->text);
     return "null";

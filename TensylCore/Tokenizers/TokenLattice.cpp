@@ -12,8 +12,8 @@ namespace tensyl {
 std::string TokenLatticeNode::description() const {
     return fmt::format(
         "TokenLatticeNode(tokenId: {}, startOffset: {}, length: {}, score: {}, prev: {}, backtraceScore: {})",
-        tokenId, startOffset, length, platform::numbers::shortest(score, /*wholeWithPoint=*/true),
-        prev != none, platform::numbers::shortest(backtraceScore, /*wholeWithPoint=*/true));
+        tokenId, startOffset, length, platform::numbers::toText(score, /*keepsPointZero=*/true), prev != none,
+        platform::numbers::toText(backtraceScore, /*keepsPointZero=*/true));
 }
 
 TokenLattice::TokenLattice(std::string_view sentence, int bosTokenId, int eosTokenId)

@@ -53,7 +53,7 @@ public:
     explicit ScriptedTranscriber(Script script) : script_(std::move(script)) {}
 
     std::string transcribe(std::span<const float> samples) override { return script_(samples).text; }
-    lavena::RecognisedSpeech transcribeTimed(std::span<const float> samples) override {
+    lavena::RecognisedSpeech transcribeWithRoughTimes(std::span<const float> samples) override {
         return script_(samples);
     }
     lavena::RecognisedSpeech transcribeWords(std::span<const float> samples) override {

@@ -160,10 +160,12 @@ class SlowTranscriber : public SpeechTranscriber {
 public:
     SlowTranscriber(std::shared_ptr<SpeechTranscriber> inner, double seconds)
         : inner_(std::move(inner)), seconds_(seconds) {}
-    std::string transcribe(std::span<const float> samples) override { return transcribeTimed(samples).text; }
-    RecognisedSpeech transcribeTimed(std::span<const float> samples) override {
+    std::string transcribe(std::span<const float> samples) override {
+        return transcribeWithRoughTimes(samples).text;
+    }
+    RecognisedSpeech transcribeWithRoughTimes(std::span<const float> samples) override {
         platform::sleepSeconds(seconds_);
-        return inner_->transcribeTimed(samples);
+        return inner_->transcribeWithRoughTimes(samples);
     }
 
 private:
@@ -312,7 +314,7 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
             expected.push_back(double(utterance.startSample) / 16'000);
         while (backlog > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
         malloc_trim(0); // free memory counts as used until it is returned
-        memory.push_back(platform::host::memoryInUse() -
+        memory.push_back(platform::host::residentMemory() -
                          std::uint64_t(speakerAudio->storedSamples()) * sizeof(std::int16_t));
     }
     pipeline.stop();

@@ -53,7 +53,8 @@ TEST_F(WhisperTranscriberTests, TranscribesSpeechWithWordTimes) {
     EXPECT_EQ(transcriber.transcribe(recording("en-report.wav")), "Please finish the report next week.");
     EXPECT_TRUE(transcriber.isReady());
 
-    for (const auto timed : {&WhisperTranscriber::transcribeTimed, &WhisperTranscriber::transcribeWords}) {
+    for (const auto timed :
+         {&WhisperTranscriber::transcribeWithRoughTimes, &WhisperTranscriber::transcribeWords}) {
         const auto speech = (transcriber.*timed)(recording("pl-meeting.wav"));
         EXPECT_THAT(speech.text, testing::StartsWith("Spotkanie"));
         ASSERT_THAT(speech.words, Not(IsEmpty()));

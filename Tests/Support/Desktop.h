@@ -83,7 +83,7 @@ public:
     bool installed = true, on = false;
     std::optional<platform::DesktopError> failure;
 
-    bool isInstalled() const override { return installed; }
+    bool isProgramInstalled() const override { return installed; }
     bool isOn() const override { return on; }
     void set(bool value) override {
         if (failure) throw *failure;

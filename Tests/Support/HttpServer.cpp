@@ -103,7 +103,7 @@ struct Connection {
 
     /// Returns false if the connection can't serve another request.
     bool play(HttpServer::Answer answer, const HttpServer::Request& request) {
-        if (answer.withoutHead) {
+        if (answer.sendsNothing) {
             if (answer.stallAfter) waitUntilClientLeaves();
             return false;
         }

@@ -18,7 +18,8 @@ std::vector<std::span<const float>> splitLongAudio(std::span<const float> sample
                       search = lengthOf(split.search);
     const auto energyOf = [&](std::size_t index) {
         float sample = samples[index];
-        platform::cleanSamples({&sample, 1}); // otherwise the running sum would never recover from NaN
+        platform::replaceInvalidSamples(
+            {&sample, 1}); // otherwise the running sum would never recover from NaN
         const float square = sample * sample;
         return double(square);
     };

@@ -6,7 +6,7 @@
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
-#include "VantorAudio/Foundation/NanCheck.h"
+#include "VantorAudio/Foundation/NanCounter.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/ModelFamily.h"
 #include "VantorAudio/Recognition/SequenceMatcher.h"
@@ -40,8 +40,8 @@ ModelFamily familyOf(CanaryPrecision precision) {
             variant,  " (" + variant + ")"};
 }
 
-void checkForNaN(const NanCheck& nanCheck) {
-    nanCheck.requireSomeNumbers("Canary projection", "tokens", logger(), ASRError::processingFailed);
+void throwIfAllNaN(const NanCounter& nanCounter) {
+    nanCounter.throwIfAllNaN("Canary projection", "tokens", logger(), ASRError::processingFailed);
 }
 
 /// Returns how many tokens the decoder takes, including the prompt's.
@@ -113,9 +113,9 @@ std::string CanaryManager::transcribe(std::span<const float> audio) const {
                                      "unreliable for translation output. Use transcribe(audio:vad:) to split "
                                      "at pauses.",
                                      audio.size()));
-    NanCheck nanCheck;
-    const Tokens tokens = transcribeOverlapping(audio, nanCheck);
-    checkForNaN(nanCheck);
+    NanCounter nanCounter;
+    const Tokens tokens = transcribeOverlapping(audio, nanCounter);
+    throwIfAllNaN(nanCounter);
     return detokenize(tokens);
 }
 
@@ -131,15 +131,15 @@ std::string CanaryManager::transcribe(std::span<const float> audio,
         ranges[i].end = std::max(ranges[i].start, ranges[i].end);
     }
 
-    NanCheck nanCheck;
+    NanCounter nanCounter;
     std::vector<std::string> texts;
     for (const SampleRange& group : packSegments(ranges, maxSamples)) {
         const auto sound = audio.subspan(std::size_t(group.start), std::size_t(group.end - group.start));
-        const std::string text = detokenize(transcribeOverlapping(sound, nanCheck));
+        const std::string text = detokenize(transcribeOverlapping(sound, nanCounter));
         const auto words = platform::text::trimmed(text, platform::text::Space::blanksAndBreaks);
         if (!words.empty()) texts.emplace_back(words);
     }
-    checkForNaN(nanCheck);
+    throwIfAllNaN(nanCounter);
     return platform::text::joined(texts, " ");
 }
 
@@ -158,7 +158,7 @@ std::string CanaryManager::transcribe(const platform::Path& file, const VadManag
 }
 
 CanaryManager::Tokens CanaryManager::transcribeOverlapping(std::span<const float> audio,
-                                                           NanCheck& nanCheck) const {
+                                                           NanCounter& nanCounter) const {
     const std::int64_t count = std::ssize(audio);
     Tokens tokens;
     for (std::int64_t start = 0;; start += maxSamples - chunkOverlapSamples) {
@@ -166,18 +166,18 @@ CanaryManager::Tokens CanaryManager::transcribeOverlapping(std::span<const float
         // The overlap of 3 s is looked for within 32 tokens of each window. Fewer than 4 common tokens in a
         // row may be a coincidence.
         tokens = mergeTokenStreams(
-            tokens, transcribeWindow(audio.subspan(std::size_t(start), std::size_t(length)), nanCheck), 32,
+            tokens, transcribeWindow(audio.subspan(std::size_t(start), std::size_t(length)), nanCounter), 32,
             4);
         if (start + length == count) return tokens;
     }
 }
 
 CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> audio,
-                                                      NanCheck& nanCheck) const {
+                                                      NanCounter& nanCounter) const {
     platform::checkCancellation();
     const MLMultiArray signal({1, maxSamples}, MLMultiArrayDataType::float32);
     std::ranges::copy(audio, signal.data<float>());
-    platform::cleanSamples({signal.data<float>(), audio.size()});
+    platform::replaceInvalidSamples({signal.data<float>(), audio.size()});
     const auto processed = models_.preprocessor.prediction(platform::MLDictionaryFeatureProvider(
         {{"audio_signal", signal},
          {"audio_length", MLMultiArray::ofInts({1}, {std::int32_t(audio.size())})}}));
@@ -195,11 +195,11 @@ CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> aud
         valid && valid->count() > 0 ? std::int64_t(valid->toInts().front()) : encoderFrames;
     const MLMultiArray mask({1, encoderFrames}, MLMultiArrayDataType::float32);
     std::fill_n(mask.data<float>(), std::clamp<std::int64_t>(validFrames, 1, encoderFrames), 1.0f);
-    return greedyDecode(frameMajor(*frames), mask, nanCheck);
+    return greedyDecode(frameMajor(*frames), mask, nanCounter);
 }
 
 CanaryManager::Tokens CanaryManager::greedyDecode(const MLMultiArray& embeddings, const MLMultiArray& mask,
-                                                  NanCheck& nanCheck) const {
+                                                  NanCounter& nanCounter) const {
     const std::int64_t capacity = capacityOf(models_.decoder), promptLength = std::ssize(prompt_);
     Tokens tokens;
     if (promptLength >= capacity) return tokens;
@@ -222,7 +222,7 @@ CanaryManager::Tokens CanaryManager::greedyDecode(const MLMultiArray& embeddings
         const std::vector<float> scores =
             SpeechFrames::predict(models_.projection, {{"hidden", hidden}}, "logits", "Canary projection")
                 .toFloats();
-        if (!nanCheck.add(scores)) break;
+        if (!nanCounter.add(scores)) break;
         const int token = int(platform::indexOfGreatest(scores));
         if (token == eosId) break;
         tokens.push_back(token);

@@ -14,7 +14,7 @@
 
 namespace vantor {
 
-class NanCheck;
+class NanCounter;
 class VadManager;
 
 /// The networks of Canary with their tokenizer.
@@ -89,10 +89,10 @@ public:
 
 private:
     using Tokens = std::vector<int>;
-    Tokens transcribeWindow(std::span<const float> audio, NanCheck& nanCheck) const;
-    Tokens transcribeOverlapping(std::span<const float> audio, NanCheck& nanCheck) const;
+    Tokens transcribeWindow(std::span<const float> audio, NanCounter& nanCounter) const;
+    Tokens transcribeOverlapping(std::span<const float> audio, NanCounter& nanCounter) const;
     Tokens greedyDecode(const platform::MLMultiArray& embeddings, const platform::MLMultiArray& mask,
-                        NanCheck& nanCheck) const;
+                        NanCounter& nanCounter) const;
     std::string detokenize(const Tokens& tokens) const;
 
     const CanaryModels models_;

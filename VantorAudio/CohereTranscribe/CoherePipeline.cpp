@@ -5,7 +5,7 @@
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
-#include "VantorAudio/Foundation/NanCheck.h"
+#include "VantorAudio/Foundation/NanCounter.h"
 #include "VantorAudio/Recognition/SequenceMatcher.h"
 
 #include <fmt/format.h>
@@ -33,8 +33,8 @@ const AppLogger& pipelineLogger() {
     return instance;
 }
 
-void checkForNaN(const NanCheck& nanCheck) {
-    nanCheck.requireSomeNumbers("Cohere decoder", "tokens", pipelineLogger(), [](const std::string& message) {
+void throwIfAllNaN(const NanCounter& nanCounter) {
+    nanCounter.throwIfAllNaN("Cohere decoder", "tokens", pipelineLogger(), [](const std::string& message) {
         return CohereAsrError(Case::decodingFailed, message);
     });
 }
@@ -106,11 +106,10 @@ std::string CoherePipeline::convertTokensToText(std::span<const int> ids, const 
     return std::string(platform::text::trimmed(text, platform::text::Space::blanks));
 }
 
-CoherePipeline::DecodeOutput CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden,
-                                                                 std::int64_t validFrames,
-                                                                 std::int64_t stepBudget,
-                                                                 const LoadedModels& models,
-                                                                 const Options& options, NanCheck& nanCheck) {
+CoherePipeline::DecodeOutput
+CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden, std::int64_t validFrames,
+                                    std::int64_t stepBudget, const LoadedModels& models,
+                                    const Options& options, NanCounter& nanCounter) {
     const std::int64_t slots = models.cacheLength, steps = std::min(slots, promptLength + stepBudget - 1);
     const MLMultiArrayDataType type = models.cacheDataType;
     const bool isStatic = usesStaticSelfMask(models.decoderVariant);
@@ -143,7 +142,7 @@ CoherePipeline::DecodeOutput CoherePipeline::decodeCacheExternal(const MLMultiAr
             token = prompt[std::size_t(step + 1)];
         } else {
             std::vector<float> scores = logits->toFloats();
-            if (!nanCheck.add(scores)) return {std::move(output.tokens), false};
+            if (!nanCounter.add(scores)) return {std::move(output.tokens), false};
             applyRepetitionPenalty(scores, history, options.repetitionPenalty);
             // Without the token just fed, `applyNoRepeatNgram` would miss loops of two or more tokens.
             history.push_back(token);
@@ -170,7 +169,7 @@ CoherePipeline::DecodeOutput CoherePipeline::transcribeWindow(std::span<const fl
                                                               const LoadedModels& models,
                                                               const Options& options,
                                                               TranscriptionResult& result,
-                                                              NanCheck& nanCheck) const {
+                                                              NanCounter& nanCounter) const {
     const auto features = CohereMelSpectrogram::padOrTruncate(mel_.compute(audio), melFrames);
     if (features.validFrames < 1)
         throw CohereAsrError(Case::invalidInput, "Audio too short to extract mel features");
@@ -196,7 +195,7 @@ CoherePipeline::DecodeOutput CoherePipeline::transcribeWindow(std::span<const fl
     const std::int64_t maxTokens = std::max<std::int64_t>(0, models.cacheLength - promptLength + 1),
                        budget =
                            std::clamp<std::int64_t>(options.maxNewTokens.value_or(maxTokens), 0, maxTokens);
-    DecodeOutput output = decodeCacheExternal(*hidden, validFrames, budget, models, options, nanCheck);
+    DecodeOutput output = decodeCacheExternal(*hidden, validFrames, budget, models, options, nanCounter);
     result.encoderSeconds += decoderStart - encoderStart;
     result.decoderSeconds += steadySeconds() - decoderStart;
     if (output.hitCap) {
@@ -214,9 +213,9 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribe(std::span<const f
                                                                const Options& options) const {
     const double start = steadySeconds();
     TranscriptionResult result;
-    NanCheck nanCheck;
-    result.tokenIds = transcribeWindow(audio, models, options, result, nanCheck).tokens;
-    checkForNaN(nanCheck);
+    NanCounter nanCounter;
+    result.tokenIds = transcribeWindow(audio, models, options, result, nanCounter).tokens;
+    throwIfAllNaN(nanCounter);
     result.text = convertTokensToText(result.tokenIds, models.vocabulary);
     result.totalSeconds = steadySeconds() - start;
     return result;
@@ -228,12 +227,12 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribeLong(std::span<con
     const double startSeconds = steadySeconds();
     const std::int64_t count = std::ssize(audio);
     TranscriptionResult result;
-    NanCheck nanCheck;
+    NanCounter nanCounter;
     for (std::int64_t start = 0, index = 0;; start += chunkHopSamples, ++index) {
         const std::int64_t end = std::min(count, start + maxSamples);
         const double encoderBefore = result.encoderSeconds, decoderBefore = result.decoderSeconds;
         const DecodeOutput output = transcribeWindow(
-            audio.subspan(std::size_t(start), std::size_t(end - start)), models, options, result, nanCheck);
+            audio.subspan(std::size_t(start), std::size_t(end - start)), models, options, result, nanCounter);
         pipelineLogger().debug(fmt::format(
             "Window {} [{}s, {}s): {} tokens, encoder {:.2f}s, decoder {:.2f}s{}", index, start / sampleRate,
             end / sampleRate, output.tokens.size(), result.encoderSeconds - encoderBefore,
@@ -243,7 +242,7 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribeLong(std::span<con
         result.tokenIds = mergeTokenStreams(result.tokenIds, output.tokens, 48, 4);
         if (end == count) break;
     }
-    checkForNaN(nanCheck);
+    throwIfAllNaN(nanCounter);
     result.text = convertTokensToText(result.tokenIds, models.vocabulary);
     result.totalSeconds = steadySeconds() - startSeconds;
     return result;

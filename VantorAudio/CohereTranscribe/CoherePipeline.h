@@ -14,7 +14,7 @@
 
 namespace vantor {
 
-class NanCheck;
+class NanCounter;
 
 /// Transcribes speech in 14 languages. Sound is 16 kHz mono. Stateless and thread-safe. Throws
 /// CohereAsrError, MLModelError and CancellationError.
@@ -93,10 +93,10 @@ private:
     /// Adds the window's durations to `result`, and counts the window if it was cut off.
     DecodeOutput transcribeWindow(std::span<const float> audio, const LoadedModels& models,
                                   const Options& options, TranscriptionResult& result,
-                                  NanCheck& nanCheck) const;
+                                  NanCounter& nanCounter) const;
     static DecodeOutput decodeCacheExternal(const platform::MLMultiArray& hidden, std::int64_t validFrames,
                                             std::int64_t stepBudget, const LoadedModels& models,
-                                            const Options& options, NanCheck& nanCheck);
+                                            const Options& options, NanCounter& nanCounter);
 
     const CohereMelSpectrogram mel_;
 };

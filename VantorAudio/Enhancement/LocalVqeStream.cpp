@@ -80,8 +80,8 @@ std::vector<float> LocalVqeStream::enhance(std::span<const float> mic, std::span
     return exclusively([&] {
         pendingMic_.insert(pendingMic_.end(), mic.begin(), mic.end());
         pendingReference_.insert(pendingReference_.end(), reference.begin(), reference.end());
-        platform::cleanSamples(pendingMic_);
-        platform::cleanSamples(pendingReference_);
+        platform::replaceInvalidSamples(pendingMic_);
+        platform::replaceInvalidSamples(pendingReference_);
         samplesIn_ += std::ssize(mic);
         return runCalls();
     });

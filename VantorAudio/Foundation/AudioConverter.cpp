@@ -99,7 +99,7 @@ std::vector<float> AudioConverter::resampleAudioFile(const platform::Path& path)
 std::vector<float> AudioConverter::resample(std::vector<float> samples, double sampleRate) const {
     if (samples.empty()) return samples;
     if (sampleRate == targetFormat_.sampleRate) {
-        platform::cleanSamples(samples);
+        platform::replaceInvalidSamples(samples);
         return samples;
     }
     auto result = resampled(samples, sampleRate, targetFormat_.sampleRate);
@@ -128,7 +128,7 @@ std::vector<float> AudioConverter::convertBuffer(const AVAudioPCMBuffer& buffer,
         logger().debug(fmt::format("Manual resampling: {} channels → mono, {}Hz → {}Hz", source.channelCount,
                                    source.sampleRate, format.sampleRate));
     auto samples = buffer.mean();
-    platform::cleanSamples(samples);
+    platform::replaceInvalidSamples(samples);
     if (source.sampleRate == format.sampleRate) return samples;
     return resampledLinearly(samples, source.sampleRate / format.sampleRate);
 }

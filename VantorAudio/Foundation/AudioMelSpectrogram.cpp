@@ -111,7 +111,7 @@ platform::Matrix<float> AudioMelSpectrogram::compute(std::span<const float> audi
         const auto windowSamples =
             audio.subspan(std::size_t(t * hop), std::size_t(std::min(window, samples - t * hop)));
         std::ranges::copy(windowSamples, frame_.begin());
-        platform::cleanSamples(std::span(frame_).first(windowSamples.size()));
+        platform::replaceInvalidSamples(std::span(frame_).first(windowSamples.size()));
         for (std::size_t k = 0; k < windowSamples.size(); ++k) frame_[k] *= settings_.window[k];
         analyseFrame(mel.values().data() + t, std::size_t(frames));
     }
@@ -146,8 +146,8 @@ AudioMelSpectrogram::Flat AudioMelSpectrogram::computeFrames(std::span<const flo
     if (frames <= 0 || audio.empty()) return {std::vector<float>(filters)};
 
     std::vector<float> emphasised(audio.begin(), audio.end());
-    platform::cleanSamples(emphasised);
-    platform::cleanSamples({&lastAudioSample, 1});
+    platform::replaceInvalidSamples(emphasised);
+    platform::replaceInvalidSamples({&lastAudioSample, 1});
     if (config.preemph != 0) {
         for (std::size_t i = emphasised.size() - 1; i > 0; --i)
             emphasised[i] -= config.preemph * emphasised[i - 1];

@@ -31,7 +31,7 @@ class ArrayAudioSampleSource : public AudioSampleSource {
 public:
     /// Replaces samples that aren't finite by silence.
     explicit ArrayAudioSampleSource(std::vector<float> samples) : samples_(std::move(samples)) {
-        platform::cleanSamples(samples_);
+        platform::replaceInvalidSamples(samples_);
     }
 
     std::int64_t sampleCount() const override { return std::int64_t(samples_.size()); }

@@ -62,9 +62,7 @@ std::int64_t convert(platform::SampleReader& audio, platform::File& output) {
 std::shared_ptr<const DiskBackedAudioSampleSource> convertedSource(const Path& file, int targetSampleRate) {
     platform::SampleReader audio(file, targetSampleRate);
     const AVAudioFormat& source = audio.file().processingFormat();
-    const auto rate = [](double value) {
-        return platform::numbers::shortest(value, /*wholeWithPoint=*/true);
-    };
+    const auto rate = [](double value) { return platform::numbers::toText(value, /*keepsPointZero=*/true); };
     logger().debug(fmt::format("Streaming conversion {}Hz×{}ch → {}Hz×1ch", rate(source.sampleRate),
                                source.channelCount, rate(targetSampleRate)));
     auto [output, samples] = temporaryFile();

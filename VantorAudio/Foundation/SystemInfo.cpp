@@ -33,8 +33,8 @@ void logOnce(const AppLogger& logger) {
     std::call_once(logged, [&] { logger.info("Host environment: " + summary()); });
 }
 
-std::optional<std::uint64_t> currentResidentMemoryBytes() { return known(host::memoryInUse()); }
-std::optional<std::uint64_t> peakResidentMemoryBytes() { return known(host::peakMemoryInUse()); }
+std::optional<std::uint64_t> currentResidentMemoryBytes() { return known(host::residentMemory()); }
+std::optional<std::uint64_t> peakResidentMemoryBytes() { return known(host::peakResidentMemory()); }
 std::optional<std::uint64_t> currentPhysicalFootprintBytes() { return known(host::memoryFootprint()); }
 
 } // namespace vantor::SystemInfo

@@ -21,7 +21,7 @@ namespace text = platform::text;
 
 namespace {
 
-bool isBlank(std::string_view character) { return text::trimmed(character, text::Space::property).empty(); }
+bool isBlank(std::string_view character) { return text::trimmed(character, text::Space::unicode).empty(); }
 
 /// Returns whether a character after a punctuation mark still belongs to the sentence, because it closes a
 /// quotation or bracket, as in “Go.” and (Go.).
@@ -41,8 +41,8 @@ bool closesQuote(std::string_view character, std::string_view punctuationMark) {
 /// Joins the texts with a space, unless there is already white space between them.
 std::string joined(const std::string& before, std::string_view after) {
     const bool needsSpace = !before.empty() && !after.empty() &&
-                            text::trimmedEnd(before, text::Space::property).size() == before.size() &&
-                            text::trimmedStart(after, text::Space::property).size() == after.size();
+                            text::trimmedEnd(before, text::Space::unicode).size() == before.size() &&
+                            text::trimmedStart(after, text::Space::unicode).size() == after.size();
     return (before + (needsSpace ? " " : "")).append(after);
 }
 

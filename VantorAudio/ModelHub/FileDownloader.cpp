@@ -67,7 +67,7 @@ Path download(const platform::HttpRequest& request, const std::string& path, con
         .partialFile = options.partialFile ? *options.partialFile
                                            : platform::folders::temporary() / (platform::uuid() + ".partial"),
         .content = options.contentID,
-        .refusesMarkup = true,
+        .refusesWebPages = true,
         .minStallBytes = std::uint64_t(std::max<std::int64_t>(options.config.minStallBytes, 0)),
         .stallWindow = options.config.stallWindow};
     if (options.expectedSize >= 1) transfer.expectedSize = std::uint64_t(options.expectedSize);
@@ -101,7 +101,7 @@ std::string fetchData(const std::string& url, const std::string& description, in
         if (type.find("text/html") != type.npos)
             throw DownloadError::invalidArtifact(description, "server returned Content-Type: " + type);
         if (response.body.empty()) throw DownloadError::invalidArtifact(description, "empty file");
-        if (platform::looksLikeMarkup(response.body))
+        if (platform::looksLikeWebPage(response.body))
             throw DownloadError::invalidArtifact(description, "response body begins with HTML markup");
         return std::move(response.body);
     });

@@ -92,7 +92,7 @@ void validateJSONResponse(std::string_view body, const std::string& path) {
     std::string_view start = platform::utf8::prefixOfBytes(body, inspectedBytes);
     if (!platform::utf8::isValid(start)) start = {};
     start = text::trimmed(start, text::Space::blanksAndBreaks);
-    if (start.starts_with('<') || platform::looksLikeMarkup(body))
+    if (start.starts_with('<') || platform::looksLikeWebPage(body))
         throw DownloadError::htmlErrorResponse(path, std::string(text::prefix(start, snippetCharacters)));
 }
 

@@ -174,9 +174,10 @@ int Manager::selectToken(std::span<const float> scores) {
                                id == blank ? "<blank>"
                                : piece     ? *piece
                                            : "?",
-                               platform::numbers::shortest(scores[std::size_t(id)], true));
+                               platform::numbers::toText(scores[std::size_t(id)], true));
         };
-        platform::streams::writeErrors("bias-flip: " + describe(best) + " -> " + describe(chosen) + "\n");
+        platform::streams::writeStandardError("bias-flip: " + describe(best) + " -> " + describe(chosen) +
+                                              "\n");
     }
     return chosen;
 }

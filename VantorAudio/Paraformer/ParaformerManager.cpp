@@ -2,7 +2,7 @@
 
 #include "Platform/Compute/VectorMath.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
-#include "VantorAudio/Foundation/NanCheck.h"
+#include "VantorAudio/Foundation/NanCounter.h"
 #include "VantorAudio/Paraformer/ParaformerCif.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/LogitsArgmax.h"
@@ -77,14 +77,14 @@ ParaformerManager::Decoded ParaformerManager::decode(std::span<const float> audi
     if (std::ssize(alphas) < frames || rows.shape()[2] != encoderDim)
         throw ASRError::processingFailed("Paraformer encoder produced misshapen frames");
     alphas.resize(std::size_t(frames));
-    NanCheck weights;
+    NanCounter weights;
     for (std::size_t frame = 0; frame < alphas.size(); ++frame) {
         if (weights.add(std::span(alphas).subspan(frame, 1))) continue;
         // One broken frame would spoil all frames after it, and everything that the decoder compares it with.
         alphas[frame] = 0;
         std::fill_n(rows.data<float>() + std::int64_t(frame) * encoderDim, encoderDim, 0.0f);
     }
-    weights.requireSomeNumbers("Paraformer CifAlphas", "frames", logger(), ASRError::processingFailed);
+    weights.throwIfAllNaN("Paraformer CifAlphas", "frames", logger(), ASRError::processingFailed);
 
     const ParaformerCif::Output fired = ParaformerCif::integrateAndFireWithFireFrames(
         {rows.data<float>(), std::size_t(frames * encoderDim)}, alphas);
@@ -99,7 +99,7 @@ ParaformerManager::Decoded ParaformerManager::decode(std::span<const float> audi
                                {"ac", embeds},
                                {"tn", MLMultiArray::ofInts({1}, {std::int32_t(tokens)})}},
                               "logits", "Paraformer decoder");
-    LogitsArgmax::checkForNaN(logits, tokens, "Paraformer decoder");
+    LogitsArgmax::throwIfAllNaN(logits, tokens, "Paraformer decoder");
     Decoded decoded{LogitsArgmax::argmaxPerFrame(SpeechFrames::slice(logits, 0, tokens), tokens),
                     std::move(alphas)};
     std::erase_if(decoded.tokens, [](int id) { return id == blankId || id == sosId || id == eosId; });

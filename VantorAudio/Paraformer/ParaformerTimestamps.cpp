@@ -33,7 +33,7 @@ std::vector<float> smoothedEnergy(std::span<const float> audio) {
     for (std::size_t start = 0; start + energyFrame <= audio.size(); start += energyFrame) {
         std::array<float, energyFrame> frame;
         std::copy_n(audio.begin() + std::ptrdiff_t(start), energyFrame, frame.begin());
-        platform::cleanSamples(frame);
+        platform::replaceInvalidSamples(frame);
         energy.push_back(std::sqrt(platform::dotProduct(frame, frame) / energyFrame));
     }
     if (energy.size() <= 3) return energy;

@@ -2,7 +2,7 @@
 
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/Models/MLModelError.h"
-#include "VantorAudio/Foundation/NanCheck.h"
+#include "VantorAudio/Foundation/NanCounter.h"
 #include "VantorAudio/Recognition/ASRError.h"
 
 #include <algorithm>
@@ -51,10 +51,11 @@ std::vector<std::vector<float>> LogitsArgmax::leadingRows(const MLMultiArray& lo
     return rows;
 }
 
-void LogitsArgmax::checkForNaN(const MLMultiArray& logits, std::int64_t frames, const std::string& network) {
-    NanCheck nanCheck;
-    forEachRow(logits, frames, [&](std::span<const float> row) { nanCheck.add(row); });
-    nanCheck.requireSomeNumbers(network, "frames", AppLogger("ASR"), ASRError::processingFailed);
+void LogitsArgmax::throwIfAllNaN(const MLMultiArray& logits, std::int64_t frames,
+                                 const std::string& network) {
+    NanCounter nanCounter;
+    forEachRow(logits, frames, [&](std::span<const float> row) { nanCounter.add(row); });
+    nanCounter.throwIfAllNaN(network, "frames", AppLogger("ASR"), ASRError::processingFailed);
 }
 
 } // namespace vantor

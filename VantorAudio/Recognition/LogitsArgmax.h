@@ -17,6 +17,6 @@ std::vector<int> argmaxPerFrame(const platform::MLMultiArray& logits, std::int64
 std::vector<std::vector<float>> leadingRows(const platform::MLMultiArray& logits, std::int64_t count);
 /// Logs a warning if some of the first `frames` frames contain NaN. If all do, throws ASRError
 /// `processingFailed` with the network's name.
-void checkForNaN(const platform::MLMultiArray& logits, std::int64_t frames, const std::string& network);
+void throwIfAllNaN(const platform::MLMultiArray& logits, std::int64_t frames, const std::string& network);
 
 } // namespace vantor::LogitsArgmax

@@ -46,7 +46,7 @@ MLMultiArray SpeechFrames::waveform(std::span<const float> audio) {
     MLMultiArray samples({1, std::ssize(audio)}, MLMultiArrayDataType::float32);
     const std::span values(samples.data<float>(), audio.size());
     std::ranges::copy(audio, values.begin());
-    platform::cleanSamples(values);
+    platform::replaceInvalidSamples(values);
     platform::scale(values, sampleScale);
     return samples;
 }

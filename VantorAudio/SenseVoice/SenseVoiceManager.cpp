@@ -127,7 +127,7 @@ SenseVoiceTranscription SenseVoiceManager::transcribeDetailed(std::span<const fl
     // The first frames of the output are for the tags: language, emotion and event.
     const auto rows = LogitsArgmax::leadingRows(logits, numQueryTokens);
     const std::int64_t validFrames = std::min(logits.shape()[1], frames + numQueryTokens);
-    LogitsArgmax::checkForNaN(logits, validFrames, "SenseVoice encoder");
+    LogitsArgmax::throwIfAllNaN(logits, validFrames, "SenseVoice encoder");
     const std::string raw =
         ctcGreedyDecode(SpeechFrames::slice(logits, 0, validFrames), models_.vocabulary, blankId);
     SenseVoiceTranscription result{withoutTags(raw), std::nullopt, tagsOf(raw), {}};

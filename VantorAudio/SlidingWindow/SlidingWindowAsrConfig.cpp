@@ -60,9 +60,9 @@ void SlidingWindowAsrConfig::validate() const {
     throw SlidingWindowAsrError::invalidConfiguration(fmt::format(
         "leftContextSeconds + chunkSeconds + rightContextSeconds = {}s ({} samples) exceeds the model's "
         "maximum input of {}s ({} samples at 16 kHz)",
-        numbers::shortest(leftContextSeconds + chunkSeconds + rightContextSeconds, true),
+        numbers::toText(leftContextSeconds + chunkSeconds + rightContextSeconds, true),
         samples ? fmt::to_string(*samples) : "too many",
-        numbers::shortest(ASRConstants::maxDurationSeconds, true), ASRConstants::maxModelSamples));
+        numbers::toText(ASRConstants::maxDurationSeconds, true), ASRConstants::maxModelSamples));
 }
 
 std::vector<std::string> SlidingWindowTranscriptionUpdate::tokens() const {

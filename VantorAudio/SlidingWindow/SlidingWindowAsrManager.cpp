@@ -15,7 +15,7 @@
 namespace vantor {
 
 using platform::CancellationError;
-using platform::numbers::shortest;
+using platform::numbers::toText;
 
 namespace {
 
@@ -34,8 +34,8 @@ std::exception_ptr cancellationError() { return std::make_exception_ptr(Cancella
 
 SlidingWindowAsrManager::SlidingWindowAsrManager(const SlidingWindowAsrConfig& config) : config_(config) {
     logger().info(fmt::format("Initialized SlidingWindowAsrManager with config: chunk={}s left={}s right={}s",
-                              shortest(config.chunkSeconds, true), shortest(config.leftContextSeconds, true),
-                              shortest(config.rightContextSeconds, true)));
+                              toText(config.chunkSeconds, true), toText(config.leftContextSeconds, true),
+                              toText(config.rightContextSeconds, true)));
 }
 
 SlidingWindowAsrManager::~SlidingWindowAsrManager() { cancel(); }
@@ -106,22 +106,23 @@ void SlidingWindowAsrManager::startStreaming(AudioSource source) {
 
     if (std::exchange(hasStarted_, true))
         revisions_.fail(streamError(SlidingWindowTokenStreamError::Case::unavailableJob));
-    endTask();
+    endRecognition();
     const platform::OperationGate::Turn work(work_);
     beginJob(nextCenter_);
     revisions_.beginJob();
     std::lock_guard lock(mutex_);
     source_ = source;
     // Cancelling the task that starts the stream doesn't cancel the stream.
-    task_ = platform::Task<>([this, queue = queue_] { recognize(queue); }, platform::Cancellation());
+    recognitionTask_ =
+        platform::Task<>([this, queue = queue_] { recognize(queue); }, platform::Cancellation());
     logger().info("Sliding-window ASR engine started successfully");
 }
 
 /// Ends the stream's task. Sound that it hasn't taken yet stays in the queue.
-void SlidingWindowAsrManager::endTask() {
+void SlidingWindowAsrManager::endRecognition() {
     const platform::Task<> task = [&] {
         std::lock_guard lock(mutex_);
-        return std::exchange(task_, {});
+        return std::exchange(recognitionTask_, {});
     }();
     if (!task) return;
     task.cancel();
@@ -315,7 +316,7 @@ void SlidingWindowAsrManager::decode(const Window& window) {
             transcript.joinMidWord(addition, recognized.text,
                                    recognizer->convertTokensToText(retained.subspan(std::size_t(lastWord))));
     }
-    const std::string confidence = shortest(recognized.confidence),
+    const std::string confidence = toText(recognized.confidence),
                       context = platform::numbers::fixed(receivedSeconds, 1);
     if (isConfirmed) {
         transcript.confirm(addition);
@@ -378,14 +379,14 @@ std::string SlidingWindowAsrManager::finish() {
     const platform::Task<> task = [&] {
         std::lock_guard lock(mutex_);
         // Sound that arrives from now on waits for the next start.
-        if (task_) std::exchange(queue_, {}).finish();
-        return task_;
+        if (recognitionTask_) std::exchange(queue_, {}).finish();
+        return recognitionTask_;
     }();
     if (task) {
         task.wait();
         {
             std::lock_guard lock(mutex_);
-            task_ = {};
+            recognitionTask_ = {};
         }
         task.value(); // throws if the stream was cancelled in the meantime
     }
@@ -435,12 +436,12 @@ void SlidingWindowAsrManager::cancel() {
     {
         // Also cancels what a `finish` may be waiting for.
         std::lock_guard lock(mutex_);
-        task_.cancel();
+        recognitionTask_.cancel();
         if (auto updates = updates_.lock()) updates->finish();
         updates_ = {};
     }
     const platform::OperationGate::UncancellableTurn turn(lifecycle_);
-    endTask();
+    endRecognition();
     const platform::OperationGate::UncancellableTurn work(work_);
     nextCenter_ = audio_.flush();
     audio_.release(nextCenter_);

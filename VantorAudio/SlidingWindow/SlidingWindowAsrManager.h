@@ -115,7 +115,7 @@ private:
     /// Returns the number of samples in that much sound.
     std::int64_t samples(double seconds) const;
     void beginJob(std::int64_t firstSample);
-    void endTask();
+    void endRecognition();
     void recognize(AudioQueue queue);
     void appendAudio(const Sound& sound);
     std::optional<Window> nextWindow(bool isFinal) const;
@@ -147,7 +147,7 @@ private:
     AudioSource source_ = AudioSource::microphone;
     AudioQueue queue_;
     std::int64_t resets_ = 0;
-    platform::Task<> task_;
+    platform::Task<> recognitionTask_;
     LiveTranscript transcript_;
     Updates::Weak updates_;
 };

@@ -2,7 +2,7 @@
 
 #include "Platform/Compute/VectorMath.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
-#include "VantorAudio/Foundation/NanCheck.h"
+#include "VantorAudio/Foundation/NanCounter.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/ModelFamily.h"
@@ -67,10 +67,10 @@ std::vector<float> CampPlusEmbedder::embed(std::span<const float> audio) const {
     removeMean(features);
     std::vector<float> embedding =
         SpeechFrames::predict(models_.model, {{"feats", features}}, "embedding", "CAM++").toFloats();
-    NanCheck nanCheck;
-    nanCheck.add(embedding);
-    nanCheck.requireSomeNumbers("CAM++", "embeddings", AppLogger(family.loggerCategory),
-                                ASRError::processingFailed);
+    NanCounter nanCounter;
+    nanCounter.add(embedding);
+    nanCounter.throwIfAllNaN("CAM++", "embeddings", AppLogger(family.loggerCategory),
+                             ASRError::processingFailed);
     platform::scale(embedding, 1 / std::max(std::sqrt(platform::dotProduct(embedding, embedding)), 1e-9f));
     return embedding;
 }

@@ -21,7 +21,7 @@ using SpeakerUtilities::cosineDistance;
 
 namespace {
 
-std::string text(float value) { return platform::numbers::shortest(value, true); }
+std::string text(float value) { return platform::numbers::toText(value, true); }
 
 bool isFinite(std::span<const float> embedding) {
     return std::isfinite(platform::dotProduct(embedding, embedding));

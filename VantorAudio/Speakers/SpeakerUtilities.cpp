@@ -25,7 +25,7 @@ const AppLogger& logger() {
     return instance;
 }
 
-std::string text(float value) { return platform::numbers::shortest(value, true); }
+std::string text(float value) { return platform::numbers::toText(value, true); }
 
 } // namespace
 

@@ -152,7 +152,7 @@ ASRResult AsrManager::transcribe(std::vector<float> samples, TdtDecoderState& st
     // The sound's length is rounded up to whole encoder frames, unless that exceeds the model's input.
     const std::int64_t aligned =
         ASRConstants::calculateEncoderFrames(count) * ASRConstants::samplesPerEncoderFrame;
-    platform::cleanSamples(samples);
+    platform::replaceInvalidSamples(samples);
     samples.resize(ASRConstants::maxModelSamples);
     const int length = int(aligned <= ASRConstants::maxModelSamples ? aligned : count);
     const TdtHypothesis decoded = infer(all, {.samples = samples, .originalLength = length}, state,

@@ -95,7 +95,7 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
         !previous.empty() && window.previousTokenTimestamps && !window.previousTokenTimestamps->empty();
 
     std::vector<float> samples(window.samples.begin(), window.samples.end());
-    platform::cleanSamples(samples);
+    platform::replaceInvalidSamples(samples);
     // Without previous tokens, the length is rounded up to whole encoder frames.
     int length = int(samples.size());
     const auto aligned = ASRConstants::calculateEncoderFrames(length) * ASRConstants::samplesPerEncoderFrame;

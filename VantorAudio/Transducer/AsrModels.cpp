@@ -313,7 +313,7 @@ AsrModels AsrModels::load(const Options& options, const std::optional<Path>& req
                 loadEncoderLadder(folder / encoder.fileName, encoder.computeUnits, *models.encoder);
             std::vector<std::string> lengths;
             for (const EncoderLadderFunction& function : models.encoderLadder)
-                lengths.push_back(platform::numbers::shortest(function.seconds, true) + " s");
+                lengths.push_back(platform::numbers::toText(function.seconds, true) + " s");
             if (!lengths.empty()) logger().info(fmt::format("Encoder ladder: {}", fmt::join(lengths, ", ")));
         } else {
             models.ctcHead = loadCtcHead(folder, request, models.configuration.computeUnits);

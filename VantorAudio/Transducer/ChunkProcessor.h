@@ -54,7 +54,7 @@ struct ChunkProcessor {
     /// Plans the windows. If there are encoders for shorter sound, a window usually ends in the last pause
     /// that fits.
     std::vector<PlannedWindow> plan(AsrModelVersion version, bool melChunkContext,
-                                    bool hasEncoderLadder) const;
+                                    bool hasShortEncoders) const;
 
 private:
     /// Where a window starts.
@@ -74,7 +74,7 @@ private:
         float silence = 0;             ///< frames with a lower RMS (root mean square) count as silent
     };
     Levels levels() const;
-    std::vector<PlannedWindow> plan(AsrModelVersion version, bool melChunkContext, bool hasEncoderLadder,
+    std::vector<PlannedWindow> plan(AsrModelVersion version, bool melChunkContext, bool hasShortEncoders,
                                     const Levels& levels) const;
 
     ChunkLayout chunkLayout(bool melChunkContext, AsrModelVersion version) const;

@@ -226,18 +226,18 @@ ChunkProcessor::PlannedWindow ChunkProcessor::makeWindow(int index, std::int64_t
 }
 
 std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion version, bool melChunkContext,
-                                                                bool hasEncoderLadder) const {
-    return plan(version, melChunkContext, hasEncoderLadder, levels());
+                                                                bool hasShortEncoders) const {
+    return plan(version, melChunkContext, hasShortEncoders, levels());
 }
 
 std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion version, bool melChunkContext,
-                                                                bool hasEncoderLadder,
+                                                                bool hasShortEncoders,
                                                                 const Levels& levels) const {
     const ChunkLayout layout = chunkLayout(melChunkContext, version);
     const bool isV3Family = versionInfo(version).isV3Family;
     const StartDecisions starts =
         isV3Family && !melChunkContext
-            ? silenceAlignedChunkStarts(layout, levels, layout.warmupPrefixSamples > 0, hasEncoderLadder)
+            ? silenceAlignedChunkStarts(layout, levels, layout.warmupPrefixSamples > 0, hasShortEncoders)
             : regularChunkStarts(layout.strideSamples);
     std::optional<std::int64_t> speechEnd;
     if (isV3Family || version == AsrModelVersion::tdtJa) speechEnd = speechEndSamples(levels);
@@ -255,7 +255,7 @@ std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion 
                        layout.chunkSamples, speechEnd);
         // If the next window starts in a pause, this one ends there. It may then fit an encoder for shorter
         // sound.
-        if (hasEncoderLadder && !window.isLastChunk && i + 1 < starts.size() && starts[i + 1].pauseCut)
+        if (hasShortEncoders && !window.isLastChunk && i + 1 < starts.size() && starts[i + 1].pauseCut)
             window.audioEnd = std::min(window.audioEnd, starts[i + 1].start);
         if (window.start >= window.audioEnd) break;
         if (i > 0 && window.warmupSamples == 0) window.contextSamples = layout.melContextSamples;

@@ -42,7 +42,7 @@ char DualDecodeProbe::chosen() const {
 }
 
 std::string DualDecodeProbe::description() const {
-    const auto text = [](float value) { return platform::numbers::shortest(value, /*wholeWithPoint=*/true); };
+    const auto text = [](float value) { return platform::numbers::toText(value, /*keepsPointZero=*/true); };
     const auto reading = [&](const Statistics& of) {
         return fmt::format("(n={}, conf={})", of.count, text(of.confidence()));
     };

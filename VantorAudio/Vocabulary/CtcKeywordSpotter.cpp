@@ -4,7 +4,7 @@
 #include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Characters.h"
-#include "VantorAudio/Foundation/NanCheck.h"
+#include "VantorAudio/Foundation/NanCounter.h"
 #include "VantorAudio/Foundation/VDSPOperations.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -141,14 +141,14 @@ void CtcKeywordSpotter::applyLogSoftmax(CtcLogProbs& logits, int blankId, float 
 
 CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOf(std::span<const float> audio) const {
     LogProbs result;
-    NanCheck nanCheck;
+    NanCounter nanCounter;
     for (std::size_t start = 0; start < audio.size(); start += maxModelSamples - chunkOverlapSamples) {
         platform::checkCancellation();
         const std::size_t count = std::min(maxModelSamples, audio.size() - start);
         LogProbs window = logProbsOfWindow(audio.subspan(start, count));
         if (start == 0) result.frameDuration = window.frameDuration;
         if (!(result.frameDuration > 0)) return {};
-        for (const std::vector<float>& row : window.rows) nanCheck.add(row);
+        for (const std::vector<float>& row : window.rows) nanCounter.add(row);
         // Find the window's first row from its time in the audio. Windows aren't a whole number of frames
         // apart, so adding up their lengths would become inexact.
         const double firstRow = std::round(double(start) / ASRConstants::sampleRate / result.frameDuration);
@@ -156,8 +156,8 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOf(std::span<const float>
                std::size_t(std::max(0.0, double(result.rows.size()) - firstRow)));
         if (start + count == audio.size()) break;
     }
-    nanCheck.requireSomeNumbers("CTC encoder", "frames", AppLogger("CtcKeywordSpotter"),
-                                ASRError::processingFailed);
+    nanCounter.throwIfAllNaN("CTC encoder", "frames", AppLogger("CtcKeywordSpotter"),
+                             ASRError::processingFailed);
     return result;
 }
 
@@ -169,7 +169,7 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const 
                                       : MLMultiArray::Shape{std::int64_t(maxModelSamples)},
                              MLMultiArrayDataType::float32);
     std::ranges::copy(window, audio.data<float>());
-    platform::cleanSamples({audio.data<float>(), window.size()});
+    platform::replaceInvalidSamples({audio.data<float>(), window.size()});
     const auto features = melSpectrogram_.prediction(platform::MLDictionaryFeatureProvider(
         {{"audio", audio}, {"audio_length", MLMultiArray::ofInts({1}, {std::int32_t(window.size())})}}));
 

@@ -2,7 +2,7 @@
 
 #include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
-#include "VantorAudio/Foundation/NanCheck.h"
+#include "VantorAudio/Foundation/NanCounter.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/ModelFamily.h"
@@ -74,10 +74,10 @@ std::vector<float> FsmnVadManager::silenceProbabilities(std::span<const float> a
         if (next <= start) throw ASRError::processingFailed("FSMN-VAD preprocessor produced too few frames");
         start = next;
     }
-    NanCheck nanCheck;
-    for (const float& score : silence) nanCheck.add({&score, 1});
-    nanCheck.requireSomeNumbers("FSMN-VAD scorer", "frames", AppLogger(family.loggerCategory),
-                                ASRError::processingFailed);
+    NanCounter nanCounter;
+    for (const float& score : silence) nanCounter.add({&score, 1});
+    nanCounter.throwIfAllNaN("FSMN-VAD scorer", "frames", AppLogger(family.loggerCategory),
+                             ASRError::processingFailed);
     return silence;
 }
 

@@ -103,7 +103,7 @@ VadResult VadManager::processChunk(std::span<const float> given, const VadState&
     const double begin = platform::clocks::steadySeconds();
     std::vector<float> chunk(given.begin(),
                              given.begin() + std::min<std::int64_t>(std::ssize(given), chunkSize));
-    platform::cleanSamples(chunk);
+    platform::replaceInvalidSamples(chunk);
     chunk.resize(chunkSize, chunk.empty() ? 0 : chunk.back());
 
     MLArrayCache& arrays = sharedMLArrayCache();

@@ -56,7 +56,8 @@ struct Mask {
     }
 };
 
-/// Inserts the newest key and value, see `AttentionLayout::isNewestSeparate`. There must be a single query.
+/// Inserts the newest key and value, see `AttentionLayout::newestTokenIsSeparate`. There must be a single
+/// query.
 struct NewestPosition {
     Operand elsewhere, here, key, value;
 
@@ -134,9 +135,9 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
         kernel.results[0].shape.push_back(size);
     // If the model's settings allow it, many queries are processed with 16-bit integers, which is faster.
     if (const IntegerAttention integers(key.count, query.width, value.width, layout.scale);
-        call.minEightBitWidth() > 0 && !hasMask && !layout.isNewestSeparate &&
+        call.minQuantizedMatrixWidth() > 0 && !hasMask && !layout.newestTokenIsSeparate &&
         key.operand.type.kind == Kind::real && value.operand.type.kind == Kind::real &&
-        query.width * static_cast<std::int64_t>(query.offsets.size()) >= call.minEightBitWidth() &&
+        query.width * static_cast<std::int64_t>(query.offsets.size()) >= call.minQuantizedMatrixWidth() &&
         IntegerAttention::isWorthIt(query.count, key.count, query.width)) {
         const auto headCount = static_cast<std::int64_t>(query.offsets.size());
         const std::size_t packedBytes = integers.packedBytes();
@@ -168,7 +169,7 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
         };
         return kernel;
     }
-    const auto newest = layout.isNewestSeparate
+    const auto newest = layout.newestTokenIsSeparate
                             ? std::optional<NewestPosition>(std::in_place, call, query, key, value)
                             : std::nullopt;
     // Processes 96 queries at a time, few enough for their scores to stay in the cache of one core.
@@ -234,7 +235,7 @@ void addAttention(KernelTable& table) {
                                        .valueIsTransposed = call.boolean("value_is_transposed"),
                                        .resultIsTransposed = call.boolean("result_is_transposed"),
                                        .scale = call.real("scale"),
-                                       .isNewestSeparate = call.has("here")});
+                                       .newestTokenIsSeparate = call.has("here")});
     };
     table["scaled_dot_product_attention"] = [](Call& call) {
         const Shape shape = call.typeOf("query").shape;

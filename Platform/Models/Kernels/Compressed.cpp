@@ -205,7 +205,7 @@ private:
     std::vector<Dimension> dimensions_; ///< innermost first
 };
 
-Kernel piecewise(Shape shape, Kernel::Pieces pieces) {
+Kernel piecewise(Shape shape, Kernel::ComputePiece pieces) {
     Kernel kernel;
     kernel.results = {{Kind::real, std::move(shape)}};
     kernel.pieces = std::move(pieces);

@@ -50,7 +50,7 @@ Element elementFrom(Call& call, std::string_view argument, Kind kind) {
 Kernel reshape(Call& call) {
     const Operand x = call.input("x");
     Shape shape = call.declared().shape;
-    if (call.isKnown("shape") || !isKnown(shape)) {
+    if (call.isKnown("shape") || !hasKnownSizes(shape)) {
         shape = call.integers("shape");
         // A size of 0 is taken from the dimension of the input at the same distance from the end. Before
         // opset 17 (a version of the operation set), the distance from the start counts. A size of -1 is what

@@ -275,7 +275,7 @@ bool EightBitMatrix::tabulateRow(std::int64_t row, const float* elements) {
 
 void EightBitMatrix::lookUp(const std::int8_t* indices, std::int64_t row, std::int8_t* to) const {
     const std::int8_t* const table = tables_.data() + row * tableSize;
-    if (const IntegerUnit* const unit = integerUnit())
+    if (const IntegerFunctions* const unit = integerFunctions())
         unit->lookUp(indices, table, partDepth_, to);
     else
         lookUpNumbers(indices, table, partDepth_, to);
@@ -304,7 +304,7 @@ void EightBitMatrix::findShift(std::int64_t row, const float* elements) {
     shifts_[static_cast<std::size_t>(row)] = rest / static_cast<float>(depth_);
 }
 
-IntegerUnit::Rows EightBitMatrix::fourRows(std::int64_t first) const {
+IntegerFunctions::Rows EightBitMatrix::fourRows(std::int64_t first) const {
     return {.numbers = numbers_.get() + first * partBytes_,
             .rowBytes = partBytes_,
             .partBytes = paddedRows_ * partBytes_,

@@ -48,7 +48,7 @@ public:
     /// The most elements in a part of a row. The largest element of a part determines its scale, so longer
     /// parts would be rounded more coarsely. Shorter ones would take more time, because each part is scaled
     /// separately.
-    static constexpr std::int64_t longestPart = IntegerUnit::maxRowBytes;
+    static constexpr std::int64_t longestPart = IntegerFunctions::maxRowBytes;
     std::int64_t parts() const { return parts_; } ///< parts in a row
     /// The number of elements in a part, a multiple of 64. The last part is padded with zeros.
     std::int64_t partDepth() const { return partDepth_; }
@@ -61,8 +61,8 @@ public:
         lookUp(held, row, buffer);
         return buffer;
     }
-    /// Returns four rows in the form that `IntegerUnit::multiplyVector` reads.
-    IntegerUnit::Rows fourRows(std::int64_t first) const;
+    /// Returns four rows in the form that `IntegerFunctions::multiplyVector` reads.
+    IntegerFunctions::Rows fourRows(std::int64_t first) const;
     const float* shifts() const { return shifts_.data(); } ///< one per row
     /// Returns a single element, not yet multiplied by the factor of its column.
     float element(std::int64_t row, std::int64_t column) const;

@@ -13,7 +13,7 @@
 namespace platform::network {
 namespace {
 
-constexpr std::int64_t tileRows = IntegerUnit::tileRows, width = IntegerUnit::tileColumns;
+constexpr std::int64_t tileRows = IntegerFunctions::tileRows, width = IntegerFunctions::tileColumns;
 
 /// Some rows of 64 adjacent columns of x, the matrix that is multiplied by the weights. The rows belong to
 /// one part of the weights. They are held in 8 bits: x = scale · number + offset.
@@ -291,7 +291,7 @@ private:
 /// elements and is in the thread's own memory. `destination` is where the caller will copy it, or null.
 float* multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                       const PackedColumns& columns, std::int64_t count, const Destination* destination) {
-    const IntegerUnit& unit = *integerUnit();
+    const IntegerFunctions& unit = *integerFunctions();
     thread_local ThreadMemory memory;
     float* const elements = memory.floats((rows + tileRows) * width);
     std::fill_n(elements, rows * width, 0.0f);
@@ -308,10 +308,10 @@ float* multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std:
                 for (std::int64_t i = row; i < std::min(row + tileRows, rows); ++i)
                     destination->prepare(i, count);
             const PackedPart& packed = columns.part(part);
-            unit.addBytes(numbers, packed.numbers(), depth / 4,
-                          {weights.scales(part) + firstRow + row, weights.sums(part) + firstRow + row,
-                           packed.scales, packed.offsets},
-                          elements + row * width);
+            unit.addByteProducts(numbers, packed.numbers(), depth / 4,
+                                 {weights.scales(part) + firstRow + row, weights.sums(part) + firstRow + row,
+                                  packed.scales, packed.offsets},
+                                 elements + row * width);
         }
     float sums[width] = {};
     for (std::int64_t part = 0; part < weights.parts(); ++part) addRow(columns.part(part).sums, 1, sums);
@@ -347,12 +347,12 @@ public:
         const std::vector<float>& factors = weights_.factors();
         thread_local ThreadMemory memory;
         const std::int64_t depth = weights_.depth(), whole = weights_.parts() * weights_.partDepth();
-        float* const elements = integerUnit() ? memory.floats(whole) : elements_;
+        float* const elements = integerFunctions() ? memory.floats(whole) : elements_;
         for (std::int64_t i = 0; i < depth; ++i)
             elements[i] = x[i * step] * (factors.empty() ? 1 : factors[static_cast<std::size_t>(i)]);
         std::fill(elements + depth, elements + whole, 0.0f);
         *sum_ = sumOf(elements, depth);
-        if (integerUnit())
+        if (integerFunctions())
             for (std::int64_t part = 0, first = 0; part < weights_.parts();
                  ++part, first += weights_.partDepth())
                 scales_[part] = split(elements + first, weights_.partDepth(), high_ + first, low_ + first);
@@ -362,7 +362,7 @@ public:
     void multiply(std::int64_t firstRow, std::int64_t rows, float* result) const {
         std::fill_n(result, rows, 0.0f);
         addScaled(weights_.shifts() + firstRow, *sum_, result, rows);
-        if (const IntegerUnit* const unit = integerUnit())
+        if (const IntegerFunctions* const unit = integerFunctions())
             multiplyIntegers(*unit, firstRow, rows, result);
         else
             multiplyReals(firstRow, rows, result);
@@ -371,12 +371,12 @@ public:
 private:
     static constexpr std::int64_t rowsAtOnce = 4;
 
-    void multiplyIntegers(const IntegerUnit& unit, std::int64_t firstRow, std::int64_t rows,
+    void multiplyIntegers(const IntegerFunctions& unit, std::int64_t firstRow, std::int64_t rows,
                           float* result) const {
         for (std::int64_t part = 0; part < weights_.parts(); ++part)
             // The stored numbers are 32768 too large. This subtracts their share of the product.
             addScaled(weights_.sums(part) + firstRow, -32768 * scales_[part], result, rows);
-        const IntegerUnit::Vector vector{high_, low_, weights_.partDepth(), scales_};
+        const IntegerFunctions::Vector vector{high_, low_, weights_.partDepth(), scales_};
         for (std::int64_t row = 0; row < rows; row += rowsAtOnce) {
             float products[rowsAtOnce];
             unit.multiplyVector(weights_.fourRows(firstRow + row), vector, products);
@@ -595,7 +595,7 @@ private:
 } // namespace
 
 bool canMultiplyEightBits(const EightBitMatrix& weights, std::int64_t columns) {
-    return integerUnit() || columns < fewestColumns || weights.isSparse();
+    return integerFunctions() || columns < fewestColumns || weights.isSparse();
 }
 
 void multiplyEightBitsSingleThreaded(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,

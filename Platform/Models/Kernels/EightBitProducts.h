@@ -9,8 +9,8 @@ namespace platform::network {
 
 /// Products of 8-bit weights and a matrix x in single precision.
 ///
-/// On a processor with an `IntegerUnit`, x is converted to integers first: to 16 bits if it has only a few
-/// columns, otherwise to 8 bits. Every part of every column has its own scale. Rows of x with much larger
+/// On a processor with an `IntegerFunctions`, x is converted to integers first: to 16 bits if it has only a
+/// few columns, otherwise to 8 bits. Every part of every column has its own scale. Rows of x with much larger
 /// numbers than the rest stay in single precision. If the weights are sparse, x isn't converted at all.
 
 /// Whether `multiplyEightBits` supports these weights and this number of columns on this processor. If not,
@@ -36,8 +36,8 @@ void multiplyEightBitsSingleThreaded(const EightBitMatrix& weights, std::int64_t
                                      std::int64_t columns, const Matrix& x, const OutputMatrix& result);
 
 /// Computes two products, one after the other: result = finish(second · between(first · x)). `between` may
-/// only have a row bias and an activation. Meant for many columns; needs an `IntegerUnit`. The intermediate
-/// result is converted to integers part by part, so it takes little memory.
+/// only have a row bias and an activation. Meant for many columns; needs an `IntegerFunctions`. The
+/// intermediate result is converted to integers part by part, so it takes little memory.
 void multiplyEightBitsTwice(const EightBitMatrix& first, const Finish& between, const EightBitMatrix& second,
                             std::int64_t columns, const Matrix& x, const OutputMatrix& result,
                             const Finish& finish);

@@ -27,7 +27,7 @@ Kernel prepareFeedForward(Call& call) {
             finish{.rowBias = fused.biasFor(run),
                    .activation = fused.activation,
                    .addend = fused.addendFor(run)};
-        if (integerUnit())
+        if (integerFunctions())
             return multiplyEightBitsTwice(*first, firstFinish, *second, columns, columnsOfX,
                                           {run.out<float>(), columns, 1}, finish);
         // Without an integer unit, the products are computed separately.

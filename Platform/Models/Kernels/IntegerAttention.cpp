@@ -12,7 +12,7 @@
 namespace platform::network {
 namespace {
 
-constexpr std::int64_t tileRows = IntegerUnit::tileRows, width = IntegerUnit::tileColumns;
+constexpr std::int64_t tileRows = IntegerFunctions::tileRows, width = IntegerFunctions::tileColumns;
 
 /// The number of keys that are processed at a time. Their scores stay in the cache. The exponentials of the
 /// scores are called shares here, and each chunk has its own scale for them. With a common scale, a single
@@ -152,7 +152,7 @@ struct IntegerAttention::Packed {
 };
 
 IntegerAttention::IntegerAttention(std::int64_t keys, std::int64_t depth, std::int64_t width, float scale)
-    : unit_(integerUnit()),
+    : unit_(integerFunctions()),
       keys_(keys),
       depth_(depth),
       width_(width),
@@ -160,7 +160,7 @@ IntegerAttention::IntegerAttention(std::int64_t keys, std::int64_t depth, std::i
       scale_(scale * 1.44269504f) {} // log2(e), because `share` computes powers of 2
 
 bool IntegerAttention::isWorthIt(std::int64_t queries, std::int64_t keys, std::int64_t depth) {
-    return integerUnit() && queries >= 16 && keys >= 64 && depth >= 16 && depth % 2 == 0;
+    return integerFunctions() && queries >= 16 && keys >= 64 && depth >= 16 && depth % 2 == 0;
 }
 
 /// Finds the arrays in packed memory, where they follow each other.

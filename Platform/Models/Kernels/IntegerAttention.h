@@ -10,7 +10,7 @@
 namespace platform::network {
 
 /// Computes an attention, softmax(scale · query · keyᵀ) · value, with products of 16-bit integers. This is
-/// faster than single precision if there are many queries. It needs an `IntegerUnit`.
+/// faster than single precision if there are many queries. It needs an `IntegerFunctions`.
 ///
 /// Each call handles one head. First pack the keys and values of the head, then call `attend` for its
 /// queries.
@@ -38,7 +38,7 @@ private:
     struct Packed;
     Packed layoutIn(const void* memory) const;
 
-    const IntegerUnit* unit_;
+    const IntegerFunctions* unit_;
     std::int64_t keys_, depth_, width_, chunks_;
     float scale_;
 };

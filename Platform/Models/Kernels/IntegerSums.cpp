@@ -38,14 +38,14 @@ namespace older {
 
 namespace {
 
-const IntegerUnit* findUnit() {
+const IntegerFunctions* findUnit() {
     // What the processor has and the system allows, limited by ONEDNN_MAX_CPU_ISA.
     const auto has = [known = dnnl_get_effective_cpu_isa()](dnnl_cpu_isa_t wanted) {
         return (known & wanted) == wanted;
     };
-    if (has(dnnl_cpu_isa_avx512_core_vnni)) return &wide::unit;
-    if (has(dnnl_cpu_isa_avx2_vnni)) return &narrow::unit;
-    if (has(dnnl_cpu_isa_avx2)) return &older::unit;
+    if (has(dnnl_cpu_isa_avx512_core_vnni)) return &wide::functions;
+    if (has(dnnl_cpu_isa_avx2_vnni)) return &narrow::functions;
+    if (has(dnnl_cpu_isa_avx2)) return &older::functions;
     return nullptr;
 }
 
@@ -70,11 +70,11 @@ LAVENA_VECTORIZED float sumOf(const float* x, std::int64_t count) {
     return sum;
 }
 
-const IntegerUnit* integerUnit() {
-    static const IntegerUnit* const found = findUnit();
+const IntegerFunctions* integerFunctions() {
+    static const IntegerFunctions* const found = findUnit();
     return areIntegersUsed ? found : nullptr;
 }
 
-void useIntegers(bool areUsed) { areIntegersUsed = areUsed; }
+void enableIntegerFunctions(bool areUsed) { areIntegersUsed = areUsed; }
 
 } // namespace platform::network

@@ -10,10 +10,10 @@ namespace platform::network {
 /// Rows and columns are passed as 32-bit integers, each of which holds four numbers of 8 bits or two of 16
 /// bits. All numbers are signed, except the 8-bit numbers of columns. The caller must ensure that no sum
 /// exceeds 32 bits.
-struct IntegerUnit {
+struct IntegerFunctions {
     /// The size of a tile, the part of a product that one call computes.
     static constexpr std::int64_t tileRows = 6, tileColumns = 64;
-    static constexpr std::int64_t maxRowBytes = 320; ///< the longest row for `addBytes`
+    static constexpr std::int64_t maxRowBytes = 320; ///< the longest row for `addByteProducts`
 
     /// The numbers that convert integer sums to the actual products: row · column = ofRows · ofColumns ·
     /// (integer sum) + rowSums · offsets.
@@ -24,8 +24,8 @@ struct IntegerUnit {
     /// Adds the products of 8-bit numbers to a tile: results[row][column] += rows[row] · column. Rows and
     /// columns have `steps` 32-bit integers each. `columns` holds the first integer of every column, then the
     /// second of every column, and so on.
-    void (*addBytes)(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
-                     const Scales& scales, float* results);
+    void (*addByteProducts)(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
+                            const Scales& scales, float* results);
     /// Multiplies 16-bit rows and columns without scales: sums[row][column] = rows[row] · column.
     void (*multiplyShorts)(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
                            std::int32_t* sums);
@@ -62,9 +62,9 @@ float sumOf(const float* x, std::int64_t count);
 
 /// Returns the functions for this processor. Returns null if integers aren't faster on it, or while they are
 /// switched off.
-const IntegerUnit* integerUnit();
+const IntegerFunctions* integerFunctions();
 /// Switches the use of integers on or off, for tests. Call it only while no model is running. Models that are
 /// already loaded may keep using them.
-void useIntegers(bool areUsed);
+void enableIntegerFunctions(bool areUsed);
 
 } // namespace platform::network

@@ -1,4 +1,4 @@
-// The functions of an `IntegerUnit`. IntegerSums.cpp includes this file three times: for registers of 64
+// The functions of an `IntegerFunctions`. IntegerSums.cpp includes this file three times: for registers of 64
 // bytes, for registers of 32 bytes, and for older processors, which need several steps to add up products.
 // Before each time, it defines these macros: VECTOR_BYTES is the size of a register, and VECTORS_AT_ONCE is
 // the number of registers that hold columns. ENCODING is a prefix of the instructions. HAS_SUMS_OF_PRODUCTS
@@ -22,7 +22,7 @@ constexpr std::int64_t lanes = VECTOR_BYTES / 4;
 template<typename Visit>
 [[gnu::always_inline]] inline void sumTile(const std::int32_t* const* rows, const std::int32_t* columns,
                                            std::int64_t steps, bool areShorts, const Visit& visit) {
-    constexpr std::int64_t tileRows = IntegerUnit::tileRows, tileColumns = IntegerUnit::tileColumns;
+    constexpr std::int64_t tileRows = IntegerFunctions::tileRows, tileColumns = IntegerFunctions::tileColumns;
     for (std::int64_t first = 0; first < tileColumns; first += VECTORS_AT_ONCE * lanes) {
         Vector sums[tileRows][VECTORS_AT_ONCE] = {};
         for (std::int64_t step = 0; step < steps; ++step) {
@@ -90,9 +90,9 @@ template<typename Type>
 template<typename Visit>
 [[gnu::always_inline]] inline void sumTile(const std::int32_t* const* rows, const std::int32_t* columns,
                                            std::int64_t steps, bool areShorts, const Visit& visit) {
-    constexpr std::int64_t tileRows = IntegerUnit::tileRows, tileColumns = IntegerUnit::tileColumns;
+    constexpr std::int64_t tileRows = IntegerFunctions::tileRows, tileColumns = IntegerFunctions::tileColumns;
     // Widens the bytes of the rows to 16 bits, once for all columns.
-    constexpr std::int64_t maxSteps = IntegerUnit::maxRowBytes / 4;
+    constexpr std::int64_t maxSteps = IntegerFunctions::maxRowBytes / 4;
     std::int32_t even[tileRows][maxSteps], odd[tileRows][maxSteps];
     if (!areShorts)
         for (int row = 0; row < tileRows; ++row)
@@ -123,12 +123,12 @@ template<typename Visit>
 }
 #endif
 
-// See `IntegerUnit::addBytes`. The sums stay in registers until they have been scaled.
+// See `IntegerFunctions::addByteProducts`. The sums stay in registers until they have been scaled.
 void addBytesTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
-                  const IntegerUnit::Scales& scales, float* results) {
+                  const IntegerFunctions::Scales& scales, float* results) {
     using Reals = float __attribute__((vector_size(VECTOR_BYTES), aligned(4), may_alias));
     sumTile(rows, columns, steps, false, [&](int row, std::int64_t column, const Vector& sums) {
-        auto& result = *reinterpret_cast<Reals*>(results + row * IntegerUnit::tileColumns + column);
+        auto& result = *reinterpret_cast<Reals*>(results + row * IntegerFunctions::tileColumns + column);
         result += __builtin_convertvector(sums, Reals) *
                       (*reinterpret_cast<const Reals*>(scales.ofColumns + column) * scales.ofRows[row]) +
                   *reinterpret_cast<const Reals*>(scales.offsets + column) * scales.rowSums[row];
@@ -138,7 +138,7 @@ void addBytesTile(const std::int32_t* const* rows, const std::int32_t* columns, 
 void multiplyShortsTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
                         std::int32_t* sums) {
     sumTile(rows, columns, steps, true, [&](int row, std::int64_t column, const Vector& values) {
-        *reinterpret_cast<Vector*>(sums + row * IntegerUnit::tileColumns + column) = values;
+        *reinterpret_cast<Vector*>(sums + row * IntegerFunctions::tileColumns + column) = values;
     });
 }
 
@@ -165,8 +165,8 @@ void multiplyShortsTile(const std::int32_t* const* rows, const std::int32_t* col
 }
 
 template<bool haveTables>
-[[gnu::always_inline]] inline void multiplyRows(const IntegerUnit::Rows& rows,
-                                                const IntegerUnit::Vector& vector, float* result) {
+[[gnu::always_inline]] inline void multiplyRows(const IntegerFunctions::Rows& rows,
+                                                const IntegerFunctions::Vector& vector, float* result) {
     using Reals = float __attribute__((vector_size(VECTOR_BYTES)));
     using Four = float __attribute__((vector_size(16)));
     Vector tables[4] = {};
@@ -215,7 +215,8 @@ template<bool haveTables>
     for (int row = 0; row < 4; ++row) result[row] = all[row];
 }
 
-void multiplyVector(const IntegerUnit::Rows& rows, const IntegerUnit::Vector& vector, float* result) {
+void multiplyVector(const IntegerFunctions::Rows& rows, const IntegerFunctions::Vector& vector,
+                    float* result) {
     if (rows.tables)
         multiplyRows<true>(rows, vector, result);
     else
@@ -228,4 +229,4 @@ void lookUp(const std::int8_t* indices, const std::int8_t* table, std::int64_t c
         *reinterpret_cast<Vector*>(to + i) = lookedUp(indices + i / 2, numbers);
 }
 
-constexpr IntegerUnit unit{addBytesTile, multiplyShortsTile, multiplyVector, lookUp};
+constexpr IntegerFunctions functions{addBytesTile, multiplyShortsTile, multiplyVector, lookUp};

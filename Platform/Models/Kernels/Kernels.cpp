@@ -90,7 +90,7 @@ void Call::refuse(const std::string& why) const {
                        "Operation \"" + operation().name + "\" (" + operation().type + "): " + why + ".");
 }
 
-Tensor assembled(const Shape& shape, const Kernel::Pieces& pieces) {
+Tensor assembled(const Shape& shape, const Kernel::ComputePiece& pieces) {
     Tensor tensor({Kind::real, shape});
     parallelFor(tensor.type.count(), 8, [&](std::int64_t first, std::int64_t last) {
         pieces(first, last - first, tensor.reals() + first);

@@ -102,8 +102,8 @@ struct Kernel {
 
     /// Computes `count` elements of the only result, from index `first` on, in single precision. Thread-safe.
     /// This is for compressed weights, which need never be unpacked as a whole.
-    using Pieces = std::function<void(std::int64_t first, std::int64_t count, float* to)>;
-    Pieces pieces;
+    using ComputePiece = std::function<void(std::int64_t first, std::int64_t count, float* to)>;
+    ComputePiece pieces;
 };
 
 /// The block of a condition or a loop (`cond`, `while_loop`), planned for parameters of certain types.
@@ -135,8 +135,8 @@ class Call {
 public:
     virtual ~Call() = default;
 
-    /// Returns the setting `MLModelConfiguration::minEightBitWidth`.
-    virtual std::int64_t minEightBitWidth() const = 0;
+    /// Returns the setting `MLModelConfiguration::minQuantizedMatrixWidth`.
+    virtual std::int64_t minQuantizedMatrixWidth() const = 0;
 
     virtual const Operation& operation() const = 0;
     /// The type that the program declares for a result; dimensions may be `ValueType::unknown`.
@@ -167,11 +167,11 @@ public:
             const std::function<std::shared_ptr<const void>(const Tensor&)>& make) = 0;
 
     /// Plans a block of the operation. The values that it captures are added to the arguments that `run`
-    /// reads. If `replacesParameters` is set, each run overwrites the parameters with the results of the same
-    /// types.
+    /// reads. If `resultsOverwriteParameters` is set, each run overwrites the parameters with the results of
+    /// the same types.
     virtual std::shared_ptr<const PlannedBlock> block(const std::string& argument,
                                                       const std::vector<TensorType>& parameters,
-                                                      bool replacesParameters = false) = 0;
+                                                      bool resultsOverwriteParameters = false) = 0;
     /// Runs a block with parameters that are known now, and returns its results.
     virtual std::vector<Tensor> runBlock(const std::string& argument,
                                          const std::vector<Tensor>& parameters) = 0;
@@ -202,7 +202,7 @@ public:
 };
 
 /// Returns a tensor of floating-point numbers, all of which `pieces` computes.
-Tensor assembled(const Shape& shape, const Kernel::Pieces& pieces);
+Tensor assembled(const Shape& shape, const Kernel::ComputePiece& pieces);
 
 using Prepare = Kernel (*)(Call&);
 using KernelTable = std::map<std::string, Prepare, std::less<>>;

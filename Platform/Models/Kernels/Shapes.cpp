@@ -18,7 +18,7 @@ Shape rowMajorSteps(const Shape& shape) {
     return steps;
 }
 
-bool isKnown(const Shape& shape) { return std::ranges::count(shape, ValueType::unknown) == 0; }
+bool hasKnownSizes(const Shape& shape) { return std::ranges::count(shape, ValueType::unknown) == 0; }
 
 std::set<std::size_t> axes(Call& call, std::size_t rank, std::string_view argument) {
     std::set<std::size_t> result;

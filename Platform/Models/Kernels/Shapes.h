@@ -19,7 +19,7 @@ inline std::int64_t product(const Shape& shape, std::size_t first = 0) {
 Shape rowMajorSteps(const Shape& shape);
 
 /// Whether no dimension is `ValueType::unknown`.
-bool isKnown(const Shape& shape);
+bool hasKnownSizes(const Shape& shape);
 
 /// Returns the dimensions that an argument lists, as non-negative indices. Refuses the call if one is listed
 /// twice or doesn't exist.

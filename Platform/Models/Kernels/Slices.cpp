@@ -156,7 +156,7 @@ Kernel sliceByIndex(Call& call) {
     const auto single = squeezedDimensions(call, rank);
     const bool isDynamic = !call.isKnown("begin") || (call.has("end") && !call.isKnown("end"));
     std::optional<Shape> sizes;
-    if (const Shape declared = call.declared().shape; isDynamic && isKnown(declared))
+    if (const Shape declared = call.declared().shape; isDynamic && hasKnownSizes(declared))
         sizes = unsqueezed(declared, single);
     const Slice slice = sliceByIndex(call, x.type.shape, single, sizes ? &*sizes : nullptr);
     return read(x, slice, squeezed(slice.sizes, single));

@@ -88,14 +88,14 @@ EightBitWeights::EightBitWeights(const Function& function, std::int64_t minWidth
         const Readings& all = readings[i];
         // A value can't be read both by row and by column, because it is stored in one way only.
         if (all.inProduct && !all.otherwise && all.byRow != all.byColumn &&
-            kindOf(type.element) == Kind::real && isKnown(type.shape) && !type.shape.empty() &&
+            kindOf(type.element) == Kind::real && hasKnownSizes(type.shape) && !type.shape.empty() &&
             type.shape[0] >= minWidth && product(type.shape, 1) >= minWidth)
             use_[i] = all.byRow ? Use::rows : Use::columns;
     }
 }
 
 std::shared_ptr<const Constant> EightBitWeights::make(ValueIndex value, const Shape& shape,
-                                                      const Kernel::Pieces& elements) const {
+                                                      const Kernel::ComputePiece& elements) const {
     auto constant = std::make_shared<Constant>();
     constant->shape = shape;
     EightBitMatrix::ReadRow readRow;

@@ -21,7 +21,7 @@ public:
 
     /// Converts a value's elements to an 8-bit constant. `shape` is the value's shape in the program.
     std::shared_ptr<const Constant> make(ValueIndex value, const Shape& shape,
-                                         const Kernel::Pieces& elements) const;
+                                         const Kernel::ComputePiece& elements) const;
     /// Adjusts the products that read transposed weights.
     void adaptProducts(Function& function) const;
 

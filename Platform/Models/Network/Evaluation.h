@@ -24,8 +24,8 @@ Tensor expand(const Constant& constant);
 /// needs it any more. Thread-safe.
 class DerivedConstants {
 public:
-    explicit DerivedConstants(std::int64_t width = 0) : minEightBitWidth(width) {}
-    const std::int64_t minEightBitWidth; ///< the setting in `MLModelConfiguration`
+    explicit DerivedConstants(std::int64_t width = 0) : minQuantizedMatrixWidth(width) {}
+    const std::int64_t minQuantizedMatrixWidth; ///< the setting in `MLModelConfiguration`
 
     using Make = std::function<std::shared_ptr<const void>(const Tensor&)>;
     /// Returns the data that `make` derives from a constant, and calls `make` only if the data isn't cached
@@ -65,7 +65,9 @@ public:
     KnownCall(const Operation& operation, const KnownValues& knownValues)
         : operation_(operation), knownValues_(knownValues) {}
 
-    std::int64_t minEightBitWidth() const override { return knownValues_.derivedConstants.minEightBitWidth; }
+    std::int64_t minQuantizedMatrixWidth() const override {
+        return knownValues_.derivedConstants.minQuantizedMatrixWidth;
+    }
     const Operation& operation() const override { return operation_; }
     ValueType declared(std::size_t result) const override;
     bool has(std::string_view argument) const override;
@@ -79,7 +81,7 @@ public:
     std::vector<Tensor> values(std::string_view argument) override;
     std::shared_ptr<const PlannedBlock> block(const std::string& argument,
                                               const std::vector<TensorType>& parameters,
-                                              bool replacesParameters) override;
+                                              bool resultsOverwriteParameters) override;
     std::shared_ptr<const Constant> constant(std::string_view argument) const override;
     std::vector<Tensor> runBlock(const std::string& argument, const std::vector<Tensor>& parameters) override;
 

@@ -223,17 +223,17 @@ private:
         const Cache keys = isOneQuery ? cacheOf(key) : Cache{},
                     values = isOneQuery ? cacheOf(value) : Cache{};
         // Each `sum` computes a · b + c · d, which is cache · elsewhere + column · here.
-        const bool isNewestSeparate = keys.sum && values.sum &&
-                                      argument(*keys.sum, "b") == argument(*values.sum, "b") &&
-                                      argument(*keys.sum, "d") == argument(*values.sum, "d");
-        if (isNewestSeparate) {
+        const bool newestTokenIsSeparate = keys.sum && values.sum &&
+                                           argument(*keys.sum, "b") == argument(*values.sum, "b") &&
+                                           argument(*keys.sum, "d") == argument(*values.sum, "d");
+        if (newestTokenIsSeparate) {
             arguments.push_back({"elsewhere", {argument(*keys.sum, "b")}});
             arguments.push_back({"here", {argument(*keys.sum, "d")}});
             arguments.push_back({"newest_key", {argument(*keys.sum, "c")}});
             arguments.push_back({"newest_value", {argument(*values.sum, "c")}});
         }
         replace(last, fusedAttention, std::move(arguments));
-        if (!isNewestSeparate) return;
+        if (!newestTokenIsSeparate) return;
         // The caches are now reshaped without the new column, which the attention inserts.
         for (const Cache& cache : {keys, values}) {
             auto reshaped = cache.reshape->arguments;
@@ -354,7 +354,7 @@ private:
     }
 
     /// Whether a convolution is a plain matrix product with weights in 8 bits. It must have at least 64
-    /// columns, which fill a tile of `IntegerUnit`.
+    /// columns, which fill a tile of `IntegerFunctions`.
     bool isEightBitProduct(const Operation& conv) const {
         const Constant* const weight = constant(argument(conv, "weight"));
         Shape shape = shapeOf(argument(conv, "x"));

@@ -58,15 +58,15 @@ void checkOperations(const Block& block, bool isInner = false) {
 } // namespace
 
 std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& path,
-                                                 std::int64_t minEightBitWidth) {
+                                                 std::int64_t minQuantizedMatrixWidth) {
     static std::mutex mutex;
     static std::map<std::pair<Identity, std::int64_t>, std::weak_ptr<LoadedFolder>> openFolders;
 
-    std::pair<Identity, std::int64_t> identity{{}, minEightBitWidth};
+    std::pair<Identity, std::int64_t> identity{{}, minQuantizedMatrixWidth};
     try {
         identity.first = identify(path);
     } catch (const std::filesystem::filesystem_error&) {
-        return std::make_shared<LoadedFolder>(path, minEightBitWidth); // reports the error in detail
+        return std::make_shared<LoadedFolder>(path, minQuantizedMatrixWidth); // reports the error in detail
     }
     {
         const std::lock_guard lock(mutex);
@@ -74,7 +74,7 @@ std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& pa
         if (const auto found = openFolders.find(identity); found != openFolders.end())
             if (auto folder = found->second.lock()) return folder;
     }
-    auto folder = std::make_shared<LoadedFolder>(path, minEightBitWidth);
+    auto folder = std::make_shared<LoadedFolder>(path, minQuantizedMatrixWidth);
     const std::lock_guard lock(mutex);
     auto& known = openFolders[std::move(identity)];
     if (auto other = known.lock()) return other; // loaded by another thread meanwhile
@@ -82,8 +82,8 @@ std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& pa
     return folder;
 }
 
-LoadedFolder::LoadedFolder(const std::filesystem::path& path, std::int64_t minEightBitWidth)
-    : program_(readProgram(path)), constants_(minEightBitWidth) {
+LoadedFolder::LoadedFolder(const std::filesystem::path& path, std::int64_t minQuantizedMatrixWidth)
+    : program_(readProgram(path)), constants_(minQuantizedMatrixWidth) {
     for (Function& function : program_.functions) {
         functionNames_.push_back(function.name);
         functions_[function.name].function = &function;
@@ -113,7 +113,7 @@ const Function& LoadedFolder::function(const std::string& name) {
         // Without 8-bit weights, a model keeps all its results in single precision.
         if (std::ranges::any_of(
                 ready.values, [](const Value& value) { return value.constant && value.constant->eightBits; }))
-            storeReusedInHalfPrecision(ready);
+            storeReusableResultsInHalfPrecision(ready);
         readInputsInPlace(ready);
         loadConstants(ready);
         *found->second.function = std::move(ready);

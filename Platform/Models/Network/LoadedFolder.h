@@ -16,10 +16,10 @@ namespace platform::network {
 class LoadedFolder {
 public:
     /// Reads a folder, or returns the one that an existing model was loaded from with the same
-    /// `minEightBitWidth`, the setting in `MLModelConfiguration`.
+    /// `minQuantizedMatrixWidth`, the setting in `MLModelConfiguration`.
     static std::shared_ptr<LoadedFolder> open(const std::filesystem::path& path,
-                                              std::int64_t minEightBitWidth = 0);
-    explicit LoadedFolder(const std::filesystem::path& path, std::int64_t minEightBitWidth = 0);
+                                              std::int64_t minQuantizedMatrixWidth = 0);
+    explicit LoadedFolder(const std::filesystem::path& path, std::int64_t minQuantizedMatrixWidth = 0);
 
     const Program& program() const { return program_; }
     DerivedConstants& constants() { return constants_; }

@@ -307,8 +307,8 @@ private:
 std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& location,
                                           const MLModelConfiguration& configuration) {
     return translateBadAlloc([&] {
-        return std::make_shared<NetworkBody>(LoadedFolder::open(location, configuration.minEightBitWidth),
-                                             configuration);
+        return std::make_shared<NetworkBody>(
+            LoadedFolder::open(location, configuration.minQuantizedMatrixWidth), configuration);
     });
 }
 

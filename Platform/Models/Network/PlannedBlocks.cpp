@@ -48,14 +48,14 @@ private:
 
 std::shared_ptr<const PlannedBlock> KnownCall::block(const std::string& name,
                                                      const std::vector<TensorType>& parameters,
-                                                     bool replacesParameters) {
+                                                     bool resultsOverwriteParameters) {
     const auto found = operation_.blocks.find(name);
     if (found == operation_.blocks.end()) refuse("\"" + name + "\" is missing");
     const Function& block = found->second;
     if (block.body.parameters.size() != parameters.size() + block.outside.size())
         refuse("\"" + name + "\" has other parameters");
     Plan::BlockParameters given{parameters, std::vector<std::optional<Tensor>>(parameters.size()),
-                                replacesParameters ? parameters.size() : 0};
+                                resultsOverwriteParameters ? parameters.size() : 0};
     std::vector<std::optional<Operand>> outside;
     // A captured value becomes an operand, unless its elements are known already.
     for (const ValueIndex index : block.outside) {

@@ -52,11 +52,11 @@ PlansByShape::~PlansByShape() {
     registry().plans.erase(this);
 }
 
-void PlansByShape::releaseIdle() {
+void PlansByShape::releaseIdleMemory() {
     const std::lock_guard lock(registry().mutex);
     for (PlansByShape* each : registry().plans) {
         const std::lock_guard ownLock(each->mutex_);
-        for (const auto& plan : each->plans_) plan->releaseIdle();
+        for (const auto& plan : each->plans_) plan->releaseIdleMemory();
     }
 }
 
@@ -96,7 +96,7 @@ std::shared_ptr<PreparedPlan> PlansByShape::make(const std::vector<Shape>& shape
     if (auto other = known(shapes)) return other;
     const std::lock_guard lock(mutex_);
     // Other shapes may never come back, so free their memory before the new plan needs its own.
-    for (const auto& other : plans_) other->releaseIdle();
+    for (const auto& other : plans_) other->releaseIdleMemory();
     plans_.push_front(std::move(made));
     if (plans_.size() > maxPlans) plans_.pop_back();
     return plans_.front();

@@ -26,7 +26,7 @@ public:
     /// that is impossible.
     std::shared_ptr<PreparedPlan> get(const std::vector<Shape>& shapes);
     /// Frees the memory that plans keep for their next predictions, for all functions of all models.
-    static void releaseIdle();
+    static void releaseIdleMemory();
 
 private:
     std::shared_ptr<PreparedPlan> known(const std::vector<Shape>& shapes);

@@ -26,7 +26,7 @@ PreparedPlan::Loan::~Loan() {
         owner.idle_.push_back(std::move(workspace));
         if (std::exchange(owner.failedAllocationsBefore_, failures) == failures) return;
     }
-    owner.releaseIdle(); // an allocation has failed meanwhile, so memory is short
+    owner.releaseIdleMemory(); // an allocation has failed meanwhile, so memory is short
 }
 
 PreparedPlan::Reusable PreparedPlan::reusableFor(const std::vector<std::uint64_t>& fingerprints) {
@@ -57,7 +57,7 @@ void PreparedPlan::keep(Reusable reusable) {
     if (kept_.size() > workspaceCount_) kept_.pop_back();
 }
 
-void PreparedPlan::releaseIdle() {
+void PreparedPlan::releaseIdleMemory() {
     const std::lock_guard lock(mutex_);
     workspaceCount_ -= idle_.size();
     idle_.clear();

@@ -43,7 +43,7 @@ public:
     void keep(Reusable reusable);
 
     /// Frees all memory that no prediction is using.
-    void releaseIdle();
+    void releaseIdleMemory();
 
 private:
     const std::vector<Shape> shapes_;

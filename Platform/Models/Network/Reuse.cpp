@@ -141,7 +141,7 @@ bool isMultipliedByVector(const Function& function, const Operation& operation, 
     return result.size() > 2 && (result.back() == 1 || result[result.size() - 2] == 1);
 }
 
-void storeReusedInHalfPrecision(Function& function) {
+void storeReusableResultsInHalfPrecision(Function& function) {
     auto& operations = function.body.operations;
     const ReusableWork reusable = findReusableWork(function);
     if (reusable.operations.empty()) return;

@@ -25,7 +25,7 @@ bool isMultipliedByVector(const Function& function, const Operation& operation, 
 
 /// Stores reusable results in half precision if they are only multiplied by vectors, because such products
 /// spend all their time reading them.
-void storeReusedInHalfPrecision(Function& function);
+void storeReusableResultsInHalfPrecision(Function& function);
 
 /// Returns a hash of an array's elements, shape and type.
 std::uint64_t fingerprint(const MLMultiArray& array);

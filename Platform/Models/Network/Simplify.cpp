@@ -124,7 +124,7 @@ std::shared_ptr<const Constant> toEightBits(const EightBitWeights& weights, Valu
 void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked) {
     const KnownConstants knownValues(function, constants);
     std::map<ValueIndex, std::string> keys;
-    const EightBitWeights weights(function, constants.minEightBitWidth);
+    const EightBitWeights weights(function, constants.minQuantizedMatrixWidth);
     // Only results of the declared shape are converted. If the shape differs, the operations that read the
     // result decide whether it fits.
     const auto fitsEightBits = [&](ValueIndex value, const Shape& found) {

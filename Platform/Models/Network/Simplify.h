@@ -14,7 +14,7 @@ using UnpackedWeights = std::map<std::string, std::weak_ptr<const Constant>>;
 
 /// Replaces operations that depend only on constants by their results. A half-precision weight stays in half
 /// precision even if a `cast` follows it. Large weights of products are converted to 8 bits if
-/// `constants.minEightBitWidth` allows it.
+/// `constants.minQuantizedMatrixWidth` allows it.
 void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked);
 
 /// Turns parameters of an operation's block into constants. This concerns parameters that stand for a value

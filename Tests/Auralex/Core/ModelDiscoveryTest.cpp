@@ -84,7 +84,7 @@ TEST_F(ModelDiscoveryTest, DownloadsTheFolderWithTheGivenEnding) {
 }
 
 TEST_F(ModelDiscoveryTest, UsesTheLocalCopyIfTheHubIsUnreachable) {
-    hub.hub.setDefaultAnswer([](auto&) { return test::HttpServer::Answer{.withoutHead = true}; });
+    hub.hub.setDefaultAnswer([](auto&) { return test::HttpServer::Answer{.sendsNothing = true}; });
     const platform::Path mirror = folder.path() / "models" / id;
     const auto put = [&](const std::string& name) {
         for (const char* model : {"MelSpectrogram", "AudioEncoder", "TextDecoder"})
@@ -100,7 +100,7 @@ TEST_F(ModelDiscoveryTest, UsesTheLocalCopyIfTheHubIsUnreachable) {
                {.body = R"({"siblings":[{"rfilename":"openai_whisper-base/a"}]})"});
     EXPECT_EQ(Auralex::download("base", repository()), mirror / "openai_whisper-base") << "only a list";
 
-    hub.hub.on("/api/models/" + id + "/revision/main", {.stallAfter = 0, .withoutHead = true});
+    hub.hub.on("/api/models/" + id + "/revision/main", {.stallAfter = 0, .sendsNothing = true});
     const double start = platform::clocks::steadySeconds();
     EXPECT_EQ(Auralex::download("base", repository()), mirror / "openai_whisper-base") << "only silence";
     EXPECT_LT(platform::clocks::steadySeconds() - start, tensyl::HubSettings().idleTimeoutSeconds / 2);

@@ -119,7 +119,7 @@ TEST(RecordingsTest, EightBitNetworksLoseFewWords) {
     Auralex quick({.modelFolder = speechMini, .load = false});
     for (auto* stage : {dynamic_cast<WhisperMLModel*>(quick.audioEncoder.get()),
                         dynamic_cast<WhisperMLModel*>(quick.textDecoder.get())})
-        stage->minEightBitWidth = 1;
+        stage->minQuantizedMatrixWidth = 1;
     quick.loadModels();
     std::ptrdiff_t words = 0, lost = 0;
     for (const Recording& one : recordings()) {

@@ -121,7 +121,7 @@ TEST(SegmentSeekerTest, KeepsTheUsablePartOfAWindowCutShort) {
                 result.cache->alignmentWeights->set({row, frame}, 1);
         const auto found = seek(result, {.skipSpecialTokens = true}, 16'000);
         EXPECT_NEAR(static_cast<float>(found.seek) / 16'000, 1 + seconds, 0.03);
-        EXPECT_TRUE(found.hasMoreText);
+        EXPECT_TRUE(found.textContinues);
         std::string text;
         for (const auto& segment : *found.segments) text += segment.text;
         Tokens expected(tokens.begin(), tokens.begin() + static_cast<std::ptrdiff_t>(kept));
@@ -131,7 +131,7 @@ TEST(SegmentSeekerTest, KeepsTheUsablePartOfAWindowCutShort) {
 
         result.cache.reset();
         const bool isClosed = std::any_of(tokens.begin(), tokens.end(), [](int t) { return t > T(7); });
-        EXPECT_EQ(seek(result).hasMoreText, isClosed) << "nobody knows where the last word was heard";
+        EXPECT_EQ(seek(result).textContinues, isClosed) << "nobody knows where the last word was heard";
     }
 }
 

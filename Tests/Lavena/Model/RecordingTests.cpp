@@ -277,12 +277,12 @@ TEST_F(RecordingTests, FreesTheNetworksMemoryAfterwards) {
         change([&](LavenaSettings& settings) { settings.identifySpeakers = identifiesSpeakers; });
         start();
         record();
-        const auto before = platform::host::memoryInUse();
+        const auto before = platform::host::residentMemory();
         others->speak();
         waitFor([&] { return state().segments.size() == 1; });
-        EXPECT_GT(platform::host::memoryInUse(), before + 50'000'000);
+        EXPECT_GT(platform::host::residentMemory(), before + 50'000'000);
         stop();
-        EXPECT_LT(platform::host::memoryInUse(), before + 50'000'000) << identifiesSpeakers;
+        EXPECT_LT(platform::host::residentMemory(), before + 50'000'000) << identifiesSpeakers;
     }
 }
 

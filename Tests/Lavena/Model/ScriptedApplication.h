@@ -157,7 +157,7 @@ protected:
             before();
             return "Utterance " + std::to_string(++count) + ".";
         }
-        lavena::RecognisedSpeech transcribeTimed(std::span<const float> samples) override {
+        lavena::RecognisedSpeech transcribeWithRoughTimes(std::span<const float> samples) override {
             return {transcribe(samples), {}};
         }
         lavena::RecognisedSpeech transcribeWords(std::span<const float> samples) override {

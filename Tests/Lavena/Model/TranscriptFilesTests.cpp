@@ -45,7 +45,8 @@ protected:
     }
     /// Leaves the state of a crash between the end of a call and the writing of its file.
     void crashBeforeWriting(std::int64_t id) const {
-        TranscriptRecords(folder / "data").requireFile(*TranscriptStore(services.databasePath).meeting(id));
+        TranscriptRecords(folder / "data")
+            .markFileNeeded(*TranscriptStore(services.databasePath).meeting(id));
     }
     platform::Path records() const { return folder / "data/transcript-files.json"; }
 };

@@ -1,4 +1,4 @@
-#include "LavenaCore/Calls/MicrophoneLevel.h"
+#include "LavenaCore/Calls/QuietSpeechDetector.h"
 
 #include <gtest/gtest.h>
 
@@ -39,7 +39,7 @@ float dishes(int at) {
 float rumble(int at) { return std::sin(float(at) * 30 * 2 * std::numbers::pi_v<float> / 16'000) * 1.4f; }
 
 /// Feeds the microphone with one second of the sound and one of silence, in pieces as from a device.
-void feed(MicrophoneLevel& microphone, const Sound& sound, float level, bool othersSpeak = false) {
+void feed(QuietSpeechDetector& microphone, const Sound& sound, float level, bool othersSpeak = false) {
     for (int at = 0; at < 32'000; at += 1600) {
         std::vector<float> samples(1600);
         for (int i = 0; i < 1600; ++i) samples[std::size_t(i)] = at < 16'000 ? sound(at + i) * level : 0;
@@ -64,7 +64,7 @@ TEST(MicrophoneLevelTests, OnlyTheUsersQuietVoiceLowersTheThreshold) {
         {"a phone that buzzes", hum, 0.0035f, false, false},
     };
     for (const auto& heard : cases) {
-        MicrophoneLevel microphone;
+        QuietSpeechDetector microphone;
         EXPECT_EQ(microphone.minThreshold(), usual);
         for (int i = 0; i < 3; ++i) feed(microphone, heard.sound, heard.level, heard.othersSpeak);
         EXPECT_EQ(microphone.minThreshold() < usual, heard.isQuiet) << heard.what;
@@ -95,12 +95,12 @@ TEST(MicrophoneLevelTests, AmplifiesVoicesButNotNoise) {
     for (const auto& [what, sound, level, raised] : cases) {
         std::vector<float> recording(20 * 16'000);
         for (std::size_t i = 0; i < recording.size(); ++i) recording[i] = sound(int(i)) * level;
-        EXPECT_NEAR(MicrophoneLevel::gain(recording) * level / raised, 1, 0.2) << what;
+        EXPECT_NEAR(QuietSpeechDetector::gain(recording) * level / raised, 1, 0.2) << what;
     }
 }
 
 TEST(MicrophoneLevelTests, NoisesDoNotDelayTheLowerThreshold) {
-    MicrophoneLevel microphone;
+    QuietSpeechDetector microphone;
     const float usual = microphone.minThreshold();
     for (int i = 0; i < 5; ++i) feed(microphone, breath, 0.0035f);
     feed(microphone, voice, 0.0035f);
@@ -108,10 +108,10 @@ TEST(MicrophoneLevelTests, NoisesDoNotDelayTheLowerThreshold) {
 }
 
 TEST(MicrophoneLevelTests, ANormalVoiceRestoresTheThresholdAtOnce) {
-    MicrophoneLevel microphone;
+    QuietSpeechDetector microphone;
     for (int i = 0; i < 10; ++i) feed(microphone, voice, 0.0035f);
     const float low = microphone.minThreshold();
-    MicrophoneLevel turnedUp = microphone;
+    QuietSpeechDetector turnedUp = microphone;
     feed(turnedUp, voice, 0.03f);
     EXPECT_GT(turnedUp.minThreshold(), low);
 

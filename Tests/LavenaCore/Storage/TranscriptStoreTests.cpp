@@ -228,9 +228,9 @@ TEST_F(TranscriptStoreTests, DeletesEverythingAboutAMeeting) {
         Database other(path, true);
         other.execute("BEGIN; SELECT * FROM segments"); // like a search by an AI program
         store.deleteMeeting(1);
-        EXPECT_FALSE(store.emptyJournal());
+        EXPECT_FALSE(store.truncateJournal());
     }
-    EXPECT_TRUE(store.emptyJournal());
+    EXPECT_TRUE(store.truncateJournal());
     for (const std::string table :
          {"meetings", "segments", "segment_words", "speaker_turns", "diarizations", "meeting_speakers"})
         EXPECT_THAT(rows("SELECT count(*) FROM " + table), ElementsAre("0")) << table;
@@ -253,7 +253,7 @@ TEST_F(TranscriptStoreTests, ErasesDeletedWordsFromTheFile) {
         }
     }
     store.deleteMeeting(2);
-    EXPECT_TRUE(store.emptyJournal());
+    EXPECT_TRUE(store.truncateJournal());
     EXPECT_THAT(files::read(path), testing::Not(testing::HasSubstr("said2")));
 }
 

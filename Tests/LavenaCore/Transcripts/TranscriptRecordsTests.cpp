@@ -27,7 +27,7 @@ protected:
 TEST_F(TranscriptRecordsTests, OutliveTheApplication) {
     const test::ScopedTimeZone warsaw("Europe/Warsaw");
     TranscriptRecords records(folder.path());
-    records.requireFile(meeting);
+    records.markFileNeeded(meeting);
     TranscriptRecord record = records.find(meeting);
     EXPECT_THAT(TranscriptRecords(folder.path()).unfinishedMeetings(), ElementsAre(1));
     record.versions = {"12ab", "34cd"};
@@ -37,7 +37,7 @@ TEST_F(TranscriptRecordsTests, OutliveTheApplication) {
     record.file = "/home/me/My  notes/2025-03-14 09-05-07 Plan.md";
     records.set(record);
     EXPECT_EQ(stored(meeting), record) << "an editor may still have an earlier version open";
-    records.requireFile(later);
+    records.markFileNeeded(later);
     record.versions = {"34cd"};
 
     const test::ScopedTimeZone tokyo("Asia/Tokyo");
@@ -51,7 +51,7 @@ TEST_F(TranscriptRecordsTests, OutliveTheApplication) {
 TEST_F(TranscriptRecordsTests, StayInMemoryIfTheyCannotBeStored) {
     platform::files::createFolder(file);
     TranscriptRecords records(folder.path());
-    records.requireFile(meeting);
+    records.markFileNeeded(meeting);
     EXPECT_THAT(records.unfinishedMeetings(), ElementsAre(1));
     platform::files::remove(file);
     records.unfinishedMeetings();
@@ -62,7 +62,7 @@ TEST_F(TranscriptRecordsTests, DistinguishTheRepeatedHourWhenClocksGoBack) {
     const test::ScopedTimeZone warsaw("Europe/Warsaw");
     const Meeting first{1, "Night", {1761438600}}, second{2, "Night", {1761438600 + hour}};
     TranscriptRecords records(folder.path());
-    records.requireFile(first);
+    records.markFileNeeded(first);
     EXPECT_EQ(records.find(first).offsetSeconds, 2 * hour);
     EXPECT_EQ(records.find(second).offsetSeconds, hour + 1) << "a second later in its file's name";
 }

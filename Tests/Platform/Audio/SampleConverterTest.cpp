@@ -157,7 +157,7 @@ TEST(AVAudioPCMBufferTest, LoudMeanKeepsTheLevelOfASingleChannel) {
         for (std::size_t channel = 0; channel < levels.size(); ++channel)
             std::ranges::copy(tone(441, 44100, 9999 / 44100.0, levels[channel]),
                               buffer.floatChannelData(channel));
-        const auto mono = buffer.loudMean();
+        const auto mono = buffer.meanKeepingLoudness();
         ASSERT_EQ(mono.size(), 9999u);
         for (std::size_t at = 0; at < 9900; at += 2200)
             EXPECT_NEAR(levelOf(441, mono.data() + at, 1000, 44100), mixed, 0.001) << at;

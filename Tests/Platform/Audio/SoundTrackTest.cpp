@@ -28,7 +28,7 @@ protected:
     }
     void mix() {
         std::vector<float> next(1600);
-        for (; mixed() + 0.1 <= std::min(track_.knownUntil(), now_); next.assign(1600, 0)) {
+        for (; mixed() + 0.1 <= std::min(track_.completeUntil(), now_); next.assign(1600, 0)) {
             track_.mixInto(next);
             mix_.insert(mix_.end(), next.begin(), next.end());
         }

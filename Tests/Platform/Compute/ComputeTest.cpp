@@ -13,9 +13,9 @@ using namespace platform;
 TEST(Matrix, MultipliesWithTransposes) {
     const Matrix<double> a{{1, 2}, {3, 4}, {5, 6}};
     const Matrix<double> b{{1, 0}, {2, 1}};
-    EXPECT_EQ(timesTransposed(a, b), (Matrix<double>{{1, 4}, {3, 10}, {5, 16}}));
-    EXPECT_EQ(transposedTimes(a, Matrix<double>{{1}, {0}, {1}}), (Matrix<double>{{6}, {8}}));
-    EXPECT_THROW(transposedTimes(a, b), std::invalid_argument);
+    EXPECT_EQ(multiplyByTransposed(a, b), (Matrix<double>{{1, 4}, {3, 10}, {5, 16}}));
+    EXPECT_EQ(multiplyTransposedBy(a, Matrix<double>{{1}, {0}, {1}}), (Matrix<double>{{6}, {8}}));
+    EXPECT_THROW(multiplyTransposedBy(a, b), std::invalid_argument);
 }
 
 TEST(VectorMath, HandlesEveryLength) {

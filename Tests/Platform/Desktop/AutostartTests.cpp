@@ -80,10 +80,10 @@ TEST_F(AutostartTest, RespectsTheDesktopsSettings) {
 
 TEST_F(AutostartTest, NeedsAnInstalledProgram) {
     auto entry = entryOf(folder_ / "build/lavena");
-    EXPECT_FALSE(entry.isInstalled());
+    EXPECT_FALSE(entry.isProgramInstalled());
     EXPECT_THROW(entry.set(true), platform::DesktopError);
     EXPECT_FALSE(entry.isOn());
-    EXPECT_TRUE(entryOf(install("usr")).isInstalled());
+    EXPECT_TRUE(entryOf(install("usr")).isProgramInstalled());
 }
 
 } // namespace

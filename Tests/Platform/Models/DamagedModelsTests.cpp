@@ -44,7 +44,7 @@ void damageAndUse(const Path& model, double seconds, const Use& use) {
             // Only the start of the weights is damaged, which describes them: the rest is just numbers.
             const std::size_t part = file.ends_with("weight.bin") ? 128 : content.size();
             folder.write(file, Damage(seed)(content.substr(0, part)) + content.substr(part));
-            const MLModelConfiguration configuration{.minEightBitWidth = seed % 2};
+            const MLModelConfiguration configuration{.minQuantizedMatrixWidth = seed % 2};
             (runsOrIsRefused([&] { use(MLModel(folder.path(), configuration)); }) ? ran : refused)++;
             folder.write(file, content);
         }
@@ -80,8 +80,8 @@ TEST(DamagedModels, ProgramsWithOneWrongWordAreRefusedOrRun) {
             const std::string damaged = std::string(program).replace(place.position(), place.length(), other);
             SCOPED_TRACE(damaged);
             folder.write("model.mil", "program(1.3)\n{" + damaged + "}");
-            ran +=
-                runsOrIsRefused([&] { MLModel(folder.path(), {.minEightBitWidth = 1}).prediction(input); });
+            ran += runsOrIsRefused(
+                [&] { MLModel(folder.path(), {.minQuantizedMatrixWidth = 1}).prediction(input); });
         }
     EXPECT_GE(ran, places.size()) << "replacing a word with itself damages nothing";
 }
@@ -108,7 +108,8 @@ TEST(DamagedModels, WeightsWithoutElementsOrDimensionsAreRefusedInEightBitsToo) 
         const ModelFolder folder("func main<ios17>(tensor<fp32, [1, 256]> x) {" + std::string(weight) +
                                  "tensor<fp32, [1, 256]> r = linear(weight = w, x = x); } -> (r);");
         EXPECT_FALSE(runsOrIsRefused([&] {
-            MLModel(folder.path(), {.minEightBitWidth = MLModelConfiguration::recommendedEightBitWidth});
+            MLModel(folder.path(),
+                    {.minQuantizedMatrixWidth = MLModelConfiguration::recommendedQuantizedMatrixWidth});
         })) << weight;
     }
 }
@@ -119,8 +120,9 @@ TEST(DamagedModels, WeightsInAnotherShapeThanDeclaredGiveTheSameInEightBits) {
         tensor<fp32, [1, 256]> r = matmul(x = x, y = w); } -> (r);)");
     const MLMultiArray x({1, 256}, MLMultiArrayDataType::float32);
     x.fill(1);
-    for (const std::int64_t width : {std::int64_t{0}, MLModelConfiguration::recommendedEightBitWidth}) {
-        const MLModel model(folder.path(), {.minEightBitWidth = width});
+    for (const std::int64_t width :
+         {std::int64_t{0}, MLModelConfiguration::recommendedQuantizedMatrixWidth}) {
+        const MLModel model(folder.path(), {.minQuantizedMatrixWidth = width});
         const auto output = model.prediction(MLDictionaryFeatureProvider({{"x", x}}))->multiArray("r");
         EXPECT_EQ(output->toFloats(), std::vector<float>(256, 128)) << width;
     }
@@ -134,7 +136,7 @@ TEST(DamagedModels, WeightsAfterUnusualCastsGiveTheSameInEightBits) {
             tensor<fp32, [2, 2]> a = mul(x = tensor<fp32, [2, 2]>([1, 2, 3, 4]), y = fp32(1));)") +
                                  casts + "tensor<fp32, [1, 2]> r = matmul(x = x, y = w); } -> (r);");
         const MLMultiArray x = MLMultiArray::ofFloats({1, 2}, {1, 0});
-        const auto output = MLModel(folder.path(), {.minEightBitWidth = 1})
+        const auto output = MLModel(folder.path(), {.minQuantizedMatrixWidth = 1})
                                 .prediction(MLDictionaryFeatureProvider({{"x", x}}))
                                 ->multiArray("r");
         EXPECT_NEAR((*output)[1], 2, 0.1) << casts;

@@ -260,10 +260,10 @@ class EightBits : public testing::TestWithParam<Network> {};
 void withAndWithoutIntegers(const std::function<void()>& compare) {
     for (const bool areUsed : {true, false}) {
         SCOPED_TRACE(areUsed ? "with integers" : "without integers");
-        platform::network::useIntegers(areUsed);
+        platform::network::enableIntegerFunctions(areUsed);
         compare();
     }
-    platform::network::useIntegers(true);
+    platform::network::enableIntegerFunctions(true);
 }
 
 } // namespace
@@ -274,7 +274,7 @@ TEST_P(EightBits, MatchSinglePrecisionClosely) {
     FolderWriter writer(folder.path());
     const std::string result = network.write(writer);
     writer.finish(FolderWriter::type(network.input) + " x", result);
-    const MLModel exact(folder.path()), quick(folder.path(), {.minEightBitWidth = 1});
+    const MLModel exact(folder.path()), quick(folder.path(), {.minQuantizedMatrixWidth = 1});
 
     const MLMultiArray x = whisper::noise({network.input.begin(), network.input.end()}), even = x.copy();
     for (const int channel : network.unevenChannels)
@@ -313,7 +313,7 @@ TEST(EightBitModels, NonFiniteNumbersSpreadAsInSinglePrecision) {
         const MLMultiArray x = whisper::noise({rows, channels});
         x.set(2 * channels + 7, infinity);
         const auto expected = areNumbers(output(MLModel(folder.path()), x));
-        const MLModel quick(folder.path(), {.minEightBitWidth = 1});
+        const MLModel quick(folder.path(), {.minQuantizedMatrixWidth = 1});
         withAndWithoutIntegers([&] { EXPECT_EQ(areNumbers(output(quick, x)), expected); });
     }
 }
@@ -360,7 +360,7 @@ TEST(EightBitModels, AttentionKeepsSmallShares) {
     }
     const MLMultiArray expected = output(MLModel(folder.path()), x);
     withAndWithoutIntegers([&] {
-        const MLModel quick(folder.path(), {.minEightBitWidth = 1});
+        const MLModel quick(folder.path(), {.minQuantizedMatrixWidth = 1});
         EXPECT_LT(size(difference(output(quick, x), expected)) / size(expected), 0.01);
     });
 }
@@ -373,8 +373,8 @@ TEST(EightBitModels, StayNearSinglePrecisionOverManyLayers) {
     whisper::writeEncoder(folder.path(), network);
     const MLMultiArray window = whisper::noise({1, network.bands, 1, 2 * network.frames});
     const MLMultiArray expected = output(MLModel(folder.path()), window);
-    const MLModel quick(folder.path(),
-                        {.minEightBitWidth = platform::MLModelConfiguration::recommendedEightBitWidth});
+    const MLModel quick(folder.path(), {.minQuantizedMatrixWidth =
+                                            platform::MLModelConfiguration::recommendedQuantizedMatrixWidth});
     EXPECT_LT(size(difference(output(quick, window), expected)) / size(expected), 0.02);
 }
 
@@ -387,8 +387,8 @@ TEST(EightBitModels, DecodersStayNearSinglePrecisionOverManyTokens) {
     whisper::Decoding exact(MLModel(folder.path()), network);
     withAndWithoutIntegers([&] {
         whisper::Decoding quick(
-            MLModel(folder.path(),
-                    {.minEightBitWidth = platform::MLModelConfiguration::recommendedEightBitWidth}),
+            MLModel(folder.path(), {.minQuantizedMatrixWidth =
+                                        platform::MLModelConfiguration::recommendedQuantizedMatrixWidth}),
             network);
         for (int token = 0; token < 5; ++token) {
             const MLMultiArray expected = exact.next();

@@ -32,12 +32,12 @@ namespace older {
 }
 #pragma GCC pop_options
 
-std::vector<const IntegerUnit*> units() {
-    std::vector<const IntegerUnit*> units;
-    if (integerUnit()) units.push_back(integerUnit());
+std::vector<const IntegerFunctions*> units() {
+    std::vector<const IntegerFunctions*> units;
+    if (integerFunctions()) units.push_back(integerFunctions());
     if (__builtin_cpu_supports("avx512vnni") && __builtin_cpu_supports("avx512vl"))
-        units.push_back(&half::unit);
-    if (__builtin_cpu_supports("avx2")) units.push_back(&older::unit);
+        units.push_back(&half::functions);
+    if (__builtin_cpu_supports("avx2")) units.push_back(&older::functions);
     return units;
 }
 
@@ -51,7 +51,7 @@ std::vector<T> numbers(std::size_t count, int lowest, int highest) {
 
 template<typename Number, typename Tile, typename Row, typename Column>
 void expectTile(const Tile& tile, const std::vector<Row>& rows, const std::vector<Column>& columns) {
-    constexpr std::int64_t tileRows = IntegerUnit::tileRows, tileColumns = IntegerUnit::tileColumns,
+    constexpr std::int64_t tileRows = IntegerFunctions::tileRows, tileColumns = IntegerFunctions::tileColumns,
                            inFour = 4 / sizeof(Row);
     const std::int64_t depth = static_cast<std::int64_t>(rows.size()) / tileRows;
     const std::int32_t* starts[tileRows];
@@ -72,16 +72,17 @@ void expectTile(const Tile& tile, const std::vector<Row>& rows, const std::vecto
 } // namespace
 
 TEST(IntegerSums, AreExactInTiles) {
-    for (const IntegerUnit* unit : units()) {
+    for (const IntegerFunctions* functions : units()) {
         // With scales of 1 the results are the sums themselves, which single precision holds exactly.
         const std::vector<float> ones(64, 1), zeros(64, 0);
-        const auto addBytes = [&](const auto* rows, const auto* columns, std::int64_t steps, float* results) {
-            unit->addBytes(rows, columns, steps, {ones.data(), ones.data(), ones.data(), zeros.data()},
-                           results);
+        const auto addByteProducts = [&](const auto* rows, const auto* columns, std::int64_t steps,
+                                         float* results) {
+            functions->addByteProducts(rows, columns, steps,
+                                       {ones.data(), ones.data(), ones.data(), zeros.data()}, results);
         };
-        expectTile<float>(addBytes, numbers<std::int8_t>(6 * 320, -127, 127),
+        expectTile<float>(addByteProducts, numbers<std::int8_t>(6 * 320, -127, 127),
                           numbers<std::uint8_t>(64 * 320, 0, 255));
-        expectTile<std::int32_t>(unit->multiplyShorts, numbers<std::int16_t>(6 * 64, -5000, 5000),
+        expectTile<std::int32_t>(functions->multiplyShorts, numbers<std::int16_t>(6 * 64, -5000, 5000),
                                  numbers<std::int16_t>(64 * 64, -5000, 5000));
     }
 }
@@ -93,14 +94,14 @@ TEST(IntegerSums, MultiplyVectorsWithAndWithoutTables) {
     const auto bytes = numbers<std::int8_t>(5 * parts * depth, -127, 127),
                tables = numbers<std::int8_t>(4 * 16 + 48, -127, 127);
     const std::vector<float> rowScales{1, 2, 3, 4, 0.5f, 6, 7, 8, 9, 1, 0.25f, 3}, scales{1, 0.5f, 3};
-    for (const IntegerUnit* unit : units())
+    for (const IntegerFunctions* functions : units())
         for (const bool haveTables : {false, true}) {
             const std::int64_t rowBytes = haveTables ? depth / 2 : depth;
-            const IntegerUnit::Rows rows{
+            const IntegerFunctions::Rows rows{
                 bytes.data(),     rowBytes, 4 * rowBytes, haveTables ? tables.data() : nullptr,
                 rowScales.data(), 4,        parts};
             float result[4];
-            unit->multiplyVector(rows, {high.data(), low.data(), depth, scales.data()}, result);
+            functions->multiplyVector(rows, {high.data(), low.data(), depth, scales.data()}, result);
             for (std::int64_t row = 0; row < 4; ++row) {
                 double expected = 0, size = 0;
                 for (std::int64_t i = 0; i < parts * depth; ++i) {

@@ -356,10 +356,10 @@ TEST(MLModel, FreesCachedMemoryAfterAFailedAllocation) {
     const MLModel model(folder.path());
     const MLDictionaryFeatureProvider input({{"x", MLMultiArray::ofFloats({1}, {3})}});
     model.prediction(input);
-    const auto before = host::memoryInUse();
+    const auto before = host::residentMemory();
     EXPECT_THROW(network::allocate(std::size_t{1} << 50), std::bad_alloc);
     EXPECT_EQ((*model.prediction(input)->multiArray("r"))[0], 3);
-    EXPECT_LT(host::memoryInUse() + 50'000'000, before);
+    EXPECT_LT(host::residentMemory() + 50'000'000, before);
     EXPECT_EQ((*model.prediction(input)->multiArray("r"))[0], 3);
 }
 

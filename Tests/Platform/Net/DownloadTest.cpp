@@ -61,7 +61,7 @@ TEST_F(DownloadTest, ResumesOnlyTheSameVersion) {
     EXPECT_EQ(run(), bytes);
     files::write(partial, std::string(300, 'x'));
     EXPECT_EQ(run(), bytes) << "nobody knows what the rest belongs to";
-    download.isNamedByVersion = true;
+    download.isVersionInFileName = true;
     files::write(partial, bytes.substr(0, 300));
     EXPECT_EQ(run(), bytes);
     EXPECT_THAT(ranges(), ElementsAre("", "bytes=400-\"v1\"", "bytes=300-\"v0\"", "", "bytes=300-"));
@@ -76,7 +76,7 @@ TEST_F(DownloadTest, WrongResponseKeepsThePartialFile) {
         {"expected 1000 bytes, got 2000", {.body = bytes + bytes, .ranges = false}},
         {"expected 1000 bytes, got 2000", {.headers = {tag}, .body = bytes + bytes}},
     };
-    download.refusesMarkup = true;
+    download.refusesWebPages = true;
     for (const auto& [reason, answer] : cases) {
         files::write(partial, bytes.substr(0, 400));
         files::write(validator, "\"v1\"");
@@ -85,13 +85,13 @@ TEST_F(DownloadTest, WrongResponseKeepsThePartialFile) {
         EXPECT_EQ(files::read(partial), bytes.substr(0, 400)) << reason;
     }
     // A page without a length is refused even if the file may be markup.
-    download.refusesMarkup = false;
+    download.refusesWebPages = false;
     server.on("/file", {.headers = {{"Content-Type", "text/html"}}, .body = bytes, .chunked = true});
     files::write(partial, bytes.substr(0, 400));
     EXPECT_THAT(run(), HasSubstr("Content-Type: text/html"));
     EXPECT_EQ(files::read(partial), bytes.substr(0, 400));
     // Without a length, a wrong size shows only during the transfer.
-    download.refusesMarkup = true;
+    download.refusesWebPages = true;
     server.on("/file", {.body = bytes + bytes, .ranges = false, .chunked = true, .pieceBytes = 400});
     EXPECT_THAT(run(), HasSubstr("size mismatch"));
     EXPECT_FALSE(files::exists(partial)) << "1000 bytes of it would pass for the file";
@@ -153,7 +153,7 @@ TEST_F(DownloadTest, AcceptsEmptyFiles) {
     EXPECT_EQ(run(), "");
     EXPECT_TRUE(files::exists(partial));
     EXPECT_TRUE(server.requests().empty());
-    download.refusesMarkup = true;
+    download.refusesWebPages = true;
     EXPECT_EQ(run(), "empty file");
 }
 

@@ -156,8 +156,8 @@ TEST(Http, DistinguishesFailures) {
     HttpServer server;
     server.on("/cut", {.body = "abcdef", .cutAfter = 3});
     server.on("/cutChunk", {.body = "abcdef", .cutAfter = 3, .chunked = true});
-    server.on("/hangUp", {.withoutHead = true});
-    server.on("/silent", {.stallAfter = 0, .withoutHead = true});
+    server.on("/hangUp", {.sendsNothing = true});
+    server.on("/silent", {.stallAfter = 0, .sendsNothing = true});
     server.on("/stall", {.body = "abcdef", .stallAfter = 3});
     server.on("/circle", HttpServer::redirect("/circle"));
     server.on("/toFile", HttpServer::redirect("file:///etc/passwd"));
@@ -260,7 +260,7 @@ TEST(Http, ReceiversCanStop) {
 
 TEST(Http, CancellingEndsEveryWaitAtOnce) {
     HttpServer server;
-    server.on("/silent", {.stallAfter = 0, .withoutHead = true});
+    server.on("/silent", {.stallAfter = 0, .sendsNothing = true});
     server.on("/stall", {.body = "abcdef", .stallAfter = 3});
     for (const char* path : {"/silent", "/stall"}) {
         const HttpRequest request{.url = server.url(path), .idleTimeoutSeconds = 60};
@@ -319,7 +319,7 @@ TEST(Http, ReportsAnUnreachableProxy) {
         ip("route add unreachable 10.0.0.3");
         for (const char* address : {"10.0.0.2", "10.0.0.3"}) {
             const test::ScopedEnvironment proxy("http_proxy", "http://" + std::string(address) + ":3128");
-            HttpClient client(/*lostAfterSeconds=*/0.1);
+            HttpClient client(/*connectionTimeoutSeconds=*/0.1);
             try {
                 client.send({.url = "http://example.invalid/"});
                 ADD_FAILURE() << address;
@@ -337,7 +337,7 @@ TEST(Http, ReplacesAConnectionWhoseAddressHasGone) {
         ip("route replace local 127.0.0.1 dev lo table local src 10.0.0.2");
         HttpServer server;
         server.on("/a", {.body = "abc"});
-        HttpClient client(/*lostAfterSeconds=*/1);
+        HttpClient client(/*connectionTimeoutSeconds=*/1);
         client.send({.url = server.url("/a")});
         ip("address delete 10.0.0.2/32 dev lo");
         ip("route replace local 127.0.0.1 dev lo table local src 127.0.0.1");

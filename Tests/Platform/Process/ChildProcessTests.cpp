@@ -104,7 +104,7 @@ TEST(ChildProcess, SlowReaderGetsAllOutputAndTheExitCode) {
     const auto previous = std::signal(SIGCHLD, SIG_IGN); // as inherited from some parents
     std::size_t receivedBytes = 0;
     const auto result = run(shell("head -c 50000 /dev/zero; exit 3"), "",
-                            {.drainSeconds = 0.05, .onOutput = [&](std::string_view bytes) {
+                            {.maxSecondsAfterEnd = 0.05, .onOutput = [&](std::string_view bytes) {
                                  receivedBytes += bytes.size();
                                  if (receivedBytes < 40'000) sleepSeconds(0.2);
                              }});

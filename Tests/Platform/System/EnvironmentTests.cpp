@@ -74,22 +74,22 @@ TEST(Folders, FollowTheXdgRules) {
 }
 
 TEST(Host, ReportsTheMemoryOfThisProcess) {
-    auto before = host::memoryInUse(), ownBefore = host::memoryFootprint();
+    auto before = host::residentMemory(), ownBefore = host::memoryFootprint();
     {
         std::string block(64 << 20, 'x');
-        EXPECT_GT(host::memoryInUse(), before + (block.size() / 4 * 3));
+        EXPECT_GT(host::residentMemory(), before + (block.size() / 4 * 3));
         EXPECT_GT(host::memoryFootprint(), ownBefore + (block.size() / 4 * 3));
 
         TemporaryFolder folder;
         files::write(folder / "file", block);
-        auto inUse = host::memoryInUse(), own = host::memoryFootprint();
+        auto inUse = host::residentMemory(), own = host::memoryFootprint();
         MemoryMap file(folder / "file");
         EXPECT_EQ(file.text(), block);
-        EXPECT_GT(host::memoryInUse(), inUse + (block.size() / 4 * 3));
+        EXPECT_GT(host::residentMemory(), inUse + (block.size() / 4 * 3));
         EXPECT_LT(host::memoryFootprint(), own + (block.size() / 4));
     }
-    EXPECT_GT(host::peakMemoryInUse(), before + (48 << 20));
-    EXPECT_LT(host::peakMemoryInUse(), host::physicalMemory());
+    EXPECT_GT(host::peakResidentMemory(), before + (48 << 20));
+    EXPECT_LT(host::peakResidentMemory(), host::physicalMemory());
     EXPECT_LT(host::availableMemory(), host::physicalMemory());
     EXPECT_GE(host::cores(), 1);
     EXPECT_GE(host::installedCores(), host::cores());

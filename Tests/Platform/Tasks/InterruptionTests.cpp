@@ -17,7 +17,7 @@ void raiseAndWait(int signal, const Cancellation& flag) {
 TEST(InterruptionDeathTest, LetsTheProgramCleanUpOnce) {
     EXPECT_EXIT(
         {
-            raiseAndWait(SIGTERM, interruption::flag());
+            raiseAndWait(SIGTERM, interruption::startHandling());
             kill(getpid(), SIGHUP); // as at the end of a session
             sleepSeconds(0.05);
             interruption::finish();
@@ -27,7 +27,7 @@ TEST(InterruptionDeathTest, LetsTheProgramCleanUpOnce) {
     EXPECT_EXIT(
         {
             std::signal(SIGINT, SIG_DFL); // scripts ignore it for background processes
-            const Cancellation flag = interruption::flag();
+            const Cancellation flag = interruption::startHandling();
             while (true) raiseAndWait(SIGINT, flag);
         },
         testing::KilledBySignal(SIGINT), "");
@@ -37,7 +37,7 @@ TEST(InterruptionDeathTest, KeepsIgnoringWhatTheParentIgnored) {
     EXPECT_EXIT(
         {
             std::signal(SIGHUP, SIG_IGN); // as nohup does
-            const Cancellation flag = interruption::flag();
+            const Cancellation flag = interruption::startHandling();
             kill(getpid(), SIGHUP);
             sleepSeconds(0.05);
             interruption::finish();

@@ -26,12 +26,12 @@ TEST(NumbersTests, FormatsIndependentlyOfTheLocale) {
           Row{1e15, "1e+15", "1e+15"}, Row{1.5e20, "1.5e+20", "1.5e+20"}, Row{0.0001, "0.0001", "0.0001"},
           Row{0.00001, "1e-05", "1e-05"}, Row{infinity, "inf", "inf"}, Row{-infinity, "-inf", "-inf"},
           Row{std::copysign(std::nan(""), -1), "nan", "nan"}}) {
-        EXPECT_EQ(numbers::shortest(row.value), row.text);
-        EXPECT_EQ(numbers::shortest(row.value, true), row.withPoint);
+        EXPECT_EQ(numbers::toText(row.value), row.text);
+        EXPECT_EQ(numbers::toText(row.value, true), row.withPoint);
     }
-    EXPECT_EQ(numbers::shortest(0.1f), "0.1");
-    EXPECT_EQ(numbers::shortest(16777216.f, true), "16777216.0");
-    EXPECT_EQ(numbers::shortest(16777218.f, true), "1.6777218e+07");
+    EXPECT_EQ(numbers::toText(0.1f), "0.1");
+    EXPECT_EQ(numbers::toText(16777216.f, true), "16777216.0");
+    EXPECT_EQ(numbers::toText(16777218.f, true), "1.6777218e+07");
 
     struct FixedRow {
         double value;
@@ -65,11 +65,11 @@ TEST(NumbersTests, ParsesStrictlyAndIndependentlyOfTheLocale) {
     for (int i = 0; i < 20000; ++i) {
         const auto value = std::bit_cast<double>(random());
         if (std::isfinite(value)) {
-            ASSERT_EQ(numbers::parseDecimal(numbers::shortest(value)), value);
+            ASSERT_EQ(numbers::parseDecimal(numbers::toText(value)), value);
         }
         const auto small = std::bit_cast<float>(static_cast<std::uint32_t>(random()));
         if (std::isfinite(small)) {
-            ASSERT_EQ(static_cast<float>(*numbers::parseDecimal(numbers::shortest(small))), small);
+            ASSERT_EQ(static_cast<float>(*numbers::parseDecimal(numbers::toText(small))), small);
         }
     }
 }
@@ -80,8 +80,8 @@ TEST(NumbersTests, TurnsFractionsIntoWholeNumbersSafely) {
     for (double value :
          {0x1p63, -0x1.0000000000001p63, std::nan(""), std::numeric_limits<double>::infinity()})
         EXPECT_FALSE(numbers::truncated(value));
-    EXPECT_EQ(numbers::exactly(480.0), 480);
-    EXPECT_FALSE(numbers::exactly(480.5));
+    EXPECT_EQ(numbers::equalInteger(480.0), 480);
+    EXPECT_FALSE(numbers::equalInteger(480.5));
 }
 
 } // namespace

@@ -158,7 +158,7 @@ TEST_F(DownloaderTest, GivesUpAfterTheLastRetry) {
     EXPECT_EQ(server.requests().size(), 2u);
 
     // Without any answer, there is no transfer to retry.
-    server.on("/file", {.withoutHead = true});
+    server.on("/file", {.sendsNothing = true});
     EXPECT_THROW(run(downloader(6)), HttpError);
     EXPECT_EQ(server.requests().size(), 3u);
 }

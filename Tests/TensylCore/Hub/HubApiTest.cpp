@@ -126,7 +126,7 @@ TEST_F(HubApiTest, RetriesIfTheNetworkFailsBetweenFiles) {
     server.add("owner/name", {{"a", "1"}, {"b", "2"}});
     std::atomic<int> lost = 2; // the first only causes a reconnection
     server.hub.interceptAnswers([&](const auto& asked, auto& answer) {
-        if (asked.path.ends_with("/b") && lost-- > 0) answer.withoutHead = true;
+        if (asked.path.ends_with("/b") && lost-- > 0) answer.sendsNothing = true;
     });
     client().snapshot(repo);
     EXPECT_EQ(files::read(inMirror("a")) + files::read(inMirror("b")), "12");
@@ -401,7 +401,7 @@ TEST_F(HubApiTest, ListsEachMatchOnceAndReportsErrors) {
     EXPECT_TRUE(hub.getFilenames(dataset, "busy").empty());
     server.hub.setDefaultAnswer([](auto&) { return HttpServer::Answer{.body = R"({"siblings":[{}]})"}; });
     EXPECT_THROW(hub.getFilenames(dataset), platform::JsonError);
-    server.hub.setDefaultAnswer([](auto&) { return HttpServer::Answer{.withoutHead = true}; });
+    server.hub.setDefaultAnswer([](auto&) { return HttpServer::Answer{.sendsNothing = true}; });
     EXPECT_THROW(hub.getFilenames(dataset), HubClientError);
 }
 

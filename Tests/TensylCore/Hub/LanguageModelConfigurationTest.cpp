@@ -110,7 +110,7 @@ TEST(LanguageModelConfiguration, LoadsFromTheHub) {
     EXPECT_EQ(loaded.tokenizerData()["a"].integer(), 1);
     EXPECT_EQ(server.content.requests().size(), 2u);
 
-    server.hub.on("/o/n/resolve/" + std::string(40, 'a') + "/config.json", {.withoutHead = true});
+    server.hub.on("/o/n/resolve/" + std::string(40, 'a') + "/config.json", {.sendsNothing = true});
     const LanguageModelConfigurationFromHub failed("o/n", "main", HubApi(settings));
     try {
         failed.modelType();

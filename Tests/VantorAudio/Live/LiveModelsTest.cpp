@@ -137,7 +137,7 @@ protected:
     /// From now on the hub accepts connections, but never answers.
     void stallHub() {
         server.hub.interceptAnswers(
-            [](const auto&, auto& answer) { answer = {.stallAfter = 0, .withoutHead = true}; });
+            [](const auto&, auto& answer) { answer = {.stallAfter = 0, .sendsNothing = true}; });
     }
 
 private:

@@ -21,11 +21,11 @@ public:
 
     const unsigned rounds, seed = setting("MODEL_SEED", 1);
 
-    bool chance(unsigned percent) { return below(100) < percent; }
-    unsigned below(unsigned end) { return unsigned(random_() % end); }
+    bool chance(unsigned percent) { return randomBelow(100) < percent; }
+    unsigned randomBelow(unsigned end) { return unsigned(random_() % end); }
     template<class Values>
     auto pick(const Values& values) {
-        return *std::next(values.begin(), below(unsigned(values.size())));
+        return *std::next(values.begin(), randomBelow(unsigned(values.size())));
     }
     /// Thread-safe.
     void log(const std::string& event) {
@@ -41,7 +41,7 @@ public:
     void inject(
         test::ModelHub& server, int releases, const std::vector<std::string>& names,
         const std::function<void(const test::HttpServer::Request&, test::HttpServer::Answer&)>& more = {}) {
-        const std::string lost = chance(25) ? commit(int(below(unsigned(releases))) + 1) : "no release",
+        const std::string lost = chance(25) ? commit(int(randomBelow(unsigned(releases))) + 1) : "no release",
                           withheld = chance(25) ? pick(names) : "no file";
         log("lost: " + lost + ", withheld: " + withheld);
         server.hub.interceptAnswers([=](const auto& asked, auto& answer) {

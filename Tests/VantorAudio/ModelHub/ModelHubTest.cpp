@@ -72,7 +72,7 @@ TEST_F(ModelHubTest, AFailedDownloadLeavesTheOtherModelsAlone) {
     } cases[] = {
         {{.body = "<html>Please sign in</html>"}, "a page"},
         {{.status = 404, .body = "{}"}, "not found"},
-        {{.withoutHead = true}, "no answer"},
+        {{.sendsNothing = true}, "no answer"},
     };
     for (const auto& c : cases) {
         server.hub.on(list, c.answer);

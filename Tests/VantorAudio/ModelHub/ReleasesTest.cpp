@@ -136,7 +136,7 @@ TEST_F(ReleasesTest, LoadableSetsStayLoadable) {
     for (unsigned round = 1; round <= faults.rounds && !HasFailure(); ++round) {
         faults.log("round " + std::to_string(round));
         if (faults.chance(40)) {
-            for (unsigned changes = faults.below(6) + 1; changes > 0; --changes) {
+            for (unsigned changes = faults.randomBelow(6) + 1; changes > 0; --changes) {
                 const std::string name = faults.pick(names);
                 current[name] = "good " + std::to_string(round) + ".";
                 if (faults.chance(15)) current.erase(name);
@@ -151,7 +151,7 @@ TEST_F(ReleasesTest, LoadableSetsStayLoadable) {
         for (const Names& set : sets) wasLoadable.push_back(isLoadable(set));
 
         std::vector<platform::Task<>> programs;
-        for (unsigned i = faults.below(3) + 1; i > 0; --i)
+        for (unsigned i = faults.randomBelow(3) + 1; i > 0; --i)
             programs.emplace_back([&, set = faults.pick(sets), isForced = faults.chance(25)] {
                 std::string event = (isForced ? "update " : "load ") + *set.begin() + ": ";
                 try {
@@ -165,7 +165,7 @@ TEST_F(ReleasesTest, LoadableSetsStayLoadable) {
                 faults.log(event);
             });
         for (const auto& program : programs) {
-            if (faults.chance(30) && !program.waitFor(faults.below(20) / 1000.0)) program.cancel();
+            if (faults.chance(30) && !program.waitFor(faults.randomBelow(20) / 1000.0)) program.cancel();
             program.wait();
         }
         for (std::size_t i = 0; i < sets.size(); ++i) {

@@ -47,7 +47,7 @@ TEST(SpeechFrames, ScalesSoundTo16BitRange) {
 TEST(LogitsArgmax, ReportsNaN) {
     const auto check = [](const std::vector<float>& scores) {
         return failure([&] {
-            LogitsArgmax::checkForNaN(MLMultiArray::ofFloats({1, 3, 2}, scores), 2, "Encoder");
+            LogitsArgmax::throwIfAllNaN(MLMultiArray::ofFloats({1, 3, 2}, scores), 2, "Encoder");
         });
     };
     EXPECT_EQ(check({1, NAN, NAN, NAN, 1, 2}), "Encoder returned no numbers for 2 of 2 frames");

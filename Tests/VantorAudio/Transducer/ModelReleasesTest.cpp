@@ -222,7 +222,7 @@ TEST_F(ModelReleasesTest, SurvivesRandomMishaps) {
         faults.log("before: " + before);
 
         std::vector<std::unique_ptr<platform::ChildProcess>> programs;
-        for (unsigned i = faults.below(2) + 1; i > 0; --i) {
+        for (unsigned i = faults.randomBelow(2) + 1; i > 0; --i) {
             auto variables = platform::environment::all();
             variables["MODELS"] = folder;
             if (faults.chance(40)) variables["UPDATES"] = "yes";
@@ -233,7 +233,7 @@ TEST_F(ModelReleasesTest, SurvivesRandomMishaps) {
                                        .errors = platform::ChildOptions::Pipe::none}));
         }
         for (const auto& program : programs) {
-            if (faults.chance(40) && !program->waitFor(faults.below(400) / 1000.0)) program->kill();
+            if (faults.chance(40) && !program->waitFor(faults.randomBelow(400) / 1000.0)) program->kill();
             std::string output;
             char bytes[4096];
             while (const std::size_t size = program->readOutput(bytes, sizeof bytes))

@@ -37,7 +37,7 @@ double clampDistanceThreshold(double threshold) {
     }
     if (threshold < 0 || threshold > 2)
         logger().warning(fmt::format("Clustering threshold {} outside [0, 2]; clamping",
-                                     platform::numbers::shortest(threshold, true)));
+                                     platform::numbers::toText(threshold, true)));
     return std::clamp(threshold, 0.0, 2.0);
 }
 

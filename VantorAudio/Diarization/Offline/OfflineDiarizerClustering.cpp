@@ -169,7 +169,7 @@ DiarizationResult OfflineDiarizerManager::cluster(const PreparedDiarization& pre
 
     const Matrix<double> centroids = computeCentroids(trainingEmbeddings, refined, initialClusters);
     const Matrix<double> scores =
-        platform::timesTransposed(normalized(std::move(embeddingFeatures)), normalized(centroids));
+        platform::multiplyByTransposed(normalized(std::move(embeddingFeatures)), normalized(centroids));
     std::vector<int> assignments;
     if (settings.constrainedAssignment && !refined.wasAdjusted && centroids.rows() >= 2) {
         std::vector<int> chunkIndices;
@@ -184,7 +184,7 @@ DiarizationResult OfflineDiarizerManager::cluster(const PreparedDiarization& pre
     std::map<int, int> histogram;
     for (int assignment : assignments) ++histogram[assignment];
     logger().debug(fmt::format("Clustering completed in {}s with {} centroids (assignment histogram: {})",
-                               platform::numbers::shortest(clusteringSeconds), centroids.rows(), histogram));
+                               platform::numbers::toText(clusteringSeconds), centroids.rows(), histogram));
 
     OfflineReconstruction::SpanEmbedder spanEmbedder;
     if (config_.zeroVoteReembed.enabled) {

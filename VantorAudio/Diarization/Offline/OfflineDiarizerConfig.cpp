@@ -20,7 +20,7 @@ std::string text(T value) {
     if constexpr (std::is_integral_v<T>)
         return std::to_string(value);
     else
-        return platform::numbers::shortest(value, true);
+        return platform::numbers::toText(value, true);
 }
 
 } // namespace

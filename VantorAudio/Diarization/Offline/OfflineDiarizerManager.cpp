@@ -194,11 +194,11 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
     if (known > 0) prepend(*earlier, known, prepared);
     prepared.prepareWallSeconds = steadySeconds() - start;
 
-    using platform::numbers::shortest;
+    using platform::numbers::toText;
     logger().debug(
-        fmt::format("Segmentation completed in {}s (async)", shortest(prepared.segmentationSeconds)));
+        fmt::format("Segmentation completed in {}s (async)", toText(prepared.segmentationSeconds)));
     logger().debug(fmt::format("Embedding extraction produced {} vectors in {}s (async)",
-                               prepared.embeddingCount(), shortest(prepared.embeddingExtractionSeconds)));
+                               prepared.embeddingCount(), toText(prepared.embeddingExtractionSeconds)));
     return prepared;
 }
 

@@ -8,7 +8,7 @@
 #include "VantorAudio/Diarization/Offline/OfflineDiarizerConfig.h"
 #include "VantorAudio/Diarization/Offline/ProfileLog.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
-#include "VantorAudio/Foundation/NanCheck.h"
+#include "VantorAudio/Foundation/NanCounter.h"
 #include "VantorAudio/Foundation/VDSPOperations.h"
 
 #include <fmt/format.h>
@@ -46,7 +46,7 @@ public:
 
     /// Adds a frame. `winner` is its most likely class; class 0 stands for silence.
     void add(std::span<const float> logProbs, std::size_t winner) {
-        if (!nanCheck_.add(logProbs)) return;
+        if (!nanCounter_.add(logProbs)) return;
         const float silence = logProbs.empty() ? 0 : std::exp(logProbs[0]);
         silenceSum_ += silence;
         if (winner < powerset.size()) ++classCounts_[winner];
@@ -62,10 +62,9 @@ public:
     }
 
     void requireNumbers() const {
-        nanCheck_.requireSomeNumbers("Segmentation model", "frames", logger(),
-                                     [](const std::string& message) {
-                                         return OfflineDiarizationError(Case::processingFailed, message);
-                                     });
+        nanCounter_.throwIfAllNaN("Segmentation model", "frames", logger(), [](const std::string& message) {
+            return OfflineDiarizationError(Case::processingFailed, message);
+        });
     }
 
     void log(double frameDuration) const {
@@ -77,10 +76,10 @@ public:
                                        speech, total, double(speech) / double(total),
                                        silenceSum_ / double(total)));
         }
-        if (nanCheck_.count() > 0)
+        if (nanCounter_.count() > 0)
             logger().debug(fmt::format(
                 "Segmentation mask speech frames = {} / {} (ratio={:.3f}, speechSeconds≈{:.1f}s)",
-                speechFrames_, nanCheck_.count(), double(speechFrames_) / double(nanCheck_.count()),
+                speechFrames_, nanCounter_.count(), double(speechFrames_) / double(nanCounter_.count()),
                 frameDuration * double(speechFrames_)));
         if (speakerFrames_ == 0) return;
         const auto count = double(speakerFrames_);
@@ -99,7 +98,7 @@ private:
     static constexpr std::array<float, 9> thresholds{0.5f,  0.7f,  0.8f,   0.9f,  0.95f,
                                                      0.98f, 0.99f, 0.995f, 0.999f};
     float speechThreshold_;
-    NanCheck nanCheck_;
+    NanCounter nanCounter_;
     std::int64_t speechFrames_ = 0, speakerFrames_ = 0;
     std::array<std::int64_t, powerset.size()> classCounts_{};
     std::array<std::int64_t, thresholds.size()> certaintyCounts_{};

@@ -16,7 +16,7 @@ OfflineEmbeddingExtractor::SampleRange OfflineEmbeddingExtractor::sampleRange(do
                                                                               double endSeconds,
                                                                               int sampleRate,
                                                                               std::int64_t sampleCount) {
-    const auto text = [](double seconds) { return platform::numbers::shortest(seconds, true); };
+    const auto text = [](double seconds) { return platform::numbers::toText(seconds, true); };
     const std::string span = "span [" + text(startSeconds) + "s, " + text(endSeconds) + "s)";
     if (!std::isfinite(startSeconds) || !std::isfinite(endSeconds))
         throw OfflineDiarizationError(Case::invalidSpan, span + " is not finite");

@@ -86,7 +86,7 @@ Refinement runVBx(const Matrix<double>& features, std::vector<double> phi, Matri
         for (std::size_t t = 0; t < frames; ++t) platform::addScaled(weight, 1, gamma.row(t));
 
         // From the current shares, compute each speaker's mean (alpha) and variance (invL) in each dimension.
-        Matrix<double> alpha = platform::transposedTimes(gamma, rho);
+        Matrix<double> alpha = platform::multiplyTransposedBy(gamma, rho);
         double regularization = 0;
         for (std::size_t s = 0; s < speakers; ++s) {
             double quadratic = 0;
@@ -101,7 +101,7 @@ Refinement runVBx(const Matrix<double>& features, std::vector<double> phi, Matri
         }
 
         // From the speakers' means and variances, compute their shares in each embedding.
-        gamma = platform::timesTransposed(rho, alpha);
+        gamma = platform::multiplyByTransposed(rho, alpha);
         double evidence = 0;
         std::fill(pi.begin(), pi.end(), 0);
         for (std::size_t t = 0; t < frames; ++t) {

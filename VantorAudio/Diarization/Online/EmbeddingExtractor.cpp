@@ -44,7 +44,7 @@ std::vector<std::vector<float>> EmbeddingExtractor::getEmbeddings(std::span<cons
     std::vector<std::vector<float>> embeddings(masks.rows(), std::vector<float>(embeddingSize));
     const std::size_t frames = masks.columns();
     std::vector<float> sound = repeated(audio, audio.size(), std::size_t(windowLength));
-    platform::cleanSamples(sound);
+    platform::replaceInvalidSamples(sound);
     const MLMultiArray waveform = arrayWithFirstRow(sound, windowLength);
     // Short audio was repeated to fill the window, so its part of the mask has to be repeated, too. This is
     // the length of that part in frames, rounded to the nearest.

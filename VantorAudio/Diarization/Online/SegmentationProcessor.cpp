@@ -27,7 +27,7 @@ Result getSegments(std::span<const float> audioChunk, const platform::MLModel& s
     const auto audio = ANEMemoryUtils::createAlignedArray({1, 1, chunkSize}, // initially silent
                                                           platform::MLMultiArrayDataType::float32);
     ANEMemoryUtils::optimizedCopy(audioChunk, audio);
-    platform::cleanSamples({audio.data<float>(), std::size_t(audio.count())});
+    platform::replaceInvalidSamples({audio.data<float>(), std::size_t(audio.count())});
     Result result;
     result.featureProvider = segmentationModel.prediction(ZeroCopyFeatureProvider({{"audio", audio}}));
     const auto scores = result.featureProvider->multiArray("segments");

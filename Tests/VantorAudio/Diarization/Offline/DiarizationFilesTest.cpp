@@ -72,7 +72,7 @@ TEST_F(DiarizerFiles, StayWhenTheyCannotBeReplaced) {
     };
     install();
     files::remove(folder / "FBank.mlmodelc");
-    server.hub.on(list, {.withoutHead = true});
+    server.hub.on(list, {.sendsNothing = true});
     expectKept("the connection is lost", 4);
     server.hub.on(list, {.body = "[{\"type\":"});
     expectKept("the hub's answer is cut", 2);

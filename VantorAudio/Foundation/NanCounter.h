@@ -14,7 +14,7 @@ namespace vantor {
 
 /// Counts the results of a neural network that contain NaN ("not a number"). Such a result says nothing about
 /// the sound, not even that it is silent.
-class NanCheck {
+class NanCounter {
 public:
     /// Adds the result for one frame or token. Returns false if it contains NaN.
     bool add(std::span<const float> answer) {
@@ -28,8 +28,8 @@ public:
     /// Logs a warning if some results contained NaN. If all did, throws what `makeError` returns for the
     /// message. `unit` names what was counted, such as "frames".
     template<class MakeError>
-    void requireSomeNumbers(const std::string& network, const char* unit, const AppLogger& logger,
-                            const MakeError& makeError) const {
+    void throwIfAllNaN(const std::string& network, const char* unit, const AppLogger& logger,
+                       const MakeError& makeError) const {
         if (nanCount_ == 0) return;
         const std::string message =
             fmt::format("{} returned no numbers for {} of {} {}", network, nanCount_, count_, unit);

@@ -1,4 +1,4 @@
-#include "LavenaCore/Calls/MicrophoneLevel.h"
+#include "LavenaCore/Calls/QuietSpeechDetector.h"
 
 #include <algorithm>
 #include <cmath>
@@ -74,8 +74,8 @@ std::optional<float> voiceLevel(std::span<const float> samples, float quietest,
 
 } // namespace
 
-std::optional<Utterance> MicrophoneLevel::feed(std::span<const float> samples, std::int64_t at,
-                                               bool othersSpeak) {
+std::optional<Utterance> QuietSpeechDetector::feed(std::span<const float> samples, std::int64_t at,
+                                                   bool othersSpeak) {
     std::optional<Utterance> missed;
     std::vector<Utterance> completed =
         sensitiveSegmenter_.advanceSilence(at - sensitiveSegmenter_.position());
@@ -83,23 +83,23 @@ std::optional<Utterance> MicrophoneLevel::feed(std::span<const float> samples, s
     for (Utterance& utterance : completed)
         if (updateThreshold(utterance)) missed = std::move(utterance);
     // If no utterance is open, count the samples from here.
-    if (sensitiveSegmenter_.returnedUntil() == sensitiveSegmenter_.position())
+    if (sensitiveSegmenter_.completedUntil() == sensitiveSegmenter_.position())
         openSamples_ = openSamplesWithOthers_ = 0;
     openSamples_ += samples.size();
     if (othersSpeak) openSamplesWithOthers_ += samples.size();
     return missed;
 }
 
-std::optional<Utterance> MicrophoneLevel::flush() {
+std::optional<Utterance> QuietSpeechDetector::flush() {
     auto last = sensitiveSegmenter_.flush();
     return last && updateThreshold(*last) ? std::move(last) : std::nullopt;
 }
 
-bool MicrophoneLevel::hasVoice(std::span<const float> samples) {
+bool QuietSpeechDetector::hasVoice(std::span<const float> samples) {
     return voiceLevel(samples, quietest).has_value();
 }
 
-float MicrophoneLevel::gain(std::span<const float> recording) {
+float QuietSpeechDetector::gain(std::span<const float> recording) {
     constexpr std::size_t second = 16'000, frame = 480;
     constexpr float faintest = 0.0001f; // about three steps of 16-bit sound
     // From the level `clearVoice` on, the segmenter takes no part of a voice for silence: noise that is loud
@@ -132,7 +132,7 @@ float MicrophoneLevel::gain(std::span<const float> recording) {
 }
 
 /// Takes the utterance into account, and returns whether it lowers the threshold.
-bool MicrophoneLevel::updateThreshold(const Utterance& utterance) {
+bool QuietSpeechDetector::updateThreshold(const Utterance& utterance) {
     const float before = minThreshold();
     // The utterance counts as the others' if they spoke during more than half of it.
     updateEvidence(utterance, openSamplesWithOthers_ * 2 > openSamples_);
@@ -140,12 +140,12 @@ bool MicrophoneLevel::updateThreshold(const Utterance& utterance) {
     return minThreshold() < before;
 }
 
-float MicrophoneLevel::minThreshold() const { return evidence_ >= 4 ? quietest : defaults.minThreshold; }
+float QuietSpeechDetector::minThreshold() const { return evidence_ >= 4 ? quietest : defaults.minThreshold; }
 
 /// Updates the evidence for a quiet microphone. A quiet sentence of the user adds 2, and one of usual
 /// loudness sets it back to 0. The others' voices take away 1. So does noise, but never below 2, so that it
 /// doesn't delay the detection.
-void MicrophoneLevel::updateEvidence(const Utterance& utterance, bool isOfOthers) {
+void QuietSpeechDetector::updateEvidence(const Utterance& utterance, bool isOfOthers) {
     const auto level = voiceLevel(utterance.samples, quietest);
     if (!level)
         evidence_ -= evidence_ > 2;

@@ -13,7 +13,7 @@ namespace lavena {
 /// The evidence is a quiet voice while the others are silent. A voice that is heard while the others speak
 /// counts against that, because it may come from the user's headphones or from somebody else in the room. Not
 /// thread-safe.
-class MicrophoneLevel {
+class QuietSpeechDetector {
 public:
     /// Takes 16 kHz sound from the microphone. `at` is the position of its first sample; gaps count as
     /// silence. If an utterance ends in this sound and lowers `minThreshold()`, returns the utterance,

@@ -10,7 +10,7 @@ namespace platform {
 
 struct RealFourierTransform::State {
     explicit State(int length)
-        : plan(kiss_fftr_alloc(length, 0, nullptr, nullptr)), spectrum(length / 2 + 1) {
+        : plan(kiss_fftr_alloc(length, /*isInverse=*/0, nullptr, nullptr)), spectrum(length / 2 + 1) {
         if (!plan) throw std::bad_alloc();
     }
     ~State() { kiss_fftr_free(plan); }

@@ -6,8 +6,7 @@
 
 namespace platform {
 
-/// A fast Fourier transform: splits a fixed number of sound samples into frequencies. Not thread-safe, as it
-/// holds scratch memory.
+/// A fast Fourier transform: splits a fixed number of sound samples into frequencies. Not thread-safe.
 class RealFourierTransform {
 public:
     /// Throws std::invalid_argument unless the length is positive and even.

@@ -7,9 +7,8 @@
 #include <cstdint>
 #include <limits>
 
-// Compiles a function twice: for processors with 256-bit vector registers (x86-64-v3) and for all others. At
-// program start, the processor's features decide which version runs. Its model name would be a bad criterion.
-// Many later models are as capable as a Haswell, and Haswells sold as Celerons lack the wide registers.
+// Compiles a function twice: for processors that have the features of x86-64-v3, such as 256-bit vector
+// registers, and for all others. The right version is selected when the program starts.
 #if defined(__x86_64__)
 #define LAVENA_TARGET_CLONES __attribute__((target_clones("arch=x86-64-v3", "default")))
 #else
@@ -43,7 +42,7 @@ LAVENA_TARGET_CLONES double dot(const double* a, const double* b, std::size_t co
     return total;
 }
 
-LAVENA_TARGET_CLONES double squares(const float* values, std::size_t count) {
+LAVENA_TARGET_CLONES double sumOfSquares(const float* values, std::size_t count) {
     double total = 0;
     for (std::size_t i = 0; i < count; ++i) total += static_cast<double>(values[i]) * values[i];
     return total;
@@ -65,8 +64,8 @@ LAVENA_TARGET_CLONES float minMagnitude(const float* values, std::size_t count) 
     return std::bit_cast<float>(bits);
 }
 
-/// Returns the greatest value. Keeps 32 intermediate results, one for every 32nd value, as the compiler can
-/// hold them in vector registers and update them in parallel.
+/// Returns the greatest value, or -infinity if there is none. The values are distributed among 32 lanes. The
+/// compiler can keep the greatest value of each lane in vector registers and update them in parallel.
 LAVENA_TARGET_CLONES float maxValue(const float* values, std::size_t count) {
     constexpr std::size_t lanes = 32;
     float best[lanes];
@@ -79,7 +78,7 @@ LAVENA_TARGET_CLONES float maxValue(const float* values, std::size_t count) {
     return *std::max_element(best, best + lanes);
 }
 
-LAVENA_TARGET_CLONES double distance(const double* a, const double* b, std::size_t count) {
+LAVENA_TARGET_CLONES double squaredDistance(const double* a, const double* b, std::size_t count) {
     double total = 0;
     for (std::size_t i = 0; i < count; ++i) total += (a[i] - b[i]) * (a[i] - b[i]);
     return total;
@@ -107,7 +106,7 @@ double dotProduct(std::span<const double> a, std::span<const double> b) {
     return dot(a.data(), b.data(), a.size());
 }
 
-double sumOfSquares(std::span<const float> values) { return squares(values.data(), values.size()); }
+double sumOfSquares(std::span<const float> values) { return sumOfSquares(values.data(), values.size()); }
 
 float largestMagnitude(std::span<const float> values) { return maxMagnitude(values.data(), values.size()); }
 float smallestMagnitude(std::span<const float> values) {
@@ -116,11 +115,12 @@ float smallestMagnitude(std::span<const float> values) {
 
 std::size_t indexOfGreatest(std::span<const float> values) {
     const auto found = std::find(values.begin(), values.end(), maxValue(values.data(), values.size()));
-    return found == values.end() ? 0 : std::size_t(found - values.begin());
+    if (found == values.end()) return 0; // there are no values, or all are NaN
+    return std::size_t(found - values.begin());
 }
 
 double squaredDistance(std::span<const double> a, std::span<const double> b) {
-    return distance(a.data(), b.data(), a.size());
+    return squaredDistance(a.data(), b.data(), a.size());
 }
 
 void addScaled(std::span<float> target, float factor, std::span<const float> source) {

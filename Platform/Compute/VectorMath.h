@@ -4,8 +4,7 @@
 #include <span>
 
 /// Fast arithmetic on arrays, using the processor's vector instructions. If a function takes two arrays, the
-/// second must be at least as long as the first. Sums aren't added up in order, so their last bits may differ
-/// from a plain loop's.
+/// second must be at least as long as the first. Sums are reordered, so their last bits may vary.
 namespace platform {
 
 float sum(std::span<const float> values);
@@ -13,8 +12,8 @@ double sum(std::span<const double> values);
 
 float dotProduct(std::span<const float> a, std::span<const float> b);
 double dotProduct(std::span<const double> a, std::span<const double> b);
-/// Adds up in double precision, so that equal samples have exactly their own value as their level (the root
-/// of the mean square). This matters because levels are compared with thresholds.
+/// Adds up in double precision. The level (the root of the mean square) of a constant signal is then exactly
+/// its value. This matters because levels are compared with thresholds.
 double sumOfSquares(std::span<const float> values);
 
 /// These return the largest and the smallest absolute value, or 0 for an empty array. The largest is NaN if

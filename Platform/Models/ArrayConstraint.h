@@ -6,18 +6,15 @@
 
 namespace platform {
 
-/// Returns the constraint on the input or output called `name`. Returns null if there is none of that name,
-/// or if it isn't an array.
+/// Returns the constraint on the input or output called `name`; null if there is none or it isn't an array.
 inline const MLMultiArrayConstraint*
 arrayConstraint(const std::map<std::string, MLFeatureDescription>& features, const std::string& name) {
     const auto feature = features.find(name);
-    return feature == features.end() || !feature->second.multiArrayConstraint
-               ? nullptr
-               : &*feature->second.multiArrayConstraint;
+    if (feature == features.end() || !feature->second.multiArrayConstraint) return nullptr;
+    return &*feature->second.multiArrayConstraint;
 }
 
-/// Whether the constraint allows an array of that shape. In a size range, an upper bound of -1 allows any
-/// size.
+/// Whether an array may have that shape. In a size range, an upper bound of -1 allows any size.
 inline bool allows(const MLMultiArrayConstraint& constraint, const std::vector<std::int64_t>& shape) {
     if (shape == constraint.shape) return true;
     if (!constraint.enumeratedShapes.empty())

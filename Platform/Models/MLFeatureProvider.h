@@ -29,11 +29,10 @@ public:
     const std::string* stringValue() const { return std::get_if<std::string>(&value_); }
 
 private:
-    std::variant<MLMultiArray, std::int64_t, std::string> value_;
+    std::variant<MLMultiArray, std::int64_t, std::string> value_; ///< in the order of `MLFeatureType`
 };
 
-/// The inputs or the outputs of a prediction, by name. A prediction asks only for the names that its model
-/// declares.
+/// The inputs or outputs of a prediction, by name. Predictions ask only for names that their model declares.
 class MLFeatureProvider {
 public:
     virtual ~MLFeatureProvider() = default;

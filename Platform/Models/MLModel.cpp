@@ -25,13 +25,13 @@ public:
         const MLModel::Features output = function_(input, state, options);
         if (!output) throw MLModelError(Reason::invalidInput, "The model's function returned nothing.");
         if (options.outputBackings.empty()) return output;
-        // Copies outputs to the arrays that the caller provides for them.
+        // Copies outputs to their "backings", the arrays that the caller provides for them.
         std::map<std::string, MLFeatureValue> features;
         for (const std::string& name : output->featureNames()) {
-            auto value = *output->featureValue(name);
+            MLFeatureValue value = *output->featureValue(name);
+            const MLMultiArray* const array = value.multiArrayValue();
             const auto backing = options.outputBackings.find(name);
-            if (const MLMultiArray* array = value.multiArrayValue();
-                array && backing != options.outputBackings.end()) {
+            if (array && backing != options.outputBackings.end()) {
                 if (array->shape() != backing->second.shape() ||
                     array->dataType() != backing->second.dataType())
                     throw MLModelError(Reason::invalidInput,
@@ -72,10 +72,12 @@ void MLModel::compileModel(const std::filesystem::path& package, const std::file
 
 std::optional<std::filesystem::path> MLModel::find(const std::filesystem::path& model) {
     std::filesystem::path name = files::withoutSlash(model);
-    const auto given = name.extension();
-    if (given == ".mlmodelc" || given == ".mlpackage") name.replace_extension();
-    for (const char* ending : {".mlmodelc", ".mlpackage"})
-        if (auto file = name; files::exists(file += ending)) return file;
+    const auto extension = name.extension();
+    if (extension == ".mlmodelc" || extension == ".mlpackage") name.replace_extension();
+    for (const char* ending : {".mlmodelc", ".mlpackage"}) {
+        const std::filesystem::path candidate = name.string() + ending;
+        if (files::exists(candidate)) return candidate;
+    }
     return std::nullopt;
 }
 
@@ -102,7 +104,7 @@ std::vector<MLModel::Features> MLModel::predictions(std::span<const Features> in
 
 void MLModel::releaseIdleMemory() {
     network::PlansByShape::releaseIdleMemory();
-    ::malloc_trim(0); // also returns free memory in the middle of the heaps
+    ::malloc_trim(0); // returns what the program has freed
 }
 
 MLState MLModel::makeState() const {
@@ -112,8 +114,9 @@ MLState MLModel::makeState() const {
         const MLMultiArrayConstraint& constraint = *described.multiArrayConstraint;
         const bool isInteger = constraint.dataType == MLMultiArrayDataType::int32 ||
                                constraint.dataType == MLMultiArrayDataType::int8;
-        arrays.emplace(name, MLMultiArray(constraint.shape, isInteger ? MLMultiArrayDataType::int32
-                                                                      : MLMultiArrayDataType::float32));
+        // Operations work directly on these arrays, and they know only two element types.
+        const auto type = isInteger ? MLMultiArrayDataType::int32 : MLMultiArrayDataType::float32;
+        arrays.emplace(name, MLMultiArray(constraint.shape, type));
     }
     return MLState(std::move(arrays));
 }

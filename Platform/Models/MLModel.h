@@ -38,7 +38,8 @@ class MLModel {
 public:
     using Features = std::shared_ptr<const MLFeatureProvider>;
     /// A C++ function that takes the place of a network. `state` is null in a prediction without one. The
-    /// function may ignore `options`: its outputs are copied to the arrays given there afterwards.
+    /// function may ignore `options`: its outputs are copied to the arrays in `options.outputBackings`
+    /// afterwards.
     using Function = std::function<Features(const MLFeatureProvider& input, const MLState* state,
                                             const MLPredictionOptions& options)>;
 
@@ -46,9 +47,9 @@ public:
     /// model file inside the package. Nothing is written to disk: a package is compiled in memory. As far as
     /// possible, faults in the model are reported here, not at the first prediction.
     explicit MLModel(const std::filesystem::path& location, const MLModelConfiguration& configuration = {});
-    /// Makes a model that has this description and computes its outputs with `function`. It lets engines be
-    /// tested without weights. `function` is called on every thread that predicts, and its exceptions reach
-    /// the caller.
+    /// Makes a model that has this description and computes its outputs with `function`. Tests use such
+    /// models instead of trained networks. `function` is called on every thread that predicts, and its
+    /// exceptions reach the caller.
     MLModel(MLModelDescription description, Function function);
 
     /// Returns "<model>.mlmodelc" if it exists, otherwise "<model>.mlpackage". Returns nothing if there is
@@ -69,11 +70,9 @@ public:
     const MLModelConfiguration& configuration() const;
 
     /// Runs the model and returns its outputs. Inputs may have any element type; those that the model doesn't
-    /// declare are ignored. The outputs are new contiguous arrays, except those for which `options` names an
-    /// array.
+    /// declare are ignored. The outputs are new contiguous arrays, unless `options` provides others.
     Features prediction(const MLFeatureProvider& input, const MLPredictionOptions& options = {}) const;
-    /// Runs a stateful model, which reads and updates `state`. If this throws, the contents of `state` are
-    /// undefined.
+    /// Runs a stateful model, which reads and updates `state`. If this throws, `state` is undefined.
     Features prediction(const MLFeatureProvider& input, const MLState& state,
                         const MLPredictionOptions& options = {}) const;
     /// Runs the model on each input and returns the results in the same order. This is usually much faster
@@ -81,14 +80,13 @@ public:
     /// other: the part of the work that depends only on this array can then be done once.
     std::vector<Features> predictions(std::span<const Features> inputs) const;
     /// Returns most unused memory to the system: what models keep for their next predictions, and what the
-    /// program has freed. Call it when the next prediction may be hours away. Predictions may run at the same
-    /// time.
+    /// program has freed. Call it when no prediction is expected for a while. Thread-safe.
     static void releaseIdleMemory();
 
     /// Returns a new state, whose arrays are all zero. It has no arrays if the model declares no state.
     MLState makeState() const;
 
-    /// The implementation behind the handle.
+    /// The implementation, which copies of a model share.
     class Body;
 
 private:

@@ -39,7 +39,7 @@ struct MLFeatureDescription {
     double defaultValue = 0; ///< the value of every element if an optional input is omitted
 };
 
-/// A model's inputs, outputs and states, known without a prediction.
+/// What a model declares about itself, above all its inputs, outputs and states.
 struct MLModelDescription {
     std::map<std::string, MLFeatureDescription> inputDescriptionsByName;
     std::map<std::string, MLFeatureDescription> outputDescriptionsByName;

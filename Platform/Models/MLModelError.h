@@ -14,8 +14,8 @@ public:
         damaged,      ///< a file is invalid or contradicts itself; a fresh copy may help
         unsupported,  ///< the files are intact, but this runtime lacks an operation, the memory or the
                       ///< permission that they need; a fresh copy won't help
-        invalidInput, ///< the caller's arrays don't fit: a missing input, a wrong shape, a wrong output
-                      ///< backing
+        invalidInput, ///< the caller's arrays don't fit: an input is missing, or an array for an input or
+                      ///< output has a wrong shape or type
     };
 
     MLModelError(Reason why, const std::string& text) : Error(text), reason(why) {}

@@ -14,7 +14,7 @@ namespace {
 
 using Shape = MLMultiArray::Shape;
 
-// The most elements in an array. Their size in bytes, at most eight times as much, still fits 64 bits.
+// The most elements in an array. With up to 8 bytes each and padding, a size in bytes can't overflow.
 constexpr std::int64_t maxCount = std::numeric_limits<std::int64_t>::max() / 16;
 
 [[noreturn]] void refuse(const char* text) { throw MLModelError(MLModelError::Reason::invalidInput, text); }
@@ -38,8 +38,7 @@ Shape denseStrides(const Shape& shape) {
     return strides;
 }
 
-// Allocates zeros. calloc takes zeroed pages from the system if it can; they cost nothing until they are
-// touched.
+// Allocates zeros. calloc takes zeroed pages from the system if it can; they cost nothing until touched.
 std::shared_ptr<void> allocate(std::int64_t bytes) {
     constexpr std::size_t alignment = 64;
     void* block = std::calloc(static_cast<std::size_t>(bytes) + alignment, 1);
@@ -49,20 +48,20 @@ std::shared_ptr<void> allocate(std::int64_t bytes) {
     return {reinterpret_cast<void*>(start), [block](void*) { std::free(block); }};
 }
 
-// Calls `visit` with a zero of the C++ type that stands for `type`, for example `float{}`.
+// Calls visit<T>(), where T is the C++ type that stands for `type`.
 template<typename Visit>
 void withType(MLMultiArrayDataType type, Visit visit) {
     switch (type) {
     case MLMultiArrayDataType::float16:
-        return visit(Float16{});
+        return visit.template operator()<Float16>();
     case MLMultiArrayDataType::float32:
-        return visit(float{});
+        return visit.template operator()<float>();
     case MLMultiArrayDataType::float64:
-        return visit(double{});
+        return visit.template operator()<double>();
     case MLMultiArrayDataType::int8:
-        return visit(std::int8_t{});
+        return visit.template operator()<std::int8_t>();
     case MLMultiArrayDataType::int32:
-        return visit(std::int32_t{});
+        return visit.template operator()<std::int32_t>();
     }
     refuse("Unknown element type of an array.");
 }
@@ -80,8 +79,8 @@ To converted(From value) {
     }
 }
 
-// Copies elements at any distance from each other, and converts their type. Adjacent ones are usually copied
-// much faster.
+// Copies elements that are `fromStep` apart to places that are `toStep` apart, and converts their type.
+// Usually much faster if both steps are 1.
 template<typename From, typename To>
 void copyRow(const From* from, std::int64_t fromStep, To* to, std::int64_t toStep, std::int64_t count) {
     constexpr bool halfAndSingle = (std::is_same_v<From, Float16> && std::is_same_v<To, float>) ||
@@ -98,39 +97,38 @@ void copyRow(const From* from, std::int64_t fromStep, To* to, std::int64_t toSte
     for (std::int64_t i = 0; i < count; ++i) to[i * toStep] = converted<To>(from[i * fromStep]);
 }
 
-// Visits two arrays of the same shape row by row. `a` and `b` are their strides. Calls visit(offset in a,
-// offset in b, step in a, step in b, length) for each row. Adjacent dimensions are merged if they are
-// contiguous in both arrays, so that rows are as long as possible.
+// Visits two arrays of the same shape row by row. Calls visit(offset in A, offset in B, step in A, step in B,
+// length) for each row. Merges adjacent dimensions that are contiguous in both arrays, for long rows.
 template<typename Visit>
-void forEachRow(const Shape& shape, const Shape& a, const Shape& b, Visit visit) {
+void forEachRow(const Shape& shape, const Shape& stridesA, const Shape& stridesB, Visit visit) {
     struct Dimension {
-        std::int64_t size, a, b, index;
+        std::int64_t size, strideA, strideB, index = 0;
     };
     std::vector<Dimension> dimensions;
     for (std::size_t i = 0; i < shape.size(); ++i) {
-        if (shape[i] == 0) return;
+        if (shape[i] == 0) return; // there are no elements
         if (shape[i] == 1) continue;
-        if (!dimensions.empty() && dimensions.back().a == a[i] * shape[i] &&
-            dimensions.back().b == b[i] * shape[i])
-            dimensions.back() = {dimensions.back().size * shape[i], a[i], b[i], 0};
+        Dimension* const outer = dimensions.empty() ? nullptr : &dimensions.back();
+        if (outer && outer->strideA == stridesA[i] * shape[i] && outer->strideB == stridesB[i] * shape[i])
+            *outer = {outer->size * shape[i], stridesA[i], stridesB[i]};
         else
-            dimensions.push_back({shape[i], a[i], b[i], 0});
+            dimensions.push_back({shape[i], stridesA[i], stridesB[i]});
     }
-    if (dimensions.empty()) dimensions.push_back({1, 1, 1, 0});
+    if (dimensions.empty()) dimensions.push_back({1, 1, 1}); // a single element
     const Dimension row = dimensions.back();
     dimensions.pop_back();
-    std::int64_t atA = 0, atB = 0;
+    std::int64_t offsetA = 0, offsetB = 0;
     for (;;) {
-        visit(atA, atB, row.a, row.b, row.size);
+        visit(offsetA, offsetB, row.strideA, row.strideB, row.size);
         // Moves on to the next row, like the digits of a counter: the last dimension first.
         auto dimension = dimensions.rbegin();
         for (;; ++dimension) {
             if (dimension == dimensions.rend()) return;
-            atA += dimension->a;
-            atB += dimension->b;
+            offsetA += dimension->strideA;
+            offsetB += dimension->strideB;
             if (++dimension->index < dimension->size) break;
-            atA -= dimension->a * dimension->size;
-            atB -= dimension->b * dimension->size;
+            offsetA -= dimension->strideA * dimension->size;
+            offsetB -= dimension->strideB * dimension->size;
             dimension->index = 0;
         }
     }
@@ -157,8 +155,9 @@ MLMultiArray arrayOf(Shape shape, const std::vector<T>& elements) {
 template<typename T>
 std::vector<T> elementsOf(const MLMultiArray& array) {
     std::vector<T> elements(static_cast<std::size_t>(array.count()));
-    const std::shared_ptr<void> memory(std::shared_ptr<void>(), elements.data());
-    MLMultiArray(memory, {array.count()}, typeOf<T>(), {1}).copyFrom(array);
+    const std::shared_ptr<void> unowned(std::shared_ptr<void>(), elements.data());
+    const MLMultiArray target(unowned, {array.count()}, typeOf<T>(), {1});
+    target.copyFrom(array);
     return elements;
 }
 
@@ -166,7 +165,7 @@ std::vector<T> elementsOf(const MLMultiArray& array) {
 
 std::size_t elementSize(MLMultiArrayDataType type) {
     std::size_t size = 0;
-    withType(type, [&](auto example) { size = sizeof(example); });
+    withType(type, [&]<typename T>() { size = sizeof(T); });
     return size;
 }
 
@@ -176,12 +175,13 @@ struct MLMultiArray::Layout {
     Shape strides;
     MLMultiArrayDataType dataType;
     std::int64_t count;
-    bool contiguous;
+    bool isContiguous;
+    /// A hash of the elements, see `cachedFingerprint`. Null unless the array is immutable.
     std::shared_ptr<std::atomic<std::uint64_t>> fingerprint = nullptr;
 
     std::int64_t offset(std::int64_t position) const {
         if (position < 0 || position >= count) refuse("An array was asked for an element outside.");
-        if (contiguous) return position;
+        if (isContiguous) return position;
         std::int64_t result = 0;
         for (std::size_t i = shape.size(); i-- > 0;) {
             result += position % shape[i] * strides[i];
@@ -203,16 +203,15 @@ struct MLMultiArray::Layout {
 
     double get(std::int64_t offset) const {
         double value = 0;
-        withType(dataType, [&](auto example) {
-            value = static_cast<double>(static_cast<const decltype(example)*>(memory.get())[offset]);
+        withType(dataType, [&]<typename T>() {
+            value = static_cast<double>(static_cast<const T*>(memory.get())[offset]);
         });
         return value;
     }
 
     void set(std::int64_t offset, double value) const {
-        withType(dataType, [&](auto example) {
-            static_cast<decltype(example)*>(memory.get())[offset] = converted<decltype(example)>(value);
-        });
+        withType(dataType,
+                 [&]<typename T>() { static_cast<T*>(memory.get())[offset] = converted<T>(value); });
     }
 };
 
@@ -220,20 +219,22 @@ MLMultiArray::MLMultiArray(Shape shape, MLMultiArrayDataType dataType) {
     const std::int64_t count = countOf(shape);
     auto memory = allocate(count * static_cast<std::int64_t>(elementSize(dataType)));
     Shape strides = denseStrides(shape);
+    constexpr bool isContiguous = true;
     layout_ = std::make_shared<const Layout>(
-        Layout{std::move(memory), std::move(shape), std::move(strides), dataType, count, true});
+        Layout{std::move(memory), std::move(shape), std::move(strides), dataType, count, isContiguous});
 }
 
 MLMultiArray::MLMultiArray(std::shared_ptr<void> memory, Shape shape, MLMultiArrayDataType dataType,
                            Shape strides) {
     if (shape.size() != strides.size()) refuse("An array needs as many strides as dimensions.");
     const std::int64_t count = countOf(shape);
-    elementSize(dataType);
+    elementSize(dataType); // throws if the type is unknown
     const Shape dense = denseStrides(shape);
-    bool contiguous = true;
-    for (std::size_t i = 0; i < shape.size(); ++i) contiguous &= shape[i] <= 1 || strides[i] == dense[i];
+    bool isContiguous = true;
+    for (std::size_t i = 0; i < shape.size(); ++i)
+        if (shape[i] > 1 && strides[i] != dense[i]) isContiguous = false;
     layout_ = std::make_shared<const Layout>(
-        Layout{std::move(memory), std::move(shape), std::move(strides), dataType, count, contiguous});
+        Layout{std::move(memory), std::move(shape), std::move(strides), dataType, count, isContiguous});
 }
 
 MLMultiArray MLMultiArray::ofFloats(Shape shape, const std::vector<float>& elements) {
@@ -248,7 +249,7 @@ const MLMultiArray::Shape& MLMultiArray::shape() const { return layout_->shape; 
 const MLMultiArray::Shape& MLMultiArray::strides() const { return layout_->strides; }
 MLMultiArrayDataType MLMultiArray::dataType() const { return layout_->dataType; }
 std::int64_t MLMultiArray::count() const { return layout_->count; }
-bool MLMultiArray::isContiguous() const { return layout_->contiguous; }
+bool MLMultiArray::isContiguous() const { return layout_->isContiguous; }
 void* MLMultiArray::dataPointer() const { return layout_->memory.get(); }
 const std::shared_ptr<void>& MLMultiArray::memory() const { return layout_->memory; }
 
@@ -280,10 +281,10 @@ std::vector<float> MLMultiArray::toFloats() const { return elementsOf<float>(*th
 std::vector<std::int32_t> MLMultiArray::toInts() const { return elementsOf<std::int32_t>(*this); }
 
 void MLMultiArray::fill(double value) const {
-    withType(dataType(), [&](auto example) {
-        using T = decltype(example);
+    withType(dataType(), [&]<typename T>() {
         const T element = converted<T>(value);
         T* elements = static_cast<T*>(dataPointer());
+        // `forEachRow` expects two arrays, so this one serves as both.
         forEachRow(shape(), strides(), strides(), [&](auto start, auto, auto step, auto, auto length) {
             for (std::int64_t i = 0; i < length; ++i) elements[start + i * step] = element;
         });
@@ -293,11 +294,12 @@ void MLMultiArray::fill(double value) const {
 void MLMultiArray::copyFrom(const MLMultiArray& source) const {
     if (source.count() != count()) refuse("An array can only take the elements of one as large.");
     if (!source.isContiguous() && source.shape() != shape()) return copyFrom(source.copy());
+    // A contiguous source can be read as if it had the shape of this array.
     const Shape sourceStrides = source.isContiguous() ? denseStrides(shape()) : source.strides();
-    withType(source.dataType(), [&](auto sourceExample) {
-        withType(dataType(), [&](auto example) {
-            const auto* from = static_cast<const decltype(sourceExample)*>(source.dataPointer());
-            auto* to = static_cast<decltype(example)*>(dataPointer());
+    withType(source.dataType(), [&]<typename From>() {
+        withType(dataType(), [&]<typename To>() {
+            const From* from = static_cast<const From*>(source.dataPointer());
+            To* to = static_cast<To*>(dataPointer());
             forEachRow(shape(), sourceStrides, strides(),
                        [&](auto fromStart, auto toStart, auto fromStep, auto toStep, auto length) {
                            copyRow(from + fromStart, fromStep, to + toStart, toStep, length);
@@ -313,6 +315,7 @@ MLMultiArray MLMultiArray::copy() const {
 }
 
 MLMultiArray MLMultiArray::asImmutable() const {
+    // The elements won't change any more, so a hash of them can be kept.
     const auto layout = std::make_shared<Layout>(*layout_);
     layout->fingerprint = std::make_shared<std::atomic<std::uint64_t>>(0);
     MLMultiArray result = *this;

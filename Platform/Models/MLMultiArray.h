@@ -12,14 +12,14 @@
 
 namespace platform {
 
-/// Element types. A value is the size in bits plus 0x10000 for floating point or 0x20000 for integers. For
-/// example, `float32` is 0x10000 + 32. The values are stored in files and logs, so they can't change.
+/// Element types. A value is the size in bits plus 0x10000 for floating point or 0x20000 for integers. The
+/// values are stored in files and logs, so they can't change.
 enum class MLMultiArrayDataType : int {
-    float16 = 65552,
-    float32 = 65568,
-    float64 = 65600, ///< `double` in C++
-    int8 = 131080,
-    int32 = 131104,
+    float16 = 0x10000 + 16,
+    float32 = 0x10000 + 32,
+    float64 = 0x10000 + 64, ///< `double` in C++
+    int8 = 0x20000 + 8,
+    int32 = 0x20000 + 32,
 };
 
 /// The size of one element in bytes.
@@ -28,8 +28,7 @@ std::size_t elementSize(MLMultiArrayDataType type);
 /// A multidimensional array of numbers, used for the inputs and outputs of models.
 ///
 /// Copies share the same elements; `copy()` makes an independent array. Even a `const MLMultiArray` lets you
-/// write the elements. Strides are counted in elements. Threads that share elements must synchronise their
-/// access themselves.
+/// write the elements. Strides are counted in elements. Threads that share elements must synchronise.
 ///
 /// Invalid arguments (a negative dimension, an index out of range, the wrong element type) throw an
 /// `MLModelError` with `invalidInput`. A lack of memory for a new array throws one with `unsupported`.
@@ -51,8 +50,7 @@ public:
     MLMultiArrayDataType dataType() const;
     /// Number of elements; 1 for an empty shape.
     std::int64_t count() const;
-    /// Whether the elements are in row-major order without gaps, so that `data()[i]` is the element at
-    /// position i.
+    /// Whether the elements are in row-major order without gaps: `data()[i]` is the element at position i.
     bool isContiguous() const;
 
     /// A pointer to the first element, whatever its type.
@@ -74,7 +72,7 @@ public:
     std::vector<float> toFloats() const;
     std::vector<std::int32_t> toInts() const;
 
-    /// Sets every element; gaps between rows are left alone.
+    /// Sets every element, but nothing in gaps between rows. This is const because copies share the elements.
     void fill(double value) const;
     /// Copies the elements of an array of the same count, in row-major order, and converts their type.
     /// Integer types truncate fractions towards zero and clamp what they can't hold to the nearest value.
@@ -82,9 +80,9 @@ public:
     /// Returns an independent, contiguous copy.
     MLMultiArray copy() const;
 
-    /// Returns an array with the same elements. The caller promises that nobody changes them while this array
-    /// or a copy of it exists. Predictions compare such an input with earlier ones without reading its
-    /// elements every time.
+    /// Returns an array that shares these elements. The caller promises that nobody changes them while the
+    /// returned array or a copy of it exists. Predictions can then compare it with earlier inputs without
+    /// reading all elements every time.
     MLMultiArray asImmutable() const;
     /// Returns the place where predictions keep a hash of the elements, which is 0 until it is computed.
     /// Returns null if the array doesn't come from `asImmutable()`.

@@ -23,11 +23,11 @@ std::atomic<std::uint64_t> failures = 0;
 /// Allocates memory directly from the system instead of the heap. It returns to the system as soon as it is
 /// freed and doesn't fragment the heap.
 std::shared_ptr<void> allocatePages(std::size_t bytes) {
-    // Linux grants more memory than there is, and kills programs that then use it. So requests from 1 GiB are
-    // compared with the available memory first.
+    // Linux grants more memory than there is, and kills programs that then use it. So requests of 1 GiB or
+    // more are compared with the available memory first.
     constexpr std::size_t large = std::size_t{1} << 30;
     if (bytes >= large && bytes >= host::availableMemory()) throwBadAlloc();
-    const std::size_t mapped = bytes + largePage;
+    const std::size_t mapped = bytes + largePage; // leaves room to align the start
     void* const block = mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (block == MAP_FAILED) throwBadAlloc();
     const std::shared_ptr<void> memory(block, [mapped](void* start) { munmap(start, mapped); });
@@ -43,7 +43,9 @@ std::shared_ptr<void> allocatePages(std::size_t bytes) {
 } // namespace
 
 std::shared_ptr<void> allocate(std::size_t bytes) {
-    if (bytes >= largePage / 2) return allocatePages(bytes);
+    // The heap is faster for small blocks, because the system clears every page that it provides.
+    constexpr std::size_t heapLimit = 1 << 20; // 1 MiB
+    if (bytes >= heapLimit) return allocatePages(bytes);
     constexpr std::size_t cacheLine = 64;
     void* const block = std::aligned_alloc(cacheLine, bytes / cacheLine * cacheLine + cacheLine);
     if (!block) throwBadAlloc();

@@ -14,7 +14,7 @@ public:
     /// Runs the predictions one after the other. Bodies that can do better override it.
     virtual std::vector<Features> predictAll(std::span<const Features> inputs) const {
         std::vector<Features> results;
-        for (const Features& input : inputs) results.push_back(predict(*input, nullptr, {}));
+        for (const auto& input : inputs) results.push_back(predict(*input, /*state=*/nullptr, {}));
         return results;
     }
 

@@ -33,7 +33,7 @@ ScoreSummary summarizeScores(std::span<const Float16> scores, float factor) {
     float block[blockSize];
     ScoreSummary summary;
     // `sum` adds up exp(score - top), where `top` is the greatest score so far. So no exponential overflows.
-    // `top` starts finite: with -infinity, the sum would be NaN while every score is -infinity.
+    // `top` starts with a finite number because scores may be -infinity, and -infinity - -infinity is NaN.
     float top = std::numeric_limits<float>::lowest(), sum = 0;
     for (std::size_t start = 0; start < scores.size(); start += blockSize) {
         const std::size_t count = std::min(blockSize, scores.size() - start);
@@ -42,7 +42,7 @@ ScoreSummary summarizeScores(std::span<const Float16> scores, float factor) {
             summary.greatest = blockTop;
             summary.greatestIndex =
                 start + static_cast<std::size_t>(std::find(block, block + count, blockTop) - block);
-            sum *= std::exp(top - blockTop);
+            sum *= std::exp(top - blockTop); // as if the new top had been used from the start
             top = blockTop;
         }
         sum += sumOfExponentials(block, count, top);

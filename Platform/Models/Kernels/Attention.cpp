@@ -11,36 +11,35 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <memory>
 #include <optional>
+#include <utility>
 
 namespace platform::network {
 namespace {
 
-/// The queries, keys or values of all heads. They have one row for each position or, if transposed, one
-/// column.
-struct Positions {
+/// The queries, keys or values: one matrix per head. A matrix has one row for each position in the sequence
+/// or, if transposed, one column.
+struct HeadMatrices {
     Operand operand;
-    std::int64_t count = 0, width = 0;
+    std::int64_t count = 0, width = 0; ///< positions, and elements for each of them
     bool isTransposed = false;
     std::vector<std::int64_t> offsets; ///< index of each head's first element
 
-    Positions(const Operand& from, bool transposed) : operand(from), isTransposed(transposed) {
+    HeadMatrices(const Operand& from, bool transposed) : operand(from), isTransposed(transposed) {
         const Shape& shape = from.type.shape;
         count = shape[shape.size() - (transposed ? 1 : 2)];
         width = shape[shape.size() - (transposed ? 2 : 1)];
     }
     Shape heads() const { return {operand.type.shape.begin(), operand.type.shape.end() - 2}; }
 
-    /// Returns the matrix of a head, which is count × width.
+    /// Returns the matrix of a head with one row per position.
     Matrix rows(const Run& run, std::size_t head) const {
         return matrixOf(run, operand, offsets[head], operand.type.shape.back(), isTransposed);
     }
-    Matrix columns(const Run& run, std::size_t head) const {
-        Matrix matrix = rows(run, head);
-        matrix.isTransposed = !matrix.isTransposed;
-        return matrix;
-    }
+    /// Returns the matrix of a head with one column per position.
+    Matrix columns(const Run& run, std::size_t head) const { return rows(run, head).transposed(); }
+    /// Returns where a head starts in "newest_key" or "newest_value", which have only one position.
+    std::int64_t newestOffset(std::size_t head) const { return offsets[head] / count; }
 };
 
 /// The mask that is added to the scores. A boolean mask adds 0 or -infinity, which excludes a key.
@@ -49,6 +48,21 @@ struct Mask {
     std::vector<std::int64_t> offsets; ///< index of each head's first element
     std::int64_t queryStep = 0, keyStep = 0;
 
+    Mask(Call& call, const Shape& heads, std::int64_t queries, std::int64_t keys)
+        : operand(call.input("attn_mask")) {
+        Shape shape = operand.type.shape;
+        while (shape.size() < 2) shape.insert(shape.begin(), 1);
+        const std::int64_t rows = shape[shape.size() - 2], columns = shape.back();
+        const Shape maskHeads(shape.begin(), shape.end() - 2);
+        if ((rows != 1 && rows != queries) || (columns != 1 && columns != keys) ||
+            broadcastShape(call, heads, maskHeads) != heads)
+            call.refuse("its mask doesn't fit");
+        // A single row of the mask applies to all queries, a single column to all keys.
+        queryStep = rows == 1 ? 0 : columns;
+        keyStep = columns == 1 ? 0 : 1;
+        offsets = blockOffsets(heads, maskHeads, rows * columns);
+    }
+
     float at(const Run& run, std::size_t head, std::int64_t query, std::int64_t key) const {
         const std::int64_t place = offsets[head] + query * queryStep + key * keyStep;
         if (operand.type.kind == Kind::real) return run.in<float>(operand)[place];
@@ -56,175 +70,202 @@ struct Mask {
     }
 };
 
-/// Inserts the newest key and value, see `AttentionLayout::newestTokenIsSeparate`. There must be a single
-/// query.
-struct NewestPosition {
-    Operand elsewhere, here, key, value;
+/// The newest token of a text decoder. Its key and value aren't in the caches yet, see
+/// `AttentionLayout::newestTokenIsSeparate`. There is only one query.
+struct NewestToken {
+    Operand cachedMask; ///< 0 at the position of the newest token, 1 at all others
+    Operand newestMask; ///< the reverse
+    Operand key, value;
 
-    NewestPosition(Call& call, const Positions& queries, const Positions& keys, const Positions& values)
-        : elsewhere(realInput(call, "elsewhere")),
-          here(realInput(call, "here")),
+    NewestToken(Call& call, const HeadMatrices& queries, const HeadMatrices& cachedKeys,
+                const HeadMatrices& cachedValues)
+        : cachedMask(realInput(call, "elsewhere")),
+          newestMask(realInput(call, "here")),
           key(realInput(call, "newest_key")),
           value(realInput(call, "newest_value")) {
-        if (queries.count != 1 || elsewhere.type.count() != keys.count || here.type.count() != keys.count ||
-            key.type.count() * keys.count != keys.operand.type.count() ||
-            value.type.count() * values.count != values.operand.type.count())
+        const std::int64_t positions = cachedKeys.count;
+        if (queries.count != 1 || cachedMask.type.count() != positions ||
+            newestMask.type.count() != positions ||
+            key.type.count() * positions != cachedKeys.operand.type.count() ||
+            value.type.count() * positions != cachedValues.operand.type.count())
             call.refuse("its newest place doesn't fit");
     }
 
-    /// Replaces the score at the newest position by the product of the query and the newest key.
-    void insertScore(const Run& run, const float* query, const float* newest, std::int64_t width,
+    /// Replaces the score at the position of the newest token by the product of the query and its key.
+    void insertScore(const Run& run, const float* query, const float* newestKey, std::int64_t width,
                      float* scores, std::int64_t count) const {
-        float score = 0;
-        for (std::int64_t i = 0; i < width; ++i) score += query[i] * newest[i];
-        const float *const others = run.in<float>(elsewhere), *const one = run.in<float>(here);
-        for (std::int64_t i = 0; i < count; ++i) scores[i] = scores[i] * others[i] + score * one[i];
+        float newestScore = 0;
+        for (std::int64_t i = 0; i < width; ++i) newestScore += query[i] * newestKey[i];
+        const float *const isCached = run.in<float>(cachedMask), *const isNewest = run.in<float>(newestMask);
+        for (std::int64_t i = 0; i < count; ++i)
+            scores[i] = scores[i] * isCached[i] + newestScore * isNewest[i];
     }
-    /// Sets the weight at the newest position to 0 and returns the old one, by which the newest value is
-    /// multiplied.
-    float removeShare(const Run& run, float* weights, std::int64_t count) const {
-        const float *const others = run.in<float>(elsewhere), *const one = run.in<float>(here);
-        float share = 0;
+    /// Returns the weight of the newest token and sets it to 0 in `weights`, by which the cached values will
+    /// be multiplied.
+    float extractWeight(const Run& run, float* weights, std::int64_t count) const {
+        const float *const isCached = run.in<float>(cachedMask), *const isNewest = run.in<float>(newestMask);
+        float newestWeight = 0;
         for (std::int64_t i = 0; i < count; ++i) {
-            share += weights[i] * one[i];
-            weights[i] *= others[i];
+            newestWeight += weights[i] * isNewest[i];
+            weights[i] *= isCached[i];
         }
-        return share;
+        return newestWeight;
+    }
+};
+
+/// An attention that is ready to be computed.
+struct Attention {
+    AttentionLayout layout;
+    HeadMatrices queries, keys, values;
+    std::optional<Mask> mask;
+    std::optional<NewestToken> newest;
+
+    std::int64_t headCount() const { return static_cast<std::int64_t>(queries.offsets.size()); }
+
+    /// Computes the attention in single precision.
+    void compute(const Run& run) const {
+        constexpr std::int64_t maxQueries = 96; // their scores stay in the cache of one core
+        forEachBlock(maxQueries, [&](std::size_t head, std::int64_t first, std::int64_t count) {
+            attend(run, head, first, count);
+        });
+    }
+
+    /// Computes the attention with 16-bit integers. The scratch memory holds the packed keys and values of
+    /// all heads.
+    void computeWith(const IntegerAttention& integerAttention, const Run& run) const {
+        const auto packed = [&](std::size_t head) {
+            return run.scratch<std::byte>() + head * integerAttention.packedBytes();
+        };
+        runParts(2 * headCount(), CallableRef([&](std::int64_t part) {
+                     const auto head = static_cast<std::size_t>(part / 2);
+                     if (part % 2 == 0)
+                         integerAttention.packKeys(keys.rows(run, head), packed(head));
+                     else
+                         integerAttention.packValues(values.columns(run, head), packed(head));
+                 }));
+        const auto attendBlock = [&](std::size_t head, std::int64_t first, std::int64_t count) {
+            // `attend` writes one column per query. The elements of such a column are adjacent, unless the
+            // result is transposed.
+            OutputMatrix result{.elements = resultOf(run, head), .rowStep = 1, .columnStep = values.width};
+            if (layout.resultIsTransposed) {
+                result.rowStep = queries.count;
+                result.columnStep = 1;
+            }
+            result.elements += first * result.columnStep;
+            integerAttention.attend(packed(head), queries.columns(run, head).from(0, first), count, result);
+        };
+        forEachBlock(IntegerAttention::maxQueries, attendBlock);
+    }
+
+private:
+    /// Calls body(head, first query, number of queries) for blocks of up to `maxQueries`, on all threads.
+    template<typename Body>
+    void forEachBlock(std::int64_t maxQueries, const Body& body) const {
+        const std::int64_t blocks = (queries.count + maxQueries - 1) / maxQueries; // in each head
+        runParts(headCount() * blocks, CallableRef([&](std::int64_t part) {
+                     const std::int64_t first = part % blocks * maxQueries;
+                     body(static_cast<std::size_t>(part / blocks), first,
+                          std::min(maxQueries, queries.count - first));
+                 }));
+    }
+
+    /// Returns where the results of a head start.
+    float* resultOf(const Run& run, std::size_t head) const {
+        return run.out<float>() + static_cast<std::int64_t>(head) * queries.count * values.width;
+    }
+
+    /// Computes the results of some queries: their scores, then the softmax, and then the product with the
+    /// values.
+    void attend(const Run& run, std::size_t head, std::int64_t first, std::int64_t count) const {
+        thread_local ThreadMemory memory;
+        float* const scores = memory.floats(keys.count * count);
+        float* const result = resultOf(run, head);
+        // If the result has one column per query, the scores get one, too. So no product has to transpose a
+        // large matrix.
+        if (layout.resultIsTransposed && queries.count > 1) {
+            multiplySingleThreaded(keys.count, count, keys.width, keys.rows(run, head),
+                                   queries.columns(run, head).from(0, first), scores, count);
+            scaleAndMask(run, head, first, count, scores, /*queryStep*/ 1, /*keyStep*/ count);
+            softmaxColumns(scores, scores, keys.count, count, count);
+            multiplySingleThreaded(values.width, count, keys.count, values.columns(run, head),
+                                   {.elements = scores, .rowStep = count}, result + first, queries.count);
+            return;
+        }
+        const Matrix queryRows = queries.rows(run, head).from(first, 0);
+        multiplySingleThreaded(count, keys.count, keys.width, queryRows, keys.columns(run, head), scores,
+                               keys.count);
+        if (newest)
+            newest->insertScore(run, queryRows.elements, run.in<float>(newest->key) + keys.newestOffset(head),
+                                keys.width, scores, keys.count);
+        scaleAndMask(run, head, first, count, scores, /*queryStep*/ keys.count, /*keyStep*/ 1);
+        softmaxRows(scores, scores, count, keys.count);
+        const float newestWeight = newest ? newest->extractWeight(run, scores, keys.count) : 0;
+        multiplySingleThreaded(count, values.width, keys.count, {.elements = scores, .rowStep = keys.count},
+                               values.rows(run, head), result + first * values.width, values.width);
+        if (newest) { // there is only one query, so its results are those of the head
+            const float* const newestValue = run.in<float>(newest->value) + values.newestOffset(head);
+            for (std::int64_t i = 0; i < values.width; ++i) result[i] += newestWeight * newestValue[i];
+        }
+    }
+
+    /// Multiplies the scores of `count` queries by `layout.scale` and adds the mask.
+    void scaleAndMask(const Run& run, std::size_t head, std::int64_t firstQuery, std::int64_t count,
+                      float* scores, std::int64_t queryStep, std::int64_t keyStep) const {
+        if (layout.scale == 1 && !mask) return;
+        for (std::int64_t query = 0; query < count; ++query)
+            for (std::int64_t key = 0; key < keys.count; ++key) {
+                float& score = scores[query * queryStep + key * keyStep];
+                score = score * layout.scale + (mask ? mask->at(run, head, firstQuery + query, key) : 0);
+            }
     }
 };
 
 } // namespace
 
 Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
-    const auto positions = [&](std::string_view name, bool isTransposed) {
+    const auto matrices = [&](std::string_view name, bool isTransposed) {
         const Operand operand = call.input(name);
         if (operand.type.kind == Kind::integer || operand.type.shape.size() < 2)
             call.refuse("its operands' shapes don't fit");
-        return Positions(operand, isTransposed);
+        return HeadMatrices(operand, isTransposed);
     };
-    Positions query = positions("query", layout.queryIsTransposed),
-              key = positions("key", layout.keyIsTransposed),
-              value = positions("value", layout.valueIsTransposed);
-    if (query.width != key.width || key.count != value.count) call.refuse("its operands' shapes don't fit");
+    HeadMatrices queries = matrices("query", layout.queryIsTransposed),
+                 keys = matrices("key", layout.keyIsTransposed),
+                 values = matrices("value", layout.valueIsTransposed);
+    if (queries.width != keys.width || keys.count != values.count)
+        call.refuse("its operands' shapes don't fit");
     // The leading dimensions, such as batches and heads, may be broadcast.
-    const Shape heads = broadcastShape(call, broadcastShape(call, query.heads(), key.heads()), value.heads());
-    for (Positions* each : {&query, &key, &value})
+    const Shape heads =
+        broadcastShape(call, broadcastShape(call, queries.heads(), keys.heads()), values.heads());
+    for (HeadMatrices* each : {&queries, &keys, &values})
         each->offsets = blockOffsets(heads, each->heads(), each->count * each->width);
+    std::optional<Mask> mask;
+    if (call.has("attn_mask")) mask.emplace(call, heads, queries.count, keys.count);
+    std::optional<NewestToken> newest;
+    if (layout.newestTokenIsSeparate) newest.emplace(call, queries, keys, values);
+    const Attention attention{layout, queries, keys, values, mask, newest};
 
-    const bool hasMask = call.has("attn_mask");
-    Mask mask;
-    if (hasMask) {
-        mask.operand = call.input("attn_mask");
-        Shape shape = mask.operand.type.shape;
-        while (shape.size() < 2) shape.insert(shape.begin(), 1);
-        const std::int64_t rows = shape[shape.size() - 2], columns = shape.back();
-        const Shape maskHeads(shape.begin(), shape.end() - 2);
-        if ((rows != 1 && rows != query.count) || (columns != 1 && columns != key.count) ||
-            broadcastShape(call, heads, maskHeads) != heads)
-            call.refuse("its mask doesn't fit");
-        // A single row of the mask applies to all queries, a single column to all keys.
-        mask.queryStep = rows == 1 ? 0 : columns;
-        mask.keyStep = columns == 1 ? 0 : 1;
-        mask.offsets = blockOffsets(heads, maskHeads, rows * columns);
-    }
-
+    Shape resultShape = heads;
+    if (layout.resultIsTransposed)
+        resultShape.insert(resultShape.end(), {values.width, queries.count});
+    else
+        resultShape.insert(resultShape.end(), {queries.count, values.width});
     Kernel kernel;
-    kernel.results = {{Kind::real, heads}};
-    for (const std::int64_t size : {layout.resultIsTransposed ? value.width : query.count,
-                                    layout.resultIsTransposed ? query.count : value.width})
-        kernel.results[0].shape.push_back(size);
-    // If the model's settings allow it, many queries are processed with 16-bit integers, which is faster.
-    if (const IntegerAttention integers(key.count, query.width, value.width, layout.scale);
-        call.minQuantizedMatrixWidth() > 0 && !hasMask && !layout.newestTokenIsSeparate &&
-        key.operand.type.kind == Kind::real && value.operand.type.kind == Kind::real &&
-        query.width * static_cast<std::int64_t>(query.offsets.size()) >= call.minQuantizedMatrixWidth() &&
-        IntegerAttention::isWorthIt(query.count, key.count, query.width)) {
-        const auto headCount = static_cast<std::int64_t>(query.offsets.size());
-        const std::size_t packedBytes = integers.packedBytes();
-        kernel.scratchBytes = query.offsets.size() * packedBytes;
-        kernel.run = [=](const Run& run) {
-            const auto packed = [&](std::size_t head) {
-                return run.scratch<std::byte>() + head * packedBytes;
-            };
-            runParts(2 * headCount, CallableRef([&](std::int64_t part) {
-                         const auto head = static_cast<std::size_t>(part / 2);
-                         if (part % 2 == 0)
-                             integers.packKeys(key.rows(run, head), packed(head));
-                         else
-                             integers.packValues(value.columns(run, head), packed(head));
-                     }));
-            // Each part computes up to 64 queries of one head.
-            constexpr std::int64_t block = IntegerAttention::maxQueries;
-            const std::int64_t blocks = (query.count + block - 1) / block;
-            runParts(headCount * blocks, CallableRef([&](std::int64_t part) {
-                         const auto head = static_cast<std::size_t>(part / blocks);
-                         const std::int64_t first = part % blocks * block;
-                         const std::int64_t rowStep = layout.resultIsTransposed ? query.count : 1,
-                                            columnStep = layout.resultIsTransposed ? 1 : value.width;
-                         float* const result = run.out<float>() + part / blocks * query.count * value.width +
-                                               first * columnStep;
-                         integers.attend(packed(head), query.columns(run, head).from(0, first),
-                                         std::min(block, query.count - first), {result, rowStep, columnStep});
-                     }));
-        };
+    kernel.results = {{Kind::real, std::move(resultShape)}};
+
+    // Wide attentions may use 16-bit integers, which are faster if there are many queries. The setting for
+    // 8-bit weights also decides from which width on.
+    const std::int64_t minWidth = call.minQuantizedMatrixWidth();
+    const bool allowsIntegers = minWidth > 0 && queries.width * attention.headCount() >= minWidth;
+    if (allowsIntegers && !mask && !newest && keys.operand.type.kind == Kind::real &&
+        values.operand.type.kind == Kind::real &&
+        IntegerAttention::isWorthIt(queries.count, keys.count, queries.width)) {
+        const IntegerAttention integerAttention(keys.count, queries.width, values.width, layout.scale);
+        kernel.scratchBytes = queries.offsets.size() * integerAttention.packedBytes();
+        kernel.run = [=](const Run& run) { attention.computeWith(integerAttention, run); };
         return kernel;
     }
-    const auto newest = layout.newestTokenIsSeparate
-                            ? std::optional<NewestPosition>(std::in_place, call, query, key, value)
-                            : std::nullopt;
-    // Processes 96 queries at a time, few enough for their scores to stay in the cache of one core.
-    constexpr std::int64_t block = 96;
-    const std::int64_t blocks = (query.count + block - 1) / block;
-    // The scores have the layout of the result, so that no product has to transpose a large matrix.
-    const bool areColumns = layout.resultIsTransposed && query.count > 1;
-    kernel.run = [=](const Run& run) {
-        runParts(
-            blocks * static_cast<std::int64_t>(query.offsets.size()), CallableRef([&](std::int64_t part) {
-                const auto head = static_cast<std::size_t>(part / blocks);
-                const std::int64_t first = part % blocks * block,
-                                   count = std::min(block, query.count - first);
-                const std::int64_t keys = key.count;
-                thread_local ThreadMemory memory;
-                float* const scores = memory.floats(keys * count);
-                float* const result =
-                    run.out<float>() + static_cast<std::int64_t>(head) * query.count * value.width;
-                // Scales the scores and adds the mask. The steps are the distances between scores.
-                const auto finishScores = [&](std::int64_t queryStep, std::int64_t keyStep) {
-                    if (layout.scale == 1 && !hasMask) return;
-                    for (std::int64_t i = 0; i < count; ++i)
-                        for (std::int64_t k = 0; k < keys; ++k) {
-                            float& score = scores[i * queryStep + k * keyStep];
-                            score = score * layout.scale + (hasMask ? mask.at(run, head, first + i, k) : 0);
-                        }
-                };
-                // Both branches compute the scores, then their softmax, and then the product with the values.
-                if (areColumns) {
-                    const Matrix queries = query.columns(run, head).from(0, first);
-                    multiplySingleThreaded(keys, count, query.width, key.rows(run, head), queries, scores,
-                                           count);
-                    finishScores(1, count);
-                    softmaxColumns(scores, scores, keys, count, count);
-                    multiplySingleThreaded(value.width, count, keys, value.columns(run, head),
-                                           {scores, count, false}, result + first, query.count);
-                } else {
-                    const Matrix queries = query.rows(run, head).from(first, 0);
-                    multiplySingleThreaded(count, keys, query.width, queries, key.columns(run, head), scores,
-                                           keys);
-                    if (newest)
-                        newest->insertScore(run, queries.elements,
-                                            run.in<float>(newest->key) + key.offsets[head] / keys, key.width,
-                                            scores, keys);
-                    finishScores(keys, 1);
-                    softmaxRows(scores, scores, count, keys);
-                    const float share = newest ? newest->removeShare(run, scores, keys) : 0;
-                    multiplySingleThreaded(count, value.width, keys, {scores, keys, false},
-                                           value.rows(run, head), result + first * value.width, value.width);
-                    if (newest)
-                        for (std::int64_t i = 0; i < value.width; ++i)
-                            result[i] += share * run.in<float>(newest->value)[value.offsets[head] / keys + i];
-                }
-            }));
-    };
+    kernel.run = [=](const Run& run) { attention.compute(run); };
     return kernel;
 }
 
@@ -235,7 +276,7 @@ void addAttention(KernelTable& table) {
                                        .valueIsTransposed = call.boolean("value_is_transposed"),
                                        .resultIsTransposed = call.boolean("result_is_transposed"),
                                        .scale = call.real("scale"),
-                                       .newestTokenIsSeparate = call.has("here")});
+                                       .newestTokenIsSeparate = call.has("newest_key")});
     };
     table["scaled_dot_product_attention"] = [](Call& call) {
         const Shape shape = call.typeOf("query").shape;

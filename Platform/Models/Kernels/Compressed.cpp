@@ -1,4 +1,5 @@
 #include "Platform/Models/Kernels/Elementwise.h"
+#include "Platform/Models/Kernels/RealFunctions.h"
 #include "Platform/Models/Kernels/Shapes.h"
 #include "Platform/Models/Kernels/StoredElements.h"
 
@@ -22,27 +23,21 @@ std::vector<float> reals(const Tensor& tensor) {
                                           : std::vector<float>(tensor.integers(), tensor.integers() + count);
 }
 
-Kernel known(Tensor tensor) {
-    Kernel kernel;
-    kernel.known = {std::move(tensor)};
-    return kernel;
-}
-
-// How integers stand for fractions: fraction = (integer - zero point) · scale. There is one scale and zero
-// point for the whole tensor, or one for each index along an axis.
-
+/// How integers stand for floating-point numbers: number = (integer - zero point) · scale. There is one scale
+/// and zero point for the whole tensor, or one for each index along an axis.
 struct Scales {
-    std::int64_t inner, count; ///< adjacent elements that share a scale, number of scales
+    std::int64_t count;     ///< number of scales
+    std::int64_t runLength; ///< adjacent elements that share a scale
     std::vector<float> scales, zeroPoints;
 
     Scales(Call& call, const Shape& shape) : scales(reals(call.value("scale"))) {
         count = static_cast<std::int64_t>(scales.size());
         zeroPoints = call.has("zero_point") ? reals(call.value("zero_point")) : std::vector<float>{0};
-        inner = product(shape, 0, shape.size());
+        runLength = product(shape);
         if (count != 1) {
             const std::size_t axis = call.axis(shape.size());
             if (shape[axis] != count) call.refuse("its scale doesn't fit the axis");
-            inner = product(shape, axis + 1, shape.size());
+            runLength = product(shape, axis + 1);
         }
         if (zeroPoints.size() == 1) zeroPoints.resize(scales.size(), zeroPoints[0]);
         if (zeroPoints.size() != scales.size() || scales.empty())
@@ -61,18 +56,19 @@ LAVENA_VECTORIZED void quantizeRun(const float* from, Integer* to, std::int64_t 
 #pragma GCC ivdep
     for (std::int64_t i = 0; i < count; ++i) {
         const float rounded = std::nearbyint(from[i] / scale) + zero;
-        to[i] = static_cast<Integer>(rounded > lowest ? rounded < highest ? rounded : highest : lowest);
+        to[i] = static_cast<Integer>(bounded(rounded, lowest, highest));
     }
 }
 
-/// Calls onRun(first element, count, scale, zero point) for each run of elements that share a scale.
+/// Calls onRun(first element, count, scale, zero point) for each run of elements that share a scale. `size`
+/// is the number of elements in the tensor.
 template<typename OnRun>
-void forEachScale(const Scales& scales, std::int64_t size, const OnRun& onRun) {
+void forEachRun(const Scales& scales, std::int64_t size, const OnRun& onRun) {
     if (size == 0) return;
-    parallelFor(size / scales.inner, scales.inner, [&](std::int64_t first, std::int64_t last) {
-        for (std::int64_t i = first; i < last; ++i) {
-            const auto place = static_cast<std::size_t>(i % scales.count);
-            onRun(i * scales.inner, scales.inner, scales.scales[place], scales.zeroPoints[place]);
+    parallelFor(size / scales.runLength, Cost{scales.runLength}, [&](std::int64_t first, std::int64_t last) {
+        for (std::int64_t run = first; run < last; ++run) {
+            const auto index = static_cast<std::size_t>(run % scales.count); // along the axis
+            onRun(run * scales.runLength, scales.runLength, scales.scales[index], scales.zeroPoints[index]);
         }
     });
 }
@@ -84,8 +80,8 @@ Kernel dequantize(Call& call) {
     Kernel kernel;
     kernel.results = {{Kind::real, x.type.shape}};
     kernel.run = [=, scales = Scales(call, x.type.shape)](const Run& run) {
-        forEachScale(scales, size, [&](std::int64_t at, std::int64_t count, float scale, float zero) {
-            dequantizeRun(run.in<Integer>(x) + at, run.out<float>() + at, count, scale, zero);
+        forEachRun(scales, size, [&](std::int64_t first, std::int64_t count, float scale, float zero) {
+            dequantizeRun(run.in<Integer>(x) + first, run.out<float>() + first, count, scale, zero);
         });
     };
     return kernel;
@@ -100,8 +96,9 @@ Kernel quantize(Call& call) {
     Kernel kernel;
     kernel.results = {{Kind::integer, x.type.shape}};
     kernel.run = [=, scales = Scales(call, x.type.shape)](const Run& run) {
-        forEachScale(scales, size, [&](std::int64_t at, std::int64_t count, float scale, float zero) {
-            quantizeRun(run.in<float>(x) + at, run.out<Integer>() + at, count, scale, zero, lowest, highest);
+        forEachRun(scales, size, [&](std::int64_t first, std::int64_t count, float scale, float zero) {
+            quantizeRun(run.in<float>(x) + first, run.out<Integer>() + first, count, scale, zero, lowest,
+                        highest);
         });
     };
     return kernel;
@@ -115,22 +112,21 @@ struct Elements {
 
     explicit Elements(Tensor tensor)
         : type(tensor.type), read([tensor](std::int64_t first, std::int64_t count, void* to) {
-              std::copy_n(tensor.integers() + first, count, static_cast<Integer*>(to));
+              std::copy_n(tensor.elements() + first, count, static_cast<AnyElement*>(to));
           }) {}
 
     Elements(Call& call, std::string_view argument) : type(call.typeOf(argument)) {
         const auto constant = call.constant(argument);
         if (constant && constant->data)
-            read = [data = constant->data->get(), element = constant->element](std::int64_t first,
-                                                                               std::int64_t count, void* to) {
-                readElements(data.get(), element, first, count, to);
+            read = [data = constant->data->get(),
+                    elementType = constant->element](std::int64_t first, std::int64_t count, void* to) {
+                readElements(data.get(), elementType, first, count, to);
             };
         else
             *this = Elements(call.value(argument));
     }
 
-    /// Reads a constant that is packed as a list of bytes. Each element takes `bits` bits, and another
-    /// argument gives the shape.
+    /// Reads a constant that is packed as a list of bytes, in which each element takes `bits` bits.
     Elements(Call& call, std::string_view argument, int bits, Shape shape)
         : type{Kind::integer, std::move(shape)} {
         const auto constant = call.constant(argument);
@@ -138,113 +134,113 @@ struct Elements {
             constant->byteCount < static_cast<std::size_t>(type.count() * bits + 7) / 8)
             call.refuse(std::string(argument) + " doesn't fill the shape");
         read = [data = constant->data->get(), bits](std::int64_t first, std::int64_t count, void* to) {
-            readBits(data.get(), bits, false, first, count, static_cast<Integer*>(to));
+            readBits(data.get(), bits, /*isSigned*/ false, first, count, static_cast<Integer*>(to));
         };
     }
 
     Tensor all() const {
         Tensor tensor(type);
-        read(0, type.count(), tensor.integers());
+        read(0, type.count(), tensor.memory.get());
         return tensor;
     }
 };
 
+/// Returns the argument "shape". Only constants that are packed as a list of bytes have it.
 Shape packedShape(Call& call) {
     Shape shape = call.integers("shape");
-    TensorType{Kind::integer, shape}.count();
+    (void)checkedProduct(shape); // throws if it is too large
     return shape;
 }
 
-/// Finds the setting, such as a scale, that applies to each element of a tensor. The settings are a smaller
-/// tensor, and each applies to a block of elements. For example, 2 × 1 settings divide 8 × 8 elements into
-/// two blocks of 4 × 8.
+/// Divides a tensor into blocks of equal size, each of which has its own scale or look-up table. For example,
+/// 2 × 1 blocks divide 8 × 8 elements into two blocks of 4 × 8.
 class Blocks {
 public:
-    /// `elements` and `settings` are the shapes. If a setting is itself a tensor, `settings` has additional
-    /// dimensions at the end, and `inner` is the number of elements in them.
-    Blocks(const Call& call, const Shape& elements, const Shape& settings, std::int64_t inner) {
-        if (settings.size() < elements.size()) call.refuse("its settings don't fit the data");
-        for (std::size_t i = elements.size(); i-- > 0; inner *= settings[i]) {
-            if (settings[i] < 1 || elements[i] % settings[i] != 0)
-                call.refuse("its settings don't fit the data");
-            const std::int64_t block = elements[i] / settings[i];
-            // Merges inner dimensions that share a single setting.
-            if (!dimensions_.empty() && dimensions_.back().size == dimensions_.back().block)
-                dimensions_.back() = {dimensions_.back().size * elements[i], dimensions_.back().size * block,
-                                      inner};
-            else
-                dimensions_.push_back({elements[i], block, inner});
+    /// `counts` holds the number of blocks in each dimension of the tensor. Further numbers are ignored.
+    Blocks(const Call& call, const Shape& shape, const Shape& counts) {
+        if (counts.size() < shape.size()) call.refuse("its settings don't fit the data");
+        std::int64_t blockStep = 1;
+        for (std::size_t i = shape.size(); i-- > 0; blockStep *= counts[i]) {
+            if (counts[i] < 1 || shape[i] % counts[i] != 0) call.refuse("its settings don't fit the data");
+            const std::int64_t blockSize = shape[i] / counts[i];
+            // An inner dimension that isn't divided is merged with this one.
+            if (!dimensions_.empty() && dimensions_.back().size == dimensions_.back().blockSize) {
+                const std::int64_t inner = dimensions_.back().size;
+                dimensions_.back() = {inner * shape[i], inner * blockSize, blockStep};
+            } else {
+                dimensions_.push_back({shape[i], blockSize, blockStep});
+            }
         }
-        if (dimensions_.empty()) dimensions_.push_back({1, 1, inner});
+        if (dimensions_.empty()) dimensions_.push_back({1, 1, blockStep});
     }
 
-    /// Splits a range of elements into runs that share a setting. Calls visit(first element, count, index of
-    /// the setting) for each run.
+    /// Splits a range of elements into runs that belong to one block. Calls visit(first element, count,
+    /// block) for each run. Blocks are numbered in row-major order.
     template<typename Visit>
-    void forEach(std::int64_t first, std::int64_t count, const Visit& visit) const {
+    void forEachRun(std::int64_t first, std::int64_t count, const Visit& visit) const {
+        const Dimension& innermost = dimensions_[0];
         for (const std::int64_t end = first + count; first < end;) {
-            const std::int64_t inBlock =
-                dimensions_[0].block - first % dimensions_[0].size % dimensions_[0].block;
-            const std::int64_t runLength = std::min(inBlock, end - first);
-            // Finds the index of the setting from the position in each dimension.
-            std::int64_t setting = 0, rest = first;
+            const std::int64_t indexInBlock = first % innermost.size % innermost.blockSize;
+            const std::int64_t runLength = std::min(innermost.blockSize - indexInBlock, end - first);
+            // The index in each dimension tells the block.
+            std::int64_t block = 0, rest = first;
             for (const Dimension& dimension : dimensions_) {
-                setting += rest % dimension.size / dimension.block * dimension.step;
+                const std::int64_t index = rest % dimension.size;
+                block += index / dimension.blockSize * dimension.blockStep;
                 rest /= dimension.size;
             }
-            visit(first, runLength, setting);
+            visit(first, runLength, static_cast<std::size_t>(block));
             first += runLength;
         }
     }
 
 private:
     struct Dimension {
-        std::int64_t size, block; ///< elements, and how many of them share a setting
-        std::int64_t step;        ///< from one setting to the next
+        std::int64_t size;      ///< number of elements
+        std::int64_t blockSize; ///< how many of them belong to one block
+        std::int64_t blockStep; ///< from the number of one block to that of the next
     };
     std::vector<Dimension> dimensions_; ///< innermost first
 };
 
-Kernel piecewise(Shape shape, Kernel::ComputePiece pieces) {
-    Kernel kernel;
-    kernel.results = {{Kind::real, std::move(shape)}};
-    kernel.pieces = std::move(pieces);
-    return kernel;
+/// Returns the kernel of a constant that is computed piece by piece.
+Kernel piecewise(Shape shape, Kernel::ComputePiece computePiece) {
+    return Kernel{.results = {{Kind::real, std::move(shape)}}, .pieces = std::move(computePiece)};
 }
 
-/// Returns the kernel of a constant that is converted from integers. Calls convert(integers, count, index of
-/// the setting, to) for each run that shares a setting.
+/// Returns the kernel of a constant that is converted from integers. Calls convert(integers, count, block,
+/// to) for each run of elements in one block.
 template<typename Convert>
 Kernel converted(Shape shape, const Elements& elements, const Blocks& blocks, const Convert& convert) {
     return piecewise(std::move(shape), [=](std::int64_t start, std::int64_t length, float* to) {
-        Integer numbers[1024];
-        constexpr auto bufferSize = static_cast<std::int64_t>(std::size(numbers));
+        Integer buffer[1024];
+        constexpr auto bufferSize = static_cast<std::int64_t>(std::size(buffer));
         for (const std::int64_t end = start + length; start < end; start += bufferSize) {
-            const std::int64_t runLength = std::min(bufferSize, end - start);
-            elements.read(start, runLength, numbers);
-            blocks.forEach(
-                start, runLength, [&](std::int64_t first, std::int64_t count, std::int64_t setting) {
-                    convert(numbers + (first - start), count, static_cast<std::size_t>(setting), to);
-                    to += count;
-                });
+            const std::int64_t buffered = std::min(bufferSize, end - start);
+            elements.read(start, buffered, buffer);
+            blocks.forEachRun(start, buffered,
+                              [&](std::int64_t first, std::int64_t count, std::size_t block) {
+                                  convert(buffer + (first - start), count, block, to);
+                                  to += count;
+                              });
         }
     });
 }
 
-/// Computes (data - offset) · scale. Each scale and offset applies to a block of elements.
-Kernel shiftedAndScaled(const Call& call, const Elements& data, const Shape& settings,
+/// Computes (data - offset) · scale. Each block has its own scale and offset. `blockCounts` holds the number
+/// of blocks in each dimension.
+Kernel shiftedAndScaled(const Call& call, const Elements& data, const Shape& blockCounts,
                         const std::vector<float>& scales, const std::vector<float>& offsets) {
-    const Blocks blocks(call, data.type.shape, settings, 1);
+    const Blocks blocks(call, data.type.shape, blockCounts);
     if (data.type.kind == Kind::integer)
         return converted(data.type.shape, data, blocks,
-                         [=](const Integer* numbers, std::int64_t count, std::size_t setting, float* to) {
-                             dequantizeRun(numbers, to, count, scales[setting], offsets[setting]);
+                         [=](const Integer* integers, std::int64_t count, std::size_t block, float* to) {
+                             dequantizeRun(integers, to, count, scales[block], offsets[block]);
                          });
     return piecewise(data.type.shape, [=](std::int64_t start, std::int64_t length, float* to) {
         data.read(start, length, to);
-        blocks.forEach(start, length, [&](std::int64_t, std::int64_t count, std::int64_t setting) {
-            const auto place = static_cast<std::size_t>(setting);
-            for (std::int64_t i = 0; i < count; ++i) to[i] = (to[i] - offsets[place]) * scales[place];
+        blocks.forEachRun(start, length, [&](std::int64_t, std::int64_t count, std::size_t block) {
+            for (std::int64_t i = 0; i < count; ++i) to[i] = (to[i] - offsets[block]) * scales[block];
             to += count;
         });
     });
@@ -267,87 +263,108 @@ Kernel affineDequantize(Call& call) {
     const Elements data(call, "quantized_data");
     if (data.type.kind != Kind::integer) call.refuse("it takes integers");
     const Scales scales(call, data.type.shape);
-    Shape settings(data.type.shape.size(), 1);
-    if (scales.count != 1) settings[call.axis(settings.size())] = scales.count;
-    return shiftedAndScaled(call, data, settings, scales.scales, scales.zeroPoints);
+    Shape blockCounts(data.type.shape.size(), 1);
+    if (scales.count != 1) blockCounts[call.axis(blockCounts.size())] = scales.count;
+    return shiftedAndScaled(call, data, blockCounts, scales.scales, scales.zeroPoints);
 }
 
-/// Replaces each index by an entry of a table. There may be a separate table for each block of elements, and
-/// entries may be short vectors along one axis. `tables` is the shape of all tables: the number of blocks in
-/// each dimension, the number of entries and their length.
-Kernel lookedUp(Call& call, const Tensor& table, const Shape& tables, const Elements& indices) {
+/// Look-up tables for indices: one for each block of indices, or a single one. The entries are numbers or
+/// short vectors.
+struct Tables {
+    Tensor tensor;
+    Shape blockCounts; ///< the number of blocks in each dimension of the indices
+    std::int64_t entries, entryLength;
+
+    /// The last two dimensions of `shape` are the number of entries and their length.
+    Tables(const Call& call, Tensor tableTensor, const Shape& shape) : tensor(std::move(tableTensor)) {
+        if (shape.size() < 2) call.refuse("its table has too few dimensions");
+        blockCounts.assign(shape.begin(), shape.end() - 2);
+        entries = shape[blockCounts.size()];
+        entryLength = shape.back();
+        if (entries < 1 || entries > 256 || entryLength < 1 ||
+            !std::has_single_bit(static_cast<std::uint64_t>(entries)))
+            call.refuse("its table has an impossible size");
+    }
+};
+
+/// Replaces each index by an entry of its table. Entries that are vectors make the result longer than the
+/// indices, along the axis "vector_axis".
+Kernel lookedUp(Call& call, const Tables& tables, const Elements& indices) {
     Shape shape = indices.type.shape;
-    if (indices.type.kind != Kind::integer || tables.size() != shape.size() + 2)
+    if (indices.type.kind != Kind::integer || tables.blockCounts.size() != shape.size())
         call.refuse("its table doesn't fit its indexes");
-    const std::int64_t entries = tables[tables.size() - 2], length = tables.back();
-    const Blocks blocks(call, shape, tables, entries * length);
-    const auto entryOf = [entries](Integer index) { return std::clamp<std::int64_t>(index, 0, entries - 1); };
-    if (length == 1 && table.type.kind == Kind::real)
+    const std::int64_t length = tables.entryLength;
+    const Blocks blocks(call, shape, tables.blockCounts);
+    const auto tableSize = static_cast<std::size_t>(tables.entries * length);
+    const auto entryOf = [last = tables.entries - 1](Integer index) {
+        return std::clamp<std::int64_t>(index, 0, last);
+    };
+    if (length == 1 && tables.tensor.type.kind == Kind::real)
         return converted(std::move(shape), indices, blocks,
-                         [=](const Integer* numbers, std::int64_t count, std::size_t setting, float* to) {
-                             const float* const entry = table.reals() + setting;
-                             for (std::int64_t i = 0; i < count; ++i) to[i] = entry[entryOf(numbers[i])];
+                         [=, tensor = tables.tensor](const Integer* from, std::int64_t count,
+                                                     std::size_t block, float* to) {
+                             const float* const table = tensor.reals() + block * tableSize;
+                             for (std::int64_t i = 0; i < count; ++i) to[i] = table[entryOf(from[i])];
                          });
 
-    // Entries that are vectors make the tensor longer along one axis.
-    std::int64_t inner = 1;
+    std::int64_t inner = 1; // the product of the sizes after "vector_axis"
     if (length > 1) {
         const std::size_t axis = call.axis(shape.size(), "vector_axis");
-        inner = product(shape, axis + 1, shape.size());
-        shape[axis] = TensorType{Kind::real, {shape[axis], length}}.count();
+        inner = product(shape, axis + 1);
+        shape[axis] = checkedProduct({shape[axis], length});
     }
-    const Tensor numbers = indices.all();
-    Tensor result({table.type.kind, std::move(shape)});
-    blocks.forEach(0, numbers.type.count(), [&](std::int64_t at, std::int64_t count, std::int64_t setting) {
-        const Integer* const entry = table.integers() + setting;
-        for (std::int64_t i = at; i < at + count; ++i)
-            for (std::int64_t j = 0; j < length; ++j)
-                result.integers()[(i / inner * length + j) * inner + i % inner] =
-                    entry[entryOf(numbers.integers()[i]) * length + j];
-    });
-    return known(std::move(result));
+    const Tensor allIndices = indices.all();
+    Tensor result({tables.tensor.type.kind, std::move(shape)});
+    const auto lookUpRun = [&](std::int64_t first, std::int64_t count, std::size_t block) {
+        const AnyElement* const table = tables.tensor.elements() + block * tableSize;
+        for (std::int64_t i = first; i < first + count; ++i) {
+            const AnyElement* const entry = table + entryOf(allIndices.integers()[i]) * length;
+            // The elements of a vector are `inner` apart in the result.
+            const std::int64_t outerIndex = i / inner, innerIndex = i % inner;
+            AnyElement* const to = result.elements() + outerIndex * length * inner + innerIndex;
+            for (std::int64_t j = 0; j < length; ++j) to[j * inner] = entry[j];
+        }
+    };
+    blocks.forEachRun(0, allIndices.type.count(), lookUpRun);
+    return Kernel{.known = {std::move(result)}};
 }
 
-void checkTable(const Call& call, const Shape& tables) {
-    if (tables.size() < 2) call.refuse("its table has too few dimensions");
-    const std::int64_t entries = tables[tables.size() - 2];
-    if (entries < 1 || entries > 256 || tables.back() < 1 ||
-        !std::has_single_bit(static_cast<std::uint64_t>(entries)))
-        call.refuse("its table has an impossible size");
-}
-
-/// If the argument "shape" is present, the indices are packed, and a single table applies to all of them.
 Kernel lutToDense(Call& call) {
-    const Tensor table = call.value("lut");
-    Shape tables = table.type.shape;
+    const Tensor table = call.value("lut"); // "lut" stands for look-up table
+    // If the argument "shape" is present, the indices are packed, and a single table of numbers applies to
+    // all of them.
     const bool isPacked = call.has("shape");
+    Shape tableShape = table.type.shape;
     if (isPacked) {
-        tables = packedShape(call);
-        std::ranges::fill(tables, 1);
-        tables.insert(tables.end(), {table.type.count(), 1});
+        tableShape.assign(packedShape(call).size(), 1);
+        tableShape.insert(tableShape.end(), {table.type.count(), /*entryLength*/ 1});
     }
-    checkTable(call, tables);
-    const auto bits = std::countr_zero(static_cast<std::uint64_t>(tables[tables.size() - 2]));
-    return lookedUp(call, table, tables,
-                    isPacked ? Elements(call, "indices", bits, packedShape(call))
-                             : Elements(call, "indices"));
+    const Tables tables(call, table, tableShape);
+    if (!isPacked) return lookedUp(call, tables, Elements(call, "indices"));
+    const int indexBits = std::countr_zero(static_cast<std::uint64_t>(tables.entries)); // a power of two
+    return lookedUp(call, tables, Elements(call, "indices", indexBits, packedShape(call)));
 }
 
 /// Returns the complete result of a kernel without operands.
-Tensor whole(const Kernel& kernel) {
+Tensor resultOf(const Kernel& kernel) {
     return kernel.pieces ? assembled(kernel.results[0].shape, kernel.pieces) : kernel.known[0];
 }
 
 // Sparse constants store only the elements for which a mask is set.
 
-Tensor toDense(const Call& call, const Tensor& mask, const Tensor& elements) {
-    const std::int64_t count = mask.type.count(), given = elements.type.count();
-    Tensor result({elements.type.kind, mask.type.shape});
+std::int64_t countSet(const Integer* mask, std::int64_t count) {
+    return count - std::count(mask, mask + count, 0);
+}
+
+/// Returns the tensor with all elements. Those that aren't stored are 0.
+Tensor toDense(const Call& call, const Tensor& mask, const Tensor& stored) {
+    const std::int64_t count = mask.type.count(), storedCount = stored.type.count();
+    Tensor result({stored.type.kind, mask.type.shape});
     std::int64_t next = 0;
     for (std::int64_t i = 0; i < count; ++i) {
-        const bool isSet = mask.integers()[i] != 0;
-        if (isSet && next == given) call.refuse("it has fewer elements than its mask");
-        result.integers()[i] = isSet ? elements.integers()[next++] : 0;
+        const bool isStored = mask.elements()[i] != 0;
+        if (isStored && next == storedCount) call.refuse("it has fewer elements than its mask");
+        result.elements()[i] = isStored ? stored.elements()[next++] : 0;
     }
     return result;
 }
@@ -355,90 +372,83 @@ Tensor toDense(const Call& call, const Tensor& mask, const Tensor& elements) {
 /// The reverse of `toDense`: returns the mask and the elements for which it is set.
 Kernel toSparse(Tensor mask, const Tensor& dense) {
     const std::int64_t count = mask.type.count();
-    const auto isSet = [&](std::int64_t i) { return mask.integers()[i] != 0; };
-    std::int64_t kept = 0;
-    for (std::int64_t i = 0; i < count; ++i) kept += isSet(i) ? 1 : 0;
-    Tensor elements({dense.type.kind, {kept}});
-    Integer* to = elements.integers();
+    Tensor stored({dense.type.kind, {countSet(mask.elements(), count)}});
+    AnyElement* to = stored.elements();
     for (std::int64_t i = 0; i < count; ++i)
-        if (isSet(i)) *to++ = dense.integers()[i];
-    Kernel kernel;
-    kernel.known = {std::move(mask), std::move(elements)};
-    return kernel;
+        if (mask.elements()[i] != 0) *to++ = dense.elements()[i];
+    return Kernel{.known = {std::move(mask), std::move(stored)}};
 }
 
 Kernel sparseToDense(Call& call) {
-    const Elements mask = call.has("shape") ? Elements(call, "mask", 1, packedShape(call))
-                                            : Elements(call, "mask"),
-                   elements(call, "nonzero_data");
-    if (mask.type.kind != Kind::integer || elements.type.kind != Kind::real)
-        return known(toDense(call, mask.all(), elements.all()));
-    // A piece may start anywhere, so its first stored element must be found quickly. `before` holds the
-    // number of stored elements before each block of 256.
-    constexpr std::int64_t block = 256;
-    const std::int64_t count = mask.type.count(), blocks = (count + block - 1) / block;
-    std::vector<std::int64_t> before(static_cast<std::size_t>(blocks) + 1, 0);
-    parallelFor(blocks, 4 * block, [&](std::int64_t first, std::int64_t last) {
-        Integer isSet[block];
-        for (std::int64_t i = first; i < last; ++i) {
-            const std::int64_t runLength = std::min(block, count - i * block);
-            mask.read(i * block, runLength, isSet);
-            before[static_cast<std::size_t>(i) + 1] = runLength - std::count(isSet, isSet + runLength, 0);
+    constexpr int maskBits = 1;
+    const Elements mask =
+        call.has("shape") ? Elements(call, "mask", maskBits, packedShape(call)) : Elements(call, "mask");
+    const Elements stored(call, "nonzero_data");
+    // Only floating-point numbers can be computed piece by piece, so integers are unpacked as a whole.
+    if (stored.type.kind == Kind::integer) return Kernel{.known = {toDense(call, mask.all(), stored.all())}};
+    // A piece may start anywhere, so its first stored element must be found quickly. `storedBefore` tells how
+    // many elements are stored for the blocks before each block of 256.
+    constexpr std::int64_t blockSize = 256;
+    const std::int64_t count = mask.type.count(), blocks = (count + blockSize - 1) / blockSize;
+    std::vector<std::int64_t> storedBefore(static_cast<std::size_t>(blocks) + 1, 0);
+    parallelFor(blocks, Cost{4 * blockSize}, [&](std::int64_t first, std::int64_t last) {
+        Integer isStored[blockSize];
+        for (std::int64_t block = first; block < last; ++block) {
+            const std::int64_t start = block * blockSize, length = std::min(blockSize, count - start);
+            mask.read(start, length, isStored);
+            storedBefore[static_cast<std::size_t>(block) + 1] = countSet(isStored, length);
         }
     });
-    std::partial_sum(before.begin(), before.end(), before.begin());
-    if (before.back() > elements.type.count()) call.refuse("it has fewer elements than its mask");
+    std::partial_sum(storedBefore.begin(), storedBefore.end(), storedBefore.begin());
+    if (storedBefore.back() > stored.type.count()) call.refuse("it has fewer elements than its mask");
     return piecewise(mask.type.shape, [=](std::int64_t first, std::int64_t length, float* to) {
-        Integer isSet[block];
-        float given[block];
+        Integer isStored[blockSize];
+        float elements[blockSize]; // those that are stored for a block
         for (const std::int64_t end = first + length; first < end;) {
-            const std::int64_t start = first / block * block,
-                               runLength = std::min(start + block, end) - start;
-            mask.read(start, runLength, isSet);
-            const auto next = before.begin() + first / block;
-            elements.read(next[0], next[1] - next[0], given);
+            const std::int64_t block = first / blockSize, start = block * blockSize;
+            const std::int64_t stop = std::min(start + blockSize, end);
+            mask.read(start, stop - start, isStored);
+            const std::int64_t firstStored = storedBefore[static_cast<std::size_t>(block)];
+            const std::int64_t lastStored = storedBefore[static_cast<std::size_t>(block) + 1];
+            stored.read(firstStored, lastStored - firstStored, elements);
             // Skips the stored elements that come before the piece.
-            const float* from = given + (first - start - std::count(isSet, isSet + (first - start), 0));
-            for (std::int64_t i = first - start; i < runLength; ++i, ++to) {
-                *to = 0;
-                if (isSet[i] != 0) *to = *from++;
-            }
-            first = start + runLength;
+            const std::int64_t indexInBlock = first - start;
+            const float* next = elements + countSet(isStored, indexInBlock);
+            for (std::int64_t i = indexInBlock; i < stop - start; ++i) *to++ = isStored[i] != 0 ? *next++ : 0;
+            first = stop;
         }
     });
 }
 
 Kernel lutToSparse(Call& call) {
-    const Tensor table = call.value("lut"), mask = call.value("indices_mask");
-    const Shape& tables = table.type.shape;
-    checkTable(call, tables);
+    const Tensor lut = call.value("lut"), mask = call.value("indices_mask");
+    const Tables tables(call, lut, lut.type.shape);
     const Tensor indices = toDense(call, mask, call.value("indices_nonzero_data"));
-    const Tensor dense = whole(lookedUp(call, table, tables, Elements(indices)));
+    const Tensor dense = resultOf(lookedUp(call, tables, Elements(indices)));
     // If the entries of the table are vectors, each element of the mask stands for several elements. So the
     // mask is expanded in the same way, with a table of two vectors: one of zeros and one of ones.
-    const std::int64_t length = tables.back();
+    const std::int64_t length = tables.entryLength;
     if (length == 1) return toSparse(mask, dense);
-    Shape both(mask.type.shape.size(), 1);
-    both.insert(both.end(), {2, length});
-    const Tensor unsetAndSet({Kind::integer, both});
-    for (std::int64_t i = 0; i < 2 * length; ++i) unsetAndSet.integers()[i] = i < length ? 0 : 1;
-    return toSparse(whole(lookedUp(call, unsetAndSet, both, Elements(mask))), dense);
+    Shape maskTableShape(mask.type.shape.size(), 1);
+    maskTableShape.insert(maskTableShape.end(), {2, length});
+    const Tensor maskTable({Kind::integer, maskTableShape});
+    std::fill_n(maskTable.integers(), length, 0);
+    std::fill_n(maskTable.integers() + length, length, 1);
+    return toSparse(resultOf(lookedUp(call, Tables(call, maskTable, maskTableShape), Elements(mask))), dense);
 }
 
 Kernel sparseShiftScale(Call& call) {
     const Tensor mask = call.value("data_mask");
-    return toSparse(
-        mask, whole(blockwiseShiftScale(call, Elements(toDense(call, mask, call.value("nonzero_data"))))));
+    const Tensor dense = toDense(call, mask, call.value("nonzero_data"));
+    return toSparse(mask, resultOf(blockwiseShiftScale(call, Elements(dense))));
 }
 
+/// Does nothing, because kernels hold floating-point numbers of any precision as `float`.
 Kernel constantCast(Call& call) {
     const Operand x = call.input("source_val");
     if (x.type.kind != Kind::real || !call.text("output_dtype").starts_with("fp"))
         call.refuse("it only changes the precision of fractions");
-    Kernel kernel;
-    kernel.results = {x.type};
-    kernel.views = {{x, 0}};
-    return kernel;
+    return Kernel{.results = {x.type}, .views = {{.input = x}}};
 }
 
 } // namespace

@@ -8,104 +8,110 @@
 namespace platform::network {
 namespace {
 
-using Block = std::shared_ptr<const PlannedBlock>;
+using BlockPointer = std::shared_ptr<const PlannedBlock>;
 
-/// Returns the most rounds that a loop may take, because loops of damaged models may never end. A valid loop
-/// visits the elements of a list, at most twice, or counts to less than 2^17.
-std::int64_t maxIterations(const std::vector<TensorType>& variables) {
-    std::int64_t maxRounds = 1 << 17;
+/// Loops of damaged models may never end, so they are stopped after this many rounds.
+constexpr std::int64_t maxRounds = 1 << 17;
+
+/// Returns the limit for a loop with these variables. It is higher than `maxRounds` if a loop that visits the
+/// elements of one of them twice needs more rounds.
+std::int64_t roundLimitFor(const std::vector<TensorType>& variables) {
+    std::int64_t limit = maxRounds;
     for (const TensorType& type : variables)
-        for (const std::int64_t size : type.shape) maxRounds = std::max(maxRounds, 2 * size);
-    return maxRounds;
-}
-
-Kernel known(std::vector<Tensor> results) {
-    Kernel kernel;
-    kernel.known = std::move(results);
-    return kernel;
+        for (const std::int64_t size : type.shape) limit = std::max(limit, 2 * size);
+    return limit;
 }
 
 void copy(const TensorType& type, const void* from, void* to) {
-    std::memcpy(to, from, static_cast<std::size_t>(type.count()) * 4);
+    std::memcpy(to, from, static_cast<std::size_t>(type.bytes()));
 }
 
 Kernel cond(Call& call) {
     // A branch that can't be planned for these shapes is null. That matters only if it is taken.
-    const auto branch = [&](const char* name) -> Block {
+    const auto branch = [&](const char* name) -> BlockPointer {
         try {
             return call.block(name, {});
         } catch (const MLModelError&) {
             return nullptr;
         }
     };
-    // `yes` and `no` are the branches for a condition that is true or false. If the condition is known
-    // already, the other branch isn't planned.
+    // If the condition is known already, the branch that isn't taken is null, too.
     const bool isKnown = call.isKnown("pred");
-    const Block yes = isKnown && !call.boolean("pred") ? nullptr : branch("_true_fn");
-    const Block no = isKnown && call.boolean("pred") ? nullptr : branch("_false_fn");
-    const Block either = yes ? yes : no;
-    if (!either || !either->results || (!isKnown && (!yes || !no || yes->results != no->results)))
-        return known(call.runBlock(call.boolean("pred") ? "_true_fn" : "_false_fn", {}));
+    const BlockPointer whenTrue = isKnown && !call.boolean("pred") ? nullptr : branch("_true_fn");
+    const BlockPointer whenFalse = isKnown && call.boolean("pred") ? nullptr : branch("_false_fn");
+    const BlockPointer either = whenTrue ? whenTrue : whenFalse;
+    const bool haveSameResults =
+        isKnown || (whenTrue && whenFalse && whenTrue->results == whenFalse->results);
+    // A kernel must tell the types of its results before it runs. If they depend on the branch, or on what it
+    // computes, the branch is run here. (If the condition isn't known yet, `boolean` throws, and this
+    // function is called again in every prediction.)
+    if (!either || !either->results || !haveSameResults)
+        return Kernel{.known = call.runBlock(call.boolean("pred") ? "_true_fn" : "_false_fn", {})};
 
-    const Operand choice = call.input("pred");
-    if (choice.type.kind != Kind::integer || choice.type.count() != 1)
+    const Operand condition = call.input("pred");
+    if (condition.type.kind != Kind::integer || condition.type.count() != 1)
         call.refuse("its condition must be a single boolean");
     Kernel kernel;
     kernel.results = *either->results;
-    kernel.scratchBytes = std::max(yes ? yes->scratchBytes : 0, no ? no->scratchBytes : 0);
+    kernel.scratchBytes =
+        std::max(whenTrue ? whenTrue->scratchBytes : 0, whenFalse ? whenFalse->scratchBytes : 0);
     kernel.run = [=, types = kernel.results](const Run& run) {
-        const auto taken =
-            (*run.in<std::int32_t>(choice) != 0 ? yes : no)->runner(run, run.scratchMemory, {});
-        taken->run();
+        const bool isTrue = *run.in<std::int32_t>(condition) != 0;
+        const PlannedBlock& taken = isTrue ? *whenTrue : *whenFalse; // only the other one may be null
+        const auto runner = taken.runner(run, run.scratchMemory, {});
+        runner->run();
         for (std::size_t i = 0; i < types.size(); ++i)
-            copy(types[i], taken->result(i).memory.get(), run.results[i]);
+            copy(types[i], runner->result(i).memory.get(), run.results[i]);
     };
     return kernel;
 }
 
-/// A loop whose variables change their shape, or have a shape that is known only during a run.
+/// Runs a loop at once, and returns a kernel that only holds the results. This is for loops whose variables
+/// change their shape, or get one that depends on what the loop computes: only a run can tell the types of
+/// the results.
 Kernel dynamicLoop(Call& call) {
     std::vector<Tensor> variables = call.values("loop_vars");
     for (std::int64_t round = 0; call.runBlock("_cond", variables)[0].integers()[0] != 0; ++round) {
-        if (round == maxIterations({})) call.refuse("it doesn't end");
+        if (round == maxRounds) call.refuse("it doesn't end");
         variables = call.runBlock("_body", variables);
     }
-    return known(std::move(variables));
+    return Kernel{.known = std::move(variables)};
 }
 
-/// A loop whose variables keep their shape. The variables are in the memory of the results from the start,
-/// and every round updates them there.
+/// Returns the kernel of a loop whose variables keep their shape. They are in the memory of the results from
+/// the start, and every round updates them there.
 Kernel whileLoop(Call& call) {
     const std::vector<Operand> variables = call.inputs("loop_vars");
     std::vector<TensorType> types;
     for (const Operand& variable : variables) types.push_back(variable.type);
-    const Block condition = call.block("_cond", types), body = call.block("_body", types, true);
+    constexpr bool resultsOverwriteParameters = true;
+    const BlockPointer condition = call.block("_cond", types),
+                       body = call.block("_body", types, resultsOverwriteParameters);
     if (condition->results && (condition->results->size() != 1 || condition->results->front().count() != 1 ||
                                condition->results->front().kind != Kind::integer))
         call.refuse("its condition must be a single boolean");
     if (body->results && body->results->size() != types.size())
         call.refuse("its body gives other values than it takes");
-    if (!condition->results || body->results != types) return dynamicLoop(call);
+    const bool hasFixedTypes = condition->results && body->results == types;
+    if (!hasFixedTypes) return dynamicLoop(call);
 
     Kernel kernel;
     kernel.results = types;
-    const std::size_t ofCondition = (condition->scratchBytes + 63) / 64 * 64;
-    kernel.scratchBytes = ofCondition + body->scratchBytes;
-    kernel.run = [=, maxRounds = maxIterations(types), name = call.operation().name](const Run& run) {
-        std::vector<void*> places;
-        for (std::size_t i = 0; i < types.size(); ++i) {
-            places.push_back(run.results[i]);
-            copy(types[i], run.inputs[variables[i].slot], places[i]);
-        }
-        // Condition and body each have their own part of the scratch memory.
-        const auto check = condition->runner(run, run.scratchMemory, places);
-        const auto step = body->runner(run, run.scratch<std::byte>() + ofCondition, places);
+    // The condition uses the first part of the scratch memory, and the body the rest.
+    const std::size_t bodyOffset = (condition->scratchBytes + 63) / 64 * 64;
+    kernel.scratchBytes = bodyOffset + body->scratchBytes;
+    kernel.run = [=, roundLimit = roundLimitFor(types), name = call.operation().name](const Run& run) {
+        const std::vector<void*> memory(run.results, run.results + types.size());
+        for (std::size_t i = 0; i < types.size(); ++i)
+            copy(types[i], run.inputs[variables[i].slot], memory[i]);
+        const auto conditionRunner = condition->runner(run, run.scratchMemory, memory);
+        const auto bodyRunner = body->runner(run, run.scratch<std::byte>() + bodyOffset, memory);
         for (std::int64_t round = 0;; ++round) {
-            check->run();
-            if (check->result(0).integers()[0] == 0) return;
-            if (round == maxRounds)
+            conditionRunner->run();
+            if (conditionRunner->result(0).integers()[0] == 0) return;
+            if (round == roundLimit)
                 throw MLModelError(MLModelError::Reason::damaged, "The loop \"" + name + "\" doesn't end.");
-            step->run();
+            bodyRunner->run();
         }
     };
     return kernel;

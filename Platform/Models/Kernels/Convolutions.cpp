@@ -2,12 +2,16 @@
 #include "Platform/Models/Kernels/Gemm.h"
 #include "Platform/Models/Kernels/Kernels.h"
 #include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/Kernels/Shapes.h"
 #include "Platform/Models/Kernels/Weights.h"
 #include "Platform/Models/Kernels/Winograd.h"
 
 #include <algorithm>
 #include <array>
+#include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 namespace platform::network {
 namespace {
@@ -17,17 +21,34 @@ using Spatial = std::array<std::int64_t, 3>;
 /// The geometry of a convolution. Sizes have the order depth, height, width; dimensions that the tensor lacks
 /// have the size 1.
 struct Geometry {
+    bool isTransposed = false;
     std::int64_t batch = 1, groups = 1;
-    std::int64_t inputChannels = 1, outputChannels = 1; ///< of one group
-    Spatial input{1, 1, 1}, kernel{1, 1, 1}, output{1, 1, 1}, stride{1, 1, 1}, dilation{1, 1, 1},
-        padBefore{0, 0, 0};
+    std::int64_t groupInputChannels = 1, groupOutputChannels = 1;
+    /// The window is what is usually called the kernel of a convolution.
+    Spatial input{1, 1, 1}, window{1, 1, 1}, output{1, 1, 1}, stride{1, 1, 1}, dilation{1, 1, 1};
+
+    /// Stands for the padding type "same" until the padding is worked out. There is then one output for every
+    /// `stride` inputs or, in a transposed convolution, the reverse.
+    static constexpr std::int64_t samePadding = -1;
+    Spatial padding{0, 0, 0}; ///< before and after the input together
+    Spatial padBefore{0, 0, 0};
+    bool padsMoreBefore = false; ///< whether `samePadding` is larger before than after, if it is odd
 
     std::int64_t inputSize() const { return input[0] * input[1] * input[2]; }
     std::int64_t outputSize() const { return output[0] * output[1] * output[2]; }
-    std::int64_t kernelSize() const { return kernel[0] * kernel[1] * kernel[2]; }
+    std::int64_t windowSize() const { return window[0] * window[1] * window[2]; }
     /// Whether each output depends only on the input at the same position.
     bool isPointwise() const {
-        return kernelSize() == 1 && input == output && stride == Spatial{1, 1, 1} && padBefore == Spatial{};
+        return windowSize() == 1 && input == output && stride == Spatial{1, 1, 1} && padBefore == Spatial{};
+    }
+    /// Returns the length of the window with the gaps that dilation leaves between its elements. For example,
+    /// 3 elements with a dilation of 2 have an extent of 5.
+    std::int64_t windowExtent(std::size_t dimension) const {
+        return (window[dimension] - 1) * dilation[dimension] + 1;
+    }
+    void setSamePadding(std::size_t dimension, std::int64_t total) {
+        padding[dimension] = total;
+        padBefore[dimension] = (total + (padsMoreBefore ? 1 : 0)) / 2;
     }
 };
 
@@ -36,16 +57,42 @@ struct Convolution {
     Weights weight;
     Geometry geometry;
     Shape resultShape;
+
+    // The channels of each item in the batch may be divided into groups. An `itemGroup` is one group of one
+    // item. Each of them is convolved separately, and they are numbered item by item.
+    std::int64_t itemGroups() const { return geometry.batch * geometry.groups; }
+    const float* inputOf(std::int64_t itemGroup, const Run& run) const {
+        return run.in<float>(x) + itemGroup * geometry.groupInputChannels * geometry.inputSize();
+    }
+    std::int64_t resultOffset(std::int64_t itemGroup) const {
+        return itemGroup * geometry.groupOutputChannels * geometry.outputSize();
+    }
+    std::int64_t firstOutputChannel(std::int64_t itemGroup) const {
+        return itemGroup % geometry.groups * geometry.groupOutputChannels;
+    }
+
+    /// The number of weights for each output channel.
+    std::int64_t depth() const { return geometry.groupInputChannels * geometry.windowSize(); }
+    /// Returns the weights for an `itemGroup`, with one row per output channel.
+    Matrix weightsOf(std::int64_t itemGroup, const Run& run) const {
+        return weight.matrix(run, firstOutputChannel(itemGroup) * depth(), depth());
+    }
+
+    void setResultShape() {
+        resultShape = {geometry.batch, geometry.groupOutputChannels * geometry.groups};
+        const std::size_t rank = x.type.shape.size() - 2;
+        for (std::size_t i = 3 - rank; i < 3; ++i) resultShape.push_back(geometry.output[i]);
+        (void)checkedProduct(resultShape); // throws if it is too large
+    }
 };
 
-// Reads the arguments that `conv` and `conv_transpose` have in common: operands, groups, strides and padding.
-// `padTotal` receives the padding of both sides together. It is -1 for "same" padding, which the caller works
-// out. `padsMoreBefore` tells which side then gets the larger half.
-Convolution readConvolution(Call& call, Spatial& padTotal, bool& padsMoreBefore) {
+/// Reads the arguments that `conv` and `conv_transpose` have in common: operands, groups, strides and
+/// padding.
+Convolution readConvolution(Call& call) {
     Convolution result{call.input("x"), Weights(call, "weight"), {}, {}};
     const Shape& shape = result.x.type.shape;
-    const Shape& weight = result.weight.shape();
-    if (shape.size() < 3 || shape.size() > 5 || weight.size() != shape.size() ||
+    const Shape& weightShape = result.weight.shape();
+    if (shape.size() < 3 || shape.size() > 5 || weightShape.size() != shape.size() ||
         std::find(shape.begin() + 1, shape.end(), 0) != shape.end())
         call.refuse("its weight doesn't fit its input");
     const std::size_t rank = shape.size() - 2;
@@ -60,25 +107,26 @@ Convolution readConvolution(Call& call, Spatial& padTotal, bool& padsMoreBefore)
     if (geometry.groups < 1 || shape[1] % geometry.groups != 0 || strides.size() != rank ||
         dilations.size() != rank || pads.size() != 2 * rank)
         call.refuse("its settings don't fit its input");
-    geometry.inputChannels = shape[1] / geometry.groups;
-    padsMoreBefore = padType == "same_lower";
+    geometry.groupInputChannels = shape[1] / geometry.groups;
+    geometry.padsMoreBefore = padType == "same_lower";
     // The greatest stride, dilation or padding. No real model needs more, and no size computed from it
     // overflows.
     constexpr std::int64_t maxSetting = 1 << 24;
     for (std::size_t i = 0; i < rank; ++i) {
-        const std::size_t dimension = 3 - rank + i;
-        if (std::max({strides[i], dilations[i], pads[2 * i], pads[2 * i + 1]}) > maxSetting ||
-            strides[i] < 1 || dilations[i] < 1 || pads[2 * i] < 0 || pads[2 * i + 1] < 0 || weight[i + 2] < 1)
+        const std::size_t dimension = 3 - rank + i; // in `geometry`, which always has three
+        const std::int64_t before = pads[2 * i], after = pads[2 * i + 1];
+        if (std::max({strides[i], dilations[i], before, after}) > maxSetting || strides[i] < 1 ||
+            dilations[i] < 1 || before < 0 || after < 0 || weightShape[i + 2] < 1)
             call.refuse("its settings don't fit its input");
         geometry.input[dimension] = shape[i + 2];
-        geometry.kernel[dimension] = weight[i + 2];
+        geometry.window[dimension] = weightShape[i + 2];
         geometry.stride[dimension] = strides[i];
         geometry.dilation[dimension] = dilations[i];
         if (padType == "custom") {
-            geometry.padBefore[dimension] = pads[2 * i];
-            padTotal[dimension] = pads[2 * i] + pads[2 * i + 1];
+            geometry.padBefore[dimension] = before;
+            geometry.padding[dimension] = before + after;
         } else if (padType == "same" || padType == "same_lower") {
-            padTotal[dimension] = -1;
+            geometry.padding[dimension] = Geometry::samePadding;
         } else if (padType != "valid") {
             call.refuse("its padding \"" + padType + "\" is unknown");
         }
@@ -86,46 +134,30 @@ Convolution readConvolution(Call& call, Spatial& padTotal, bool& padsMoreBefore)
     return result;
 }
 
-std::size_t bytesFor(std::int64_t rows, std::int64_t columns) {
-    return static_cast<std::size_t>(TensorType{Kind::real, {rows, columns}}.count()) * sizeof(float);
-}
-
-void finishShape(Convolution& convolution) {
-    const std::size_t rank = convolution.x.type.shape.size() - 2;
-    const Geometry& geometry = convolution.geometry;
-    convolution.resultShape = {geometry.batch, geometry.outputChannels * geometry.groups};
-    for (std::size_t i = 3 - rank; i < 3; ++i) convolution.resultShape.push_back(geometry.output[i]);
-    (void)TensorType{Kind::real, convolution.resultShape}.count(); // throws if it is impossibly large
-}
-
-/// Returns how many elements the kernel spans. Dilation leaves gaps between them: 3 elements with a dilation
-/// of 2 span 5.
-std::int64_t kernelExtent(const Geometry& geometry, std::size_t dimension) {
-    return (geometry.kernel[dimension] - 1) * geometry.dilation[dimension] + 1;
-}
-
-/// One element of a convolution's kernel. It connects each output with one input, unless that is in the
-/// padding. In a transposed convolution, inputs and outputs change places. So this class speaks of the small
-/// side, which is the output of a convolution or the input of a transposed one, and of the large side.
-class Tap {
+/// One element of the window. It connects each output of a convolution with one input, unless that is in the
+/// padding. Strides skip inputs, so the outputs form the smaller image. In a transposed convolution, the
+/// inputs do. So this class speaks of a small and a large image.
+class WindowElement {
 public:
-    Tap(const Spatial& small, const Spatial& large, const Geometry& geometry, std::int64_t kernelIndex)
-        : small_(small), large_(large), geometry_(geometry) {
-        const Spatial place{kernelIndex / (geometry.kernel[1] * geometry.kernel[2]),
-                            kernelIndex / geometry.kernel[2] % geometry.kernel[1],
-                            kernelIndex % geometry.kernel[2]};
+    WindowElement(const Geometry& geometry, std::int64_t index)
+        : small_(geometry.isTransposed ? geometry.input : geometry.output),
+          large_(geometry.isTransposed ? geometry.output : geometry.input),
+          geometry_(geometry) {
+        const Spatial& window = geometry.window;
+        const Spatial place{index / (window[1] * window[2]), index / window[2] % window[1],
+                            index % window[2]};
         for (std::size_t i = 0; i < 3; ++i)
             shift_[i] = place[i] * geometry.dilation[i] - geometry.padBefore[i];
         const std::int64_t step = geometry.stride[2];
         first_ = shift_[2] >= 0 ? 0 : (-shift_[2] + step - 1) / step;
-        last_ = large[2] <= shift_[2] ? 0 : std::min(small[2], (large[2] - 1 - shift_[2]) / step + 1);
+        last_ = large_[2] <= shift_[2] ? 0 : std::min(small_[2], (large_[2] - 1 - shift_[2]) / step + 1);
     }
 
-    /// Visits the elements from `begin` to `end` on the small side that have a counterpart on the large side.
-    /// Calls visit(index on the small side, index on the large side, step on the large side, count) for each
-    /// run of them.
+    /// Visits all elements of the small image from `begin` to `end` that have a counterpart in the large one.
+    /// Calls visit(small index, large index, large step, count) for `count` adjacent elements of the small
+    /// image. Their counterparts are `large step` apart.
     template<typename Visit>
-    void connect(std::int64_t begin, std::int64_t end, const Visit& visit) const {
+    void forEachRun(std::int64_t begin, std::int64_t end, const Visit& visit) const {
         const std::int64_t step = geometry_.stride[2];
         for (std::int64_t line = begin / small_[2]; line * small_[2] < end; ++line) {
             const std::int64_t z = line / small_[1] * geometry_.stride[0] + shift_[0],
@@ -133,38 +165,42 @@ public:
                                start = line * small_[2];
             if (z < 0 || z >= large_[0] || y < 0 || y >= large_[1]) continue;
             const std::int64_t first = std::max(first_, begin - start), last = std::min(last_, end - start);
-            if (first < last)
-                visit(start + first, (z * large_[1] + y) * large_[2] + first * step + shift_[2], step,
-                      last - first);
+            const std::int64_t largeIndex = (z * large_[1] + y) * large_[2] + first * step + shift_[2];
+            if (first < last) visit(start + first, largeIndex, step, last - first);
         }
     }
 
 private:
     const Spatial &small_, &large_;
     const Geometry& geometry_;
-    Spatial shift_{};
-    std::int64_t first_ = 0, last_ = 0; ///< within a line
+    Spatial shift_{}; ///< index in the large image = index in the small image · stride + shift
+    /// In each line of the small image, the elements from `first_` up to, but not including, `last_` have a
+    /// counterpart.
+    std::int64_t first_ = 0, last_ = 0;
 };
 
 // Arranges the input as a matrix, so that the convolution becomes a matrix product. The matrix has one row
-// for each input channel and element of the kernel, and one column for each output from `begin` to `end`.
+// for each input channel and element of the window, and one column for each output from `begin` to `end`.
 void unfold(const float* x, const Geometry& geometry, std::int64_t begin, std::int64_t end, float* matrix) {
-    for (std::int64_t row = 0; row < geometry.inputChannels * geometry.kernelSize(); ++row) {
-        const float* const channel = x + row / geometry.kernelSize() * geometry.inputSize();
-        float* const to = matrix + row * (end - begin);
-        std::int64_t done = 0;
-        Tap(geometry.output, geometry.input, geometry, row % geometry.kernelSize())
-            .connect(begin, end, [&](auto at, auto from, auto step, auto count) {
-                float* const run = to + at - begin;
-                // Outputs without a counterpart read the padding, which is 0.
-                std::fill(to + done, run, 0.0f);
-                done = at - begin + count;
-                if (step == 1)
-                    std::copy_n(channel + from, count, run);
+    const std::int64_t columns = end - begin;
+    float* row = matrix;
+    for (std::int64_t channel = 0; channel < geometry.groupInputChannels; ++channel) {
+        const float* const from = x + channel * geometry.inputSize();
+        for (std::int64_t element = 0; element < geometry.windowSize(); ++element, row += columns) {
+            std::int64_t done = 0; // columns that have been written
+            const auto copyInputs = [&](std::int64_t output, std::int64_t input, std::int64_t inputStep,
+                                        std::int64_t count) {
+                const std::int64_t column = output - begin;
+                std::fill(row + done, row + column, 0.0f); // these outputs read the padding
+                if (inputStep == 1)
+                    std::copy_n(from + input, count, row + column);
                 else
-                    for (std::int64_t i = 0; i < count; ++i) run[i] = channel[from + i * step];
-            });
-        std::fill(to + done, to + end - begin, 0.0f);
+                    for (std::int64_t i = 0; i < count; ++i) row[column + i] = from[input + i * inputStep];
+                done = column + count;
+            };
+            WindowElement(geometry, element).forEachRun(begin, end, copyInputs);
+            std::fill(row + done, row + columns, 0.0f);
+        }
     }
 }
 
@@ -177,221 +213,233 @@ LAVENA_VECTORIZED void addScaled(const float* from, std::int64_t step, float fac
         for (std::int64_t i = 0; i < count; ++i) to[i] += from[i * step] * factor;
 }
 
-// Computes a convolution with few channels, for which a matrix product isn't worth it. Adds up the
-// contributions of the kernel's elements one after the other.
-void convolveDirectly(const float* x, const float* weights, const Geometry& geometry, float* result) {
-    for (std::int64_t channel = 0; channel < geometry.outputChannels; ++channel) {
-        float* const to = result + channel * geometry.outputSize();
-        std::fill_n(to, geometry.outputSize(), 0.0f);
-        for (std::int64_t i = 0; i < geometry.inputChannels * geometry.kernelSize(); ++i) {
-            const float* const from = x + i / geometry.kernelSize() * geometry.inputSize();
-            const float weight = weights[channel * geometry.inputChannels * geometry.kernelSize() + i];
-            Tap(geometry.output, geometry.input, geometry, i % geometry.kernelSize())
-                .connect(0, geometry.outputSize(), [&](auto at, auto place, auto step, auto count) {
-                    addScaled(from + place, step, weight, to + at, count);
-                });
+// Convolves one group of channels without a matrix product: adds up the contributions of the window's
+// elements one after the other.
+void convolveGroup(const float* x, const float* weights, const Geometry& geometry, float* result) {
+    const std::int64_t inputSize = geometry.inputSize(), outputSize = geometry.outputSize();
+    for (std::int64_t channel = 0; channel < geometry.groupOutputChannels; ++channel, result += outputSize) {
+        std::fill_n(result, outputSize, 0.0f);
+        for (std::int64_t inputChannel = 0; inputChannel < geometry.groupInputChannels; ++inputChannel) {
+            const float* const from = x + inputChannel * inputSize;
+            for (std::int64_t element = 0; element < geometry.windowSize(); ++element) {
+                const float weight = *weights++;
+                const auto addInputs = [&](std::int64_t output, std::int64_t input, std::int64_t inputStep,
+                                           std::int64_t count) {
+                    addScaled(from + input, inputStep, weight, result + output, count);
+                };
+                WindowElement(geometry, element).forEachRun(0, outputSize, addInputs);
+            }
         }
     }
 }
 
-void fillWithBias(const float* bias, std::int64_t channels, std::int64_t size, float* result) {
-    for (std::int64_t channel = 0; channel < channels; ++channel)
-        std::fill_n(result + channel * size, size, bias ? bias[channel] : 0.0f);
+/// Computes a convolution whose groups have very few channels, as in depthwise convolutions.
+void convolveDirectly(const Convolution& convolution, const Operand& weights, const FusedArguments& fused,
+                      const Run& run) {
+    const Geometry& geometry = convolution.geometry;
+    const std::int64_t size = geometry.outputSize(), depth = convolution.depth();
+    const Cost groupCost = geometry.groupOutputChannels * size * depth;
+    parallelFor(convolution.itemGroups(), groupCost, [&](std::int64_t first, std::int64_t last) {
+        for (std::int64_t itemGroup = first; itemGroup < last; ++itemGroup) {
+            const std::int64_t channel = convolution.firstOutputChannel(itemGroup),
+                               start = convolution.resultOffset(itemGroup);
+            float* const result = run.out<float>() + start;
+            convolveGroup(convolution.inputOf(itemGroup, run), run.in<float>(weights) + channel * depth,
+                          geometry, result);
+            finishProduct(fused.forRows(run, channel, start), result, geometry.groupOutputChannels, size,
+                          /*resultStep*/ size);
+        }
+    });
+}
+
+/// Returns Winograd's method for a convolution, or nothing if it isn't possible or not worth it.
+std::optional<Winograd> winogradFor(const Geometry& geometry) {
+    const Winograd winograd{.inputChannels = geometry.groupInputChannels,
+                            .outputChannels = geometry.groupOutputChannels,
+                            .inputHeight = geometry.input[1],
+                            .inputWidth = geometry.input[2],
+                            .outputHeight = geometry.output[1],
+                            .outputWidth = geometry.output[2],
+                            .padTop = geometry.padBefore[1],
+                            .padLeft = geometry.padBefore[2]};
+    const bool isPossible = geometry.window == Spatial{1, 3, 3} && geometry.stride == Spatial{1, 1, 1} &&
+                            geometry.dilation == Spatial{1, 1, 1} && geometry.input[0] == 1 &&
+                            geometry.output[0] == 1 && geometry.groups == 1;
+    return isPossible && winograd.isWorthIt() ? std::optional(winograd) : std::nullopt;
+}
+
+/// Returns how many outputs are computed at a time. Their unfolded inputs form a matrix, which normally stays
+/// in the cache. There are at least 64 outputs, unless the matrix would become too large.
+std::int64_t outputsPerBlock(std::int64_t inputsPerOutput) {
+    constexpr std::int64_t cachedInputs = 192 * 1024, maxInputs = 4 * 1024 * 1024;
+    const auto wanted = std::clamp<std::int64_t>(cachedInputs / inputsPerOutput, 64, 1024);
+    return std::min(wanted, std::max<std::int64_t>(maxInputs / inputsPerOutput, 1));
+}
+
+/// Returns how many bytes a matrix takes in single precision.
+std::size_t bytesFor(std::int64_t rows, std::int64_t columns) {
+    return static_cast<std::size_t>(checkedProduct({rows, columns})) * sizeof(float);
 }
 
 Kernel prepareConv(Call& call) {
-    Spatial padTotal{0, 0, 0};
-    bool padsMoreBefore = false;
-    Convolution convolution = readConvolution(call, padTotal, padsMoreBefore);
+    Convolution convolution = readConvolution(call);
     Geometry& geometry = convolution.geometry;
-    const Shape& weight = convolution.weight.shape();
-    if (weight[1] != geometry.inputChannels || weight[0] % geometry.groups != 0)
+    const Shape& weightShape = convolution.weight.shape();
+    if (weightShape[1] != geometry.groupInputChannels || weightShape[0] % geometry.groups != 0)
         call.refuse("its weight doesn't fit its input");
-    geometry.outputChannels = weight[0] / geometry.groups;
-    const FusedArguments fused(call, weight[0]);
+    geometry.groupOutputChannels = weightShape[0] / geometry.groups;
+    const FusedArguments fused(call, /*outputs*/ weightShape[0]);
     for (std::size_t i = 0; i < 3; ++i) {
-        const std::int64_t extent = kernelExtent(geometry, i), size = geometry.input[i],
+        const std::int64_t extent = geometry.windowExtent(i), input = geometry.input[i],
                            stride = geometry.stride[i];
-        // "Same" padding gives one output for every `stride` inputs.
-        if (padTotal[i] < 0) {
-            padTotal[i] =
-                std::max<std::int64_t>(((size + stride - 1) / stride - 1) * stride + extent - size, 0);
-            geometry.padBefore[i] = (padTotal[i] + padsMoreBefore) / 2;
+        if (geometry.padding[i] == Geometry::samePadding) {
+            const std::int64_t outputs = (input + stride - 1) / stride;
+            geometry.setSamePadding(i, std::max<std::int64_t>((outputs - 1) * stride + extent - input, 0));
         }
-        if (size + padTotal[i] < extent) call.refuse("its kernel is larger than its input");
-        geometry.output[i] = (size + padTotal[i] - extent) / stride + 1;
+        const std::int64_t padded = input + geometry.padding[i];
+        if (padded < extent) call.refuse("its kernel is larger than its input");
+        geometry.output[i] = (padded - extent) / stride + 1;
     }
-    finishShape(convolution);
+    convolution.setResultShape();
 
-    const std::int64_t depth = geometry.inputChannels * geometry.kernelSize(), size = geometry.outputSize();
     Kernel kernel;
     kernel.results = {{Kind::real, convolution.resultShape}};
     fused.checkAddend(call, kernel.results[0]);
-    // Groups with very few channels, as in depthwise convolutions.
-    if (geometry.groups > 1 && geometry.inputChannels * geometry.outputChannels <= 4) {
-        const Operand weights = call.input("weight");
-        kernel.run = [=](const Run& run) {
-            parallelFor(
-                geometry.batch * geometry.groups, geometry.outputChannels * size * depth,
-                [&](std::int64_t first, std::int64_t last) {
-                    for (std::int64_t part = first; part < last; ++part) {
-                        const std::int64_t firstChannel = part % geometry.groups * geometry.outputChannels,
-                                           start = part * geometry.outputChannels * size;
-                        float* const result = run.out<float>() + start;
-                        convolveDirectly(run.in<float>(convolution.x) +
-                                             part * geometry.inputChannels * geometry.inputSize(),
-                                         run.in<float>(weights) + firstChannel * depth, geometry, result);
-                        complete({.rowBias = fused.biasFor(run, firstChannel),
-                                  .activation = fused.activation,
-                                  .addend = fused.addendFor(run, start)},
-                                 result, geometry.outputChannels, size, size);
-                    }
-                });
+    // If a group has only a few pairs of an input and an output channel, a matrix product isn't worth it.
+    constexpr std::int64_t fewPairs = 4;
+    if (geometry.groups > 1 && geometry.groupInputChannels * geometry.groupOutputChannels <= fewPairs) {
+        kernel.run = [=, weights = call.input("weight")](const Run& run) {
+            convolveDirectly(convolution, weights, fused, run);
         };
         return kernel;
     }
-    // 3 × 3 kernels without strides or dilation.
-    const Winograd winograd{geometry.inputChannels, geometry.outputChannels, geometry.input[1],
-                            geometry.input[2],      geometry.output[1],      geometry.output[2],
-                            geometry.padBefore[1],  geometry.padBefore[2]};
-    if (geometry.kernel == Spatial{1, 3, 3} && geometry.stride == Spatial{1, 1, 1} &&
-        geometry.dilation == Spatial{1, 1, 1} && geometry.input[0] == 1 && geometry.output[0] == 1 &&
-        geometry.groups == 1 && winograd.isWorthIt() && !convolution.weight.areInEightBits() &&
-        call.isKnown("weight")) {
+    const auto winograd = winogradFor(geometry);
+    if (winograd && !convolution.weight.areInEightBits() && call.isKnown("weight")) {
         const auto weights = std::static_pointer_cast<const std::vector<float>>(
             call.derived("weight", "winograd", [&](const Tensor& tensor) {
-                return std::make_shared<const std::vector<float>>(winograd.transformed(tensor.reals()));
+                return std::make_shared<const std::vector<float>>(winograd->transformed(tensor.reals()));
             }));
         kernel.run = [=](const Run& run) {
-            runParts(geometry.batch * winograd.parts(), CallableRef([&](std::int64_t number) {
-                         const std::int64_t item = number / winograd.parts(),
-                                            start = item * geometry.outputChannels * size;
-                         winograd.convolve(number % winograd.parts(),
-                                           run.in<float>(convolution.x) +
-                                               item * geometry.inputChannels * geometry.inputSize(),
-                                           weights->data(),
-                                           {.rowBias = fused.biasFor(run),
-                                            .activation = fused.activation,
-                                            .addend = fused.addendFor(run, start)},
-                                           run.out<float>() + start);
-                     }));
+            const std::int64_t partsPerItem = winograd->parts();
+            runParts(
+                geometry.batch * partsPerItem, CallableRef([&](std::int64_t part) {
+                    const std::int64_t item = part / partsPerItem, start = convolution.resultOffset(item);
+                    winograd->convolve(part % partsPerItem, convolution.inputOf(item, run), weights->data(),
+                                       fused.forRows(run, 0, start), run.out<float>() + start);
+                }));
         };
         return kernel;
     }
-    // Other convolutions unfold their input in blocks of up to 1024 outputs. Normally, a block has at most
-    // 200,000 elements, which stay in the cache. It has at least 64 outputs, unless that takes more than 4
-    // million elements.
-    constexpr std::int64_t cached = 192 * 1024, maxElements = 4 * 1024 * 1024;
-    const std::int64_t block = std::min(std::clamp<std::int64_t>(cached / depth, 64, 1024),
-                                        std::max<std::int64_t>(maxElements / depth, 1));
-    const std::int64_t blocks = (size + block - 1) / block, parts = geometry.batch * geometry.groups;
-    // If there are several blocks, each thread computes some of them.
-    if (!geometry.isPointwise() && parts * blocks >= 4) {
+    // Other convolutions unfold their input. If there are enough blocks of outputs to keep several cores
+    // busy, each thread computes some of them.
+    const std::int64_t depth = convolution.depth(), size = geometry.outputSize(),
+                       itemGroups = convolution.itemGroups();
+    const std::int64_t blockSize = outputsPerBlock(depth),
+                       blocksPerGroup = (size + blockSize - 1) / blockSize;
+    constexpr std::int64_t enoughBlocks = 4;
+    if (!geometry.isPointwise() && itemGroups * blocksPerGroup >= enoughBlocks) {
+        const auto computeBlock = [=](const Run& run, std::int64_t block) {
+            const std::int64_t itemGroup = block / blocksPerGroup, begin = block % blocksPerGroup * blockSize,
+                               end = std::min(begin + blockSize, size), columns = end - begin;
+            thread_local ThreadMemory memory;
+            float* const unfolded = memory.floats(depth * columns);
+            unfold(convolution.inputOf(itemGroup, run), geometry, begin, end, unfolded);
+            const std::int64_t resultOffset = convolution.resultOffset(itemGroup) + begin;
+            float* const result = run.out<float>() + resultOffset;
+            multiplySingleThreaded(geometry.groupOutputChannels, columns, depth,
+                                   convolution.weightsOf(itemGroup, run),
+                                   {.elements = unfolded, .rowStep = columns}, result, size);
+            finishProduct(fused.forRows(run, convolution.firstOutputChannel(itemGroup), resultOffset), result,
+                          geometry.groupOutputChannels, columns, size);
+        };
         kernel.run = [=](const Run& run) {
-            runParts(
-                parts * blocks, CallableRef([&](std::int64_t number) {
-                    const std::int64_t part = number / blocks, group = part % geometry.groups;
-                    const std::int64_t begin = number % blocks * block, end = std::min(begin + block, size);
-                    const std::int64_t start = part * geometry.outputChannels * size + begin;
-                    thread_local ThreadMemory memory;
-                    float* const unfolded = memory.floats(depth * (end - begin));
-                    unfold(run.in<float>(convolution.x) +
-                               part * geometry.inputChannels * geometry.inputSize(),
-                           geometry, begin, end, unfolded);
-                    multiplySingleThreaded(
-                        geometry.outputChannels, end - begin, depth,
-                        convolution.weight.matrix(run, group * geometry.outputChannels * depth, depth, false),
-                        {unfolded, end - begin, false}, run.out<float>() + start, size);
-                    complete({.rowBias = fused.biasFor(run, group * geometry.outputChannels),
-                              .activation = fused.activation,
-                              .addend = fused.addendFor(run, start)},
-                             run.out<float>() + start, geometry.outputChannels, end - begin, size);
-                }));
+            runParts(itemGroups * blocksPerGroup,
+                     CallableRef([&](std::int64_t block) { computeBlock(run, block); }));
         };
         return kernel;
     }
     // Otherwise all threads share each matrix product.
     if (!geometry.isPointwise()) kernel.scratchBytes = bytesFor(depth, size);
     kernel.run = [=](const Run& run) {
-        for (std::int64_t part = 0; part < parts; ++part) {
-            const std::int64_t group = part % geometry.groups, start = part * geometry.outputChannels * size;
-            const float* x =
-                run.in<float>(convolution.x) + part * geometry.inputChannels * geometry.inputSize();
+        for (std::int64_t itemGroup = 0; itemGroup < itemGroups; ++itemGroup) {
+            const std::int64_t resultOffset = convolution.resultOffset(itemGroup);
+            const float* x = convolution.inputOf(itemGroup, run);
             if (!geometry.isPointwise()) {
                 unfold(x, geometry, 0, size, run.scratch<float>());
                 x = run.scratch<float>();
             }
-            multiply(geometry.outputChannels, size, depth,
-                     convolution.weight.matrix(run, group * geometry.outputChannels * depth, depth, false),
-                     {x, size, false}, run.out<float>() + start, size,
-                     {.rowBias = fused.biasFor(run, group * geometry.outputChannels),
-                      .activation = fused.activation,
-                      .addend = fused.addendFor(run, start)});
+            multiply(geometry.groupOutputChannels, size, depth, convolution.weightsOf(itemGroup, run),
+                     {.elements = x, .rowStep = size}, run.out<float>() + resultOffset, size,
+                     fused.forRows(run, convolution.firstOutputChannel(itemGroup), resultOffset));
         }
     };
     return kernel;
 }
 
 Kernel prepareConvTranspose(Call& call) {
-    Spatial padTotal{0, 0, 0};
-    bool padsMoreBefore = false;
-    Convolution convolution = readConvolution(call, padTotal, padsMoreBefore);
+    Convolution convolution = readConvolution(call);
     Geometry& geometry = convolution.geometry;
-    const Shape& weight = convolution.weight.shape();
-    if (weight[0] != geometry.inputChannels * geometry.groups)
+    geometry.isTransposed = true;
+    const Shape& weightShape = convolution.weight.shape();
+    if (weightShape[0] != geometry.groupInputChannels * geometry.groups)
         call.refuse("its weight doesn't fit its input");
-    geometry.outputChannels = weight[1];
-    const FusedArguments fused(call, geometry.outputChannels * geometry.groups);
+    geometry.groupOutputChannels = weightShape[1];
+    const FusedArguments fused(call, geometry.groupOutputChannels * geometry.groups);
     const std::size_t rank = convolution.x.type.shape.size() - 2;
-    const auto wanted = call.integers("output_shape", {});
-    if (!wanted.empty() && wanted.size() < rank) call.refuse("its output shape doesn't fit its input");
+    const Shape wantedShape = call.integers("output_shape", {});
+    if (!wantedShape.empty() && wantedShape.size() < rank)
+        call.refuse("its output shape doesn't fit its input");
     for (std::size_t i = 0; i < 3; ++i) {
-        // The size of the result without padding, from which the padding is removed.
-        const std::int64_t whole = (geometry.input[i] - 1) * geometry.stride[i] + kernelExtent(geometry, i);
-        if (padTotal[i] < 0) {
-            padTotal[i] = std::max<std::int64_t>(whole - geometry.input[i] * geometry.stride[i], 0);
-            geometry.padBefore[i] = (padTotal[i] + padsMoreBefore) / 2;
-            geometry.output[i] = geometry.input[i] * geometry.stride[i];
+        const std::int64_t input = geometry.input[i], stride = geometry.stride[i];
+        // Padding makes the result of a transposed convolution smaller: its edges are cut off.
+        const std::int64_t uncut = (input - 1) * stride + geometry.windowExtent(i);
+        if (geometry.padding[i] == Geometry::samePadding) {
+            geometry.setSamePadding(i, std::max<std::int64_t>(uncut - input * stride, 0));
+            geometry.output[i] = input * stride;
         } else {
-            geometry.output[i] = whole - padTotal[i];
+            geometry.output[i] = uncut - geometry.padding[i];
         }
-        if (!wanted.empty() && i >= 3 - rank) geometry.output[i] = wanted[wanted.size() - 3 + i];
+        // The last `rank` sizes are the spatial ones, in the wanted shape as well as in `geometry`.
+        if (!wantedShape.empty() && i >= 3 - rank)
+            geometry.output[i] = wantedShape[wantedShape.size() - 3 + i];
         if (geometry.output[i] < 1) call.refuse("nothing is left of its result");
     }
-    finishShape(convolution);
+    convolution.setResultShape();
 
-    const std::int64_t rows = geometry.outputChannels * geometry.kernelSize(), columns = geometry.inputSize(),
-                       size = geometry.outputSize();
+    const std::int64_t windowSize = geometry.windowSize(), rows = geometry.groupOutputChannels * windowSize,
+                       columns = geometry.inputSize(), size = geometry.outputSize();
     Kernel kernel;
     kernel.results = {{Kind::real, convolution.resultShape}};
     kernel.scratchBytes = bytesFor(rows, columns);
     kernel.run = [=](const Run& run) {
-        for (std::int64_t part = 0; part < geometry.batch * geometry.groups; ++part) {
-            const std::int64_t group = part % geometry.groups;
-            const float* x = run.in<float>(convolution.x) + part * geometry.inputChannels * columns;
-            const Matrix weights =
-                convolution.weight.matrix(run, group * geometry.inputChannels * rows, rows, true);
-            const float* bias = fused.biasFor(run, group * geometry.outputChannels);
-            float* result = run.out<float>() + part * geometry.outputChannels * size;
-            float* contributions = run.scratch<float>();
+        for (std::int64_t itemGroup = 0; itemGroup < convolution.itemGroups(); ++itemGroup) {
+            const std::int64_t firstInputChannel = itemGroup % geometry.groups * geometry.groupInputChannels;
+            const Matrix x{.elements = convolution.inputOf(itemGroup, run), .rowStep = columns},
+                weights = convolution.weight.matrix(run, firstInputChannel * rows, rows).transposed();
             // A matrix product computes what each input contributes to the outputs around it. Then the
             // contributions are added up.
-            multiply(rows, columns, geometry.inputChannels, weights, {x, columns, false}, contributions,
-                     columns);
-            fillWithBias(bias, geometry.outputChannels, size, result);
-            parallelFor(geometry.outputChannels, geometry.kernelSize() * columns,
-                        [&](std::int64_t first, std::int64_t last) {
-                            for (std::int64_t row = first * geometry.kernelSize();
-                                 row < last * geometry.kernelSize(); ++row) {
-                                float* const channel = result + row / geometry.kernelSize() * size;
-                                const float* const from = contributions + row * columns;
-                                Tap(geometry.input, geometry.output, geometry, row % geometry.kernelSize())
-                                    .connect(0, columns, [&](auto at, auto place, auto step, auto count) {
-                                        for (std::int64_t i = 0; i < count; ++i)
-                                            channel[place + i * step] += from[at + i];
-                                    });
-                            }
-                        });
+            float* const contributions = run.scratch<float>();
+            multiply(rows, columns, geometry.groupInputChannels, weights, x, contributions, columns);
+
+            const float* const bias = fused.biasFor(run, convolution.firstOutputChannel(itemGroup));
+            float* const result = run.out<float>() + convolution.resultOffset(itemGroup);
+            const auto addContributions = [&](std::int64_t channel) {
+                float* const to = result + channel * size;
+                std::fill_n(to, size, bias ? bias[channel] : 0.0f);
+                for (std::int64_t element = 0; element < windowSize; ++element) {
+                    const float* const from = contributions + (channel * windowSize + element) * columns;
+                    const auto addToOutputs = [&](std::int64_t input, std::int64_t output,
+                                                  std::int64_t outputStep, std::int64_t count) {
+                        for (std::int64_t i = 0; i < count; ++i)
+                            to[output + i * outputStep] += from[input + i];
+                    };
+                    WindowElement(geometry, element).forEachRun(0, columns, addToOutputs);
+                }
+            };
+            const Cost cost = windowSize * columns; // of a channel
+            parallelFor(geometry.groupOutputChannels, cost, [&](std::int64_t first, std::int64_t last) {
+                for (std::int64_t channel = first; channel < last; ++channel) addContributions(channel);
+            });
         }
     };
     return kernel;

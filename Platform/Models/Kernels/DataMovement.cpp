@@ -6,16 +6,10 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <cstring>
-#include <set>
 #include <utility>
-
-// Elements are only moved, so their type doesn't matter: each is just four bytes.
 
 namespace platform::network {
 namespace {
-
-using Element = std::int32_t;
 
 /// Returns an operand in another shape, without copying its elements.
 Kernel view(const Call& call, const Operand& x, Shape shape) {
@@ -23,51 +17,74 @@ Kernel view(const Call& call, const Operand& x, Shape shape) {
     kernel.results = {{x.type.kind, std::move(shape)}};
     if (kernel.results[0].count() != x.type.count())
         call.refuse("the new shape doesn't hold as many elements");
-    kernel.views = {{x, 0}};
+    kernel.views = {{.input = x}};
     return kernel;
 }
 
-/// Copies the part of an operand that starts at element `offset`.
-Kernel copy(const Operand& x, std::int64_t offset, const Shape& sizes, const Shape& steps, Shape result) {
+/// Copies elements of an operand to a result with the shape `sizes`. `offset` is the index of the first one,
+/// and `steps` are the distances between neighbours in the operand, for each dimension.
+Kernel copy(const Operand& x, const Shape& sizes, const Shape& steps, std::int64_t offset = 0) {
     Kernel kernel;
-    kernel.results = {{x.type.kind, std::move(result)}};
+    kernel.results = {{x.type.kind, sizes}};
     const StridedCopy copy(sizes, steps, rowMajorSteps(sizes));
-    kernel.run = [=](const Run& run) { copy.run(run.in<Element>(x) + offset, run.out<Element>()); };
+    kernel.run = [=](const Run& run) { copy.run(run.in<AnyElement>(x) + offset, run.out<AnyElement>()); };
     return kernel;
 }
 
-/// Returns a single number as the four bytes of an element of that kind.
-Element elementFrom(Call& call, std::string_view argument, Kind kind) {
+/// Gives an operand another shape with as many elements, and then copies it with the dimensions of that shape
+/// in another order.
+Kernel permuted(const Operand& x, const Shape& shape, const std::vector<std::size_t>& order) {
+    const Shape steps = rowMajorSteps(shape);
+    Shape newSizes, newSteps;
+    for (const std::size_t axis : order) {
+        newSizes.push_back(shape[axis]);
+        newSteps.push_back(steps[axis]);
+    }
+    return copy(x, newSizes, newSteps);
+}
+
+/// Gives the result of a kernel another shape with as many elements.
+Kernel reshaped(Kernel kernel, Shape shape) {
+    kernel.results[0].shape = std::move(shape);
+    return kernel;
+}
+
+/// Returns an argument that is a single number, as an element of the given kind.
+AnyElement elementFrom(Call& call, std::string_view argument, Kind kind) {
     const Tensor given = call.value(argument);
     if (given.type.count() != 1 || (given.type.kind == Kind::real && kind == Kind::integer))
         call.refuse(std::string(argument) + " must be a single number of the tensor's type");
-    return given.type.kind == kind ? given.integers()[0]
-                                   : std::bit_cast<Element>(static_cast<float>(given.integers()[0]));
+    if (given.type.kind == kind) return given.elements()[0];
+    return std::bit_cast<AnyElement>(static_cast<float>(given.integers()[0]));
 }
 
 // Shapes.
 
 Kernel reshape(Call& call) {
     const Operand x = call.input("x");
-    Shape shape = call.declared().shape;
-    if (call.isKnown("shape") || !hasKnownSizes(shape)) {
-        shape = call.integers("shape");
-        // A size of 0 is taken from the dimension of the input at the same distance from the end. Before
-        // opset 17 (a version of the operation set), the distance from the start counts. A size of -1 is what
-        // remains for this dimension.
-        const Shape& given = x.type.shape;
-        const std::size_t shift = call.operation().opsetVersion >= 17 ? given.size() - shape.size() : 0;
-        std::int64_t known = 1;
-        std::int64_t* open = nullptr;
-        for (std::size_t i = 0; i < shape.size(); ++i) {
-            if (shape[i] == 0 && i + shift < given.size()) shape[i] = given[i + shift];
-            if (shape[i] == -1 && !open)
-                open = &shape[i];
-            else if (shape[i] < 0 || __builtin_mul_overflow(known, shape[i], &known))
-                call.refuse("the shape is impossible");
-        }
-        if (open) *open = known == 0 ? 0 : x.type.count() / known;
+    // If the new shape isn't known yet, the declared one is used.
+    const Shape declared = call.declared().shape;
+    if (!call.isKnown("shape") && hasKnownSizes(declared)) return view(call, x, declared);
+
+    Shape shape = call.integers("shape");
+    // A size of 0 is taken from the dimension of the input at the same distance from the end. Before opset 17
+    // (a version of the operation set), the distance from the start counts. A size of -1 is what remains for
+    // this dimension.
+    const Shape& given = x.type.shape;
+    const std::int64_t shift =
+        call.operation().opsetVersion >= 17 ? std::ssize(given) - std::ssize(shape) : 0;
+    std::int64_t others = 1;          // the product of all sizes except the -1
+    std::int64_t* inferred = nullptr; // points to the -1, which will be replaced
+    for (std::size_t i = 0; i < shape.size(); ++i) {
+        const std::int64_t inputAxis = static_cast<std::int64_t>(i) + shift;
+        if (shape[i] == 0 && inputAxis >= 0 && inputAxis < std::ssize(given))
+            shape[i] = given[static_cast<std::size_t>(inputAxis)];
+        if (shape[i] == -1 && !inferred)
+            inferred = &shape[i];
+        else if (shape[i] < 0 || __builtin_mul_overflow(others, shape[i], &others))
+            call.refuse("the shape is impossible");
     }
+    if (inferred) *inferred = others == 0 ? 0 : x.type.count() / others;
     return view(call, x, std::move(shape));
 }
 
@@ -81,13 +98,16 @@ Kernel expandDims(Call& call) {
     return view(call, x, std::move(shape));
 }
 
+/// Removes the dimensions that "axes" lists or, if the argument is missing, all dimensions of size 1.
 Kernel squeeze(Call& call) {
     const Operand x = call.input("x");
-    const auto removed = call.has("axes") ? axes(call, x.type.shape.size()) : std::set<std::size_t>{};
+    const bool hasAxes = call.has("axes");
+    const auto listed = axesOrAll(call, x.type.shape.size());
     Shape shape;
     for (std::size_t i = 0; i < x.type.shape.size(); ++i) {
-        if (removed.contains(i) && x.type.shape[i] != 1) call.refuse("only dimensions of size 1 can go");
-        if (call.has("axes") ? !removed.contains(i) : x.type.shape[i] != 1) shape.push_back(x.type.shape[i]);
+        const std::int64_t size = x.type.shape[i];
+        if (hasAxes && listed.contains(i) && size != 1) call.refuse("only dimensions of size 1 can go");
+        if (size != 1 || !listed.contains(i)) shape.push_back(size);
     }
     return view(call, x, std::move(shape));
 }
@@ -98,18 +118,16 @@ Kernel flatten2d(Call& call) {
     const Shape& shape = x.type.shape;
     const std::int64_t axis = call.integer("axis", 1), rank = static_cast<std::int64_t>(shape.size());
     if (axis < -rank || axis > rank) call.refuse("\"axis\" is outside the tensor");
-    const auto middle = static_cast<std::size_t>(axis < 0 ? axis + rank : axis);
-    return view(call, x, {product(shape, 0, middle), product(shape, middle, shape.size())});
+    const auto firstColumnAxis = static_cast<std::size_t>(axis < 0 ? axis + rank : axis);
+    return view(call, x, {product(shape, 0, firstColumnAxis), product(shape, firstColumnAxis)});
 }
 
 Kernel shapeOf(Call& call) {
     const Shape shape = call.typeOf("x").shape;
     Tensor result({Kind::integer, {static_cast<std::int64_t>(shape.size())}});
     std::ranges::transform(shape, result.integers(),
-                           [](std::int64_t size) { return static_cast<Element>(size); });
-    Kernel kernel;
-    kernel.known = {std::move(result)};
-    return kernel;
+                           [](std::int64_t size) { return static_cast<std::int32_t>(size); });
+    return Kernel{.known = {std::move(result)}};
 }
 
 // Rearranging.
@@ -117,69 +135,68 @@ Kernel shapeOf(Call& call) {
 Kernel transpose(Call& call) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
-    const Shape steps = rowMajorSteps(shape);
-    const auto order = call.integers("perm");
-    const auto dimensions = static_cast<std::int64_t>(shape.size());
-    if (order.size() != shape.size() || axes(call, shape.size(), "perm").size() != shape.size())
-        call.refuse("\"perm\" must name every dimension once");
-    Shape sizes, from, moved;
-    for (const std::int64_t place : order) {
-        const auto axis = static_cast<std::size_t>(place < 0 ? place + dimensions : place);
-        sizes.push_back(shape[axis]);
-        from.push_back(steps[axis]);
-        if (shape[axis] != 1) moved.push_back(static_cast<std::int64_t>(axis));
+    const auto rank = static_cast<std::int64_t>(shape.size());
+    const auto given = call.integers("perm");
+    if (given.size() != shape.size()) call.refuse("\"perm\" must name every dimension once");
+    (void)axes(call, shape.size(), "perm"); // refuses dimensions that are listed twice or don't exist
+    Shape newShape;
+    std::vector<std::size_t> order;    // the old dimension at each new place
+    std::vector<std::size_t> longAxes; // the same, without dimensions of size 1
+    for (const std::int64_t each : given) {
+        const auto axis = static_cast<std::size_t>(each < 0 ? each + rank : each);
+        newShape.push_back(shape[axis]);
+        order.push_back(axis);
+        if (shape[axis] != 1) longAxes.push_back(axis);
     }
     // Nothing has to be copied if only dimensions of size 1 change places.
-    if (std::ranges::is_sorted(moved)) return view(call, x, std::move(sizes));
-    return copy(x, 0, sizes, from, sizes);
+    if (std::ranges::is_sorted(longAxes)) return view(call, x, std::move(newShape));
+    return permuted(x, shape, order);
 }
 
 Kernel reverse(Call& call) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
     Shape steps = rowMajorSteps(shape);
-    const auto reversed = call.has("axes") ? axes(call, shape.size()) : std::set<std::size_t>{};
     std::int64_t offset = 0;
-    for (std::size_t i = 0; i < shape.size(); ++i) {
-        if (call.has("axes") && !reversed.contains(i)) continue;
-        offset += std::max<std::int64_t>(shape[i] - 1, 0) * steps[i];
-        steps[i] = -steps[i];
+    for (const std::size_t axis : axesOrAll(call, shape.size())) {
+        offset += std::max<std::int64_t>(shape[axis] - 1, 0) * steps[axis];
+        steps[axis] = -steps[axis];
     }
-    return copy(x, offset, shape, steps, shape);
+    return copy(x, shape, steps, offset);
 }
 
 Kernel tile(Call& call) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
-    const Shape steps = rowMajorSteps(shape);
+    const Shape xSteps = rowMajorSteps(shape);
     const auto times = call.integers("reps");
     if (times.size() != shape.size()) call.refuse("\"reps\" needs one number a dimension");
     // Every dimension becomes two: one for the repetitions, which read the same elements again (step 0), and
     // one for the elements.
-    Shape sizes, from, result;
+    Shape sizes, steps, result;
     for (std::size_t i = 0; i < shape.size(); ++i) {
         if (times[i] < 0) call.refuse("\"reps\" is negative");
         sizes.insert(sizes.end(), {times[i], shape[i]});
-        from.insert(from.end(), {0, steps[i]});
-        result.push_back(TensorType{Kind::real, {times[i], shape[i]}}.count());
+        steps.insert(steps.end(), {0, xSteps[i]});
+        result.push_back(checkedProduct({times[i], shape[i]}));
     }
-    return copy(x, 0, sizes, from, result);
+    return reshaped(copy(x, sizes, steps), std::move(result));
 }
 
 /// Returns overlapping windows. With size 3, the elements 1 2 3 4 give the windows 1 2 3 and 2 3 4.
 Kernel slidingWindows(Call& call) {
     const Operand x = call.input("x");
-    Shape sizes = x.type.shape, from = rowMajorSteps(sizes);
+    Shape sizes = x.type.shape, steps = rowMajorSteps(sizes);
     const std::size_t axis = call.axis(sizes.size());
     const std::int64_t size = call.integer("size"), stride = call.integer("stride", 1);
     if (size < 1 || stride < 1 || size > sizes[axis]) call.refuse("the windows don't fit the tensor");
-    const auto place = static_cast<std::ptrdiff_t>(axis);
-    const std::int64_t step = from[axis];
+    // The dimension is replaced by two: the number of windows, and the elements in each.
+    const auto elementAxis = static_cast<std::ptrdiff_t>(axis) + 1;
     sizes[axis] = (sizes[axis] - size) / stride + 1;
-    from[axis] = step * stride;
-    sizes.insert(sizes.begin() + place + 1, size);
-    from.insert(from.begin() + place + 1, step);
-    return copy(x, 0, sizes, from, sizes);
+    sizes.insert(sizes.begin() + elementAxis, size);
+    steps.insert(steps.begin() + elementAxis, steps[axis]);
+    steps[axis] *= stride;
+    return copy(x, sizes, steps);
 }
 
 /// Removes rows and columns at the edges of the last two dimensions.
@@ -195,9 +212,10 @@ Kernel crop(Call& call) {
         if (edges.size() != 2 || edges[0] < 0 || edges[1] < 0 || edges[0] + edges[1] > sizes[axis])
             call.refuse("there is less than it takes away");
         sizes[axis] -= edges[0] + edges[1];
-        offset += edges[0] * steps[axis++];
+        offset += edges[0] * steps[axis];
+        ++axis;
     }
-    return copy(x, offset, sizes, steps, sizes);
+    return copy(x, sizes, steps, offset);
 }
 
 /// Interleaves groups of channels into larger planes. With a factor of 2, four channels of 3 × 3 elements
@@ -206,46 +224,43 @@ Kernel pixelShuffle(Call& call, const char* argument, bool isInverse) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
     const std::int64_t factor = call.integer(argument);
-    constexpr std::int64_t limit = 1 << 15;
+    constexpr std::int64_t limit = 1 << 15; // far more than any model needs
     if (shape.size() != 4 || factor < 1 || factor > limit ||
         (isInverse ? shape[2] % factor != 0 || shape[3] % factor != 0 : shape[1] % (factor * factor) != 0))
         call.refuse("its factor doesn't fit the tensor");
-    const std::int64_t channels = isInverse ? shape[1] : shape[1] / (factor * factor),
-                       height = isInverse ? shape[2] / factor : shape[2],
-                       width = isInverse ? shape[3] / factor : shape[3];
-    // Both sides have the same six dimensions, in two orders.
-    const Shape interleaved{shape[0], channels, height, factor, width, factor};
-    const Shape separate{shape[0], channels, factor, factor, height, width};
-    const Shape interleavedSteps = rowMajorSteps(interleaved), separateSteps = rowMajorSteps(separate);
-    if (isInverse)
-        return copy(x, 0, separate,
-                    {interleavedSteps[0], interleavedSteps[1], interleavedSteps[3], interleavedSteps[5],
-                     interleavedSteps[2], interleavedSteps[4]},
-                    {shape[0], channels * factor * factor, height, width});
-    return copy(x, 0, interleaved,
-                {separateSteps[0], separateSteps[1], separateSteps[4], separateSteps[2], separateSteps[5],
-                 separateSteps[3]},
-                {shape[0], channels, height * factor, width * factor});
+    const std::int64_t batch = shape[0], channels = shape[1], height = shape[2], width = shape[3];
+    if (isInverse) {
+        const std::int64_t newHeight = height / factor, newWidth = width / factor;
+        return reshaped(
+            permuted(x, {batch, channels, newHeight, factor, newWidth, factor}, {0, 1, 3, 5, 2, 4}),
+            {batch, channels * factor * factor, newHeight, newWidth});
+    }
+    const std::int64_t newChannels = channels / (factor * factor);
+    return reshaped(permuted(x, {batch, newChannels, factor, factor, height, width}, {0, 1, 4, 2, 5, 3}),
+                    {batch, newChannels, height * factor, width * factor});
 }
 
 // Joining and splitting.
 
-/// Copies each operand to its place in a common result.
-Kernel concatenate(const std::vector<Operand>& parts, const std::vector<std::int64_t>& offsets,
-                   const std::vector<Shape>& sizes, const Shape& steps, Shape result) {
+/// Copies operands into a common result. Operand i starts at offsets[i] of the result. Within the result, the
+/// elements of an operand are `steps` apart in each dimension.
+Kernel concatenate(const std::vector<Operand>& operands, const std::vector<std::int64_t>& offsets,
+                   const Shape& steps, Shape result) {
     struct Part {
         Operand from;
         std::int64_t offset;
         StridedCopy copy;
     };
-    std::vector<Part> copies;
-    for (std::size_t i = 0; i < parts.size(); ++i)
-        copies.push_back({parts[i], offsets[i], StridedCopy(sizes[i], rowMajorSteps(sizes[i]), steps)});
+    std::vector<Part> parts;
+    for (std::size_t i = 0; i < operands.size(); ++i) {
+        const Shape& sizes = operands[i].type.shape;
+        parts.push_back({operands[i], offsets[i], StridedCopy(sizes, rowMajorSteps(sizes), steps)});
+    }
     Kernel kernel;
-    kernel.results = {{parts[0].type.kind, std::move(result)}};
-    kernel.run = [copies = std::move(copies)](const Run& run) {
-        for (const Part& part : copies)
-            part.copy.run(run.in<Element>(part.from), run.out<Element>() + part.offset);
+    kernel.results = {{operands[0].type.kind, std::move(result)}};
+    kernel.run = [parts = std::move(parts)](const Run& run) {
+        for (const Part& part : parts)
+            part.copy.run(run.in<AnyElement>(part.from), run.out<AnyElement>() + part.offset);
     };
     return kernel;
 }
@@ -253,36 +268,35 @@ Kernel concatenate(const std::vector<Operand>& parts, const std::vector<std::int
 Kernel concat(Call& call) {
     std::vector<Operand> parts = call.inputs("values");
     if (parts.empty()) call.refuse("there is nothing to join");
-    // Scalars are joined to a list. Models compute most shapes that aren't constant like this.
+    // Scalars are joined to a list. Models use this to put a computed shape together.
     for (Operand& part : parts)
         if (part.type.shape.empty()) part.type.shape = {1};
     Shape result = parts[0].type.shape;
     const std::size_t axis = call.axis(result.size());
     if (parts.size() == 1) return view(call, parts[0], result);
-    const bool alternates = call.boolean("interleave", false);
+    const bool interleaves = call.boolean("interleave", false);
     // The sizes along the axis are added up. All other sizes must be equal.
     result[axis] = 0;
     for (const Operand& part : parts) {
-        Shape rest = part.type.shape;
-        if (rest.size() != result.size() || part.type.kind != parts[0].type.kind ||
-            (alternates && part.type != parts[0].type))
+        Shape sizes = part.type.shape;
+        if (sizes.size() != result.size() || part.type.kind != parts[0].type.kind ||
+            (interleaves && part.type != parts[0].type))
             call.refuse("the values don't fit each other");
-        result[axis] += std::exchange(rest[axis], result[axis]);
-        rest[axis] = result[axis];
-        if (rest != result) call.refuse("the values don't fit each other");
+        result[axis] += sizes[axis];
+        sizes[axis] = result[axis]; // so that only the other sizes are compared
+        if (sizes != result) call.refuse("the values don't fit each other");
     }
     Shape steps = rowMajorSteps(result);
     std::vector<std::int64_t> offsets;
-    std::vector<Shape> sizes;
     std::int64_t offset = 0;
     for (const Operand& part : parts) {
         offsets.push_back(offset);
-        sizes.push_back(part.type.shape);
-        // Interleaved parts start one step along the axis apart. Others start where the last one ends.
-        offset += steps[axis] * (alternates ? 1 : part.type.shape[axis]);
+        // Interleaved parts start at neighbouring elements along the axis. Without interleaving, each part
+        // starts where the previous one ends.
+        offset += steps[axis] * (interleaves ? 1 : part.type.shape[axis]);
     }
-    if (alternates) steps[axis] *= static_cast<std::int64_t>(parts.size());
-    return concatenate(parts, offsets, sizes, steps, std::move(result));
+    if (interleaves) steps[axis] *= static_cast<std::int64_t>(parts.size());
+    return concatenate(parts, offsets, steps, std::move(result));
 }
 
 /// Joins tensors of the same shape along a new dimension.
@@ -301,32 +315,34 @@ Kernel stack(Call& call) {
         if (part.type != parts[0].type) call.refuse("the values don't fit each other");
         offsets.push_back(static_cast<std::int64_t>(offsets.size()) * step);
     }
-    return concatenate(parts, offsets, std::vector(parts.size(), parts[0].type.shape), steps,
-                       std::move(result));
+    return concatenate(parts, offsets, steps, std::move(result));
 }
 
 Kernel split(Call& call) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
     const std::size_t axis = call.axis(shape.size());
+    const std::int64_t resultCount = std::ssize(call.operation().results);
     std::vector<std::int64_t> sizes;
     if (call.has("split_sizes")) {
         sizes = call.integers("split_sizes");
     } else {
         const std::int64_t count = call.integer("num_splits");
         if (count < 1 || shape[axis] % count != 0) call.refuse("the parts would differ in size");
-        if (count != static_cast<std::int64_t>(call.operation().results.size()))
-            call.refuse("it has other results");
+        if (count != resultCount) call.refuse("it has other results");
         sizes.assign(static_cast<std::size_t>(count), shape[axis] / count);
     }
     std::int64_t covered = 0;
-    for (const std::int64_t size : sizes)
-        if (size < 0 || (covered += size) > shape[axis]) call.refuse("the parts don't fit the tensor");
-    if (covered != shape[axis] || sizes.size() != call.operation().results.size())
+    for (const std::int64_t size : sizes) {
+        if (size < 0 || size > shape[axis] - covered) call.refuse("the parts don't fit the tensor");
+        covered += size;
+    }
+    if (covered != shape[axis] || std::ssize(sizes) != resultCount)
         call.refuse("the parts don't fit the tensor");
 
     Kernel kernel;
-    // Parts that are contiguous in memory become views. Others are copied.
+    // Contiguous parts become views, others are copied. Elements in half precision can't be copied. They only
+    // get here if the parts of the declared shape are contiguous, so the actual shape must be another one.
     const bool isContiguous = product(shape, 0, axis) == 1;
     if (!isContiguous && x.type.kind == Kind::half) call.refuse("its results have other shapes");
     const Shape steps = rowMajorSteps(shape);
@@ -337,42 +353,38 @@ Kernel split(Call& call) {
     std::vector<Part> parts;
     std::int64_t offset = 0;
     for (const std::int64_t size : sizes) {
-        Shape part = shape;
-        part[axis] = size;
+        Shape partShape = shape;
+        partShape[axis] = size;
         if (isContiguous)
-            kernel.views.push_back({x, offset});
+            kernel.views.push_back({.input = x, .offset = offset});
         else
-            parts.push_back({offset, StridedCopy(part, steps, rowMajorSteps(part))});
-        kernel.results.push_back({x.type.kind, std::move(part)});
+            parts.push_back({offset, StridedCopy(partShape, steps, rowMajorSteps(partShape))});
+        kernel.results.push_back({x.type.kind, std::move(partShape)});
         offset += size * steps[axis];
     }
     if (!isContiguous)
         kernel.run = [=](const Run& run) {
             for (std::size_t i = 0; i < parts.size(); ++i)
-                parts[i].copy.run(run.in<Element>(x) + parts[i].offset, run.out<Element>(i));
+                parts[i].copy.run(run.in<AnyElement>(x) + parts[i].offset, run.out<AnyElement>(i));
         };
     return kernel;
 }
 
 // Making elements.
 
-Kernel filled(TensorType type, Element element) {
+Kernel filled(TensorType type, AnyElement element) {
     const std::int64_t count = type.count();
     Kernel kernel;
     kernel.results = {std::move(type)};
-    kernel.run = [=](const Run& run) { std::fill_n(run.out<Element>(), count, element); };
+    kernel.run = [=](const Run& run) { std::fill_n(run.out<AnyElement>(), count, element); };
     return kernel;
 }
 
-Kernel fill(Call& call) {
-    const Kind kind = call.has("value") ? call.typeOf("value").kind : Kind::real;
-    return filled({kind, call.integers("shape")}, call.has("value") ? elementFrom(call, "value", kind) : 0);
-}
-
-Kernel fillLike(Call& call) {
-    const Kind kind = call.has("value") ? call.typeOf("value").kind : Kind::real;
-    return filled({kind, call.typeOf("ref_tensor").shape},
-                  call.has("value") ? elementFrom(call, "value", kind) : 0);
+/// Fills a tensor with the argument "value", or with 0 if it is missing.
+Kernel filledWithValue(Call& call, Shape shape) {
+    if (!call.has("value")) return filled({Kind::real, std::move(shape)}, 0);
+    const Kind kind = call.typeOf("value").kind;
+    return filled({kind, std::move(shape)}, elementFrom(call, "value", kind));
 }
 
 Kernel range(Call& call) {
@@ -389,11 +401,9 @@ Kernel range(Call& call) {
         if (isReal)
             result.reals()[i] = static_cast<float>(value);
         else
-            result.integers()[i] = static_cast<Element>(value);
+            result.integers()[i] = static_cast<std::int32_t>(value);
     }
-    Kernel kernel;
-    kernel.known = {std::move(result)};
-    return kernel;
+    return Kernel{.known = {std::move(result)}};
 }
 
 /// Replaces each index by a vector that is `on_value` at this index and `off_value` everywhere else.
@@ -403,19 +413,19 @@ Kernel oneHot(Call& call) {
     Shape shape = indices.type.shape;
     if (indices.type.kind != Kind::integer || size < 0) call.refuse("the indexes don't fit");
     const std::size_t axis = call.has("axis") ? call.axis(shape.size() + 1) : shape.size();
-    const std::int64_t outer = product(shape, 0, axis), inner = product(shape, axis, shape.size());
+    const std::int64_t outer = product(shape, 0, axis), inner = product(shape, axis);
     shape.insert(shape.begin() + static_cast<std::ptrdiff_t>(axis), size);
     const Kind kind = call.has("on_value") ? call.typeOf("on_value").kind : Kind::integer;
-    const Element off = call.has("off_value") ? elementFrom(call, "off_value", kind) : 0;
-    const Element on = call.has("on_value") ? elementFrom(call, "on_value", kind) : 1;
+    const AnyElement off = call.has("off_value") ? elementFrom(call, "off_value", kind) : 0;
+    const AnyElement on = call.has("on_value") ? elementFrom(call, "on_value", kind) : 1;
     Kernel kernel = filled({kind, std::move(shape)}, off);
     kernel.run = [=, background = kernel.run](const Run& run) {
         background(run);
-        const Element* const hot = run.in<Element>(indices);
+        const std::int32_t* const index = run.in<std::int32_t>(indices);
         for (std::int64_t i = 0; i < outer; ++i)
             for (std::int64_t j = 0; j < inner; ++j) {
-                const std::int64_t place = hot[i * inner + j];
-                if (place >= 0 && place < size) run.out<Element>()[(i * size + place) * inner + j] = on;
+                const std::int64_t place = index[i * inner + j];
+                if (place >= 0 && place < size) run.out<AnyElement>()[(i * size + place) * inner + j] = on;
             }
     };
     return kernel;
@@ -431,13 +441,11 @@ Kernel nonZero(Call& call) {
         if (x.type.kind == Kind::real ? x.reals()[i] != 0 : x.integers()[i] != 0) found.push_back(i);
     Tensor result(
         {Kind::integer, {static_cast<std::int64_t>(found.size()), static_cast<std::int64_t>(steps.size())}});
-    Element* to = result.integers();
+    std::int32_t* to = result.integers();
     for (const std::int64_t place : found)
         for (std::size_t i = 0; i < steps.size(); ++i)
-            *to++ = static_cast<Element>(place / steps[i] % x.type.shape[i]);
-    Kernel kernel;
-    kernel.known = {std::move(result)};
-    return kernel;
+            *to++ = static_cast<std::int32_t>(place / steps[i] % x.type.shape[i]);
+    return Kernel{.known = {std::move(result)}};
 }
 
 /// Keeps a band around the diagonal of the last two dimensions, and clears the rest. "lower" and "upper" are
@@ -454,25 +462,27 @@ Kernel bandPart(Call& call) {
     kernel.mayOverwriteInput = true;
     kernel.run = [=](const Run& run) {
         for (std::int64_t row = 0; row < rows; ++row) {
-            const Element* const from = run.in<Element>(x) + row * width;
-            Element* const to = run.out<Element>() + row * width;
+            const AnyElement* const from = run.in<AnyElement>(x) + row * width;
+            AnyElement* const to = run.out<AnyElement>() + row * width;
             const std::int64_t diagonal = row % height;
-            for (std::int64_t i = 0; i < width; ++i)
-                to[i] = (below < 0 || diagonal - i <= below) && (above < 0 || i - diagonal <= above) ? from[i]
-                                                                                                     : 0;
+            for (std::int64_t i = 0; i < width; ++i) {
+                const bool isInBand =
+                    (below < 0 || diagonal - i <= below) && (above < 0 || i - diagonal <= above);
+                to[i] = isInBand ? from[i] : 0;
+            }
         }
     };
     return kernel;
 }
 
-/// A padded dimension. The call operator returns the index of the source for each element of the result.
-struct Padded {
+/// A dimension that is padded.
+struct PaddedAxis {
     enum class Mode { constant, reflect, replicate };
     std::int64_t size, before, newSize;
     Mode mode;
 
-    /// Returns -1 for padding that is filled with a constant.
-    std::int64_t operator()(std::int64_t i) const {
+    /// Returns the index from which element i of the result is copied, or -1 if it is filled with a constant.
+    std::int64_t sourceOf(std::int64_t i) const {
         const std::int64_t place = i - before;
         if (place >= 0 && place < size) return place;
         if (mode == Mode::constant) return -1;
@@ -486,62 +496,63 @@ Kernel pad(Call& call) {
     const Shape& shape = x.type.shape;
     const auto amounts = call.integers("pad");
     const std::string name = call.text("mode", "constant");
-    using Mode = Padded::Mode;
+    using Mode = PaddedAxis::Mode;
     const Mode mode = name == "reflect"     ? Mode::reflect
                       : name == "replicate" ? Mode::replicate
                                             : Mode::constant;
     if (mode == Mode::constant && name != "constant") call.refuse("its mode is unknown");
     if (amounts.size() % 2 != 0 || amounts.size() / 2 > shape.size() || shape.empty())
         call.refuse("\"pad\" needs two numbers a dimension");
-    const Element constant = call.has("constant_val") ? elementFrom(call, "constant_val", x.type.kind) : 0;
+    const AnyElement constant = call.has("constant_val") ? elementFrom(call, "constant_val", x.type.kind) : 0;
 
-    // "pad" holds the amounts before and after each of the last dimensions.
-    const std::size_t untouched = shape.size() - amounts.size() / 2;
-    std::vector<Padded> dimensions;
+    // "pad" holds the amounts before and after each of the last dimensions. The others aren't padded.
+    const std::size_t unpadded = shape.size() - amounts.size() / 2;
+    std::vector<PaddedAxis> axes;
     Shape result = shape;
     for (std::size_t i = 0; i < shape.size(); ++i) {
-        const std::size_t at = i < untouched ? 0 : 2 * (i - untouched);
-        const std::int64_t before = i < untouched ? 0 : amounts[at],
-                           after = i < untouched ? 0 : amounts[at + 1];
-        if (std::min(before, after) < 0 || std::max(before, after) > std::int64_t{1} << 31 ||
-            (mode == Mode::reflect && std::max(before, after) >= std::max<std::int64_t>(shape[i], 1)) ||
+        const std::int64_t before = i < unpadded ? 0 : amounts[2 * (i - unpadded)],
+                           after = i < unpadded ? 0 : amounts[2 * (i - unpadded) + 1];
+        constexpr std::int64_t maxAmount = std::int64_t{1} << 31; // so that no size overflows
+        const std::int64_t widest = std::max(before, after);
+        const bool reflectsTooMuch = mode == Mode::reflect && widest > 0 && widest >= shape[i];
+        if (std::min(before, after) < 0 || widest > maxAmount || reflectsTooMuch ||
             (mode == Mode::replicate && shape[i] == 0))
             call.refuse("\"pad\" doesn't fit the tensor");
         result[i] += before + after;
-        dimensions.push_back({shape[i], before, result[i], mode});
+        axes.push_back({shape[i], before, result[i], mode});
     }
-    const Padded last = dimensions.back();
-    const std::int64_t lines = TensorType{Kind::real, {result.begin(), result.end() - 1}}.count();
+    // The result is filled line by line, along its last dimension.
+    const PaddedAxis last = axes.back();
+    axes.pop_back();
+    const std::int64_t lines = checkedProduct({result.begin(), result.end() - 1});
     Kernel kernel;
     kernel.results = {{x.type.kind, std::move(result)}};
-    kernel.run = [=](const Run& context) {
-        parallelFor(lines, last.newSize, [&](std::int64_t first, std::int64_t end) {
-            for (std::int64_t line = first; line < end; ++line) {
-                // Finds the line of the source. The offset is -1 if the whole line is filled with the
-                // constant.
-                std::int64_t offset = 0, step = last.size, rest = line;
-                for (std::size_t i = dimensions.size() - 1; i-- > 0;) {
-                    const Padded& dimension = dimensions[i];
-                    const std::int64_t source = dimension(rest % dimension.newSize);
-                    rest /= dimension.newSize;
-                    offset = source < 0 || offset < 0 ? -1 : offset + source * step;
-                    step *= dimension.size;
+    kernel.run = [=](const Run& run) {
+        parallelFor(lines, Cost{last.newSize}, [&](std::int64_t firstLine, std::int64_t endLine) {
+            for (std::int64_t line = firstLine; line < endLine; ++line) {
+                // Finds the line of the source. It is -1 if the whole line is filled with the constant.
+                std::int64_t sourceLine = 0, step = 1, rest = line;
+                for (auto axis = axes.rbegin(); axis != axes.rend(); ++axis) {
+                    const std::int64_t source = axis->sourceOf(rest % axis->newSize);
+                    rest /= axis->newSize;
+                    sourceLine = source < 0 || sourceLine < 0 ? -1 : sourceLine + source * step;
+                    step *= axis->size;
                 }
-                Element* const to = context.out<Element>() + line * last.newSize;
-                if (offset < 0) {
+                AnyElement* const to = run.out<AnyElement>() + line * last.newSize;
+                if (sourceLine < 0) {
                     std::fill_n(to, last.newSize, constant);
                     continue;
                 }
-                const Element* const from = context.in<Element>(x) + offset;
-                const auto edge = [&](std::int64_t start, std::int64_t stop) {
-                    for (std::int64_t i = start; i < stop; ++i) {
-                        const std::int64_t source = last(i);
+                const AnyElement* const from = run.in<AnyElement>(x) + sourceLine * last.size;
+                const auto fillEdge = [&](std::int64_t start, std::int64_t end) {
+                    for (std::int64_t i = start; i < end; ++i) {
+                        const std::int64_t source = last.sourceOf(i);
                         to[i] = source < 0 ? constant : from[source];
                     }
                 };
-                edge(0, last.before);
+                fillEdge(0, last.before);
                 std::copy_n(from, last.size, to + last.before);
-                edge(last.before + last.size, last.newSize);
+                fillEdge(last.before + last.size, last.newSize);
             }
         });
     };
@@ -555,14 +566,18 @@ void addDataMovement(KernelTable& table) {
     table["concat"] = concat;
     table["crop"] = crop;
     table["expand_dims"] = expandDims;
-    table["fill"] = fill;
-    table["fill_like"] = fillLike;
+    table["fill"] = [](Call& call) { return filledWithValue(call, call.integers("shape")); };
+    table["fill_like"] = [](Call& call) { return filledWithValue(call, call.typeOf("ref_tensor").shape); };
     table["flatten2d"] = flatten2d;
     table["non_zero"] = nonZero;
     table["one_hot"] = oneHot;
     table["pad"] = pad;
-    table["pixel_shuffle"] = [](Call& call) { return pixelShuffle(call, "upscale_factor", false); };
-    table["pixel_unshuffle"] = [](Call& call) { return pixelShuffle(call, "downscale_factor", true); };
+    table["pixel_shuffle"] = [](Call& call) {
+        return pixelShuffle(call, "upscale_factor", /*isInverse*/ false);
+    };
+    table["pixel_unshuffle"] = [](Call& call) {
+        return pixelShuffle(call, "downscale_factor", /*isInverse*/ true);
+    };
     table["range_1d"] = range;
     table["reshape"] = reshape;
     table["reverse"] = reverse;

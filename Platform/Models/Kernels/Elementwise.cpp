@@ -3,6 +3,7 @@
 #include "Platform/Models/Kernels/RealFunctions.h"
 
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <set>
 #include <string>
@@ -11,45 +12,48 @@ namespace platform::network {
 namespace {
 
 using Integer = std::int32_t;
+constexpr Kind booleanKind = Kind::integer; // booleans are stored as integers
 
 // Two operands.
 
-/// Combines rows of two operands, one of which may repeat a single element. `run` is the length of a row.
+/// Combines rows of two operands. An operand that doesn't vary within a row repeats a single element. `xStep`
+/// and `yStep` lead from row to row.
 template<bool xVaries, bool yVaries, typename From, typename To, typename Function>
 LAVENA_VECTORIZED void combineRows(const From* x, std::int64_t xStep, const From* y, std::int64_t yStep,
-                                   To* to, std::int64_t rows, std::int64_t run, Function function) {
-    for (std::int64_t row = 0; row < rows; ++row, x += xStep, y += yStep, to += run) {
+                                   To* to, std::int64_t rows, std::int64_t rowLength, Function function) {
+    for (std::int64_t row = 0; row < rows; ++row, x += xStep, y += yStep, to += rowLength) {
         if constexpr (!xVaries) {
             const From repeated = *x;
 #pragma GCC ivdep
-            for (std::int64_t i = 0; i < run; ++i) to[i] = function(repeated, y[i]);
+            for (std::int64_t i = 0; i < rowLength; ++i) to[i] = function(repeated, y[i]);
         } else if constexpr (!yVaries) {
             const From repeated = *y;
 #pragma GCC ivdep
-            for (std::int64_t i = 0; i < run; ++i) to[i] = function(x[i], repeated);
+            for (std::int64_t i = 0; i < rowLength; ++i) to[i] = function(x[i], repeated);
         } else {
 #pragma GCC ivdep
-            for (std::int64_t i = 0; i < run; ++i) to[i] = function(x[i], y[i]);
+            for (std::int64_t i = 0; i < rowLength; ++i) to[i] = function(x[i], y[i]);
         }
     }
 }
 
+/// Returns a kernel that applies `function` to each pair of elements of two operands.
 template<typename From, typename To, typename Function>
-Kernel combine(Call& call, const Operand& x, const Operand& y, std::int64_t cost, Function function) {
+Kernel combine(Call& call, const Operand& x, const Operand& y, Cost cost, Function function) {
     const Broadcast<2> plan(call, {&x.type.shape, &y.type.shape});
     Kernel kernel;
     kernel.results = {{std::is_same_v<To, float> ? Kind::real : Kind::integer, plan.shape}};
     kernel.mayOverwriteInput = std::is_same_v<From, To>;
-    // Chooses the loop for these operands. A step of 0 means that the operand repeats a single element.
-    const auto rows = plan.step[0] == 0   ? combineRows<false, true, From, To, Function>
-                      : plan.step[1] == 0 ? combineRows<true, false, From, To, Function>
-                                          : combineRows<true, true, From, To, Function>;
+    const bool xVaries = plan.elementSteps[0] != 0, yVaries = plan.elementSteps[1] != 0;
+    const auto combineGroup = !xVaries   ? combineRows<false, true, From, To, Function>
+                              : !yVaries ? combineRows<true, false, From, To, Function>
+                                         : combineRows<true, true, From, To, Function>;
     kernel.run = [=](const Run& run) {
         const From* const from[2] = {run.in<From>(x), run.in<From>(y)};
         To* const to = run.out<To>();
-        plan.walk(cost, [&](const auto& at, std::int64_t place, std::int64_t count, std::int64_t length) {
-            rows(from[0] + at[0], plan.rowStep[0], from[1] + at[1], plan.rowStep[1], to + place, count,
-                 length, function);
+        plan.forEachRowGroup(cost, [&](const auto& group) {
+            combineGroup(from[0] + group.starts[0], plan.rowSteps[0], from[1] + group.starts[1],
+                         plan.rowSteps[1], to + group.resultOffset, group.rows, group.rowLength, function);
         });
     };
     return kernel;
@@ -68,43 +72,59 @@ Operands operands(Call& call) {
 /// Returns the kernel of an operation that has separate functions for floating-point numbers and for
 /// integers.
 template<typename OnReals, typename OnIntegers>
-Kernel arithmetic(Call& call, std::int64_t cost, OnReals onReals, OnIntegers onIntegers) {
+Kernel arithmetic(Call& call, Cost cost, OnReals onReals, OnIntegers onIntegers) {
     const auto [x, y] = operands(call);
     return x.type.kind == Kind::real ? combine<float, float>(call, x, y, cost, onReals)
                                      : combine<Integer, Integer>(call, x, y, cost, onIntegers);
 }
 
-template<typename Function>
-Kernel comparison(Call& call, Function function) {
+/// `Relation` is a function object of the standard library, such as std::less<>.
+template<typename Relation>
+Kernel comparison(Call& call) {
     const auto [x, y] = operands(call);
-    return x.type.kind == Kind::real ? combine<float, Integer>(call, x, y, 1, function)
-                                     : combine<Integer, Integer>(call, x, y, 1, function);
+    const auto compare = [](auto a, auto b) { return Integer{Relation()(a, b)}; };
+    return x.type.kind == Kind::real ? combine<float, Integer>(call, x, y, Cost{1}, compare)
+                                     : combine<Integer, Integer>(call, x, y, Cost{1}, compare);
 }
 
-template<typename Function>
-Kernel logic(Call& call, Function function) {
+/// `Operator` is a function object of the standard library, such as std::bit_and<>.
+template<typename Operator>
+Kernel logic(Call& call) {
     const auto [x, y] = operands(call);
-    if (x.type.kind != Kind::integer) call.refuse("it takes booleans");
-    return combine<Integer, Integer>(call, x, y, 1, function);
+    if (x.type.kind != booleanKind) call.refuse("it takes booleans");
+    return combine<Integer, Integer>(call, x, y, Cost{1},
+                                     [](Integer a, Integer b) { return Operator()(a != 0, b != 0); });
 }
 
 // Integers that overflow wrap around, except in powers, and a division by zero gives zero.
 
 Integer wrapped(std::int64_t value) { return static_cast<Integer>(value); }
 
-std::int64_t floorOfQuotient(std::int64_t x, std::int64_t y) {
-    if (y == 0) return 0;
-    return x / y - (x % y != 0 && (x < 0) != (y < 0) ? 1 : 0);
+/// `Operator` is a function object of the standard library, such as std::plus<>.
+template<typename Operator>
+Kernel simpleArithmetic(Call& call) {
+    return arithmetic(call, Cost{1}, Operator(), [](Integer x, Integer y) {
+        return wrapped(Operator()(std::int64_t{x}, std::int64_t{y}));
+    });
 }
 
-float remainder(float x, float y) {
+std::int64_t floorOfQuotient(std::int64_t x, std::int64_t y) {
+    if (y == 0) return 0;
+    // Integer division rounds towards 0, which is up if the quotient is negative.
+    const bool isRoundedUp = x % y != 0 && (x < 0) != (y < 0);
+    return x / y - (isRoundedUp ? 1 : 0);
+}
+
+/// Returns the remainder with the sign of y, unlike `std::fmod`.
+float flooredRemainder(float x, float y) {
     const float rest = std::fmod(x, y);
     return rest != 0 && (rest < 0) != (y < 0) ? rest + y : rest;
 }
 
+/// Truncates a number. One that is out of range becomes the nearest integer, and NaN becomes 0.
 Integer integerFrom(float x) {
-    constexpr float limit = 2147483648.0f;
-    const float inside = x >= -limit && x < limit ? x : 0;
+    constexpr float limit = 2147483648.0f;                 // 2^31
+    const float inside = x >= -limit && x < limit ? x : 0; // vectorised loops convert it for every x
     return x >= limit   ? std::numeric_limits<Integer>::max()
            : x < -limit ? std::numeric_limits<Integer>::min()
                         : static_cast<Integer>(inside);
@@ -119,23 +139,26 @@ Integer power(Integer x, Integer y) {
 
 Kernel identity(Call& call) {
     const Operand x = call.input("x");
-    Kernel kernel;
-    kernel.results = {x.type};
-    kernel.views = {{x, 0}};
-    return kernel;
+    return Kernel{.results = {x.type}, .views = {{.input = x}}};
 }
 
-/// Returns the kernel of an operation that changes only fractions, such as `floor`.
+/// Returns the kernel of an operation that rounds floating-point numbers and leaves integers as they are.
 template<typename Function>
 Kernel rounding(Call& call, Function function) {
-    return call.typeOf("x").kind == Kind::real ? eachElement<float, float>(call, 1, function)
+    return call.typeOf("x").kind == Kind::real ? eachElement<float, float>(call, Cost{1}, function)
                                                : identity(call);
+}
+
+/// Returns the kernel of a function that is applied to each floating-point number.
+template<float (*function)(float), Cost cost>
+Kernel realFunction(Call& call) {
+    return eachReal(call, cost, [](float x) { return function(x); });
 }
 
 template<typename OnReals, typename OnIntegers>
 Kernel unaryArithmetic(Call& call, OnReals onReals, OnIntegers onIntegers) {
-    return call.typeOf("x").kind == Kind::real ? eachElement<float, float>(call, 1, onReals)
-                                               : eachElement<Integer, Integer>(call, 1, onIntegers);
+    return call.typeOf("x").kind == Kind::real ? eachElement<float, float>(call, Cost{1}, onReals)
+                                               : eachElement<Integer, Integer>(call, Cost{1}, onIntegers);
 }
 
 Kernel cast(Call& call) {
@@ -148,15 +171,16 @@ Kernel cast(Call& call) {
     const bool isReal = call.typeOf("x").kind == Kind::real;
     if (isReal ? reals.contains(to) : wide.contains(to)) return identity(call);
     if (reals.contains(to))
-        return eachElement<Integer, float>(call, 1, [](Integer i) { return static_cast<float>(i); });
+        return eachElement<Integer, float>(call, Cost{1}, [](Integer i) { return static_cast<float>(i); });
     const auto toInteger = [&](auto narrowed) {
-        return isReal
-                   ? eachElement<float, Integer>(call, 1, [=](float f) { return narrowed(integerFrom(f)); })
-                   : eachElement<Integer, Integer>(call, 1, narrowed);
+        return isReal ? eachElement<float, Integer>(call, Cost{1},
+                                                    [=](float f) { return narrowed(integerFrom(f)); })
+                      : eachElement<Integer, Integer>(call, Cost{1}, narrowed);
     };
     if (to == "bool")
-        return isReal ? eachElement<float, Integer>(call, 1, [](float f) { return Integer{f != 0}; })
-                      : eachElement<Integer, Integer>(call, 1, [](Integer i) { return Integer{i != 0}; });
+        return isReal
+                   ? eachElement<float, Integer>(call, Cost{1}, [](float f) { return Integer{f != 0}; })
+                   : eachElement<Integer, Integer>(call, Cost{1}, [](Integer i) { return Integer{i != 0}; });
     if (to == "int8") return toInteger([](Integer i) { return Integer{static_cast<std::int8_t>(i)}; });
     if (to == "uint8") return toInteger([](Integer i) { return Integer{static_cast<std::uint8_t>(i)}; });
     if (!wide.contains(to)) call.refuse("the type \"" + to + "\" is unknown");
@@ -167,53 +191,58 @@ Kernel clip(Call& call) {
     if (call.typeOf("x").kind == Kind::integer) {
         const Integer low = integerFrom(call.real("alpha"));
         const Integer high = integerFrom(call.real("beta"));
-        return eachElement<Integer, Integer>(call, 1, [=](Integer i) {
+        return eachElement<Integer, Integer>(call, Cost{1}, [=](Integer i) {
             return i < low ? low : i > high ? high : i;
         });
     }
     const float low = call.real("alpha"), high = call.real("beta");
-    return eachElement<float, float>(call, 1, [=](float x) { return x < low ? low : x > high ? high : x; });
+    return eachElement<float, float>(call, Cost{1}, [=](float x) {
+        return x < low ? low : x > high ? high : x;
+    });
 }
 
 // Three operands.
 
+/// Takes each element from `a` or `b`, depending on the condition. `steps` lead from row to row.
 template<bool conditionVaries, bool aVaries, bool bVaries>
-LAVENA_VECTORIZED void selectRows(const Integer* condition, const Integer* a, const Integer* b,
-                                  const std::array<std::int64_t, 3>& steps, Integer* to, std::int64_t rows,
-                                  std::int64_t run) {
+LAVENA_VECTORIZED void selectRows(const Integer* condition, const AnyElement* a, const AnyElement* b,
+                                  const std::array<std::int64_t, 3>& steps, AnyElement* to, std::int64_t rows,
+                                  std::int64_t rowLength) {
     for (std::int64_t row = 0; row < rows; ++row) {
-        const Integer repeatedCondition = *condition, repeatedA = *a, repeatedB = *b;
+        const Integer repeatedCondition = *condition;
+        const AnyElement repeatedA = *a, repeatedB = *b;
 #pragma GCC ivdep
-        for (std::int64_t i = 0; i < run; ++i) {
-            const Integer fromA = aVaries ? a[i] : repeatedA, fromB = bVaries ? b[i] : repeatedB;
+        for (std::int64_t i = 0; i < rowLength; ++i) {
+            const AnyElement fromA = aVaries ? a[i] : repeatedA, fromB = bVaries ? b[i] : repeatedB;
             to[i] = (conditionVaries ? condition[i] : repeatedCondition) != 0 ? fromA : fromB;
         }
-        condition += steps[0], a += steps[1], b += steps[2], to += run;
+        condition += steps[0];
+        a += steps[1];
+        b += steps[2];
+        to += rowLength;
     }
 }
 
 Kernel select(Call& call) {
     const Operand condition = call.input("cond"), a = call.input("a"), b = call.input("b");
-    if (condition.type.kind != Kind::integer) call.refuse("\"cond\" takes booleans");
+    if (condition.type.kind != booleanKind) call.refuse("\"cond\" takes booleans");
     if (a.type.kind != b.type.kind) call.refuse("\"a\" and \"b\" have different element types");
     const Broadcast<3> plan(call, {&condition.type.shape, &a.type.shape, &b.type.shape});
-    using Rows = void (*)(const Integer*, const Integer*, const Integer*, const std::array<std::int64_t, 3>&,
-                          Integer*, std::int64_t, std::int64_t);
-    static constexpr Rows variants[8] = {selectRows<false, false, false>, selectRows<false, false, true>,
-                                         selectRows<false, true, false>,  selectRows<false, true, true>,
-                                         selectRows<true, false, false>,  selectRows<true, false, true>,
-                                         selectRows<true, true, false>,   selectRows<true, true, true>};
+    static constexpr decltype(&selectRows<true, true, true>) variants[8] = {
+        selectRows<false, false, false>, selectRows<false, false, true>, selectRows<false, true, false>,
+        selectRows<false, true, true>,   selectRows<true, false, false>, selectRows<true, false, true>,
+        selectRows<true, true, false>,   selectRows<true, true, true>};
     // Each step is 0 or 1, and `variants` has one function for each combination.
-    const Rows rows = variants[plan.step[0] * 4 + plan.step[1] * 2 + plan.step[2]];
+    const auto selectGroup =
+        variants[plan.elementSteps[0] * 4 + plan.elementSteps[1] * 2 + plan.elementSteps[2]];
     Kernel kernel;
     kernel.results = {{a.type.kind, plan.shape}};
     kernel.mayOverwriteInput = true;
     kernel.run = [=](const Run& run) {
-        // Only the bits of the elements are moved, whatever their type.
-        const Integer* const from[3] = {run.in<Integer>(condition), run.in<Integer>(a), run.in<Integer>(b)};
-        Integer* const to = run.out<Integer>();
-        plan.walk(1, [&](const auto& at, std::int64_t place, std::int64_t count, std::int64_t length) {
-            rows(from[0] + at[0], from[1] + at[1], from[2] + at[2], plan.rowStep, to + place, count, length);
+        plan.forEachRowGroup(Cost{1}, [&](const auto& group) {
+            selectGroup(run.in<Integer>(condition) + group.starts[0], run.in<AnyElement>(a) + group.starts[1],
+                        run.in<AnyElement>(b) + group.starts[2], plan.rowSteps,
+                        run.out<AnyElement>() + group.resultOffset, group.rows, group.rowLength);
         });
     };
     return kernel;
@@ -251,125 +280,96 @@ void addUnary(KernelTable& table) {
     table["floor"] = [](Call& call) { return rounding(call, [](float x) { return std::floor(x); }); };
     table["round"] = [](Call& call) { return rounding(call, [](float x) { return std::nearbyint(x); }); };
 
-    // The second argument of `eachReal` is the approximate cost of an element, in simple operations.
-    table["cos"] = [](Call& call) { return eachReal(call, 16, [](float x) { return cosine(x); }); };
-    table["sin"] = [](Call& call) { return eachReal(call, 16, [](float x) { return sine(x); }); };
-    table["erf"] = [](Call& call) { return eachReal(call, 8, [](float x) { return errorFunction(x); }); };
-    table["exp"] = [](Call& call) { return eachReal(call, 8, [](float x) { return exponential(x); }); };
-    table["exp2"] = [](Call& call) { return eachReal(call, 64, [](float x) { return std::exp2(x); }); };
-    table["tanh"] = [](Call& call) {
-        return eachReal(call, 8, [](float x) { return hyperbolicTangent(x); });
-    };
-    static const std::pair<const char*, Prepare> rare[] = {
-        {"acos", [](Call& call) { return eachReal(call, 64, [](float x) { return std::acos(x); }); }},
-        {"asin", [](Call& call) { return eachReal(call, 64, [](float x) { return std::asin(x); }); }},
-        {"atan", [](Call& call) { return eachReal(call, 64, [](float x) { return std::atan(x); }); }},
-        {"atanh", [](Call& call) { return eachReal(call, 64, [](float x) { return std::atanh(x); }); }},
-        {"cosh", [](Call& call) { return eachReal(call, 64, [](float x) { return std::cosh(x); }); }},
-        {"sinh", [](Call& call) { return eachReal(call, 64, [](float x) { return std::sinh(x); }); }},
-        {"tan", [](Call& call) { return eachReal(call, 64, [](float x) { return std::tan(x); }); }}};
-    table.insert(std::begin(rare), std::end(rare));
-    table["sqrt"] = [](Call& call) { return eachReal(call, 4, [](float x) { return std::sqrt(x); }); };
+    table["cos"] = realFunction<cosine, Cost{16}>;
+    table["erf"] = realFunction<errorFunction, Cost{8}>;
+    table["exp"] = realFunction<exponential, Cost{8}>;
+    table["sin"] = realFunction<sine, Cost{16}>;
+    table["sqrt"] = realFunction<std::sqrt, Cost{4}>;
+    table["tanh"] = realFunction<hyperbolicTangent, Cost{8}>;
+    // The C library takes much longer, but models rarely use these functions.
+    constexpr Cost libraryCost = 64;
+    table["acos"] = realFunction<std::acos, libraryCost>;
+    table["asin"] = realFunction<std::asin, libraryCost>;
+    table["atan"] = realFunction<std::atan, libraryCost>;
+    table["atanh"] = realFunction<std::atanh, libraryCost>;
+    table["cosh"] = realFunction<std::cosh, libraryCost>;
+    table["exp2"] = realFunction<std::exp2, libraryCost>;
+    table["sinh"] = realFunction<std::sinh, libraryCost>;
+    table["tan"] = realFunction<std::tan, libraryCost>;
     table["log"] = [](Call& call) {
         const float epsilon = call.real("epsilon", 1e-45f);
-        return eachReal(call, 8, [=](float x) { return logarithm(x + epsilon); });
+        return eachReal(call, Cost{8}, [=](float x) { return logarithm(x + epsilon); });
     };
     table["rsqrt"] = [](Call& call) {
         const float epsilon = call.real("epsilon", 1e-12f);
-        return eachReal(call, 4, [=](float x) { return 1 / std::sqrt(x + epsilon); });
+        return eachReal(call, Cost{4}, [=](float x) { return 1 / std::sqrt(x + epsilon); });
     };
     table["inverse"] = [](Call& call) {
         const float epsilon = call.real("epsilon", 1e-4f);
-        return eachReal(call, 2, [=](float x) { return 1 / (x + epsilon); });
+        return eachReal(call, Cost{2}, [=](float x) { return 1 / (x + epsilon); });
     };
     table["logical_not"] = [](Call& call) {
-        if (call.typeOf("x").kind != Kind::integer) call.refuse("it takes booleans");
-        return eachElement<Integer, Integer>(call, 1, [](Integer i) { return Integer{i == 0}; });
+        if (call.typeOf("x").kind != booleanKind) call.refuse("it takes booleans");
+        return eachElement<Integer, Integer>(call, Cost{1}, [](Integer i) { return Integer{i == 0}; });
     };
 }
 
-/// The second argument of `arithmetic` is the approximate cost of an element, in simple operations.
 void addBinary(KernelTable& table) {
-    table["add"] = [](Call& call) {
-        return arithmetic(
-            call, 1, [](float x, float y) { return x + y; },
-            [](Integer x, Integer y) { return wrapped(std::int64_t{x} + y); });
-    };
-    table["sub"] = [](Call& call) {
-        return arithmetic(
-            call, 1, [](float x, float y) { return x - y; },
-            [](Integer x, Integer y) { return wrapped(std::int64_t{x} - y); });
-    };
-    table["mul"] = [](Call& call) {
-        return arithmetic(
-            call, 1, [](float x, float y) { return x * y; },
-            [](Integer x, Integer y) { return wrapped(std::int64_t{x} * y); });
-    };
+    table["add"] = simpleArithmetic<std::plus<>>;
+    table["sub"] = simpleArithmetic<std::minus<>>;
+    table["mul"] = simpleArithmetic<std::multiplies<>>;
+    // The quotient of integers is an integer, too, rounded towards 0.
     table["real_div"] = [](Call& call) {
         return arithmetic(
-            call, 2, [](float x, float y) { return x / y; },
+            call, Cost{2}, [](float x, float y) { return x / y; },
             [](Integer x, Integer y) { return y == 0 ? 0 : wrapped(std::int64_t{x} / y); });
     };
     table["floor_div"] = [](Call& call) {
         return arithmetic(
-            call, 4, [](float x, float y) { return std::floor(x / y); },
+            call, Cost{4}, [](float x, float y) { return std::floor(x / y); },
             [](Integer x, Integer y) { return wrapped(floorOfQuotient(x, y)); });
     };
     table["mod"] = [](Call& call) {
         return arithmetic(
-            call, 32, [](float x, float y) { return remainder(x, y); },
+            call, Cost{32}, [](float x, float y) { return flooredRemainder(x, y); },
             [](Integer x, Integer y) { return y == 0 ? 0 : wrapped(x - y * floorOfQuotient(x, y)); });
     };
     table["pow"] = [](Call& call) {
         return arithmetic(
-            call, 32, [](float x, float y) { return y == 2 ? x * x : std::pow(x, y); },
+            call, Cost{32}, [](float x, float y) { return y == 2 ? x * x : std::pow(x, y); },
             [](Integer x, Integer y) { return power(x, y); });
     };
     table["maximum"] = [](Call& call) {
         const auto larger = [](auto x, auto y) { return x < y ? y : x; };
-        return arithmetic(call, 1, larger, larger);
+        return arithmetic(call, Cost{1}, larger, larger);
     };
     table["minimum"] = [](Call& call) {
         const auto smaller = [](auto x, auto y) { return x > y ? y : x; };
-        return arithmetic(call, 1, smaller, smaller);
+        return arithmetic(call, Cost{1}, smaller, smaller);
     };
 
-    table["equal"] = [](Call& call) {
-        return comparison(call, [](auto x, auto y) { return Integer{x == y}; });
-    };
-    table["not_equal"] = [](Call& call) {
-        return comparison(call, [](auto x, auto y) { return Integer{x != y}; });
-    };
-    table["greater"] = [](Call& call) {
-        return comparison(call, [](auto x, auto y) { return Integer{x > y}; });
-    };
-    table["greater_equal"] = [](Call& call) {
-        return comparison(call, [](auto x, auto y) { return Integer{x >= y}; });
-    };
-    table["less"] = [](Call& call) {
-        return comparison(call, [](auto x, auto y) { return Integer{x < y}; });
-    };
-    table["less_equal"] = [](Call& call) {
-        return comparison(call, [](auto x, auto y) { return Integer{x <= y}; });
-    };
+    table["equal"] = comparison<std::equal_to<>>;
+    table["not_equal"] = comparison<std::not_equal_to<>>;
+    table["greater"] = comparison<std::greater<>>;
+    table["greater_equal"] = comparison<std::greater_equal<>>;
+    table["less"] = comparison<std::less<>>;
+    table["less_equal"] = comparison<std::less_equal<>>;
 
-    table["logical_and"] = [](Call& call) {
-        return logic(call, [](Integer x, Integer y) { return (x != 0) & (y != 0); });
-    };
-    table["logical_or"] = [](Call& call) {
-        return logic(call, [](Integer x, Integer y) { return (x != 0) | (y != 0); });
-    };
-    table["logical_xor"] = [](Call& call) {
-        return logic(call, [](Integer x, Integer y) { return (x != 0) ^ (y != 0); });
-    };
+    table["logical_and"] = logic<std::bit_and<>>;
+    table["logical_or"] = logic<std::bit_or<>>;
+    table["logical_xor"] = logic<std::bit_xor<>>;
 }
 
 } // namespace
 
+void requireReals(const Call& call, std::string_view argument) {
+    if (call.typeOf(argument).kind != Kind::real)
+        call.refuse("\"" + std::string(argument) + "\" must hold fractions");
+}
+
 Operand realInput(Call& call, std::string_view argument) {
-    Operand operand = call.input(argument);
-    if (operand.type.kind != Kind::real) call.refuse("\"" + std::string(argument) + "\" must hold fractions");
-    return operand;
+    requireReals(call, argument);
+    return call.input(argument);
 }
 
 void addElementwise(KernelTable& table) {

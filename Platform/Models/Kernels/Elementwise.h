@@ -21,13 +21,15 @@ LAVENA_VECTORIZED void applyToEach(const From* from, To* to, std::int64_t count,
     for (std::int64_t i = 0; i < count; ++i) to[i] = function(from[i]);
 }
 
-/// Returns an operand. Refuses the call if it doesn't hold floating-point numbers.
+/// Throws an `MLModelError` if an argument doesn't hold floating-point numbers.
+void requireReals(const Call& call, std::string_view argument);
+/// Returns an argument that holds floating-point numbers. Throws an `MLModelError` if it doesn't.
 Operand realInput(Call& call, std::string_view argument);
 
 /// Returns a kernel that applies `function` to each element of the argument "x". `From` and `To` are float or
-/// std::int32_t. `cost` is the approximate number of simple operations for an element.
+/// std::int32_t. `cost` is that of a single element.
 template<typename From, typename To, typename Function>
-Kernel eachElement(Call& call, std::int64_t cost, Function function) {
+Kernel eachElement(Call& call, Cost cost, Function function) {
     const Operand x = call.input("x");
     const std::int64_t count = x.type.count();
     Kernel kernel;
@@ -43,26 +45,34 @@ Kernel eachElement(Call& call, std::int64_t cost, Function function) {
     return kernel;
 }
 
-/// Does the same as `eachElement`, but refuses the call if "x" doesn't hold floating-point numbers.
+/// Does the same as `eachElement`, but throws an `MLModelError` if "x" doesn't hold floating-point numbers.
 template<typename Function>
-Kernel eachReal(Call& call, std::int64_t cost, Function function) {
-    if (call.typeOf("x").kind != Kind::real) call.refuse("\"x\" must hold fractions");
+Kernel eachReal(Call& call, Cost cost, Function function) {
+    requireReals(call, "x");
     return eachElement<float, float>(call, cost, function);
 }
 
-/// Iterates over N arrays together, after broadcasting them to a common shape by NumPy's rules. Adjacent
-/// dimensions are merged if possible, so that the innermost loop is as long as possible.
+/// Visits the elements of N arrays together, after broadcasting the arrays to a common shape by NumPy's
+/// rules, which repeat dimensions of size 1. The elements come in rows, and several rows form a group.
+/// Neighbouring dimensions are merged if possible, so that rows are long.
 template<std::size_t N>
 struct Broadcast {
     using Offsets = std::array<std::int64_t, N>;
 
-    Shape shape;           ///< the common shape
-    std::int64_t run = 1;  ///< elements in the innermost loop, which is called a run
-    Offsets step{};        ///< each array's step within a run: 1, or 0 if it repeats one element
-    std::int64_t rows = 1; ///< runs in the next loop
-    Offsets rowStep{};     ///< each array's step from run to run
-    Shape outer;           ///< sizes of all other loops, from the inside out
-    std::vector<Offsets> outerSteps;
+    Shape shape;                     ///< the common shape
+    std::int64_t rowLength = 1;      ///< elements in a row
+    Offsets elementSteps{};          ///< each array's step within a row: 1, or 0 if it repeats one element
+    std::int64_t groupRows = 1;      ///< rows in a group
+    Offsets rowSteps{};              ///< each array's step from row to row
+    Shape outerSizes;                ///< sizes of the dimensions around a group, the innermost first
+    std::vector<Offsets> outerSteps; ///< each array's step in those dimensions
+
+    /// A group of rows, or a part of it.
+    struct RowGroup {
+        Offsets starts;            ///< where the first row starts in each array
+        std::int64_t resultOffset; ///< where it starts in the result
+        std::int64_t rows, rowLength;
+    };
 
     Broadcast(const Call& call, const std::array<const Shape*, N>& shapes) {
         std::size_t rank = 0;
@@ -78,8 +88,7 @@ struct Broadcast {
             }
 
         // Finds the step of each array in each dimension, from the last dimension to the first. A step of 0
-        // repeats an element. Neighbouring dimensions are merged if a single loop can cover them in all
-        // arrays.
+        // repeats an element.
         Shape sizes;
         std::vector<Offsets> steps;
         Offsets nextSteps;
@@ -87,58 +96,74 @@ struct Broadcast {
         for (std::size_t i = rank; i-- > 0;) {
             if (shape[i] == 1) continue;
             Offsets dimensionSteps{};
-            for (std::size_t n = 0; n < N; ++n) {
-                const std::size_t missing = rank - shapes[n]->size();
-                const std::int64_t size = i < missing ? 1 : (*shapes[n])[i - missing];
-                dimensionSteps[n] = size == 1 ? 0 : nextSteps[n];
-                nextSteps[n] *= size;
+            for (std::size_t array = 0; array < N; ++array) {
+                const std::size_t missing = rank - shapes[array]->size();
+                const std::int64_t size = i < missing ? 1 : (*shapes[array])[i - missing];
+                dimensionSteps[array] = size == 1 ? 0 : nextSteps[array];
+                nextSteps[array] *= size;
             }
-            bool continues = !sizes.empty();
-            for (std::size_t n = 0; continues && n < N; ++n)
-                continues = dimensionSteps[n] == steps.back()[n] * sizes.back();
-            if (continues) {
+            // A single loop can cover this dimension and the previous, inner one if no array has a gap
+            // between its inner rows: it steps from one row to the next as it does within a row.
+            bool canMerge = !sizes.empty();
+            for (std::size_t array = 0; canMerge && array < N; ++array)
+                canMerge = dimensionSteps[array] == steps.back()[array] * sizes.back();
+            if (canMerge) {
                 sizes.back() *= shape[i];
             } else {
                 sizes.push_back(shape[i]);
                 steps.push_back(dimensionSteps);
             }
         }
-        step.fill(1);
-        if (!sizes.empty()) run = sizes[0], step = steps[0];
-        if (sizes.size() > 1) rows = sizes[1], rowStep = steps[1];
-        for (std::size_t i = 2; i < sizes.size(); ++i)
-            outer.push_back(sizes[i]), outerSteps.push_back(steps[i]);
+        elementSteps.fill(1); // in case all arrays have a single element
+        if (!sizes.empty()) {
+            rowLength = sizes[0];
+            elementSteps = steps[0];
+        }
+        if (sizes.size() > 1) {
+            groupRows = sizes[1];
+            rowSteps = steps[1];
+        }
+        for (std::size_t i = 2; i < sizes.size(); ++i) {
+            outerSizes.push_back(sizes[i]);
+            outerSteps.push_back(steps[i]);
+        }
     }
 
-    /// Calls body(offset in each array, index in the result, number of runs, length of a run) until all
-    /// elements are covered, on several threads if that is worth it. `cost` is that of `parallelFor`.
+    /// Calls body(group) for every `RowGroup`, on several threads if that is worth it. `cost` is that of a
+    /// single element.
     template<typename Body>
-    void walk(std::int64_t cost, const Body& body) const {
-        std::int64_t lines = rows;
-        for (const std::int64_t size : outer) lines *= size;
-        if (lines == 1) {
-            parallelFor(run, cost, [&](std::int64_t first, std::int64_t last) {
-                Offsets at;
-                for (std::size_t n = 0; n < N; ++n) at[n] = step[n] * first;
-                body(at, first, std::int64_t{1}, last - first);
+    void forEachRowGroup(Cost cost, const Body& body) const {
+        std::int64_t allRows = groupRows;
+        for (const std::int64_t size : outerSizes) allRows *= size;
+        if (allRows == 1) {
+            // The threads share the only row.
+            parallelFor(rowLength, cost, [&](std::int64_t first, std::int64_t last) {
+                RowGroup group{.resultOffset = first, .rows = 1, .rowLength = last - first};
+                for (std::size_t array = 0; array < N; ++array)
+                    group.starts[array] = elementSteps[array] * first;
+                body(group);
             });
             return;
         }
-        if (run == 0) return;
-        parallelFor(lines, run * cost, [&](std::int64_t first, std::int64_t last) {
+        if (rowLength == 0) return;
+        parallelFor(allRows, rowLength * cost, [&](std::int64_t first, std::int64_t last) {
             while (first < last) {
-                // Finds the offset of this row in each array. Several rows are passed on together if
-                // possible.
-                const std::int64_t row = first % rows, count = std::min(rows - row, last - first);
-                Offsets at;
-                for (std::size_t n = 0; n < N; ++n) at[n] = rowStep[n] * row;
-                std::int64_t rest = first / rows;
-                for (std::size_t i = 0; i < outer.size(); ++i) {
-                    for (std::size_t n = 0; n < N; ++n) at[n] += outerSteps[i][n] * (rest % outer[i]);
-                    rest /= outer[i];
+                const std::int64_t rowInGroup = first % groupRows;
+                RowGroup group{.resultOffset = first * rowLength,
+                               .rows = std::min(groupRows - rowInGroup, last - first),
+                               .rowLength = rowLength};
+                for (std::size_t array = 0; array < N; ++array)
+                    group.starts[array] = rowSteps[array] * rowInGroup;
+                // Adds the offset of the group, whose index in each outer dimension follows from its number.
+                std::int64_t rest = first / groupRows;
+                for (std::size_t i = 0; i < outerSizes.size(); ++i) {
+                    const std::int64_t index = rest % outerSizes[i];
+                    rest /= outerSizes[i];
+                    for (std::size_t array = 0; array < N; ++array)
+                        group.starts[array] += outerSteps[i][array] * index;
                 }
-                body(at, first * run, count, run);
-                first += count;
+                body(group);
+                first += group.rows;
             }
         });
     }

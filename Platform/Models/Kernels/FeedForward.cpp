@@ -12,34 +12,34 @@ Kernel prepareFeedForward(Call& call) {
     const Operand x = realInput(call, "x");
     const auto first = call.eightBits("first_weight"), second = call.eightBits("weight");
     Shape shape = x.type.shape;
-    if (!first || !second || shape.size() < 2 || shape[0] != 1 || shape[1] != first->depth() ||
-        first->rows() != second->depth())
+    if (!first || !second || shape.size() < 2 || shape[0] != 1 || shape[1] != first->rowLength() ||
+        first->rows() != second->rowLength())
         call.refuse("its weights don't fit its input");
     const std::int64_t columns = x.type.count() / shape[1];
     shape[1] = second->rows();
-    const FusedArguments between(call, first->rows(), "first_"), fused(call, second->rows());
+    const FusedArguments firstFused(call, first->rows(), "first_"), fused(call, second->rows());
     Kernel kernel;
     kernel.results = {{Kind::real, shape}};
     fused.checkAddend(call, kernel.results[0]);
     kernel.run = [=](const Run& run) {
-        const Matrix columnsOfX{run.in<float>(x), columns, false};
-        const Finish firstFinish{.rowBias = between.biasFor(run), .activation = between.activation},
-            finish{.rowBias = fused.biasFor(run),
-                   .activation = fused.activation,
-                   .addend = fused.addendFor(run)};
+        const Matrix input{.elements = run.in<float>(x), .rowStep = columns};
+        const BiasAndActivation firstFinish{.rowBias = firstFused.biasFor(run),
+                                            .activation = firstFused.activation};
+        const BiasAndActivation finish = fused.forRows(run);
         if (integerFunctions())
-            return multiplyEightBitsTwice(*first, firstFinish, *second, columns, columnsOfX,
-                                          {run.out<float>(), columns, 1}, finish);
-        // Without an integer unit, the products are computed separately.
-        const auto all = [](const EightBitMatrix& weights) {
-            return Matrix{nullptr, weights.depth(), false, nullptr, &weights};
+            return multiplyEightBitsTwice(*first, firstFinish, *second, columns, input,
+                                          {.elements = run.out<float>(), .rowStep = columns, .columnStep = 1},
+                                          finish);
+        // Without `IntegerFunctions`, the whole first product is computed before the second one.
+        const auto matrixOf = [](const EightBitMatrix& weights) {
+            return Matrix{.rowStep = weights.rowLength(), .eightBits = &weights};
         };
         thread_local ThreadMemory memory;
         float* const middle = memory.floats(first->rows() * columns);
-        multiply(first->rows(), columns, first->depth(), all(*first), columnsOfX, middle, columns,
+        multiply(first->rows(), columns, first->rowLength(), matrixOf(*first), input, middle, columns,
                  firstFinish);
-        multiply(second->rows(), columns, second->depth(), all(*second), {middle, columns, false},
-                 run.out<float>(), columns, finish);
+        multiply(second->rows(), columns, second->rowLength(), matrixOf(*second),
+                 {.elements = middle, .rowStep = columns}, run.out<float>(), columns, finish);
     };
     return kernel;
 }

@@ -11,11 +11,11 @@ FusedArguments::FusedArguments(Call& call, std::int64_t outputs, const std::stri
     if (call.has(prefix + "addend")) addend = call.input(prefix + "addend");
     const std::string name = call.text(prefix + "activation", "");
     if (name == "relu")
-        activation = Finish::Activation::relu;
+        activation = BiasAndActivation::Activation::relu;
     else if (name == "gelu")
-        activation = Finish::Activation::gelu;
+        activation = BiasAndActivation::Activation::gelu;
     else if (name == "silu")
-        activation = Finish::Activation::silu;
+        activation = BiasAndActivation::Activation::silu;
     else if (!name.empty())
         call.refuse("its activation is unknown");
 }

@@ -13,19 +13,28 @@ namespace platform::network {
 /// and "addend".
 struct FusedArguments {
     std::optional<Operand> bias, addend;
-    Finish::Activation activation = Finish::Activation::none;
+    BiasAndActivation::Activation activation = BiasAndActivation::Activation::none;
 
     /// Reads the arguments, whose names begin with `prefix`. The bias must have `outputs` elements.
     FusedArguments(Call& call, std::int64_t outputs, const std::string& prefix = "");
-    /// Refuses the call if the addend doesn't have the type of the result.
+    /// Throws an `MLModelError` if the addend doesn't have the type of the result.
     void checkAddend(const Call& call, const TensorType& result) const;
 
-    /// The elements of the bias from `first` on; null if there is no bias.
+    /// These return the elements of an argument from `first` on, or null if it is missing.
     const float* biasFor(const Run& run, std::int64_t first = 0) const {
         return bias ? run.in<float>(*bias) + first : nullptr;
     }
     const float* addendFor(const Run& run, std::int64_t first = 0) const {
         return addend ? run.in<float>(*addend) + first : nullptr;
+    }
+    /// Returns the bias, the activation and the addend for a part of the result. `firstBias` is the index of
+    /// the bias for the part's first row, and `resultOffset` the index of its first element in the whole
+    /// result.
+    BiasAndActivation forRows(const Run& run, std::int64_t firstBias = 0,
+                              std::int64_t resultOffset = 0) const {
+        return {.rowBias = biasFor(run, firstBias),
+                .activation = activation,
+                .addend = addendFor(run, resultOffset)};
     }
 };
 

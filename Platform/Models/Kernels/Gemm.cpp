@@ -14,7 +14,7 @@
 namespace platform::network {
 namespace {
 
-using Activation = Finish::Activation;
+using Activation = BiasAndActivation::Activation;
 
 /// Applies an activation to a number. In `gelu`, 0.70710678 is √½.
 template<Activation activation>
@@ -37,30 +37,20 @@ LAVENA_VECTORIZED void finishRow(float* row, std::int64_t count, float bias, con
         for (std::int64_t i = 0; i < count; ++i) row[i] += addend[i];
 }
 
-/// Applies `finish` to the part of the result that starts at (firstRow, firstColumn).
-void finishPart(const Finish& finish, float* result, std::int64_t step, std::int64_t firstRow,
+/// Does the same as `finishProduct` for the part of the result that starts at (firstRow, firstColumn).
+void finishPart(const BiasAndActivation& finish, float* result, std::int64_t step, std::int64_t firstRow,
                 std::int64_t rows, std::int64_t firstColumn, std::int64_t columns) {
     if (finish.activation == Activation::none && !finish.rowBias && !finish.columnBias && !finish.addend)
         return;
+    const auto finishElements = finish.activation == Activation::relu   ? finishRow<Activation::relu>
+                                : finish.activation == Activation::gelu ? finishRow<Activation::gelu>
+                                : finish.activation == Activation::silu ? finishRow<Activation::silu>
+                                                                        : finishRow<Activation::none>;
     for (std::int64_t row = firstRow; row < firstRow + rows; ++row) {
-        float* const elements = result + row * step + firstColumn;
-        const float bias = finish.rowBias ? finish.rowBias[row] : 0;
-        const float* const columnBias = finish.columnBias ? finish.columnBias + firstColumn : nullptr;
-        const float* const addend = finish.addend ? finish.addend + row * step + firstColumn : nullptr;
-        switch (finish.activation) {
-        case Activation::none:
-            finishRow<Activation::none>(elements, columns, bias, columnBias, addend);
-            break;
-        case Activation::relu:
-            finishRow<Activation::relu>(elements, columns, bias, columnBias, addend);
-            break;
-        case Activation::gelu:
-            finishRow<Activation::gelu>(elements, columns, bias, columnBias, addend);
-            break;
-        case Activation::silu:
-            finishRow<Activation::silu>(elements, columns, bias, columnBias, addend);
-            break;
-        }
+        const std::int64_t start = row * step + firstColumn;
+        finishElements(result + start, columns, finish.rowBias ? finish.rowBias[row] : 0,
+                       finish.columnBias ? finish.columnBias + firstColumn : nullptr,
+                       finish.addend ? finish.addend + start : nullptr);
     }
 }
 
@@ -97,7 +87,7 @@ LAVENA_VECTORIZED void dotRows(const float* matrix, std::int64_t rowStep, const 
 // were processed, a multiple of 8. Written by hand because the compiler doesn't vectorise this conversion.
 // Registers of 32 bytes are wide enough, because reading the memory takes most of the time.
 __attribute__((target("avx2,fma,f16c"))) std::int64_t
-dotFourHalfRows(const Float16* const* rows, const float* x, std::int64_t depth, float* sums) {
+dotFourFloat16Rows(const Float16* const* rows, const float* x, std::int64_t depth, float* sums) {
     __m256 all[4] = {_mm256_setzero_ps(), _mm256_setzero_ps(), _mm256_setzero_ps(), _mm256_setzero_ps()};
     std::int64_t i = 0;
     for (; i + 8 <= depth; i += 8) {
@@ -117,7 +107,7 @@ dotFourHalfRows(const Float16* const* rows, const float* x, std::int64_t depth, 
     return i;
 }
 
-bool canConvertHalves() {
+bool canConvertFloat16() {
     static const bool can =
         __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("f16c");
     return can;
@@ -125,14 +115,14 @@ bool canConvertHalves() {
 
 /// Multiplies half-precision rows by a vector, four rows at a time. If fewer are left, the last one is
 /// repeated.
-void dotHalfRows(const Float16* matrix, std::int64_t rowStep, const float* x, std::int64_t depth,
-                 std::int64_t rows, float* result, std::int64_t resultStep) {
+void dotFloat16Rows(const Float16* matrix, std::int64_t rowStep, const float* x, std::int64_t depth,
+                    std::int64_t rows, float* result, std::int64_t resultStep) {
     for (std::int64_t row = 0; row < rows; row += 4) {
         const std::int64_t count = std::min<std::int64_t>(4, rows - row);
         const Float16* four[4];
         for (std::int64_t i = 0; i < 4; ++i) four[i] = matrix + std::min(row + i, rows - 1) * rowStep;
         float sums[4] = {};
-        const std::int64_t done = canConvertHalves() ? dotFourHalfRows(four, x, depth, sums) : 0;
+        const std::int64_t done = canConvertFloat16() ? dotFourFloat16Rows(four, x, depth, sums) : 0;
         for (std::int64_t i = 0; i < count; ++i) {
             for (std::int64_t j = done; j < depth; ++j) sums[i] += static_cast<float>(four[i][j]) * x[j];
             result[(row + i) * resultStep] = sums[i];
@@ -140,13 +130,12 @@ void dotHalfRows(const Float16* matrix, std::int64_t rowStep, const float* x, st
     }
 }
 
-// Adds up the rows of a matrix, each multiplied by its number in x. Returns how many columns were processed.
-__attribute__((target("avx2,fma,f16c"))) std::int64_t combineHalfRows(const Float16* matrix,
-                                                                      std::int64_t rowStep, const float* x,
-                                                                      std::int64_t rows, std::int64_t columns,
-                                                                      float* result) {
+// Adds up half-precision rows, each multiplied by its number in x. `result` must hold zeros. Returns how many
+// columns were processed, a multiple of 8.
+__attribute__((target("avx2,fma,f16c"))) std::int64_t
+combineEightColumns(const Float16* matrix, std::int64_t rowStep, const float* x, std::int64_t rows,
+                    std::int64_t columns, float* result) {
     constexpr std::int64_t rowsAtOnce = 8;
-    std::fill_n(result, columns, 0.0f);
     for (std::int64_t first = 0; first < rows; first += rowsAtOnce) {
         const std::int64_t groupRows = std::min(rowsAtOnce, rows - first);
         const Float16* const start = matrix + first * rowStep;
@@ -165,18 +154,29 @@ __attribute__((target("avx2,fma,f16c"))) std::int64_t combineHalfRows(const Floa
     return columns / 8 * 8;
 }
 
-/// Returns the matrix in single precision, in the thread's own memory.
+/// Adds up half-precision rows, each multiplied by its number in x. Requires `canConvertFloat16()`.
+void combineFloat16Rows(const Float16* matrix, std::int64_t rowStep, const float* x, std::int64_t rows,
+                        std::int64_t columns, float* result) {
+    std::fill_n(result, columns, 0.0f);
+    const std::int64_t done = combineEightColumns(matrix, rowStep, x, rows, columns, result);
+    for (std::int64_t column = done; column < columns; ++column)
+        for (std::int64_t row = 0; row < rows; ++row)
+            result[column] += static_cast<float>(matrix[row * rowStep + column]) * x[row];
+}
+
+/// Returns a copy of the matrix in single precision.
 Matrix inSinglePrecision(const Matrix& matrix, std::int64_t rows, std::int64_t columns,
                          ThreadMemory& memory) {
     if (matrix.isTransposed) std::swap(rows, columns);
     float* const elements = memory.floats(rows * columns);
     for (std::int64_t row = 0; row < rows; ++row)
         if (matrix.eightBits)
-            matrix.eightBits->read(matrix.first + row * matrix.rowStep, columns, elements + row * columns);
+            matrix.eightBits->read(matrix.eightBitsStart + row * matrix.rowStep, columns,
+                                   elements + row * columns);
         else
-            convert(matrix.halves + row * matrix.rowStep, elements + row * columns,
+            convert(matrix.halfPrecision + row * matrix.rowStep, elements + row * columns,
                     static_cast<std::size_t>(columns));
-    return {elements, columns, matrix.isTransposed};
+    return {.elements = elements, .rowStep = columns, .isTransposed = matrix.isTransposed};
 }
 
 // Adds up the rows of a matrix, each multiplied by its number in x.
@@ -195,37 +195,36 @@ LAVENA_VECTORIZED void combineRows(const float* matrix, std::int64_t rowStep, co
         for (std::int64_t i = 0; i < columns; ++i) result[i] += matrix[row * rowStep + i] * x[row];
 }
 
-/// A product with 8-bit weights on one side. If they are on the right, the whole product is transposed, so
-/// that the weights come first.
+/// The product a · b if one of the matrices holds 8-bit weights. If that is b, the whole product is
+/// transposed: `multiplyEightBits` computes bᵀ · aᵀ, because the weights must come first.
 struct EightBitProduct {
-    const EightBitMatrix* weights = nullptr; ///< null if neither side can be multiplied in 8 bits
+    const EightBitMatrix* weights = nullptr;
     std::int64_t firstRow = 0, rows = 0, columns = 0;
-    Matrix x;
+    Matrix x; ///< the other side
     OutputMatrix result;
     bool isTransposed = false;
 
     EightBitProduct(std::int64_t resultRows, std::int64_t resultColumns, std::int64_t depth, const Matrix& a,
-                    const Matrix& b, float* elements, std::int64_t step) {
-        const bool areFirst = a.eightBits && !a.isTransposed && b.elements;
-        const Matrix& matrix = areFirst ? a : b;
-        if (!areFirst && !(b.eightBits && b.isTransposed && a.elements)) return;
-        if (!canMultiplyEightBits(*matrix.eightBits, areFirst ? resultColumns : resultRows) ||
-            matrix.eightBits->depth() != depth || matrix.first % depth != 0)
+                    const Matrix& b, float* resultElements, std::int64_t resultStep) {
+        const bool weightsAreLeft = a.eightBits && !a.isTransposed && b.elements;
+        const bool weightsAreRight = b.eightBits && b.isTransposed && a.elements;
+        if (!weightsAreLeft && !weightsAreRight) return;
+        isTransposed = !weightsAreLeft;
+        rows = isTransposed ? resultColumns : resultRows;
+        columns = isTransposed ? resultRows : resultColumns;
+        const Matrix& matrix = isTransposed ? b : a;
+        if (!canMultiplyEightBits(*matrix.eightBits, columns) || matrix.eightBits->rowLength() != depth ||
+            matrix.eightBitsStart % depth != 0) // the matrix must start with a row
             return;
         weights = matrix.eightBits;
-        firstRow = matrix.first / depth;
-        rows = areFirst ? resultRows : resultColumns;
-        columns = areFirst ? resultColumns : resultRows;
-        x = areFirst ? b : a;
-        if (!areFirst) x.isTransposed = !x.isTransposed;
-        result = {elements, areFirst ? step : 1, areFirst ? 1 : step};
-        isTransposed = !areFirst;
+        firstRow = matrix.eightBitsStart / depth;
+        x = isTransposed ? a.transposed() : b;
+        result = {.elements = resultElements,
+                  .rowStep = isTransposed ? 1 : resultStep,
+                  .columnStep = isTransposed ? resultStep : 1};
     }
-
-    Finish transposed(Finish finish) const {
-        if (isTransposed) std::swap(finish.rowBias, finish.columnBias);
-        return finish;
-    }
+    /// Whether one of the matrices can be multiplied in 8 bits. If not, don't use the other members.
+    bool isPossible() const { return weights != nullptr; }
 };
 
 } // namespace
@@ -236,25 +235,20 @@ void multiplySingleThreaded(std::int64_t rows, std::int64_t columns, std::int64_
         for (std::int64_t row = 0; row < rows; ++row) std::fill_n(result + row * resultStep, columns, 0.0f);
         return;
     }
-    if (const EightBitProduct product(rows, columns, depth, a, b, result, resultStep); product.weights)
+    if (const EightBitProduct product(rows, columns, depth, a, b, result, resultStep); product.isPossible())
         return multiplyEightBitsSingleThreaded(*product.weights, product.firstRow, product.rows,
                                                product.columns, product.x, product.result);
     // Products with a vector have their own functions, which take as long as reading the matrix once. The
-    // general function would copy the matrix first.
+    // general function would copy the matrix first. The elements of the vector must be adjacent.
     const bool aIsVector = rows == 1 && (!a.isTransposed || a.rowStep == 1 || depth == 1);
     const bool bIsVector = columns == 1 && (b.isTransposed || b.rowStep == 1 || depth == 1);
     if (!a.elements || !b.elements) {
-        if (bIsVector && !a.isTransposed && a.halves && b.elements)
-            return dotHalfRows(a.halves, a.rowStep, b.elements, depth, rows, result, resultStep);
-        if (aIsVector && b.isTransposed && b.halves && a.elements)
-            return dotHalfRows(b.halves, b.rowStep, a.elements, depth, columns, result, 1);
-        if (aIsVector && !b.isTransposed && b.halves && a.elements && canConvertHalves()) {
-            std::int64_t done = combineHalfRows(b.halves, b.rowStep, a.elements, depth, columns, result);
-            for (; done < columns; ++done)
-                for (std::int64_t row = 0; row < depth; ++row)
-                    result[done] += static_cast<float>(b.halves[row * b.rowStep + done]) * a.elements[row];
-            return;
-        }
+        if (bIsVector && !a.isTransposed && a.halfPrecision && b.elements)
+            return dotFloat16Rows(a.halfPrecision, a.rowStep, b.elements, depth, rows, result, resultStep);
+        if (aIsVector && b.isTransposed && b.halfPrecision && a.elements)
+            return dotFloat16Rows(b.halfPrecision, b.rowStep, a.elements, depth, columns, result, 1);
+        if (aIsVector && !b.isTransposed && b.halfPrecision && a.elements && canConvertFloat16())
+            return combineFloat16Rows(b.halfPrecision, b.rowStep, a.elements, depth, columns, result);
         thread_local ThreadMemory memoryA, memoryB;
         return multiplySingleThreaded(
             rows, columns, depth, a.elements ? a : inSinglePrecision(a, rows, depth, memoryA),
@@ -265,8 +259,8 @@ void multiplySingleThreaded(std::int64_t rows, std::int64_t columns, std::int64_
     if (aIsVector && b.isTransposed)
         return dotRows(b.elements, b.rowStep, a.elements, depth, columns, result, 1);
     if (aIsVector) return combineRows(b.elements, b.rowStep, a.elements, depth, columns, result);
-    // oneDNN is the library for all other products. If b is transposed, it is three times as slow with 16
-    // rows as with 15. Only many rows or columns make up for that, so other products are divided.
+    // oneDNN computes everything else. If b is transposed, 16 rows take it three times as long as 15 rows.
+    // Unless there are many rows or columns, the rows are therefore divided into groups of at most 15.
     constexpr std::int64_t quickRows = 15, manyRows = 64, manyColumns = 192;
     if (!a.isTransposed && b.isTransposed && rows > quickRows && rows < manyRows && columns < manyColumns) {
         const std::int64_t parts = (rows + quickRows - 1) / quickRows;
@@ -283,21 +277,24 @@ void multiplySingleThreaded(std::int64_t rows, std::int64_t columns, std::int64_
     if (status != dnnl_success) throw std::bad_alloc(); // its only possible failure
 }
 
-void complete(const Finish& finish, float* result, std::int64_t rows, std::int64_t columns,
-              std::int64_t resultStep) {
+void finishProduct(const BiasAndActivation& finish, float* result, std::int64_t rows, std::int64_t columns,
+                   std::int64_t resultStep) {
     finishPart(finish, result, resultStep, 0, rows, 0, columns);
 }
 
 void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a, const Matrix& b,
-              float* result, std::int64_t resultStep, const Finish& finish) {
+              float* result, std::int64_t resultStep, const BiasAndActivation& finish) {
     if (rows == 0 || columns == 0) return;
-    if (const EightBitProduct product(rows, columns, depth, a, b, result, resultStep); product.weights)
+    if (const EightBitProduct product(rows, columns, depth, a, b, result, resultStep); product.isPossible()) {
+        BiasAndActivation productFinish = finish;
+        if (product.isTransposed) std::swap(productFinish.rowBias, productFinish.columnBias);
         return multiplyEightBits(*product.weights, product.firstRow, product.rows, product.columns, product.x,
-                                 product.result, product.transposed(finish));
+                                 product.result, productFinish);
+    }
     // Parts are large enough to be worth the overhead, and numerous enough that no thread waits long for the
     // last one. With a vector, reading the matrix takes longer than the multiplications, so smaller parts are
     // worth it.
-    const std::int64_t minPartCost = rows == 1 || columns == 1 ? 1 << 15 : 1 << 18;
+    const Cost minPartCost = rows == 1 || columns == 1 ? 1 << 15 : 1 << 18;
     const std::int64_t wanted = std::min<std::int64_t>(
         rows * columns * std::max<std::int64_t>(depth, 1) / minPartCost, 4 * coresInUse());
     std::int64_t rowParts = 1, columnParts = 1;

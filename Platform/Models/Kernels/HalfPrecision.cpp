@@ -10,7 +10,7 @@ void addHalfPrecision(KernelTable& table) {
         Kernel kernel;
         kernel.results = {{Kind::half, x.type.shape}};
         kernel.run = [=](const Run& run) {
-            parallelFor(x.type.count(), 1, [&](std::int64_t first, std::int64_t last) {
+            parallelFor(x.type.count(), Cost{1}, [&](std::int64_t first, std::int64_t last) {
                 convert(run.in<float>(x) + first, run.out<Float16>() + first,
                         static_cast<std::size_t>(last - first));
             });

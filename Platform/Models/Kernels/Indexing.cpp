@@ -6,13 +6,16 @@
 
 #include <algorithm>
 #include <cstring>
+#include <initializer_list>
+#include <optional>
 
 namespace platform::network {
 namespace {
 
-using Element = std::int32_t;
+using Integer = std::int32_t;
 
-Operand indexes(Call& call) {
+/// Returns the argument "indices". Refuses the call if it doesn't hold integers.
+Operand indexOperand(Call& call) {
     Operand indices = call.input("indices");
     if (indices.type.kind != Kind::integer) call.refuse("the indexes must be integers");
     return indices;
@@ -20,108 +23,114 @@ Operand indexes(Call& call) {
 
 /// Converts an index to a valid position. A negative index counts from the end. An index out of range becomes
 /// the nearest position, because models compute such indices for positions that they mask out afterwards.
-std::int64_t clampedIndex(Element index, std::int64_t size) {
+std::int64_t clampedIndex(Integer index, std::int64_t size) {
     return std::clamp<std::int64_t>(index < 0 ? index + size : index, 0, size - 1);
 }
 
 /// Returns the number of leading dimensions that two tensors share as batches. Each batch has its own
 /// indices.
-std::size_t batchDimensions(Call& call, const Shape& x, const Shape& indices, std::size_t limit) {
+std::size_t batchDimensions(Call& call, const Shape& xShape, const Shape& indicesShape, std::size_t limit) {
     const std::int64_t given = call.integer("batch_dims", 0);
-    if (given < 0 || static_cast<std::size_t>(given) > std::min({x.size(), indices.size(), limit}) ||
-        !std::equal(x.begin(), x.begin() + given, indices.begin()))
+    if (given < 0 ||
+        static_cast<std::size_t>(given) > std::min({xShape.size(), indicesShape.size(), limit}) ||
+        !std::equal(xShape.begin(), xShape.begin() + given, indicesShape.begin()))
         call.refuse("its batches don't fit each other");
     return static_cast<std::size_t>(given);
 }
 
-/// Joins a range of dimensions of `a` and one of `b` to a shape. The ranges don't include `aLast` and
-/// `bLast`.
-Shape joined(const Shape& a, std::size_t aFirst, std::size_t aLast, const Shape& b, std::size_t bFirst,
-             std::size_t bLast) {
-    Shape shape(a.begin() + static_cast<std::ptrdiff_t>(aFirst),
-                a.begin() + static_cast<std::ptrdiff_t>(aLast));
-    shape.insert(shape.end(), b.begin() + static_cast<std::ptrdiff_t>(bFirst),
-                 b.begin() + static_cast<std::ptrdiff_t>(bLast));
+/// Returns the sizes from `first` up to, but not including, `last`.
+Shape partOf(const Shape& shape, std::size_t first, std::size_t last) {
+    return {shape.begin() + static_cast<std::ptrdiff_t>(first),
+            shape.begin() + static_cast<std::ptrdiff_t>(last)};
+}
+
+Shape joined(std::initializer_list<Shape> parts) {
+    Shape shape;
+    for (const Shape& part : parts) shape.insert(shape.end(), part.begin(), part.end());
     return shape;
 }
 
-void copyElements(const Element* from, Element* to, std::int64_t count) {
+void copyElements(const AnyElement* from, AnyElement* to, std::int64_t count) {
     if (count == 1)
-        *to = *from;
+        *to = *from; // faster than a call of memcpy
     else
         std::memcpy(to, from, static_cast<std::size_t>(count) * sizeof *to);
 }
 
 /// Takes slices of a tensor, one for each index along an axis. With axis 0, these are rows of a table.
 Kernel gather(Call& call) {
-    const Operand indices = indexes(call);
-    // `x` may be an embedding table, which is large and of which only a few rows are read. So weights in half
-    // precision or in 8 bits aren't converted as a whole.
+    const Operand indices = indexOperand(call);
+    // "x" may be an embedding table, which is large and of which only a few rows are read. So weights in half
+    // precision or in 8 bits aren't converted as a whole, and `x` only tells their type.
     const auto half = call.halfPrecision("x");
     const auto eightBits = call.eightBits("x");
-    const Operand x = half || eightBits ? Operand{0, call.typeOf("x")} : call.input("x");
+    const Operand x = half || eightBits ? Operand{.type = call.typeOf("x")} : call.input("x");
     const Shape& shape = x.type.shape;
     if (shape.empty()) call.refuse("there is nothing to take from");
     const std::size_t axis = call.has("axis") ? call.axis(shape.size()) : 0;
-    const std::size_t batch = batchDimensions(call, shape, indices.type.shape, axis);
-    const std::int64_t batches = product(shape, 0, batch), outer = product(shape, batch, axis);
-    const std::int64_t size = shape[axis], inner = product(shape, axis + 1, shape.size());
-    const std::int64_t count = product(indices.type.shape, batch, indices.type.shape.size());
-    Shape result = joined(shape, 0, axis, indices.type.shape, batch, indices.type.shape.size());
-    result.insert(result.end(), shape.begin() + static_cast<std::ptrdiff_t>(axis) + 1, shape.end());
+    const std::size_t batchRank = batchDimensions(call, shape, indices.type.shape, axis);
+    const std::int64_t batches = product(shape, 0, batchRank), outer = product(shape, batchRank, axis);
+    const std::int64_t size = shape[axis], inner = product(shape, axis + 1);
+    const std::int64_t count = product(indices.type.shape, batchRank); // indices in a batch
+    Shape result =
+        joined({partOf(shape, 0, axis), partOf(indices.type.shape, batchRank, indices.type.shape.size()),
+                partOf(shape, axis + 1, shape.size())});
     Kernel kernel;
     kernel.results = {{x.type.kind, std::move(result)}};
     if (size == 0 && kernel.results[0].count() > 0) call.refuse("there is nothing to take from");
     kernel.run = [=](const Run& run) {
-        const Element* const from = half || eightBits ? nullptr : run.in<Element>(x);
-        const auto* const halves = half.get();
-        const Element* const index = run.in<Element>(indices);
-        Element* const to = run.out<Element>();
-        parallelFor(batches * outer * count, inner, [&](std::int64_t first, std::int64_t last) {
-            for (std::int64_t i = first; i < last; ++i) {
-                const std::int64_t block = i / count;
-                const std::int64_t place = clampedIndex(index[block / outer * count + i % count], size);
-                const std::int64_t start = (block * size + place) * inner;
+        parallelFor(batches * outer * count, Cost{inner}, [&](std::int64_t first, std::int64_t last) {
+            // Each step copies one slice. The slices for all indices of a batch form a block, and there are
+            // `outer` blocks for each batch.
+            for (std::int64_t slice = first; slice < last; ++slice) {
+                const std::int64_t block = slice / count, batch = block / outer;
+                const Integer index = run.in<Integer>(indices)[batch * count + slice % count];
+                const std::int64_t start = (block * size + clampedIndex(index, size)) * inner,
+                                   to = slice * inner;
                 if (eightBits)
-                    eightBits->read(start, inner, run.out<float>() + i * inner);
-                else if (halves)
-                    convert(halves + start, run.out<float>() + i * inner, static_cast<std::size_t>(inner));
+                    eightBits->read(start, inner, run.out<float>() + to);
+                else if (half)
+                    convert(half.get() + start, run.out<float>() + to, static_cast<std::size_t>(inner));
                 else
-                    copyElements(from + start, to + i * inner, inner);
+                    copyElements(run.in<AnyElement>(x) + start, run.out<AnyElement>() + to, inner);
             }
         });
     };
     return kernel;
 }
 
-/// The sizes of a tensor and its indices, which differ only along one axis: `size` is that of the tensor,
-/// `count` that of the indices. `outer` and `inner` are the numbers of elements before and after the axis.
+/// The sizes of a tensor and its indices, which may differ only along one axis.
 struct AlongAxis {
-    std::int64_t outer, size, count, inner;
+    std::int64_t outer;       ///< the product of the sizes before the axis
+    std::int64_t size;        ///< the size of the tensor along the axis
+    std::int64_t indicesSize; ///< the size of the indices along the axis
+    std::int64_t inner;       ///< the product of the sizes after the axis
 };
 
-AlongAxis alongAxis(Call& call, const Shape& shape, const Shape& indices) {
+AlongAxis alongAxis(Call& call, const Shape& shape, const Shape& indicesShape) {
     const std::size_t axis = call.has("axis") ? call.axis(shape.size()) : 0;
-    Shape expected = indices;
-    if (indices.size() != shape.size() || shape.empty()) call.refuse("the indexes don't fit the tensor");
-    expected[axis] = shape[axis];
-    if (expected != shape || (shape[axis] == 0 && indices[axis] != 0))
-        call.refuse("the indexes don't fit the tensor");
-    return {product(shape, 0, axis), shape[axis], indices[axis], product(shape, axis + 1, shape.size())};
+    if (indicesShape.size() != shape.size() || shape.empty()) call.refuse("the indexes don't fit the tensor");
+    for (std::size_t i = 0; i < shape.size(); ++i)
+        if (i != axis && indicesShape[i] != shape[i]) call.refuse("the indexes don't fit the tensor");
+    if (shape[axis] == 0 && indicesShape[axis] != 0) call.refuse("the indexes don't fit the tensor");
+    return {.outer = product(shape, 0, axis),
+            .size = shape[axis],
+            .indicesSize = indicesShape[axis],
+            .inner = product(shape, axis + 1)};
 }
 
 /// Takes single elements along an axis. Each element of the result has its own index.
 Kernel gatherAlongAxis(Call& call) {
-    const Operand x = call.input("x"), indices = indexes(call);
-    const auto [outer, size, count, inner] = alongAxis(call, x.type.shape, indices.type.shape);
+    const Operand x = call.input("x"), indices = indexOperand(call);
+    const auto [outer, size, indicesSize, inner] = alongAxis(call, x.type.shape, indices.type.shape);
     Kernel kernel;
     kernel.results = {{x.type.kind, indices.type.shape}};
     kernel.run = [=](const Run& run) {
-        const Element* index = run.in<Element>(indices);
-        Element* to = run.out<Element>();
+        const Integer* index = run.in<Integer>(indices);
+        AnyElement* to = run.out<AnyElement>();
         for (std::int64_t i = 0; i < outer; ++i) {
-            const Element* const from = run.in<Element>(x) + i * size * inner;
-            for (std::int64_t j = 0; j < count; ++j)
+            const AnyElement* const from = run.in<AnyElement>(x) + i * size * inner;
+            for (std::int64_t j = 0; j < indicesSize; ++j)
                 for (std::int64_t k = 0; k < inner; ++k)
                     *to++ = from[clampedIndex(*index++, size) * inner + k];
         }
@@ -129,41 +138,44 @@ Kernel gatherAlongAxis(Call& call) {
     return kernel;
 }
 
-/// Indices in groups, one group for each position in a tensor. The indices [2, 5], for example, refer to row
-/// 2 and column 5.
+/// Positions in a tensor, each of which takes several indices. For example, the indices [2, 5] refer to row 2
+/// and column 5.
 struct Positions {
-    Shape sizes;        ///< the dimensions that the indices refer to
+    Shape sizes;        ///< of the dimensions that the indices refer to
     std::int64_t count; ///< number of positions in each batch
     std::int64_t inner; ///< elements at each position
 };
 
-Positions positions(Call& call, const Shape& shape, const Shape& indices, std::size_t batch) {
-    const std::int64_t depth = indices.empty() ? -1 : indices.back();
-    if (depth < 0 || depth > static_cast<std::int64_t>(shape.size() - batch) || indices.size() <= batch)
+Positions positions(Call& call, const Shape& shape, const Shape& indicesShape, std::size_t batchRank) {
+    const std::int64_t indicesPerPosition = indicesShape.empty() ? -1 : indicesShape.back();
+    if (indicesPerPosition < 0 || indicesPerPosition > static_cast<std::int64_t>(shape.size() - batchRank) ||
+        indicesShape.size() <= batchRank)
         call.refuse("the indexes don't fit the tensor");
-    const std::size_t end = batch + static_cast<std::size_t>(depth);
-    return {joined(shape, batch, end, {}, 0, 0), product(indices, batch, indices.size() - 1),
-            product(shape, end, shape.size())};
+    const std::size_t end = batchRank + static_cast<std::size_t>(indicesPerPosition);
+    return {.sizes = partOf(shape, batchRank, end),
+            .count = product(indicesShape, batchRank, indicesShape.size() - 1),
+            .inner = product(shape, end)};
 }
 
 /// Takes the elements or slices at positions that consist of several indices.
 Kernel gatherNd(Call& call) {
-    const Operand x = call.input("x"), indices = indexes(call);
+    const Operand x = call.input("x"), indices = indexOperand(call);
     const Shape& shape = x.type.shape;
-    const std::size_t batch = batchDimensions(call, shape, indices.type.shape, shape.size());
-    const auto [sizes, count, inner] = positions(call, shape, indices.type.shape, batch);
-    const std::int64_t batches = product(shape, 0, batch), batchSize = product(shape, batch, shape.size());
+    const std::size_t batchRank = batchDimensions(call, shape, indices.type.shape, shape.size());
+    const auto [sizes, count, inner] = positions(call, shape, indices.type.shape, batchRank);
+    const std::int64_t batches = product(shape, 0, batchRank), batchSize = product(shape, batchRank);
     Kernel kernel;
-    kernel.results = {{x.type.kind, joined(indices.type.shape, 0, indices.type.shape.size() - 1, shape,
-                                           batch + sizes.size(), shape.size())}};
+    kernel.results = {{x.type.kind, joined({partOf(indices.type.shape, 0, indices.type.shape.size() - 1),
+                                            partOf(shape, batchRank + sizes.size(), shape.size())})}};
     if (batchSize == 0 && kernel.results[0].count() > 0) call.refuse("there is nothing to take from");
     kernel.run = [=](const Run& run) {
-        const Element* index = run.in<Element>(indices);
-        Element* to = run.out<Element>();
+        const Integer* index = run.in<Integer>(indices);
+        AnyElement* to = run.out<AnyElement>();
         for (std::int64_t i = 0; i < batches * count; ++i, to += inner) {
-            std::int64_t place = 0;
-            for (const std::int64_t size : sizes) place = place * size + clampedIndex(*index++, size);
-            copyElements(run.in<Element>(x) + i / count * batchSize + place * inner, to, inner);
+            std::int64_t position = 0;
+            for (const std::int64_t size : sizes) position = position * size + clampedIndex(*index++, size);
+            const AnyElement* const batchStart = run.in<AnyElement>(x) + i / count * batchSize;
+            copyElements(batchStart + position * inner, to, inner);
         }
     };
     return kernel;
@@ -212,7 +224,7 @@ class Scatter {
 public:
     explicit Scatter(Call& call)
         : data(call.input("data")),
-          indices(indexes(call)),
+          indices(indexOperand(call)),
           updates(call.input("updates")),
           mode_(modeOf(call)) {
         if (updates.type.kind != data.type.kind) call.refuse("the updates are of another type");
@@ -220,14 +232,15 @@ public:
 
     Operand data, indices, updates;
 
-    /// Changes `count` elements of the result, from index `place` on. `update` is the index of the first
-    /// update.
-    void change(const Run& run, std::int64_t place, std::int64_t update, std::int64_t count) const {
+    /// Changes `count` elements of the result, from index `first` on. `firstUpdate` is the index of the first
+    /// element of "updates" that is used for them.
+    void change(const Run& run, std::int64_t first, std::int64_t firstUpdate, std::int64_t count) const {
         if (data.type.kind == Kind::real)
-            changeAll<float, float>(mode_, run.out<float>() + place, run.in<float>(updates) + update, count);
+            changeAll<float, float>(mode_, run.out<float>() + first, run.in<float>(updates) + firstUpdate,
+                                    count);
         else
-            changeAll<Element, std::int64_t>(mode_, run.out<Element>() + place,
-                                             run.in<Element>(updates) + update, count);
+            changeAll<Integer, std::int64_t>(mode_, run.out<Integer>() + first,
+                                             run.in<Integer>(updates) + firstUpdate, count);
     }
 
     /// `body` is called after the data has been copied to the result.
@@ -236,11 +249,13 @@ public:
         if (updates.type.shape != updatesShape) call.refuse("the updates don't fit the indexes");
         Kernel kernel;
         kernel.results = {data.type};
+        // Only inputs of the result's type can be overwritten. These mustn't include the updates and the
+        // indices, which are read after the data has been copied.
         kernel.mayOverwriteInput = updates.type != data.type && indices.type != data.type;
-        const auto bytes = static_cast<std::size_t>(data.type.count()) * sizeof(Element);
+        const auto bytes = static_cast<std::size_t>(data.type.bytes());
         kernel.run = [*this, bytes, body](const Run& run) {
-            if (run.out<Element>() != run.in<Element>(data))
-                std::memcpy(run.out<Element>(), run.in<Element>(data), bytes);
+            if (run.out<AnyElement>() != run.in<AnyElement>(data))
+                std::memcpy(run.out<AnyElement>(), run.in<AnyElement>(data), bytes);
             body(*this, run);
         };
         return kernel;
@@ -250,43 +265,44 @@ private:
     Mode mode_;
 };
 
-/// Converts an index to a position; negative ones count from the end. Returns false if it is out of range.
-bool findPlace(Element index, std::int64_t size, std::int64_t& found) {
-    found = index < 0 ? index + size : index;
-    return found >= 0 && found < size;
+/// Converts an index to a position; negative ones count from the end. Returns nothing if it is out of range.
+std::optional<std::int64_t> positionOf(Integer index, std::int64_t size) {
+    const std::int64_t position = index < 0 ? index + size : index;
+    return position >= 0 && position < size ? std::optional(position) : std::nullopt;
 }
 
 /// Changes slices of a tensor, one for each index along an axis.
 Kernel scatter(Call& call) {
     const Scatter scatter(call);
     const Shape& shape = scatter.data.type.shape;
-    const Shape& indices = scatter.indices.type.shape;
     const std::size_t axis = call.has("axis") ? call.axis(shape.size()) : 0;
     if (shape.empty()) call.refuse("it takes no single number");
-    Shape updates = joined(shape, 0, axis, indices, 0, indices.size());
-    updates.insert(updates.end(), shape.begin() + static_cast<std::ptrdiff_t>(axis) + 1, shape.end());
+    const Shape updatesShape =
+        joined({partOf(shape, 0, axis), scatter.indices.type.shape, partOf(shape, axis + 1, shape.size())});
     const std::int64_t outer = product(shape, 0, axis), size = shape[axis],
-                       count = scatter.indices.type.count();
-    const std::int64_t inner = product(shape, axis + 1, shape.size());
-    return scatter.kernel(call, updates, [=](const Scatter& self, const Run& run) {
-        std::int64_t at = 0;
-        for (std::int64_t i = 0; i < outer * count; ++i)
-            if (findPlace(run.in<Element>(self.indices)[i % count], size, at))
-                self.change(run, (i / count * size + at) * inner, i * inner, inner);
+                       indexCount = scatter.indices.type.count(), inner = product(shape, axis + 1);
+    return scatter.kernel(call, updatesShape, [=](const Scatter& self, const Run& run) {
+        const Integer* const indices = run.in<Integer>(self.indices);
+        std::int64_t update = 0;
+        for (std::int64_t i = 0; i < outer; ++i)
+            for (std::int64_t j = 0; j < indexCount; ++j, update += inner)
+                if (const auto position = positionOf(indices[j], size))
+                    self.change(run, (i * size + *position) * inner, update, inner);
     });
 }
 
 /// Changes single elements along an axis. Each update has its own index.
 Kernel scatterAlongAxis(Call& call) {
     const Scatter scatter(call);
-    const AlongAxis walk = alongAxis(call, scatter.data.type.shape, scatter.indices.type.shape);
+    const AlongAxis sizes = alongAxis(call, scatter.data.type.shape, scatter.indices.type.shape);
     return scatter.kernel(call, scatter.indices.type.shape, [=](const Scatter& self, const Run& run) {
-        const auto [outer, size, count, inner] = walk;
-        std::int64_t at = 0, update = 0;
-        for (std::int64_t i = 0; i < outer * count; ++i)
-            for (std::int64_t k = 0; k < inner; ++k, ++update)
-                if (findPlace(run.in<Element>(self.indices)[update], size, at))
-                    self.change(run, (i / count * size + at) * inner + k, update, 1);
+        const auto [outer, size, indicesSize, inner] = sizes;
+        std::int64_t update = 0;
+        for (std::int64_t i = 0; i < outer; ++i)
+            for (std::int64_t j = 0; j < indicesSize; ++j)
+                for (std::int64_t k = 0; k < inner; ++k, ++update)
+                    if (const auto position = positionOf(run.in<Integer>(self.indices)[update], size))
+                        self.change(run, (i * size + *position) * inner + k, update, 1);
     });
 }
 
@@ -294,19 +310,22 @@ Kernel scatterAlongAxis(Call& call) {
 Kernel scatterNd(Call& call) {
     const Scatter scatter(call);
     const Shape& shape = scatter.data.type.shape;
-    const Shape& indices = scatter.indices.type.shape;
-    const Positions found = positions(call, shape, indices, 0);
-    const Shape updates = joined(indices, 0, indices.size() - 1, shape, found.sizes.size(), shape.size());
-    return scatter.kernel(call, updates, [=](const Scatter& self, const Run& run) {
-        const Element* index = run.in<Element>(self.indices);
-        for (std::int64_t i = 0; i < found.count; ++i) {
-            std::int64_t offset = 0, at = 0;
+    const Shape& indicesShape = scatter.indices.type.shape;
+    const Positions targets = positions(call, shape, indicesShape, /*batchRank*/ 0);
+    const Shape updatesShape = joined({partOf(indicesShape, 0, indicesShape.size() - 1),
+                                       partOf(shape, targets.sizes.size(), shape.size())});
+    return scatter.kernel(call, updatesShape, [=](const Scatter& self, const Run& run) {
+        const Integer* index = run.in<Integer>(self.indices);
+        for (std::int64_t i = 0; i < targets.count; ++i) {
+            std::int64_t target = 0;
             bool isInside = true;
-            for (const std::int64_t size : found.sizes) {
-                isInside = findPlace(*index++, size, at) && isInside;
-                offset = isInside ? offset * size + at : 0;
+            for (const std::int64_t size : targets.sizes) {
+                const auto position = positionOf(*index++, size);
+                isInside = isInside && position;
+                target = isInside ? target * size + *position : 0;
             }
-            if (isInside) self.change(run, offset * found.inner, i * found.inner, found.inner);
+            const std::int64_t first = target * targets.inner, firstUpdate = i * targets.inner;
+            if (isInside) self.change(run, first, firstUpdate, targets.inner);
         }
     });
 }

@@ -10,22 +10,23 @@
 namespace platform::network {
 
 /// Computes an attention, softmax(scale · query · keyᵀ) · value, with products of 16-bit integers. This is
-/// faster than single precision if there are many queries. It needs an `IntegerFunctions`.
+/// faster than single precision if there are many queries. It needs `IntegerFunctions`.
 ///
-/// Each call handles one head. First pack the keys and values of the head, then call `attend` for its
-/// queries.
+/// An object serves all heads, one after the other or in parallel. First pack the keys and values of a head,
+/// then call `attend` for its queries, up to 64 at a time.
 class IntegerAttention {
 public:
-    /// `keys` is the number of keys. `depth` is the width of queries and keys, and `width` that of values.
-    IntegerAttention(std::int64_t keys, std::int64_t depth, std::int64_t width, float scale);
+    /// `keys` is the number of keys. Queries and keys have `keyWidth` elements each, values `valueWidth`.
+    IntegerAttention(std::int64_t keys, std::int64_t keyWidth, std::int64_t valueWidth, float scale);
 
     /// Whether the processor supports this class, and these sizes make it worth it.
-    static bool isWorthIt(std::int64_t queries, std::int64_t keys, std::int64_t depth);
+    static bool isWorthIt(std::int64_t queries, std::int64_t keys, std::int64_t keyWidth);
 
     /// Returns the size in bytes of a head's packed keys and values.
     std::size_t packedBytes() const;
-    /// These two fill the same memory of `packedBytes()`, and may run at the same time. `keys` has one row
-    /// per key, `values` one column per key.
+    /// These write the keys and the values of a head to `packed`, which has `packedBytes()`. Each has a part
+    /// of this memory for itself, so they may run at the same time. `keys` has one row per key, `values` one
+    /// column per key.
     void packKeys(const Matrix& keys, void* packed) const;
     void packValues(const Matrix& values, void* packed) const;
 
@@ -37,9 +38,12 @@ public:
 private:
     struct Packed;
     Packed layoutIn(const void* memory) const;
+    /// The rows of the packed values, which have one column per key. The last row has only ones, see
+    /// `Packed`.
+    std::int64_t valueRows() const { return valueWidth_ + 1; }
 
-    const IntegerFunctions* unit_;
-    std::int64_t keys_, depth_, width_, chunks_;
+    const IntegerFunctions* functions_;
+    std::int64_t keys_, keyWidth_, valueWidth_, chunkCount_;
     float scale_;
 };
 

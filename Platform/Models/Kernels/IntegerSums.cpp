@@ -38,10 +38,10 @@ namespace older {
 
 namespace {
 
-const IntegerFunctions* findUnit() {
+const IntegerFunctions* findFunctions() {
     // What the processor has and the system allows, limited by ONEDNN_MAX_CPU_ISA.
-    const auto has = [known = dnnl_get_effective_cpu_isa()](dnnl_cpu_isa_t wanted) {
-        return (known & wanted) == wanted;
+    const auto has = [available = dnnl_get_effective_cpu_isa()](dnnl_cpu_isa_t wanted) {
+        return (available & wanted) == wanted;
     };
     if (has(dnnl_cpu_isa_avx512_core_vnni)) return &wide::functions;
     if (has(dnnl_cpu_isa_avx2_vnni)) return &narrow::functions;
@@ -49,7 +49,7 @@ const IntegerFunctions* findUnit() {
     return nullptr;
 }
 
-bool areIntegersUsed = true;
+bool areFunctionsEnabled = true;
 
 } // namespace
 
@@ -71,10 +71,10 @@ LAVENA_VECTORIZED float sumOf(const float* x, std::int64_t count) {
 }
 
 const IntegerFunctions* integerFunctions() {
-    static const IntegerFunctions* const found = findUnit();
-    return areIntegersUsed ? found : nullptr;
+    static const IntegerFunctions* const found = findFunctions();
+    return areFunctionsEnabled ? found : nullptr;
 }
 
-void enableIntegerFunctions(bool areUsed) { areIntegersUsed = areUsed; }
+void enableIntegerFunctions(bool areEnabled) { areFunctionsEnabled = areEnabled; }
 
 } // namespace platform::network

@@ -1,4 +1,4 @@
-// The functions of an `IntegerFunctions`. IntegerSums.cpp includes this file three times: for registers of 64
+// The functions of `IntegerFunctions`. IntegerSums.cpp includes this file three times: for registers of 64
 // bytes, for registers of 32 bytes, and for older processors, which need several steps to add up products.
 // Before each time, it defines these macros: VECTOR_BYTES is the size of a register, and VECTORS_AT_ONCE is
 // the number of registers that hold columns. ENCODING is a prefix of the instructions. HAS_SUMS_OF_PRODUCTS
@@ -33,7 +33,7 @@ template<typename Visit>
                     *reinterpret_cast<const Vector*>(columns + step * tileColumns + first + i * lanes);
 #pragma GCC unroll 8
             for (int row = 0; row < tileRows; ++row) {
-                const Vector numbers = rows[row][step] - Vector{};
+                const Vector numbers = rows[row][step] - Vector{}; // the same in every lane
 #pragma GCC unroll 8
                 for (int i = 0; i < VECTORS_AT_ONCE; ++i)
                     addProducts(sums[row][i], column[i], numbers, areShorts);
@@ -124,20 +124,23 @@ template<typename Visit>
 #endif
 
 // See `IntegerFunctions::addByteProducts`. The sums stay in registers until they have been scaled.
-void addBytesTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
-                  const IntegerFunctions::Scales& scales, float* results) {
+void addByteProductsTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
+                         const IntegerFunctions::Scales& scales, float* results) {
     using Reals = float __attribute__((vector_size(VECTOR_BYTES), aligned(4), may_alias));
-    sumTile(rows, columns, steps, false, [&](int row, std::int64_t column, const Vector& sums) {
+    constexpr bool areShorts = false;
+    sumTile(rows, columns, steps, areShorts, [&](int row, std::int64_t column, const Vector& sums) {
         auto& result = *reinterpret_cast<Reals*>(results + row * IntegerFunctions::tileColumns + column);
-        result += __builtin_convertvector(sums, Reals) *
-                      (*reinterpret_cast<const Reals*>(scales.ofColumns + column) * scales.ofRows[row]) +
-                  *reinterpret_cast<const Reals*>(scales.offsets + column) * scales.rowSums[row];
+        result +=
+            __builtin_convertvector(sums, Reals) *
+                (*reinterpret_cast<const Reals*>(scales.columnScales + column) * scales.rowScales[row]) +
+            *reinterpret_cast<const Reals*>(scales.offsets + column) * scales.rowSums[row];
     });
 }
 
 void multiplyShortsTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
                         std::int32_t* sums) {
-    sumTile(rows, columns, steps, true, [&](int row, std::int64_t column, const Vector& values) {
+    constexpr bool areShorts = true;
+    sumTile(rows, columns, steps, areShorts, [&](int row, std::int64_t column, const Vector& values) {
         *reinterpret_cast<Vector*>(sums + row * IntegerFunctions::tileColumns + column) = values;
     });
 }
@@ -145,12 +148,13 @@ void multiplyShortsTile(const std::int32_t* const* rows, const std::int32_t* col
 // Looks up a vector of numbers in a table. Sixteen bytes hold the table indices of 32 numbers: the first half
 // in their low bits, the second half in the high bits.
 [[gnu::always_inline]] inline Vector lookedUp(const std::int8_t* indices, const Vector& table) {
-    Vector twice, shifts;
+    // Repeats every 16 bytes: the first copy is for the low bits, the second for the high bits.
+    Vector order, shifts;
     for (int i = 0; i < lanes; ++i) {
-        twice[i] = i / 8 * 4 + i % 4;
+        order[i] = i / 8 * 4 + i % 4;
         shifts[i] = i % 8 < 4 ? 0 : 4;
     }
-    const Vector pairs = __builtin_shuffle(*reinterpret_cast<const Vector*>(indices), twice);
+    const Vector pairs = __builtin_shuffle(*reinterpret_cast<const Vector*>(indices), order);
     const Vector place = pairs >> shifts & 0x0F0F0F0F;
     Vector numbers;
     asm("vpshufb %2, %1, %0" : "=v"(numbers) : "v"(table), "v"(place));
@@ -174,59 +178,59 @@ template<bool haveTables>
         for (int row = 0; row < 4; ++row) tables[row] = repeated(rows.tables + 16 * row);
     Reals sums[4] = {};
     for (std::int64_t part = 0; part < rows.parts; ++part) {
-        const std::int8_t* const numbers = rows.numbers + part * rows.partBytes;
-        const std::uint8_t *const high = vector.high + part * vector.partDepth, *const low =
-                                                                                    vector.low +
-                                                                                    part * vector.partDepth;
+        const std::int8_t* const numbers = rows.numbers + part * rows.partStep;
+        const std::uint8_t* const high = vector.high + part * vector.partLength;
+        const std::uint8_t* const low = vector.low + part * vector.partLength;
         Vector highs[4] = {}, lows[4] = {};
-        for (std::int64_t at = 0; at < vector.partDepth; at += VECTOR_BYTES) {
-            const Vector highPart = *reinterpret_cast<const Vector*>(high + at),
-                         lowPart = *reinterpret_cast<const Vector*>(low + at);
+        for (std::int64_t first = 0; first < vector.partLength; first += VECTOR_BYTES) {
+            const Vector highPart = *reinterpret_cast<const Vector*>(high + first),
+                         lowPart = *reinterpret_cast<const Vector*>(low + first);
 #pragma GCC unroll 4
             for (int row = 0; row < 4; ++row) {
                 const std::int8_t* const rowNumbers =
-                    numbers + row * rows.rowBytes + (haveTables ? at / 2 : at);
+                    numbers + row * rows.rowStep + (haveTables ? first / 2 : first);
                 // Prefetches the group of rows after the next. The processor can't predict it, because other
                 // parts are read in between.
-                __builtin_prefetch(rowNumbers + 8 * rows.rowBytes);
+                __builtin_prefetch(rowNumbers + 8 * rows.rowStep);
                 const Vector values = haveTables ? lookedUp(rowNumbers, tables[row])
                                                  : *reinterpret_cast<const Vector*>(rowNumbers);
-                addProducts(highs[row], highPart, values, false);
-                addProducts(lows[row], lowPart, values, false);
+                addProducts(highs[row], highPart, values, /*areShorts*/ false);
+                addProducts(lows[row], lowPart, values, /*areShorts*/ false);
             }
         }
 #pragma GCC unroll 4
         for (int row = 0; row < 4; ++row)
             sums[row] += __builtin_convertvector((highs[row] << 8) + lows[row], Reals) *
-                         (vector.scales[part] * rows.scales[part * rows.partScaleStep + row]);
+                         (vector.scales[part] * rows.scales[part * rows.scaleStep + row]);
     }
-    // Adds up the numbers within each row's register, so that one sum per row remains.
-    Four quarters[4] = {};
+    // Adds up the numbers within each row's register: first to four partial sums, then to a single one.
+    Four partialSums[4] = {};
     for (int row = 0; row < 4; ++row)
         for (int i = 0; i < lanes; i += 4)
-            quarters[row] += Four{sums[row][i], sums[row][i + 1], sums[row][i + 2], sums[row][i + 3]};
+            partialSums[row] += Four{sums[row][i], sums[row][i + 1], sums[row][i + 2], sums[row][i + 3]};
     using Order = std::int32_t __attribute__((vector_size(16)));
-    const auto pairs = [](const Four& a, const Four& b) {
+    // Returns a0 + a2, b0 + b2, a1 + a3, b1 + b3. Doing this twice gives one sum per row. The sums are in the
+    // order of the rows if rows 0 and 2 are combined first, and rows 1 and 3.
+    const auto addHalves = [](const Four& a, const Four& b) {
         return __builtin_shuffle(a, b, Order{0, 4, 1, 5}) + __builtin_shuffle(a, b, Order{2, 6, 3, 7});
     };
-    const Four first = pairs(quarters[0], quarters[1]), second = pairs(quarters[2], quarters[3]);
-    const Four all = __builtin_shuffle(first, second, Order{0, 1, 4, 5}) +
-                     __builtin_shuffle(first, second, Order{2, 3, 6, 7});
-    for (int row = 0; row < 4; ++row) result[row] = all[row];
+    const Four rowSums =
+        addHalves(addHalves(partialSums[0], partialSums[2]), addHalves(partialSums[1], partialSums[3]));
+    for (int row = 0; row < 4; ++row) result[row] = rowSums[row];
 }
 
 void multiplyVector(const IntegerFunctions::Rows& rows, const IntegerFunctions::Vector& vector,
                     float* result) {
     if (rows.tables)
-        multiplyRows<true>(rows, vector, result);
+        multiplyRows</*haveTables=*/true>(rows, vector, result);
     else
-        multiplyRows<false>(rows, vector, result);
+        multiplyRows</*haveTables=*/false>(rows, vector, result);
 }
 
 void lookUp(const std::int8_t* indices, const std::int8_t* table, std::int64_t count, std::int8_t* to) {
     const Vector numbers = repeated(table);
     for (std::int64_t i = 0; i < count; i += VECTOR_BYTES)
-        *reinterpret_cast<Vector*>(to + i) = lookedUp(indices + i / 2, numbers);
+        *reinterpret_cast<Vector*>(to + i) = lookedUp(indices + i / 2, numbers); // two indices per byte
 }
 
-constexpr IntegerFunctions functions{addBytesTile, multiplyShortsTile, multiplyVector, lookUp};
+constexpr IntegerFunctions functions{addByteProductsTile, multiplyShortsTile, multiplyVector, lookUp};

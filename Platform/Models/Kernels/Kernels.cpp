@@ -1,6 +1,7 @@
 #include "Platform/Models/Kernels/Kernels.h"
 
 #include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/Kernels/Shapes.h"
 #include "Platform/Models/MLModelError.h"
 #include "Platform/Models/Memory.h"
 
@@ -8,17 +9,9 @@
 
 namespace platform::network {
 
-std::int64_t TensorType::count() const {
-    std::int64_t count = 1;
-    for (const std::int64_t size : shape) {
-        if (size < 0 || __builtin_mul_overflow(count, size, &count) || count > (std::int64_t{1} << 31))
-            throw MLModelError(MLModelError::Reason::damaged,
-                               "The model works with an impossibly large tensor.");
-    }
-    return count;
-}
+std::int64_t TensorType::count() const { return checkedProduct(shape); }
 
-Tensor::Tensor(TensorType elements) : type(std::move(elements)) {
+Tensor::Tensor(TensorType tensorType) : type(std::move(tensorType)) {
     memory = allocate(static_cast<std::size_t>(type.bytes()));
 }
 
@@ -90,10 +83,10 @@ void Call::refuse(const std::string& why) const {
                        "Operation \"" + operation().name + "\" (" + operation().type + "): " + why + ".");
 }
 
-Tensor assembled(const Shape& shape, const Kernel::ComputePiece& pieces) {
+Tensor assembled(const Shape& shape, const Kernel::ComputePiece& computePiece) {
     Tensor tensor({Kind::real, shape});
-    parallelFor(tensor.type.count(), 8, [&](std::int64_t first, std::int64_t last) {
-        pieces(first, last - first, tensor.reals() + first);
+    parallelFor(tensor.type.count(), Cost{8}, [&](std::int64_t first, std::int64_t last) {
+        computePiece(first, last - first, tensor.reals() + first);
     });
     return tensor;
 }

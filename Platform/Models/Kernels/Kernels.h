@@ -15,23 +15,28 @@
 
 /// A kernel computes one operation of a neural network, such as a matrix product.
 ///
-/// Each element takes four bytes. Floating-point numbers (fp16, fp32, fp64, bf16) are stored as `float`,
-/// integers and booleans as `std::int32_t`; a boolean is 0 or 1. So an operation that only moves elements
-/// needn't know their type. Elements are in row-major order without gaps. `Kind::half` is the exception: its
-/// elements take two bytes, and only matrix products, attentions and views receive them.
+/// The elements of its arguments and results take four bytes each. Floating-point numbers (fp16, fp32, fp64,
+/// bf16) are stored as `float`, integers and booleans as `std::int32_t`; a boolean is 0 or 1. Elements are in
+/// row-major order without gaps. `Kind::half` is the exception: its elements take two bytes, and only matrix
+/// products, attentions and views receive them.
 ///
-/// Each operation, except those on states, has a `Prepare` function in the kernel table. It checks the
-/// arguments, determines the types of the results and returns a `Kernel`. It is usually called once for each
-/// set of input shapes. The kernel's `run` does nothing but compute, and should not allocate. Many threads
-/// call it at once, each with its own memory. If all arguments are constant, it is called only once,
-/// immediately.
+/// Each operation has a `Prepare` function in the kernel table. It checks the arguments, determines the types
+/// of the results and returns a `Kernel`. It is usually called once for each set of input shapes. The
+/// function `Kernel::run` then does nothing but compute, and should not allocate. Many threads call it at
+/// once, each with its own memory. If all arguments are constant, it is called only once, right after
+/// `Prepare`. (Operations that read or write the state, which a model keeps between predictions, have no
+/// kernel.)
 ///
-/// A `Prepare` may ask its `Call` for something that is known only during a prediction: an axis, a shape, a
-/// whole tensor. `Call` then throws an exception that isn't a `std::exception`. Don't catch it: the operation
-/// is prepared again in every prediction, when everything is known.
+/// A value is called known if its elements can be read while an operation is prepared, like those of a
+/// constant. If a `Prepare` asks its `Call` for elements that aren't known, such as a shape that the model
+/// computes, the `Call` throws an exception that isn't a `std::exception`. Don't catch it: the operation is
+/// then prepared again in every prediction, when everything is known.
 namespace platform::network {
 
 enum class Kind { real, integer, half };
+
+/// The four bytes of an element whose type doesn't matter, because it is only moved.
+using AnyElement = std::int32_t;
 
 struct TensorType {
     Kind kind = Kind::real;
@@ -53,6 +58,7 @@ struct Tensor {
     explicit Tensor(TensorType type); ///< allocates memory without initialising it
     float* reals() const { return static_cast<float*>(memory.get()); }
     std::int32_t* integers() const { return static_cast<std::int32_t*>(memory.get()); }
+    AnyElement* elements() const { return static_cast<AnyElement*>(memory.get()); }
 };
 
 /// An argument whose elements a kernel reads while it runs, see `Run::in`.
@@ -81,7 +87,8 @@ struct Run {
     }
 };
 
-/// A prepared operation. Its results come from one of four members: `run`, `views`, `known` or `pieces`.
+/// A prepared operation. `results` has only the types and shapes of its results. Their elements come from one
+/// of four other members: `run`, `views`, `known` or `pieces`.
 struct Kernel {
     /// A result that is a part of an input, from element `offset` on. Nothing is copied. Reshaping and some
     /// splits work like this.
@@ -90,15 +97,16 @@ struct Kernel {
         std::int64_t offset = 0;
     };
 
-    std::vector<TensorType> results;     ///< the types of the results
-    std::function<void(const Run&)> run; ///< computes the results
-    std::size_t scratchBytes = 0;
+    std::vector<TensorType> results;
+    std::function<void(const Run&)> run; ///< computes the elements of all results
+    std::size_t scratchBytes = 0;        ///< the working memory that `run` needs
     /// Whether the first result may overwrite an input of the same type. This is possible if element i of the
     /// input isn't read after element i of the result is written, as in element-wise operations.
     bool mayOverwriteInput = false;
 
-    std::vector<View> views;   ///< one per result
-    std::vector<Tensor> known; ///< the results, if already computed; `results` is then set from them
+    std::vector<View> views; ///< one per result
+    /// The results themselves, if `Prepare` could already compute them. It needn't set `results` then.
+    std::vector<Tensor> known;
 
     /// Computes `count` elements of the only result, from index `first` on, in single precision. Thread-safe.
     /// This is for compressed weights, which need never be unpacked as a whole.
@@ -106,12 +114,13 @@ struct Kernel {
     ComputePiece pieces;
 };
 
-/// The block of a condition or a loop (`cond`, `while_loop`), planned for parameters of certain types.
+/// A block, prepared for parameters of certain types. A block is a list of operations that belongs to another
+/// operation, such as the body of a `while_loop` or a branch of a `cond`.
 class PlannedBlock {
 public:
     virtual ~PlannedBlock() = default;
 
-    /// The types of the results; empty if they are known only after a run.
+    /// The type and shape of each result. Empty if these depend on the elements, so that only a run tells.
     std::optional<std::vector<TensorType>> results;
     std::size_t scratchBytes = 0;
 
@@ -122,15 +131,15 @@ public:
         virtual void run() = 0;
         virtual Tensor result(std::size_t index) const = 0; ///< valid until the next run
     };
-    /// Returns a runner that works in the memory `scratch`, which needs `scratchBytes`. `run` is the run of
-    /// the operation that has the block. `parameters` are the elements of the block's own parameters.
+    /// Returns a runner that works in the memory `scratch`, which needs `scratchBytes`. `run` is the argument
+    /// of the `Kernel::run` that calls this function. `parameters` points to the elements of each parameter
+    /// of the block.
     virtual std::unique_ptr<Runner> runner(const Run& run, void* scratch,
                                            const std::vector<void*>& parameters) const = 0;
 };
 
-/// An operation of the program and its arguments, as a `Prepare` function sees them. An argument that is
-/// missing or of the wrong kind throws an `MLModelError`. If shapes don't fit, a `Prepare` should call
-/// `refuse`.
+/// An operation of a model and its arguments, as a `Prepare` function sees them. An argument that is missing
+/// or of the wrong kind throws an `MLModelError`. If shapes don't fit, a `Prepare` should call `refuse`.
 class Call {
 public:
     virtual ~Call() = default;
@@ -139,21 +148,22 @@ public:
     virtual std::int64_t minQuantizedMatrixWidth() const = 0;
 
     virtual const Operation& operation() const = 0;
-    /// The type that the program declares for a result; dimensions may be `ValueType::unknown`.
+    /// The type that the model declares for a result; dimensions may be `ValueType::unknown`.
     virtual ValueType declared(std::size_t result = 0) const = 0;
 
     virtual bool has(std::string_view argument) const = 0;
-    /// An argument whose elements `run` reads.
+    /// Returns an argument whose elements the kernel reads when it runs.
     virtual Operand input(std::string_view argument) = 0;
     virtual std::vector<Operand> inputs(std::string_view argument) = 0; ///< for a tuple
     /// The type of an argument. Its elements needn't be known yet.
     virtual TensorType typeOf(std::string_view argument) const = 0;
-    /// Whether the elements of an argument are known now, so that `value` can return them. If not, a kernel
-    /// should read them in `run` if it can, such as the start of a slice. Otherwise the operation is prepared
-    /// again in every prediction.
+    /// Returns whether the elements of an argument are known, so that `value` can return them. If not, the
+    /// kernel should read them in its `run` where possible, as slices do with their start. Calling `value`
+    /// instead would cause the operation to be prepared again in every prediction.
     virtual bool isKnown(std::string_view argument) const = 0;
 
-    /// Returns the elements of an argument, which must be known now.
+    /// Returns the elements of an argument while the operation is being prepared. Call this only if
+    /// `isKnown`, or if the kernel can't do without them.
     virtual Tensor value(std::string_view argument) = 0;
     virtual std::vector<Tensor> values(std::string_view argument) = 0; ///< for a tuple
     /// An argument as it is stored, without any conversion; null if it isn't a constant.
@@ -166,13 +176,14 @@ public:
     derived(std::string_view argument, const std::string& form,
             const std::function<std::shared_ptr<const void>(const Tensor&)>& make) = 0;
 
-    /// Plans a block of the operation. The values that it captures are added to the arguments that `run`
-    /// reads. If `resultsOverwriteParameters` is set, each run overwrites the parameters with the results of
-    /// the same types.
+    /// Prepares a block of the operation, such as the body of a loop, for parameters of these types.
+    /// `argument` is the name of the block. Values from outside the block that it uses become additional
+    /// inputs of the kernel. If `resultsOverwriteParameters` is set, each run overwrites the parameters with
+    /// the results, as a loop needs it.
     virtual std::shared_ptr<const PlannedBlock> block(const std::string& argument,
                                                       const std::vector<TensorType>& parameters,
                                                       bool resultsOverwriteParameters = false) = 0;
-    /// Runs a block with parameters that are known now, and returns its results.
+    /// Runs a block immediately and returns its results. All values that it uses must be known.
     virtual std::vector<Tensor> runBlock(const std::string& argument,
                                          const std::vector<Tensor>& parameters) = 0;
 
@@ -181,7 +192,7 @@ public:
     std::shared_ptr<const Float16> halfPrecision(std::string_view argument) const;
     std::shared_ptr<const EightBitMatrix> eightBits(std::string_view argument) const;
 
-    /// These return a setting, which must be known now, or `fallback` if the argument is missing.
+    /// These return the elements of an argument like `value`, or `fallback` if the argument is missing.
     std::string text(std::string_view argument);
     std::int64_t integer(std::string_view argument);
     std::vector<std::int64_t> integers(std::string_view argument); ///< one element for a scalar
@@ -194,15 +205,15 @@ public:
     std::string text(std::string_view argument, std::string fallback);
 
     /// Returns the dimension that an argument selects. A negative argument counts from the end: -1 is the
-    /// last dimension. Refuses the call if a tensor with `rank` dimensions doesn't have it.
+    /// last dimension. Throws an `MLModelError` if a tensor with `rank` dimensions doesn't have it.
     std::size_t axis(std::size_t rank, std::string_view argument = "axis");
 
-    /// Throws an `MLModelError` (damaged) that names the operation.
+    /// Throws an `MLModelError` that names the operation. Its reason is `damaged`.
     [[noreturn]] void refuse(const std::string& why) const;
 };
 
-/// Returns a tensor of floating-point numbers, all of which `pieces` computes.
-Tensor assembled(const Shape& shape, const Kernel::ComputePiece& pieces);
+/// Returns a tensor of floating-point numbers. Calls `computePiece` on several threads to fill it.
+Tensor assembled(const Shape& shape, const Kernel::ComputePiece& computePiece);
 
 using Prepare = Kernel (*)(Call&);
 using KernelTable = std::map<std::string, Prepare, std::less<>>;

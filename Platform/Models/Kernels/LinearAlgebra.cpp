@@ -3,6 +3,7 @@
 #include "Platform/Models/Kernels/Gemm.h"
 #include "Platform/Models/Kernels/Kernels.h"
 #include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/Kernels/Shapes.h"
 #include "Platform/Models/Kernels/Weights.h"
 
 #include <algorithm>
@@ -14,12 +15,6 @@
 namespace platform::network {
 namespace {
 
-std::int64_t productOf(const Shape& shape, std::size_t first, std::size_t last) {
-    std::int64_t product = 1;
-    for (std::size_t i = first; i < last; ++i) product *= shape[i];
-    return product;
-}
-
 // Multiplies the rows of x by the weights: x · weightᵀ + bias.
 Kernel prepareLinear(Call& call) {
     const Operand x = call.input("x");
@@ -28,7 +23,7 @@ Kernel prepareLinear(Call& call) {
     if (weight.shape().size() != 2 || shape.empty() || shape.back() != weight.shape()[1])
         call.refuse("its weight doesn't fit its input");
     const std::int64_t outputs = weight.shape()[0], depth = weight.shape()[1];
-    const std::int64_t rows = productOf(shape, 0, shape.size() - 1);
+    const std::int64_t rows = product(shape, 0, shape.size() - 1);
     const FusedArguments fused(call, outputs);
 
     Kernel kernel;
@@ -36,8 +31,8 @@ Kernel prepareLinear(Call& call) {
     kernel.results[0].shape.back() = outputs;
     fused.checkAddend(call, kernel.results[0]);
     kernel.run = [=](const Run& run) {
-        multiply(rows, outputs, depth, {run.in<float>(x), depth, false}, weight.matrix(run, 0, depth, true),
-                 run.out<float>(), outputs,
+        multiply(rows, outputs, depth, {.elements = run.in<float>(x), .rowStep = depth},
+                 weight.matrix(run, 0, depth).transposed(), run.out<float>(), outputs,
                  {.columnBias = fused.biasFor(run),
                   .activation = fused.activation,
                   .addend = fused.addendFor(run)});
@@ -45,46 +40,52 @@ Kernel prepareLinear(Call& call) {
     return kernel;
 }
 
-/// Several matrix products of the same size. `x`, `y` and `result` hold the offset of each matrix.
+/// Several matrix products x · y of the same size.
 struct Products {
     std::int64_t rows = 0, columns = 0, depth = 0;
     std::int64_t xStep = 0, yStep = 0, resultStep = 0; ///< from row to row in memory
     bool transposesX = false, transposesY = false;
-    std::vector<std::int64_t> x, y, result;
+    struct Offsets {
+        std::vector<std::int64_t> x, y, result;
+    };
+    Offsets offsets; ///< where the matrices of each product start in the three tensors
 
-    void run(const float* xElements, const float* yElements, float* results) const {
-        run({xElements, xStep, transposesX}, {yElements, yStep, transposesY}, results);
+    void run(const float* x, const float* y, float* results) const {
+        run({.elements = x, .rowStep = xStep, .isTransposed = transposesX},
+            {.elements = y, .rowStep = yStep, .isTransposed = transposesY}, results);
     }
 
-    /// `xElements` and `yElements` start at the first matrix.
-    void run(const Matrix& xElements, const Matrix& yElements, float* results) const {
+    /// `firstX` and `firstY` are at the beginning of their tensors; all others are found by their offsets.
+    void run(const Matrix& firstX, const Matrix& firstY, float* results) const {
         const auto multiplyOne = [&](std::int64_t number) {
             const auto i = static_cast<std::size_t>(number);
-            multiply(rows, columns, depth, xElements.shifted(x[i]), yElements.shifted(y[i]),
-                     results + result[i], resultStep);
+            multiply(rows, columns, depth, firstX.shifted(offsets.x[i]), firstY.shifted(offsets.y[i]),
+                     results + offsets.result[i], resultStep);
         };
         // A single large product uses all threads; several small ones are distributed among them.
-        const auto count = static_cast<std::int64_t>(x.size());
+        const auto count = static_cast<std::int64_t>(offsets.x.size());
         if (count == 1) return multiplyOne(0);
-        parallelFor(count, rows * columns * depth / 8, [&](std::int64_t first, std::int64_t last) {
+        // The processor does about 8 multiplications at a time.
+        const Cost productCost = rows * columns * depth / 8;
+        parallelFor(count, productCost, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t number = first; number < last; ++number) multiplyOne(number);
         });
     }
 };
 
-/// Multiplies integers exactly; overflows wrap around.
+/// Multiplies matrices of integers. Sums that overflow wrap around.
 LAVENA_VECTORIZED void multiplyIntegers(const Products& products, const std::int32_t* x,
                                         const std::int32_t* y, std::int32_t* result) {
-    const std::int64_t xRow = products.transposesX ? 1 : products.xStep,
-                       xColumn = products.transposesX ? products.xStep : 1,
-                       yRow = products.transposesY ? 1 : products.yStep,
-                       yColumn = products.transposesY ? products.yStep : 1;
+    const std::int64_t xRowStep = products.transposesX ? 1 : products.xStep,
+                       xColumnStep = products.transposesX ? products.xStep : 1,
+                       yRowStep = products.transposesY ? 1 : products.yStep,
+                       yColumnStep = products.transposesY ? products.yStep : 1;
     for (std::int64_t row = 0; row < products.rows; ++row)
         for (std::int64_t column = 0; column < products.columns; ++column) {
             std::uint32_t sum = 0;
             for (std::int64_t i = 0; i < products.depth; ++i)
-                sum += static_cast<std::uint32_t>(x[row * xRow + i * xColumn]) *
-                       static_cast<std::uint32_t>(y[i * yRow + column * yColumn]);
+                sum += static_cast<std::uint32_t>(x[row * xRowStep + i * xColumnStep]) *
+                       static_cast<std::uint32_t>(y[i * yRowStep + column * yColumnStep]);
             result[row * products.resultStep + column] = static_cast<std::int32_t>(sum);
         }
 }
@@ -102,38 +103,40 @@ Kernel prepareMatmul(Call& call) {
     Products products;
     products.transposesX = transposesX && !xIsVector;
     products.transposesY = transposesY && !yIsVector;
-    products.xStep = products.depth = xShape.back();
-    products.yStep = products.columns = yShape.back();
-    products.rows = xShape[xShape.size() - 2];
-    std::int64_t otherDepth = yShape[yShape.size() - 2];
-    if (products.transposesX) std::swap(products.rows, products.depth);
-    if (products.transposesY) std::swap(products.columns, otherDepth);
-    if (products.depth != otherDepth) call.refuse("its operands' shapes don't fit");
+    const std::int64_t xRows = xShape[xShape.size() - 2], xColumns = xShape.back();
+    const std::int64_t yRows = yShape[yShape.size() - 2], yColumns = yShape.back();
+    products.xStep = xColumns;
+    products.yStep = yColumns;
+    products.rows = products.transposesX ? xColumns : xRows;
+    products.depth = products.transposesX ? xRows : xColumns;
+    products.columns = products.transposesY ? yRows : yColumns;
+    if (products.depth != (products.transposesY ? yColumns : yRows))
+        call.refuse("its operands' shapes don't fit");
     products.resultStep = products.columns;
     xShape.resize(xShape.size() - 2);
     yShape.resize(yShape.size() - 2);
     // There is one product for each index of the leading dimensions, which may be broadcast.
     const Shape batch = broadcastShape(call, xShape, yShape);
-    products.x = blockOffsets(batch, xShape, products.rows * products.depth);
-    products.y = blockOffsets(batch, yShape, products.depth * products.columns);
-    products.result = blockOffsets(batch, batch, products.rows * products.columns);
+    products.offsets.x = blockOffsets(batch, xShape, products.rows * products.depth);
+    products.offsets.y = blockOffsets(batch, yShape, products.depth * products.columns);
+    products.offsets.result = blockOffsets(batch, batch, products.rows * products.columns);
 
     Kernel kernel;
-    const Kind kind = call.typeOf("x").kind;
-    kernel.results = {{kind == Kind::integer ? kind : Kind::real, batch}};
+    const bool areIntegers = call.typeOf("x").kind == Kind::integer && call.typeOf("y").kind == Kind::integer;
+    kernel.results = {{areIntegers ? Kind::integer : Kind::real, batch}};
     if (!xIsVector) kernel.results[0].shape.push_back(products.rows);
     if (!yIsVector) kernel.results[0].shape.push_back(products.columns);
-    if (kind == Kind::integer && call.typeOf("y").kind == kind) {
+    if (areIntegers) {
         const Operand x = call.input("x"), y = call.input("y");
         kernel.run = [=](const Run& run) {
-            for (std::size_t i = 0; i < products.x.size(); ++i)
-                multiplyIntegers(products, run.in<std::int32_t>(x) + products.x[i],
-                                 run.in<std::int32_t>(y) + products.y[i],
-                                 run.out<std::int32_t>() + products.result[i]);
+            for (std::size_t i = 0; i < products.offsets.x.size(); ++i)
+                multiplyIntegers(products, run.in<std::int32_t>(x) + products.offsets.x[i],
+                                 run.in<std::int32_t>(y) + products.offsets.y[i],
+                                 run.out<std::int32_t>() + products.offsets.result[i]);
         };
         return kernel;
     }
-    const Weights x(call, "x"), y(call, "y");
+    const Weights x(call, "x"), y(call, "y"); // refuse the call if only one of them holds integers
     kernel.run = [=](const Run& run) {
         products.run(x.matrix(run, 0, products.xStep, products.transposesX),
                      y.matrix(run, 0, products.yStep, products.transposesY), run.out<float>());
@@ -147,24 +150,23 @@ struct LabelledTensor {
     Shape shape, steps;
 
     LabelledTensor(std::string names, Shape sizes)
-        : letters(std::move(names)), shape(std::move(sizes)), steps(shape.size(), 1) {
-        for (std::size_t i = shape.size(); i-- > 1;) steps[i - 1] = steps[i] * shape[i];
-    }
-    std::size_t place(char letter) const { return letters.find(letter); }
-    bool has(char letter) const { return place(letter) != std::string::npos; }
+        : letters(std::move(names)), shape(std::move(sizes)), steps(rowMajorSteps(shape)) {}
+    /// Returns the index of the dimension with this letter.
+    std::size_t axisOf(char letter) const { return letters.find(letter); }
+    bool has(char letter) const { return axisOf(letter) != std::string::npos; }
 
     /// Returns the step with which a group of dimensions can be treated as a single one. Empty if that is
-    /// impossible, and 0 if the group has only one element.
+    /// impossible, and 0 if all of them have the size 1.
     std::optional<std::int64_t> mergedStep(const std::string& group) const {
-        std::int64_t step = 0, next = 0;
+        std::int64_t step = 0, expectedStep = 0;
         for (std::size_t i = group.size(); i-- > 0;) {
-            const std::size_t at = place(group[i]);
-            if (shape[at] == 1) continue;
+            const std::size_t axis = axisOf(group[i]);
+            if (shape[axis] == 1) continue;
             if (step == 0)
-                step = steps[at];
-            else if (steps[at] != next)
+                step = steps[axis];
+            else if (steps[axis] != expectedStep)
                 return std::nullopt;
-            next = steps[at] * shape[at];
+            expectedStep = steps[axis] * shape[axis];
         }
         return step;
     }
@@ -174,23 +176,25 @@ struct LabelledTensor {
         for (const char letter : group) {
             std::vector<std::int64_t> longer;
             for (const std::int64_t offset : all)
-                for (std::int64_t i = 0; i < shape[place(letter)]; ++i)
-                    longer.push_back(offset + i * steps[place(letter)]);
+                for (std::int64_t i = 0; i < shape[axisOf(letter)]; ++i)
+                    longer.push_back(offset + i * steps[axisOf(letter)]);
             all = std::move(longer);
         }
         return all;
     }
 };
 
-/// The equation of an `einsum` operation, a sum of products of two tensors. An example is "bhqc,bhkc->bhqk":
-/// for each b and h, it multiplies the matrix x[q, c] by the matrix y[k, c], transposed.
+/// The equation of an `einsum` operation, which defines a result as a sum of products of two tensors. An
+/// example is "bhqc,bhkc->bhqk": for each b and h, the matrix x[q, c] is multiplied by the matrix y[k, c],
+/// transposed.
 ///
-/// The letters fall into four groups. `shared` letters are in both operands and the result (b, h). Those in
-/// `rows` are in x and the result (q), those in `columns` in y and the result (k). Those in `depth` are in
-/// both operands alone, and the products are summed over them (c).
+/// Each letter belongs to one of four groups, depending on the tensors that have it.
 struct Equation {
     LabelledTensor x, y, result;
-    std::string shared, rows, columns, depth;
+    std::string sharedLetters; ///< x, y and the result have these: b and h in the example
+    std::string rowLetters;    ///< only x and the result have these: q
+    std::string columnLetters; ///< only y and the result have these: k
+    std::string summedLetters; ///< only x and y have these, and the products are summed over them: c
 
     Equation(Call& call, const std::string& text, const Shape& xShape, const Shape& yShape)
         : x("", {}), y("", {}), result("", {}) {
@@ -211,9 +215,9 @@ struct Equation {
         for (const char letter : x.letters) {
             const bool isInResult = letters.find(letter) != std::string::npos;
             if (!y.has(letter) && !isInResult) wrong("sums over one operand alone");
-            if (y.has(letter) && x.shape[x.place(letter)] != y.shape[y.place(letter)])
+            if (y.has(letter) && x.shape[x.axisOf(letter)] != y.shape[y.axisOf(letter)])
                 wrong("doesn't fit its operands");
-            if (!isInResult) depth += letter;
+            if (!isInResult) summedLetters += letter;
         }
         for (const char letter : y.letters)
             if (!x.has(letter) && letters.find(letter) == std::string::npos)
@@ -221,57 +225,72 @@ struct Equation {
         Shape shape;
         for (const char letter : letters) {
             if (!x.has(letter) && !y.has(letter)) wrong("has a result from nowhere");
-            shape.push_back(x.has(letter) ? x.shape[x.place(letter)] : y.shape[y.place(letter)]);
-            (x.has(letter) && y.has(letter) ? shared : x.has(letter) ? rows : columns) += letter;
+            if (!y.has(letter))
+                rowLetters += letter;
+            else if (!x.has(letter))
+                columnLetters += letter;
+            else
+                sharedLetters += letter;
+            shape.push_back(sizeOf(letter));
         }
         result = {letters, std::move(shape)};
     }
 
+    /// Returns the size of a dimension.
+    std::int64_t sizeOf(char letter) const {
+        return x.has(letter) ? x.shape[x.axisOf(letter)] : y.shape[y.axisOf(letter)];
+    }
+    /// Returns the product of the sizes of a group of dimensions.
     std::int64_t sizeOf(const std::string& group) const {
         std::int64_t size = 1;
-        for (const char letter : group)
-            size *= x.has(letter) ? x.shape[x.place(letter)] : y.shape[y.place(letter)];
+        for (const char letter : group) size *= sizeOf(letter);
         return size;
     }
 
-    /// Returns the matrix products that solve the equation. Empty if they can't read and write all three
-    /// tensors in place.
-    std::optional<Products> inPlace() const {
-        Products products{.rows = sizeOf(rows), .columns = sizeOf(columns), .depth = sizeOf(depth)};
-        // Finds out how a matrix is stored. Either its rows or its columns must be contiguous.
-        const auto matrix = [](std::optional<std::int64_t> rowStep, std::optional<std::int64_t> columnStep,
-                               std::int64_t rowCount, std::int64_t columnCount, std::int64_t& step,
-                               bool& isTransposed) {
-            if (!rowStep || !columnStep) return false;
-            isTransposed = *columnStep > 1;
-            if (isTransposed && *rowStep > 1) return false;
-            step = isTransposed ? std::max(*columnStep, rowCount) : std::max(*rowStep, columnCount);
-            return true;
+    /// Returns the matrix products that give the result. Empty if a tensor would have to be rearranged first.
+    std::optional<Products> matrixProducts() const {
+        // A matrix within a tensor. Either its rows or its columns are contiguous.
+        struct Layout {
+            std::int64_t step; ///< from row to row or, if transposed, from column to column
+            bool isTransposed;
         };
-        bool transposesResult = false;
-        if (!matrix(x.mergedStep(rows), x.mergedStep(depth), products.rows, products.depth, products.xStep,
-                    products.transposesX) ||
-            !matrix(y.mergedStep(depth), y.mergedStep(columns), products.depth, products.columns,
-                    products.yStep, products.transposesY) ||
-            !matrix(result.mergedStep(rows), result.mergedStep(columns), products.rows, products.columns,
-                    products.resultStep, transposesResult) ||
-            transposesResult)
-            return std::nullopt;
-        products.x = x.offsets(shared);
-        products.y = y.offsets(shared);
-        products.result = result.offsets(shared);
-        return products;
+        const auto layoutOf = [this](const LabelledTensor& tensor, const std::string& rowGroup,
+                                     const std::string& columnGroup) -> std::optional<Layout> {
+            const auto rowStep = tensor.mergedStep(rowGroup), columnStep = tensor.mergedStep(columnGroup);
+            if (!rowStep || !columnStep) return std::nullopt;
+            const bool isTransposed = *columnStep > 1;
+            if (isTransposed && *rowStep > 1) return std::nullopt;
+            // A single row has the step 0, but a `Matrix` needs at least the length of a row.
+            return Layout{isTransposed ? std::max(*columnStep, sizeOf(rowGroup))
+                                       : std::max(*rowStep, sizeOf(columnGroup)),
+                          isTransposed};
+        };
+        const auto xLayout = layoutOf(x, rowLetters, summedLetters),
+                   yLayout = layoutOf(y, summedLetters, columnLetters),
+                   resultLayout = layoutOf(result, rowLetters, columnLetters);
+        if (!xLayout || !yLayout || !resultLayout || resultLayout->isTransposed) return std::nullopt;
+        return Products{.rows = sizeOf(rowLetters),
+                        .columns = sizeOf(columnLetters),
+                        .depth = sizeOf(summedLetters),
+                        .xStep = xLayout->step,
+                        .yStep = yLayout->step,
+                        .resultStep = resultLayout->step,
+                        .transposesX = xLayout->isTransposed,
+                        .transposesY = yLayout->isTransposed,
+                        .offsets = {.x = x.offsets(sharedLetters),
+                                    .y = y.offsets(sharedLetters),
+                                    .result = result.offsets(sharedLetters)}};
     }
 };
 
 // Copies a tensor with its dimensions in another order.
 void reorder(const float* from, const LabelledTensor& source, const std::string& order, float* to) {
-    if (order.empty()) {
+    if (order.empty()) { // a single number
         *to = *from;
         return;
     }
     const std::vector<std::int64_t> rows = source.offsets(order.substr(0, order.size() - 1));
-    const std::size_t last = source.place(order.back());
+    const std::size_t last = source.axisOf(order.back());
     for (const std::int64_t row : rows)
         for (std::int64_t i = 0; i < source.shape[last]; ++i) *to++ = from[row + i * source.steps[last]];
 }
@@ -287,33 +306,33 @@ Kernel prepareEinsum(Call& call) {
 
     Kernel kernel;
     kernel.results = {{Kind::real, equation.result.shape}};
-    if (const auto products = equation.inPlace()) {
+    if (const auto products = equation.matrixProducts()) {
         kernel.run = [=, products = *products](const Run& run) {
             products.run(run.in<float>(x), run.in<float>(y), run.out<float>());
         };
         return kernel;
     }
-    // Rows and columns of the result may be the wrong way round: try again with the operands exchanged.
+    // If the result has its rows and columns the wrong way round, exchanging x and y helps.
     const Equation exchanged(
         call, fmt::format("{},{}->{}", equation.y.letters, equation.x.letters, equation.result.letters),
         y.type.shape, x.type.shape);
-    if (const auto products = exchanged.inPlace()) {
+    if (const auto products = exchanged.matrixProducts()) {
         kernel.run = [=, products = *products](const Run& run) {
             products.run(run.in<float>(y), run.in<float>(x), run.out<float>());
         };
         return kernel;
     }
-    // As a last resort, copies the operands with their dimensions in an order that suits matrix products.
-    const std::string xOrder = equation.shared + equation.rows + equation.depth,
-                      yOrder = equation.shared + equation.depth + equation.columns,
-                      order = equation.shared + equation.rows + equation.columns;
+    // Otherwise, copies x and y with their dimensions in an order that suits matrix products.
+    const std::string xOrder = equation.sharedLetters + equation.rowLetters + equation.summedLetters,
+                      yOrder = equation.sharedLetters + equation.summedLetters + equation.columnLetters,
+                      order = equation.sharedLetters + equation.rowLetters + equation.columnLetters;
     const auto shapeOf = [&](const std::string& letters) {
         Shape shape;
-        for (const char letter : letters) shape.push_back(equation.sizeOf(std::string(1, letter)));
+        for (const char letter : letters) shape.push_back(equation.sizeOf(letter));
         return shape;
     };
     const Equation ordered(call, xOrder + "," + yOrder + "->" + order, shapeOf(xOrder), shapeOf(yOrder));
-    const auto products = ordered.inPlace();
+    const auto products = ordered.matrixProducts();
     const std::int64_t xCount = x.type.count(), yCount = y.type.count();
     kernel.scratchBytes =
         static_cast<std::size_t>(xCount + yCount + kernel.results[0].count()) * sizeof(float);

@@ -5,13 +5,12 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
-#include <set>
 
 namespace platform::network {
 namespace {
 
-/// Returns an optional argument with `count` numbers, such as "gamma" and "beta". These are the usual names
-/// of the factor and the addend that follow a normalisation.
+/// Returns an optional argument with `count` numbers. Examples are "gamma", by which normalised numbers are
+/// multiplied, and "beta", which is then added.
 std::optional<Operand> optionalReals(Call& call, std::string_view argument, std::int64_t count) {
     if (!call.has(argument)) return std::nullopt;
     const Operand operand = realInput(call, argument);
@@ -20,7 +19,7 @@ std::optional<Operand> optionalReals(Call& call, std::string_view argument, std:
 }
 
 /// Returns the elements of an operand, or null if it is missing.
-const float* at(const Run& run, const std::optional<Operand>& operand) {
+const float* elementsOf(const Run& run, const std::optional<Operand>& operand) {
     return operand ? run.in<float>(*operand) : nullptr;
 }
 
@@ -30,6 +29,7 @@ LAVENA_VECTORIZED void scaleAndShift(const float* x, float* to, std::int64_t cou
     for (std::int64_t i = 0; i < count; ++i) to[i] = x[i] * scale + shift;
 }
 
+/// The mean of some elements, and the mean of their squared distances from it.
 struct Moments {
     float mean, variance;
 };
@@ -45,10 +45,12 @@ LAVENA_VECTORIZED Moments momentsOf(const float* x, std::int64_t count) {
     return {mean, squares / static_cast<float>(count)};
 }
 
-/// A tensor whose first two dimensions are batches and channels.
+/// A tensor whose first two dimensions are the items of a batch and their channels.
 struct Channels {
     Operand x;
-    std::int64_t count, planes, inner;
+    std::int64_t count;  ///< channels of each item
+    std::int64_t planes; ///< channels of all items together
+    std::int64_t inner;  ///< elements in each plane
 
     explicit Channels(Call& call) : x(realInput(call, "x")) {
         const Shape& shape = x.type.shape;
@@ -59,59 +61,52 @@ struct Channels {
     }
 };
 
-/// Normalises each channel with a mean and a variance that are arguments. `epsilon` avoids a division by 0.
-Kernel batchNorm(Call& call) {
-    const Channels channels(call);
-    const auto mean = optionalReals(call, "mean", channels.count);
-    const auto variance = optionalReals(call, "variance", channels.count);
+/// Returns the kernel that normalises each channel of each item. momentsFor(run, channel, elements) returns
+/// the mean and the variance to use. `epsilon` avoids a division by 0.
+template<typename MomentsFor>
+Kernel normalizePlanes(Call& call, const Channels& channels, Cost elementCost, const MomentsFor& momentsFor) {
     const auto gamma = optionalReals(call, "gamma", channels.count);
     const auto beta = optionalReals(call, "beta", channels.count);
     const float epsilon = call.real("epsilon", 1e-5f);
-    if (!mean || !variance) call.refuse("it needs a mean and a variance");
     Kernel kernel;
     kernel.results = {channels.x.type};
     kernel.mayOverwriteInput = true;
     kernel.run = [=](const Run& run) {
-        const float *const x = run.in<float>(channels.x), *const means = at(run, mean),
-                           *const variances = at(run, variance), *const scales = at(run, gamma),
-                           *const shifts = at(run, beta);
-        float* const to = run.out<float>();
-        parallelFor(channels.planes, channels.inner, [&](std::int64_t first, std::int64_t last) {
+        const float *const scales = elementsOf(run, gamma), *const shifts = elementsOf(run, beta);
+        const Cost planeCost = channels.inner * elementCost;
+        parallelFor(channels.planes, planeCost, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t plane = first; plane < last; ++plane) {
                 const std::int64_t channel = plane % channels.count, offset = plane * channels.inner;
-                const float scale = (scales ? scales[channel] : 1) / std::sqrt(variances[channel] + epsilon);
-                const float shift = (shifts ? shifts[channel] : 0) - means[channel] * scale;
-                scaleAndShift(x + offset, to + offset, channels.inner, scale, shift);
+                const float* const from = run.in<float>(channels.x) + offset;
+                const auto [mean, variance] = momentsFor(run, channel, from);
+                const float scale = (scales ? scales[channel] : 1) / std::sqrt(variance + epsilon);
+                const float shift = (shifts ? shifts[channel] : 0) - mean * scale;
+                scaleAndShift(from, run.out<float>() + offset, channels.inner, scale, shift);
             }
         });
     };
     return kernel;
 }
 
+/// Normalises each channel with a mean and a variance that are arguments.
+Kernel batchNorm(Call& call) {
+    const Channels channels(call);
+    const auto mean = optionalReals(call, "mean", channels.count);
+    const auto variance = optionalReals(call, "variance", channels.count);
+    if (!mean || !variance) call.refuse("it needs a mean and a variance");
+    return normalizePlanes(call, channels, Cost{1}, [=](const Run& run, std::int64_t channel, const float*) {
+        return Moments{elementsOf(run, mean)[channel], elementsOf(run, variance)[channel]};
+    });
+}
+
 /// Normalises each channel of each item in a batch with its own mean and variance.
 Kernel instanceNorm(Call& call) {
     const Channels channels(call);
-    const auto gamma = optionalReals(call, "gamma", channels.count);
-    const auto beta = optionalReals(call, "beta", channels.count);
-    const float epsilon = call.real("epsilon", 1e-5f);
-    Kernel kernel;
-    kernel.results = {channels.x.type};
-    kernel.mayOverwriteInput = true;
-    kernel.run = [=](const Run& run) {
-        const float *const x = run.in<float>(channels.x), *const scales = at(run, gamma),
-                           *const shifts = at(run, beta);
-        float* const to = run.out<float>();
-        parallelFor(channels.planes, channels.inner * 3, [&](std::int64_t first, std::int64_t last) {
-            for (std::int64_t plane = first; plane < last; ++plane) {
-                const std::int64_t channel = plane % channels.count, offset = plane * channels.inner;
-                const auto [mean, variance] = momentsOf(x + offset, channels.inner);
-                const float scale = (scales ? scales[channel] : 1) / std::sqrt(variance + epsilon);
-                scaleAndShift(x + offset, to + offset, channels.inner, scale,
-                              (shifts ? shifts[channel] : 0) - mean * scale);
-            }
-        });
-    };
-    return kernel;
+    constexpr Cost elementCost = 3; // the elements are read three times
+    return normalizePlanes(call, channels, elementCost,
+                           [inner = channels.inner](const Run&, std::int64_t, const float* elements) {
+                               return momentsOf(elements, inner);
+                           });
 }
 
 /// Normalises rows. `gamma` and `beta` have one number for each element of a row, or are null.
@@ -130,34 +125,33 @@ LAVENA_VECTORIZED void normalizeRows(const float* x, const float* gamma, const f
     }
 }
 
-/// Normalises `width` adjacent columns, whose elements are `stride` apart. `gamma` and `beta` have one number
-/// per row.
+/// Normalises the columns of a matrix, whose rows are `rowStep` elements apart. `gamma` and `beta` have one
+/// number per row.
 LAVENA_VECTORIZED void normalizeColumns(const float* x, const float* gamma, const float* beta, float* to,
-                                        std::int64_t count, std::int64_t stride, std::int64_t width,
+                                        std::int64_t rows, std::int64_t rowStep, std::int64_t columns,
                                         float epsilon) {
-    constexpr std::int64_t blockWidth = 64;
-    float mean[blockWidth], scale[blockWidth];
-    for (std::int64_t start = 0; start < width; start += blockWidth) {
-        const std::int64_t columns = width - start < blockWidth ? width - start : blockWidth;
-        // `mean` and `scale` have one number for each column.
-        std::fill_n(mean, columns, 0.0f);
-        std::fill_n(scale, columns, 0.0f);
-        for (std::int64_t row = 0; row < count; ++row)
-            for (std::int64_t i = 0; i < columns; ++i) mean[i] += x[row * stride + start + i];
-        for (std::int64_t i = 0; i < columns; ++i) mean[i] /= static_cast<float>(count);
-        for (std::int64_t row = 0; row < count; ++row)
-            for (std::int64_t i = 0; i < columns; ++i) {
-                const float centered = x[row * stride + start + i] - mean[i];
-                scale[i] += centered * centered;
+    constexpr std::int64_t maxWidth = 64;                     // number of columns processed together
+    float mean[maxWidth], squares[maxWidth], scale[maxWidth]; // one number per column
+    for (std::int64_t start = 0; start < columns; start += maxWidth) {
+        const std::int64_t width = columns - start < maxWidth ? columns - start : maxWidth;
+        std::fill_n(mean, width, 0.0f);
+        std::fill_n(squares, width, 0.0f);
+        for (std::int64_t row = 0; row < rows; ++row)
+            for (std::int64_t i = 0; i < width; ++i) mean[i] += x[row * rowStep + start + i];
+        for (std::int64_t i = 0; i < width; ++i) mean[i] /= static_cast<float>(rows);
+        for (std::int64_t row = 0; row < rows; ++row)
+            for (std::int64_t i = 0; i < width; ++i) {
+                const float centered = x[row * rowStep + start + i] - mean[i];
+                squares[i] += centered * centered;
             }
-        for (std::int64_t i = 0; i < columns; ++i)
-            scale[i] = 1 / std::sqrt(scale[i] / static_cast<float>(count) + epsilon);
-        for (std::int64_t row = 0; row < count; ++row) {
+        for (std::int64_t i = 0; i < width; ++i)
+            scale[i] = 1 / std::sqrt(squares[i] / static_cast<float>(rows) + epsilon);
+        for (std::int64_t row = 0; row < rows; ++row) {
             const float factor = gamma ? gamma[row] : 1, shift = beta ? beta[row] : 0;
-            const float* const from = x + row * stride + start;
-            float* const result = to + row * stride + start;
+            const float* const from = x + row * rowStep + start;
+            float* const result = to + row * rowStep + start;
 #pragma GCC ivdep
-            for (std::int64_t i = 0; i < columns; ++i)
+            for (std::int64_t i = 0; i < width; ++i)
                 result[i] = (from[i] - mean[i]) * scale[i] * factor + shift;
         }
     }
@@ -167,65 +161,75 @@ LAVENA_VECTORIZED void normalizeColumns(const float* x, const float* gamma, cons
 Kernel layerNorm(Call& call) {
     const Operand x = realInput(call, "x");
     const Shape& shape = x.type.shape;
-    const auto chosen = call.has("axes") ? axes(call, shape.size()) : std::set<std::size_t>{};
-    // The numbers of elements before, within and after the dimensions that are normalised together.
-    std::int64_t outer = 1, count = 1, inner = 1;
+    const auto normalized = axesOrAll(call, shape.size());
+    std::int64_t count = 1; // the elements that are normalised together
+    std::int64_t outer = 1; // the product of the sizes before the first normalised dimension
+    std::int64_t inner = 1; // the product of the other sizes after it
     bool areNeighbours = true;
     for (std::size_t i = 0; i < shape.size(); ++i) {
         if (shape[i] == 1) continue;
-        if (call.has("axes") && !chosen.contains(i)) {
-            (count == 1 ? outer : inner) *= shape[i];
-        } else {
-            areNeighbours = areNeighbours && inner == 1;
+        if (normalized.contains(i)) {
+            if (inner != 1) areNeighbours = false; // there was another dimension in between
             count *= shape[i];
+        } else if (count == 1) {
+            outer *= shape[i];
+        } else {
+            inner *= shape[i];
         }
     }
     const auto gamma = optionalReals(call, "gamma", count), beta = optionalReals(call, "beta", count);
     const float epsilon = call.real("epsilon", 1e-5f);
+    const Cost rowCost = count * 4; // the elements are read about four times
 
     Kernel kernel;
     kernel.results = {x.type};
     if (!areNeighbours) {
-        // The normalised dimensions aren't neighbours. So they are moved to the end first, and back
-        // afterwards.
+        // Moves the normalised dimensions to the end first, and back afterwards.
         const Shape steps = rowMajorSteps(shape);
-        Shape sizes, from;
-        for (const bool isChosen : {false, true})
+        Shape newSizes, oldSteps;
+        for (const bool isNormalized : {false, true})
             for (std::size_t i = 0; i < shape.size(); ++i)
-                if (chosen.contains(i) == isChosen) sizes.push_back(shape[i]), from.push_back(steps[i]);
-        const StridedCopy together(sizes, from, rowMajorSteps(sizes)),
-            back(sizes, rowMajorSteps(sizes), from);
+                if (normalized.contains(i) == isNormalized) {
+                    newSizes.push_back(shape[i]);
+                    oldSteps.push_back(steps[i]);
+                }
+        const StridedCopy toEnd(newSizes, oldSteps, rowMajorSteps(newSizes)),
+            back(newSizes, rowMajorSteps(newSizes), oldSteps);
         kernel.scratchBytes = static_cast<std::size_t>(x.type.count()) * sizeof(float);
         kernel.run = [=, rows = outer * inner](const Run& run) {
-            float* const rowsTogether = run.scratch<float>();
-            together.run(run.in<std::int32_t>(x), run.scratch<std::int32_t>());
-            parallelFor(rows, count * 4, [&](std::int64_t first, std::int64_t last) {
-                normalizeRows(rowsTogether + first * count, at(run, gamma), at(run, beta),
-                              rowsTogether + first * count, last - first, count, epsilon);
+            toEnd.run(run.in<AnyElement>(x), run.scratch<AnyElement>());
+            parallelFor(rows, rowCost, [&](std::int64_t first, std::int64_t last) {
+                float* const start = run.scratch<float>() + first * count;
+                normalizeRows(start, elementsOf(run, gamma), elementsOf(run, beta), start, last - first,
+                              count, epsilon);
             });
-            back.run(run.scratch<std::int32_t>(), run.out<std::int32_t>());
+            back.run(run.scratch<AnyElement>(), run.out<AnyElement>());
         };
         return kernel;
     }
-    // The result must not overwrite gamma and beta, which are read after a row is written.
+    // Only inputs of the result's type can be overwritten. These mustn't include gamma and beta, which are
+    // read again for every row.
     kernel.mayOverwriteInput = (!gamma || gamma->type != x.type) && (!beta || beta->type != x.type);
-    // Rows are processed as a whole, columns in blocks of adjacent ones.
-    constexpr std::int64_t block = 64;
-    const std::int64_t blocks = (inner + block - 1) / block;
-    const std::int64_t parts = count == 0 ? 0 : outer * blocks;
+    // "x" consists of `outer` matrices with `inner` columns, which are normalised in blocks of columns. If
+    // each matrix is a single column, whose elements are adjacent, all of them together are treated as the
+    // rows of one matrix.
+    constexpr std::int64_t blockWidth = 64;
+    const std::int64_t blocks = (inner + blockWidth - 1) / blockWidth; // in each matrix
+    const std::int64_t allBlocks = count == 0 ? 0 : outer * blocks;
+    const Cost blockCost = rowCost * std::min(inner, blockWidth);
     kernel.run = [=](const Run& run) {
-        const float *const from = run.in<float>(x), *const scale = at(run, gamma),
-                           *const shift = at(run, beta);
+        const float *const from = run.in<float>(x), *const scale = elementsOf(run, gamma),
+                           *const shift = elementsOf(run, beta);
         float* const to = run.out<float>();
-        parallelFor(parts, count * std::min(inner, block) * 4, [&](std::int64_t first, std::int64_t last) {
+        parallelFor(allBlocks, blockCost, [&](std::int64_t first, std::int64_t last) {
             if (inner == 1)
                 return normalizeRows(from + first * count, scale, shift, to + first * count, last - first,
                                      count, epsilon);
-            for (std::int64_t part = first; part < last; ++part) {
-                const std::int64_t column = part % blocks * block;
-                const std::int64_t offset = part / blocks * count * inner + column;
+            for (std::int64_t block = first; block < last; ++block) {
+                const std::int64_t matrix = block / blocks, column = block % blocks * blockWidth;
+                const std::int64_t offset = matrix * count * inner + column;
                 normalizeColumns(from + offset, scale, shift, to + offset, count, inner,
-                                 std::min(block, inner - column), epsilon);
+                                 std::min(blockWidth, inner - column), epsilon);
             }
         });
     };
@@ -245,9 +249,11 @@ Kernel l2Norm(Call& call) {
     kernel.run = [=](const Run& run) {
         for (std::int64_t batch = 0; batch < batches; ++batch) {
             const float* const from = run.in<float>(x) + batch * inner;
+            // `momentsOf` has a vectorised loop, and the mean of the squares is variance + mean².
             const auto [mean, variance] = momentsOf(from, inner);
-            const float squares = (variance + mean * mean) * static_cast<float>(inner);
-            scaleAndShift(from, run.out<float>() + batch * inner, inner, 1 / std::sqrt(squares + epsilon), 0);
+            const float sumOfSquares = (variance + mean * mean) * static_cast<float>(inner);
+            const float scale = 1 / std::sqrt(sumOfSquares + epsilon);
+            scaleAndShift(from, run.out<float>() + batch * inner, inner, scale, /*shift*/ 0);
         }
     };
     return kernel;

@@ -17,52 +17,60 @@
 namespace platform::network {
 namespace {
 
-void pause() { __builtin_ia32_pause(); }
+/// Saves energy in a loop that waits for another thread.
+void spinPause() { __builtin_ia32_pause(); }
 
 /// Work that some thread is waiting for.
 struct Job {
     const CallableRef& work;
     const std::int64_t parts;
-    std::atomic<std::int64_t> next{0};
+    std::atomic<std::int64_t> next{0}; ///< the next part that nobody has started
     std::mutex mutex;
     std::exception_ptr failure; ///< the first exception
 
     void help() {
-        for (std::int64_t part; (part = next.fetch_add(1, std::memory_order_relaxed)) < parts;) try {
+        while (true) {
+            const std::int64_t part = next.fetch_add(1, std::memory_order_relaxed);
+            if (part >= parts) return;
+            try {
                 work(part);
             } catch (...) {
                 const std::lock_guard lock(mutex);
                 if (!failure) failure = std::current_exception();
-                next = parts;
+                next = parts; // skips the rest
             }
+        }
     }
     bool hasParts() const { return next.load(std::memory_order_relaxed) < parts; }
 };
 
-/// A place where a job is offered to the pool. The job must exist until no helper uses it any more. So a
-/// helper increments `visitors` before it reads `job`. The owner clears `job` and then waits for `visitors`
-/// to become 0.
+/// A place where a caller offers a job to the threads of the pool, its helpers. The job must exist until no
+/// helper uses it any more. So a helper increments `visitors` before it reads `job`. The caller clears `job`
+/// and then waits for `visitors` to become 0.
 struct alignas(64) Offer {
-    std::atomic<bool> isTaken{false};
+    std::atomic<bool> isInUse{false}; ///< by a caller
     std::atomic<Job*> job{nullptr};
     std::atomic<int> visitors{0};
 };
 
-thread_local bool isWithinWork = false;
+/// Whether this thread may be working on a job. If it starts another one within that, it runs all parts
+/// itself, because the other threads are busy with the first job.
+thread_local bool runsNestedJobsAlone = false;
 
 class Pool {
 public:
     explicit Pool(int cores) {
         threads_.reserve(static_cast<std::size_t>(cores) - 1);
-        for (int i = 1; i < cores; ++i) try {
-                threads_.emplace_back([this] { serve(); });
-            } catch (const std::system_error&) {
-                break; // the system refused another thread: fewer do the same work
-            }
+        try {
+            for (int i = 1; i < cores; ++i) threads_.emplace_back([this] { serve(); });
+        } catch (const std::system_error&) {
+            // The system refused another thread: fewer do the same work.
+        }
     }
     ~Pool() {
         isClosing_ = true;
-        wake(true);
+        announcements_.fetch_add(1);
+        announcements_.notify_all();
         for (std::thread& thread : threads_) thread.join();
     }
 
@@ -71,9 +79,9 @@ public:
     void run(std::int64_t parts, const CallableRef& work) {
         Job job{work, parts};
         Offer* const offer = publish(job);
-        isWithinWork = true;
+        runsNestedJobsAlone = true;
         job.help();
-        isWithinWork = false;
+        runsNestedJobsAlone = false;
         if (offer) withdraw(*offer);
         if (job.failure) std::rethrow_exception(job.failure);
     }
@@ -82,54 +90,57 @@ private:
     /// Ends an offer, and waits until no helper uses the job any more.
     void withdraw(Offer& offer) {
         offer.job.store(nullptr);
-        int spins = 0;
-        for (int visitors; (visitors = offer.visitors.load()) > 0; ++spins) {
-            if (spins < 4000)
-                pause();
+        // Spins first, because most helpers finish soon. Others have lost their core to another program.
+        constexpr int maxSpins = 4000;
+        for (int spins = 0;; ++spins) {
+            const int visitors = offer.visitors.load();
+            if (visitors == 0) break;
+            if (spins < maxSpins)
+                spinPause();
             else
-                offer.visitors.wait(visitors); // a helper lost its core to another program
+                offer.visitors.wait(visitors);
         }
-        offer.isTaken.store(false, std::memory_order_release);
+        offer.isInUse.store(false, std::memory_order_release);
     }
 
+    /// Offers a job to the pool. Returns null if every `Offer` is in use. So many jobs keep the cores busy,
+    /// and nobody would help with another one.
     Offer* publish(Job& job) {
         for (Offer& offer : offers_) {
-            if (offer.isTaken.load(std::memory_order_relaxed) ||
-                offer.isTaken.exchange(true, std::memory_order_acquire))
+            if (offer.isInUse.load(std::memory_order_relaxed) ||
+                offer.isInUse.exchange(true, std::memory_order_acquire))
                 continue;
             offer.job.store(&job);
-            // Waking threads takes longer than a job of few parts. Threads that are awake notice the job
-            // anyway.
+            announcements_.fetch_add(1); // threads that are awake notice this
+            // Waking the others takes longer than a job of few parts.
             constexpr std::int64_t worthWaking = 8;
-            wake(job.parts >= worthWaking);
+            if (job.parts >= worthWaking && sleepers_.load() > 0) announcements_.notify_all();
             return &offer;
         }
-        return nullptr; // more predictions than the pool could serve anyway
+        return nullptr;
     }
 
-    void wake(bool sleepersToo) {
-        wakeCount_.fetch_add(1);
-        if (sleepersToo && sleepers_.load() > 0) wakeCount_.notify_all();
-    }
-
+    /// What a thread of the pool does: helps with jobs, and sleeps if there are none for a while.
     void serve() {
-        omp_set_num_threads(1);
-        isWithinWork = true;
+        omp_set_num_threads(1); // oneDNN must not start threads of its own
+        runsNestedJobsAlone = true;
         // How long a thread looks for work before it sleeps. The next operation of a prediction follows
         // within microseconds, far sooner than a sleeping thread wakes.
         constexpr auto patience = std::chrono::microseconds(60);
         auto idleSince = std::chrono::steady_clock::now();
         while (!isClosing_) {
-            const std::uint32_t seen = wakeCount_.load();
+            const std::uint32_t seen = announcements_.load();
             if (helpAnyone()) {
                 idleSince = std::chrono::steady_clock::now();
                 continue;
             }
-            for (int i = 0; i < 50 && wakeCount_.load(std::memory_order_relaxed) == seen; ++i) pause();
-            if (wakeCount_.load() != seen || std::chrono::steady_clock::now() - idleSince < patience)
+            // Reads the clock only now and then, because that takes longer than looking for an announcement.
+            for (int i = 0; i < 50 && announcements_.load(std::memory_order_relaxed) == seen; ++i)
+                spinPause();
+            if (announcements_.load() != seen || std::chrono::steady_clock::now() - idleSince < patience)
                 continue;
             sleepers_.fetch_add(1);
-            wakeCount_.wait(seen);
+            announcements_.wait(seen);
             sleepers_.fetch_sub(1);
             idleSince = std::chrono::steady_clock::now();
         }
@@ -145,19 +156,22 @@ private:
                 job->help();
                 hasHelped = true;
             }
-            if (offer.visitors.fetch_sub(1) == 1 && !offer.job.load()) offer.visitors.notify_all();
+            // The caller of a withdrawn job waits for its last visitor.
+            const bool isLast = offer.visitors.fetch_sub(1) == 1;
+            if (isLast && !offer.job.load()) offer.visitors.notify_all();
         }
         return hasHelped;
     }
 
-    std::array<Offer, 16> offers_;
-    std::atomic<std::uint32_t> wakeCount_{0};
-    std::atomic<int> sleepers_{0};
+    std::array<Offer, 16> offers_; ///< for that many jobs at once; any others get no help, see `publish`
+    std::atomic<std::uint32_t> announcements_{0}; ///< how often threads were told to look for something new
+    std::atomic<int> sleepers_{0};                ///< threads that wait for the next announcement
     std::atomic<bool> isClosing_{false};
     std::vector<std::thread> threads_;
 };
 
-// Never destroyed: a prediction may still run on some thread while the process exits.
+/// Returns the pool, which `useCores` replaces. The last one is never destroyed: a prediction may still run
+/// on some thread while the process exits.
 std::unique_ptr<Pool>& pool() {
     static auto& shared = *new std::unique_ptr<Pool>(std::make_unique<Pool>(host::cores()));
     return shared;
@@ -166,7 +180,7 @@ std::unique_ptr<Pool>& pool() {
 } // namespace
 
 void runParts(std::int64_t parts, const CallableRef& work) {
-    if (isWithinWork || parts < 2 || pool()->cores() < 2) {
+    if (runsNestedJobsAlone || parts < 2 || pool()->cores() < 2) {
         for (std::int64_t part = 0; part < parts; ++part) work(part);
         return;
     }

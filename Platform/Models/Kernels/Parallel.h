@@ -7,8 +7,8 @@
 
 namespace platform::network {
 
-/// Refers to a function object without copying it, unlike `std::function`. The object must outlive the
-/// reference.
+/// Refers to the function that `runParts` calls with the number of each part. Unlike `std::function`, it
+/// doesn't copy the function object, which must outlive it.
 class CallableRef {
 public:
     template<typename Body>
@@ -24,8 +24,10 @@ private:
 
 /// Calls work(part) once for every part below `parts`, and returns when all are done. The calling thread and
 /// all free threads of the pool share the parts. If `work` throws, the remaining parts are skipped, and the
-/// first exception reaches the caller. Nested calls stay on the thread of `work`, unless there is only one
-/// part.
+/// first exception reaches the caller.
+///
+/// `work` may call `runParts`, too. The inner call then runs all its parts on the same thread, unless the
+/// outer call has only one part.
 ///
 /// A single pool with one thread per core serves every prediction of the process, so parallel predictions
 /// hardly compete for cores.
@@ -45,7 +47,7 @@ public:
     SingleThreaded& operator=(const SingleThreaded&) = delete;
 
 private:
-    int before_;
+    int before_; ///< the number of threads that oneDNN could use before
 };
 
 /// Working memory that a thread keeps from one operation to the next.
@@ -59,12 +61,14 @@ private:
     std::shared_ptr<void> memory_;
 };
 
+/// The approximate number of simple operations, such as additions, that some work takes.
+using Cost = std::int64_t;
+
 /// Splits the range from 0 to `count` and calls body(first, last) for each part, on several threads if that
-/// is worth it. `cost` is the approximate number of simple operations for each number in the range. A part
-/// costs at least 32768 of them, which takes longer than starting it.
+/// is worth it. `cost` is that of a single number in the range.
 template<typename Body>
-void parallelFor(std::int64_t count, std::int64_t cost, const Body& body) {
-    constexpr std::int64_t minPartCost = 32768;
+void parallelFor(std::int64_t count, Cost cost, const Body& body) {
+    constexpr Cost minPartCost = 32768; // computing it takes longer than passing it to another thread
     constexpr std::int64_t maxParts = 64;
     const std::int64_t parts = std::min({count, count * cost / minPartCost, maxParts});
     if (parts < 2) {

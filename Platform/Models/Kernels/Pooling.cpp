@@ -12,15 +12,19 @@ struct Dimension {
     std::int64_t input = 1, output = 1, window = 1, stride = 1;
     std::int64_t before = 0, after = 0; ///< padding
 
-    std::int64_t start(std::int64_t place) const { return place * stride - before; }
-    std::int64_t first(std::int64_t place) const { return std::max<std::int64_t>(start(place), 0); }
-    std::int64_t last(std::int64_t place) const { return std::min(start(place) + window, input); }
+    // These take the index of an output. Its window begins at `start`, which may be in the padding.
+    std::int64_t start(std::int64_t i) const { return i * stride - before; }
+    // The inputs in the window, from `first` up to, but not including, `last`.
+    std::int64_t first(std::int64_t i) const { return std::max<std::int64_t>(start(i), 0); }
+    std::int64_t last(std::int64_t i) const { return std::min(start(i) + window, input); }
+    std::int64_t inputs(std::int64_t i) const { return last(i) - first(i); }
     /// Returns the number of elements in a window, including padding. The last window may extend beyond the
     /// padding, and what is there doesn't count.
-    std::int64_t covered(std::int64_t place) const {
-        return std::min(start(place) + window, input + after) - start(place);
+    std::int64_t inputsAndPadding(std::int64_t i) const {
+        return std::min(start(i) + window, input + after) - start(i);
     }
 };
+/// Depth, height and width. Dimensions that the tensor lacks have the size 1.
 using Dimensions = std::array<Dimension, 3>;
 
 Dimensions dimensions(Call& call, const Shape& shape) {
@@ -38,7 +42,7 @@ Dimensions dimensions(Call& call, const Shape& shape) {
     Dimensions result;
     for (std::size_t i = 0; i < rank; ++i) {
         Dimension& dimension = result[3 - rank + i];
-        dimension = {shape[i + 2], 1, windows[i], strides[i], 0, 0};
+        dimension = {.input = shape[i + 2], .window = windows[i], .stride = strides[i]};
         constexpr std::int64_t maxSetting = std::int64_t{1} << 30;
         if (windows[i] < 1 || strides[i] < 1 || windows[i] > maxSetting || strides[i] > maxSetting)
             call.refuse("its settings don't fit its input");
@@ -51,7 +55,8 @@ Dimensions dimensions(Call& call, const Shape& shape) {
             continue;
         }
         if (padType == "custom") {
-            dimension.before = pads[2 * i], dimension.after = pads[2 * i + 1];
+            dimension.before = pads[2 * i];
+            dimension.after = pads[2 * i + 1];
             if (std::min(dimension.before, dimension.after) < 0 ||
                 std::max(dimension.before, dimension.after) >= dimension.window)
                 call.refuse("its padding is wider than its window");
@@ -65,24 +70,25 @@ Dimensions dimensions(Call& call, const Shape& shape) {
     return result;
 }
 
-/// Computes the maximum or the average of each window in one channel. `d` holds depth, height and width.
+/// Computes the maximum or the average of each window in one channel.
 template<bool isMaximum>
-void poolPlane(const Dimensions& d, const float* x, float* to, bool countsPadding) {
-    for (std::int64_t z = 0; z < d[0].output; ++z)
-        for (std::int64_t y = 0; y < d[1].output; ++y)
-            for (std::int64_t place = 0; place < d[2].output; ++place) {
+void poolPlane(const Dimensions& dimensions, const float* from, float* to, bool countsPadding) {
+    const auto& [depth, height, width] = dimensions;
+    for (std::int64_t z = 0; z < depth.output; ++z)
+        for (std::int64_t y = 0; y < height.output; ++y)
+            for (std::int64_t x = 0; x < width.output; ++x) {
                 float result = isMaximum ? -std::numeric_limits<float>::infinity() : 0;
-                for (std::int64_t i = d[0].first(z); i < d[0].last(z); ++i)
-                    for (std::int64_t j = d[1].first(y); j < d[1].last(y); ++j) {
-                        const float* const row = x + (i * d[1].input + j) * d[2].input;
-                        for (std::int64_t k = d[2].first(place); k < d[2].last(place); ++k)
+                for (std::int64_t i = depth.first(z); i < depth.last(z); ++i)
+                    for (std::int64_t j = height.first(y); j < height.last(y); ++j) {
+                        const float* const row = from + (i * height.input + j) * width.input;
+                        for (std::int64_t k = width.first(x); k < width.last(x); ++k)
                             result = isMaximum ? std::max(result, row[k]) : result + row[k];
                     }
                 if (!isMaximum) {
-                    const std::int64_t count =
-                        countsPadding ? d[0].covered(z) * d[1].covered(y) * d[2].covered(place)
-                                      : (d[0].last(z) - d[0].first(z)) * (d[1].last(y) - d[1].first(y)) *
-                                            (d[2].last(place) - d[2].first(place));
+                    const std::int64_t count = countsPadding
+                                                   ? depth.inputsAndPadding(z) * height.inputsAndPadding(y) *
+                                                         width.inputsAndPadding(x)
+                                                   : depth.inputs(z) * height.inputs(y) * width.inputs(x);
                     result /= static_cast<float>(count);
                 }
                 *to++ = result;
@@ -93,23 +99,27 @@ template<bool isMaximum>
 Kernel pool(Call& call) {
     const Operand x = realInput(call, "x");
     const Shape& shape = x.type.shape;
-    const Dimensions d = dimensions(call, shape);
+    const Dimensions pooled = dimensions(call, shape);
+    const auto& [depth, height, width] = pooled;
     const bool countsPadding = !isMaximum && !call.boolean("exclude_padding_from_average", false);
     Shape result{shape[0], shape[1]};
-    for (std::size_t i = 5 - shape.size(); i < 3; ++i) result.push_back(d[i].output);
-    const std::int64_t planes = shape[0] * shape[1], inputSize = d[0].input * d[1].input * d[2].input;
-    const std::int64_t outputSize = d[0].output * d[1].output * d[2].output;
-    // Only estimates the cost, so huge windows needn't be exact.
-    std::int64_t windowSize = 1;
-    for (const Dimension& dimension : d) windowSize *= std::min<std::int64_t>(dimension.window, 64);
+    const std::size_t rank = shape.size() - 2;
+    for (std::size_t i = 3 - rank; i < 3; ++i) result.push_back(pooled[i].output);
+    const std::int64_t planes = shape[0] * shape[1], inputSize = depth.input * height.input * width.input,
+                       outputSize = depth.output * height.output * width.output;
+    // An estimate of the number of inputs per output. The limit for each dimension avoids an overflow.
+    constexpr std::int64_t limit = 64;
+    Cost windowCost = 1;
+    for (const Dimension& dimension : pooled) windowCost *= std::min(dimension.window, limit);
     Kernel kernel;
     kernel.results = {{Kind::real, std::move(result)}};
     kernel.run = [=](const Run& run) {
         const float* const from = run.in<float>(x);
         float* const to = run.out<float>();
-        parallelFor(planes, outputSize * windowSize, [&](std::int64_t first, std::int64_t last) {
+        parallelFor(planes, outputSize * windowCost, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t plane = first; plane < last; ++plane)
-                poolPlane<isMaximum>(d, from + plane * inputSize, to + plane * outputSize, countsPadding);
+                poolPlane<isMaximum>(pooled, from + plane * inputSize, to + plane * outputSize,
+                                     countsPadding);
         });
     };
     return kernel;

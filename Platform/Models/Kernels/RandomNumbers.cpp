@@ -43,21 +43,23 @@ Kernel categorical(Call& call) {
     const bool givesReals = isReal(call.declared().element);
     Kernel kernel;
     kernel.results = {{givesReals ? Kind::real : Kind::integer, std::move(shape)}};
-    kernel.results[0].count();
+    (void)kernel.results[0].count(); // throws if it is impossibly large
     kernel.scratchBytes = static_cast<std::size_t>(classes) * sizeof(double);
     kernel.run = [=, isLogits = mode == "logits"](const Run& run) {
         auto random = generator(seed);
-        auto* const upTo = run.scratch<double>(); // the sum of the weights up to each class
+        auto* const sums = run.scratch<double>(); // of the probabilities up to each class
         for (std::int64_t row = 0; row < rows; ++row) {
             const float* const given = run.in<float>(x) + row * classes;
             const float greatest = *std::max_element(given, given + classes);
-            double sum = 0;
-            for (std::int64_t i = 0; i < classes; ++i)
-                upTo[i] = sum += isLogits ? std::exp(static_cast<double>(given[i] - greatest)) : given[i];
+            double sum = 0; // needn't be 1
+            for (std::int64_t i = 0; i < classes; ++i) {
+                sum += isLogits ? std::exp(static_cast<double>(given[i] - greatest)) : given[i];
+                sums[i] = sum;
+            }
             for (std::int64_t i = row * size; i < (row + 1) * size; ++i) {
                 const double drawn = std::uniform_real_distribution<double>(0, 1)(random) * sum;
                 const std::int64_t chosen =
-                    std::min(std::upper_bound(upTo, upTo + classes, drawn) - upTo, classes - 1);
+                    std::min(std::upper_bound(sums, sums + classes, drawn) - sums, classes - 1);
                 if (givesReals)
                     run.out<float>()[i] = static_cast<float>(chosen);
                 else

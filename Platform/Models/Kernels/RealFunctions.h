@@ -7,7 +7,8 @@
 
 /// Mathematical functions in single precision. They have no branches or calls, so the compiler can vectorise
 /// loops over them. Results are accurate to a few units in the last place, but exponentials below 2^-125 are
-/// 0. NaN and infinities behave as in the C library, but the hyperbolic tangent never quite reaches 1.
+/// 0. NaN and infinities behave as in the C library, except in `nearest` and `bounded`. The hyperbolic
+/// tangent never quite reaches 1.
 namespace platform::network {
 
 /// Returns the nearest integer, for numbers between -2^22 and 2^22.
@@ -16,16 +17,26 @@ inline std::int32_t nearest(float x) {
     return std::bit_cast<std::int32_t>(x + magic) - std::bit_cast<std::int32_t>(magic);
 }
 
+/// Returns x, limited to the range from `lowest` to `highest`. NaN becomes `lowest`.
+inline float bounded(float x, float lowest, float highest) {
+    const float raised = x > lowest ? x : lowest;
+    return raised < highest ? raised : highest;
+}
+
+/// ln 2, rounded up so that its products with small integers are exact, and by how much it is too large.
+constexpr float roundedLn2 = 0.693359375f, ln2RoundingError = 2.12194440e-4f;
+
 /// Returns e^x, computed as 2^n · e^r. n is x / ln 2, rounded to an integer, and r is the rest, for which
-/// there is a polynomial. ln 2 is split into 0.693359375 and -2.12194440e-4, because products of n with the
-/// first number are exact.
+/// there is a polynomial.
 inline float exponential(float x) {
     constexpr float magic = 12582912; // 1.5 * 2^23: adding it rounds to an integer, kept in the low bits
-    const float clamped = x < -86.9f ? -86.9f : x > 88.7f ? 88.7f : x;
+    constexpr float least = -86.9f;   // e^x is near the smallest normal number
+    // Numbers from 88.7 to `greatest` below are treated like 88.7.
+    const float clamped = x < least ? least : x > 88.7f ? 88.7f : x;
     // 1.44269504 is 1 / ln 2.
     const float shifted = clamped * 1.44269504f + magic;
-    const float power = shifted - magic;
-    const float r = clamped - power * 0.693359375f + power * 2.12194440e-4f;
+    const float n = shifted - magic;
+    const float r = clamped - n * roundedLn2 + n * ln2RoundingError;
     float p = 1.9875691500e-4f;
     p = p * r + 1.3981999507e-3f;
     p = p * r + 8.3334519073e-3f;
@@ -34,19 +45,20 @@ inline float exponential(float x) {
     p = p * r + 5.0000001201e-1f;
     p = p * r * r + r + 1;
     // Applies the power of two in two steps, because 2^128 itself can't be represented.
-    const std::uint32_t bits = std::bit_cast<std::uint32_t>(shifted) << 23;
-    const float result = p * 2 * std::bit_cast<float>(bits + (std::uint32_t{126} << 23));
-    return x < -86.9f ? 0 : x > 88.7228f ? std::numeric_limits<float>::infinity() : result;
+    const std::uint32_t exponentBits = std::bit_cast<std::uint32_t>(shifted) << 23; // n
+    const float result = p * 2 * std::bit_cast<float>(exponentBits + (std::uint32_t{126} << 23));
+    constexpr float greatest = 88.7228f; // e^x just fits single precision
+    return x < least ? 0 : x > greatest ? std::numeric_limits<float>::infinity() : result;
 }
 
-/// Returns the natural logarithm. For x = m · 2^n, it is n · ln 2 plus the logarithm of m, for which there is
-/// a polynomial. Numbers below the normal range are multiplied by 2^23 first.
+/// Returns the natural logarithm. For x = (1 + m) · 2^e, it is e · ln 2 plus the logarithm of 1 + m, for
+/// which there is a polynomial. Numbers below the normal range are multiplied by 2^23 first.
 inline float logarithm(float x) {
     constexpr float smallestNormal = std::numeric_limits<float>::min();
     const bool isTiny = x < smallestNormal;
     const float scaled = isTiny ? x * 8388608 : x;
     const auto bits = std::bit_cast<std::uint32_t>(scaled);
-    // The mantissa from sqrt(1/2) to sqrt(2), and the exponent that goes with it.
+    // Finds the exponent for which 1 + m is from sqrt(1/2) to sqrt(2). 0x3F3504F3 are the bits of sqrt(1/2).
     const std::int32_t exponent = static_cast<std::int32_t>(bits - 0x3F3504F3) >> 23;
     const float m = std::bit_cast<float>(bits - (static_cast<std::uint32_t>(exponent) << 23)) - 1;
     const float e = static_cast<float>(exponent) - (isTiny ? 23.0f : 0.0f);
@@ -60,7 +72,8 @@ inline float logarithm(float x) {
     p = p * m - 2.4999993993e-1f;
     p = p * m + 3.3333331174e-1f;
     const float square = m * m;
-    const float result = p * m * square - 2.12194440e-4f * e - 0.5f * square + m + 0.693359375f * e;
+    // The logarithm of 1 + m is m - m² / 2 + p · m³. The smallest terms are added first.
+    const float result = p * m * square - ln2RoundingError * e - 0.5f * square + m + roundedLn2 * e;
     const float atEdge = x == 0  ? -std::numeric_limits<float>::infinity()
                          : x < 0 ? std::numeric_limits<float>::quiet_NaN()
                                  : x;
@@ -117,14 +130,15 @@ inline float sineFrom(float x, std::int32_t quarters) {
     // Divides x by π/2 and rounds the quotient; r is the rest.
     const double shifted = static_cast<double>(x) * 0.63661977236758134308 + magic;
     const auto r = static_cast<float>(static_cast<double>(x) - (shifted - magic) * 1.57079632679489661923);
+    // The low bits of `shifted` are the rounded quotient.
     const auto quarter = static_cast<std::int32_t>(std::bit_cast<std::int64_t>(shifted)) + quarters;
     const float s = r * r;
     const float sine = ((-1.9515295891e-4f * s + 8.3321608736e-3f) * s - 1.6666654611e-1f) * s * r + r;
     const float cosine =
         ((2.443315711809948e-5f * s - 1.388731625493765e-3f) * s + 4.166664568298827e-2f) * s * s - 0.5f * s +
         1;
-    const float magnitude = (quarter & 1) != 0 ? cosine : sine;
-    return (quarter & 2) != 0 ? -magnitude : magnitude;
+    const float result = (quarter & 1) != 0 ? cosine : sine;
+    return (quarter & 2) != 0 ? -result : result;
 }
 
 } // namespace detail

@@ -35,12 +35,13 @@ Activation activation(Call& call, const char* argument, const char* fallback) {
     return found->second;
 }
 
-/// The weights of a recurrent layer for one direction. A layer has up to four gates: numbers that tell how
-/// much of the old state is kept, for example. Each gate has one row per element of the hidden state.
+/// The weights of a recurrent layer for one direction. They consist of blocks, which have one row for each
+/// element of the hidden state. One block is for the new content that a step adds to the state. Each of the
+/// others is for a gate: numbers that tell how much of the old state is kept, for example.
 struct DirectionWeights {
     Operand input, hidden;
-    std::optional<Operand> inputBias, hiddenBias; ///< a single bias belongs to the input
-    std::optional<Operand> peephole;              ///< weights of the cell in the gates of an lstm
+    std::optional<Operand> inputBias, hiddenBias;
+    std::optional<Operand> peephole; ///< weights of the cell in the gates of an lstm
 };
 
 /// A recurrent layer, which updates a hidden state with each step of its input. The input "x" has the shape
@@ -48,13 +49,15 @@ struct DirectionWeights {
 class Layer {
 public:
     Operand x, initialHidden;
+    std::optional<Operand> initialCell;       ///< only for an LSTM
     std::vector<DirectionWeights> directions; ///< one, or forward and backward
     bool isReverse = false;
     bool returnsSequence = false;
-    std::int64_t steps = 0, batch = 0, inputs = 0, hidden = 0;
+    std::int64_t steps = 0, batch = 0, inputs = 0, hiddenSize = 0;
+    std::int64_t blocks; ///< number of blocks in the weights
 
-    Layer(Call& call, std::int64_t gates)
-        : x(realInput(call, "x")), initialHidden(realInput(call, "initial_h")) {
+    Layer(Call& call, std::int64_t blockCount)
+        : x(realInput(call, "x")), initialHidden(realInput(call, "initial_h")), blocks(blockCount) {
         const std::string direction = call.text("direction", "forward");
         const bool isBidirectional = direction == "bidirectional";
         if (!isBidirectional && direction != "forward" && direction != "reverse")
@@ -66,7 +69,10 @@ public:
         const Shape &shape = x.type.shape, &state = initialHidden.type.shape;
         if (shape.size() != 3 || state.size() != 2 || state[0] != shape[1] || state[1] % count != 0)
             call.refuse("its state doesn't fit its input");
-        steps = shape[0], batch = shape[1], inputs = shape[2], hidden = state[1] / count;
+        steps = shape[0];
+        batch = shape[1];
+        inputs = shape[2];
+        hiddenSize = state[1] / count;
         for (std::int64_t i = 0; i < count; ++i) {
             // The names of the arguments for the backward direction end in "_back".
             const std::string suffix = i == 0 ? "" : "_back";
@@ -75,248 +81,251 @@ public:
                 if (found.type.shape != expected) call.refuse(name + suffix + " doesn't fit its input");
                 return found;
             };
-            const auto optional = [&](const std::string& name, std::int64_t rows) {
-                return call.has(name + suffix) ? std::optional(operand(name, {rows * hidden})) : std::nullopt;
+            const auto optional = [&](const std::string& name, std::int64_t size) {
+                return call.has(name + suffix) ? std::optional(operand(name, {size})) : std::nullopt;
             };
-            DirectionWeights weights{operand("weight_ih", {gates * hidden, inputs}),
-                                     operand("weight_hh", {gates * hidden, hidden}), optional("bias", gates),
-                                     std::nullopt, optional("peephole", 3)};
-            if (auto inputBias = optional("input_bias", gates))
-                weights.hiddenBias = std::exchange(weights.inputBias, std::move(inputBias));
+            const std::int64_t rows = blocks * hiddenSize;
+            DirectionWeights weights{.input = operand("weight_ih", {rows, inputs}),
+                                     .hidden = operand("weight_hh", {rows, hiddenSize}),
+                                     .inputBias = optional("bias", rows),
+                                     .peephole = optional("peephole", 3 * hiddenSize)}; // an lstm has 3 gates
+            // If there are two biases, "bias" belongs to the hidden state.
+            if (const auto inputBias = optional("input_bias", rows)) {
+                weights.hiddenBias = weights.inputBias;
+                weights.inputBias = inputBias;
+            }
             directions.push_back(std::move(weights));
         }
     }
 
-    std::int64_t width() const { return hidden * static_cast<std::int64_t>(directions.size()); }
+    std::int64_t width() const { return hiddenSize * static_cast<std::int64_t>(directions.size()); }
     TensorType output() const { return {Kind::real, {returnsSequence ? steps : 1, batch, width()}}; }
     TensorType state() const { return {Kind::real, {batch, width()}}; }
 
-    /// Some rows of the batch, processed in one direction by one thread. They have their own memory, where
-    /// each array is contiguous.
-    struct Walk {
+    /// Some rows of the batch, which one thread processes in one direction. Their arrays are contiguous.
+    struct Part {
         const DirectionWeights& weights;
         std::int64_t rows;
-        std::int64_t stateOffset; ///< offset of their part in a state of all rows and directions
-        /// The last of these is the cell of an LSTM, or the state of a GRU after its reset gate.
-        float *fromHidden, *state, *cellOrReset;
+        float* fromHidden; ///< room for the products of the weights with the hidden state
+        float* state;      ///< the hidden state
+        float* extraState; ///< the cell of an LSTM, or the hidden state of a GRU after its reset gate
     };
-    std::size_t scratchBytes(std::int64_t gates) const {
-        return static_cast<std::size_t>(width() * batch * ((steps + 1) * gates + 2)) * sizeof(float);
+    /// Multiplies the hidden state of a part by the weights.
+    void multiplyHidden(const Run& run, const Part& part, const float* bias = nullptr) const {
+        const Matrix weights{
+            .elements = run.in<float>(part.weights.hidden), .rowStep = hiddenSize, .isTransposed = true};
+        multiply(part.rows, blocks * hiddenSize, hiddenSize, {.elements = part.state, .rowStep = hiddenSize},
+                 weights, part.fromHidden, blocks * hiddenSize, {.columnBias = bias});
+    }
+    std::size_t scratchBytes() const {
+        return static_cast<std::size_t>(width() * batch * ((steps + 1) * blocks + 2)) * sizeof(float);
     }
 
-    /// Runs all steps in every direction. For each `Walk`, it calls begin(walk), then step(walk, gates of the
-    /// input) for each step, and finally end(walk). `step` must update the hidden state.
-    template<typename Begin, typename Step, typename End>
-    void walk(const Run& run, std::int64_t gates, const Begin& begin, const Step& step,
-              const End& end) const {
-        const std::int64_t rowSize = gates * hidden,
-                           directionCount = static_cast<std::int64_t>(directions.size());
+    /// Runs all steps in every direction. `step(part, fromInput)` must update the state of a part.
+    /// `fromInput` holds the products of the weights with the input of this step.
+    template<typename Step>
+    void forEachStep(const Run& run, const Step& step) const {
+        const std::int64_t rowSize = blocks * hiddenSize, directionCount = std::ssize(directions);
         float* const fromInput = run.scratch<float>();
         float* const fromHidden = fromInput + directionCount * steps * batch * rowSize;
         float* const states = fromHidden + directionCount * batch * rowSize;
-        float* const cellsOrResets = states + directionCount * batch * hidden;
+        float* const extraStates = states + directionCount * batch * hiddenSize;
         for (std::int64_t direction = 0; direction < directionCount; ++direction) {
             const DirectionWeights& weights = directions[static_cast<std::size_t>(direction)];
-            Finish finish;
+            BiasAndActivation finish;
             if (weights.inputBias) finish.columnBias = run.in<float>(*weights.inputBias);
-            multiply(steps * batch, rowSize, inputs, {run.in<float>(x), inputs, false},
-                     {run.in<float>(weights.input), inputs, true},
+            multiply(steps * batch, rowSize, inputs, {.elements = run.in<float>(x), .rowStep = inputs},
+                     {.elements = run.in<float>(weights.input), .rowStep = inputs, .isTransposed = true},
                      fromInput + direction * steps * batch * rowSize, rowSize, finish);
         }
 
         // Each step depends on the one before, but rows and directions are independent.
         const std::int64_t maxGroups = steps > 1 ? std::max<std::int64_t>(batch, 1) : 1;
         const std::int64_t groups = std::clamp<std::int64_t>(coresInUse() / directionCount, 1, maxGroups);
-        const auto walkPart = [&](std::int64_t part) {
-            const std::int64_t direction = part / groups, group = part % groups,
+        const auto runPart = [&](std::int64_t number) {
+            const std::int64_t direction = number / groups, group = number % groups,
                                first = batch * group / groups;
-            const Walk walk{directions[static_cast<std::size_t>(direction)],
-                            batch * (group + 1) / groups - first,
-                            first * width() + direction * hidden,
-                            fromHidden + (direction * batch + first) * rowSize,
-                            states + (direction * batch + first) * hidden,
-                            cellsOrResets + (direction * batch + first) * hidden};
-            copyRows(run.in<float>(initialHidden) + walk.stateOffset, width(), walk.state, hidden, walk.rows);
-            begin(walk);
+            const Part part{.weights = directions[static_cast<std::size_t>(direction)],
+                            .rows = batch * (group + 1) / groups - first,
+                            .fromHidden = fromHidden + (direction * batch + first) * rowSize,
+                            .state = states + (direction * batch + first) * hiddenSize,
+                            .extraState = extraStates + (direction * batch + first) * hiddenSize};
+            // Where the part starts in a state of the whole batch. The rows of such a state hold all
+            // directions.
+            const std::int64_t offset = first * width() + direction * hiddenSize;
+            const auto load = [&](const Operand& initial, float* to) {
+                for (std::int64_t row = 0; row < part.rows; ++row)
+                    std::copy_n(run.in<float>(initial) + offset + row * width(), hiddenSize,
+                                to + row * hiddenSize);
+            };
+            const auto store = [&](const float* from, float* result) {
+                for (std::int64_t row = 0; row < part.rows; ++row)
+                    std::copy_n(from + row * hiddenSize, hiddenSize, result + offset + row * width());
+            };
+            load(initialHidden, part.state);
+            if (initialCell) load(*initialCell, part.extraState);
             for (std::int64_t i = 0; i < steps; ++i) {
-                const std::int64_t at = isReverse || direction == 1 ? steps - 1 - i : i;
-                step(walk, fromInput + ((direction * steps + at) * batch + first) * rowSize);
-                if (returnsSequence)
-                    copyRows(walk.state, hidden, run.out<float>() + at * batch * width() + walk.stateOffset,
-                             width(), walk.rows);
+                const std::int64_t position = isReverse || direction == 1 ? steps - 1 - i : i;
+                step(part, fromInput + ((direction * steps + position) * batch + first) * rowSize);
+                if (returnsSequence) store(part.state, run.out<float>() + position * batch * width());
             }
-            if (!returnsSequence)
-                copyRows(walk.state, hidden, run.out<float>() + walk.stateOffset, width(), walk.rows);
-            copyRows(walk.state, hidden, run.out<float>(1) + walk.stateOffset, width(), walk.rows);
-            end(walk);
+            if (!returnsSequence) store(part.state, run.out<float>());
+            store(part.state, run.out<float>(1));
+            if (initialCell) store(part.extraState, run.out<float>(2));
         };
         if (directionCount * groups == 1)
-            walkPart(0); // not in the pool, so its products can use all cores
+            runPart(0); // not in the pool, so its products can use all cores
         else
-            runParts(directionCount * groups, CallableRef(walkPart));
-    }
-
-    /// Copies one direction's part of a state. The steps are the distances between rows.
-    void copyRows(const float* from, std::int64_t fromStep, float* to, std::int64_t toStep,
-                  std::int64_t rows) const {
-        for (std::int64_t row = 0; row < rows; ++row)
-            std::copy_n(from + row * fromStep, hidden, to + row * toStep);
+            runParts(directionCount * groups, CallableRef(runPart));
     }
 };
 
 /// Runs a step of an LSTM (long short-term memory), which has a cell besides its hidden state. `fromInput`
-/// and `fromHidden` are the contributions of the input and of the hidden state to the gates. The gates have
-/// the order input, forget, output, cell.
+/// and `fromHidden` are the products of the weights with the input and with the hidden state. They have the
+/// order input gate, forget gate, output gate, new content.
 LAVENA_VECTORIZED void lstmCell(const float* fromInput, const float* fromHidden, float* cell, float* state,
                                 std::int64_t size) {
 #pragma GCC ivdep
     for (std::int64_t i = 0; i < size; ++i) {
-        const float input = logistic(fromInput[i] + fromHidden[i]);
-        const float forget = logistic(fromInput[size + i] + fromHidden[size + i]);
-        const float output = logistic(fromInput[2 * size + i] + fromHidden[2 * size + i]);
-        const float added = hyperbolicTangent(fromInput[3 * size + i] + fromHidden[3 * size + i]);
-        cell[i] = forget * cell[i] + input * added;
-        state[i] = output * hyperbolicTangent(cell[i]);
+        const float inputGate = logistic(fromInput[i] + fromHidden[i]);
+        const float forgetGate = logistic(fromInput[size + i] + fromHidden[size + i]);
+        const float outputGate = logistic(fromInput[2 * size + i] + fromHidden[2 * size + i]);
+        const float content = hyperbolicTangent(fromInput[3 * size + i] + fromHidden[3 * size + i]);
+        cell[i] = forgetGate * cell[i] + inputGate * content;
+        state[i] = outputGate * hyperbolicTangent(cell[i]);
     }
 }
 
 /// Does the same as `lstmCell`, with any activations, peepholes (weights of the cell in the gates) and a
 /// limit.
 struct GeneralLstmCell {
-    Activation gate, added, output;
-    float limit; ///< for the absolute value of the cell
+    Activation gateFunction;
+    Activation contentFunction; ///< for new content, before it is added to the cell
+    Activation cellFunction;    ///< for the cell, before the output gate is applied to it
+    float limit;                ///< for the absolute value of the cell
 
     void operator()(const float* fromInput, const float* fromHidden, const float* peephole, float* cell,
                     float* state, std::int64_t size) const {
-        const auto fromPeephole = [&](std::int64_t number, std::int64_t i) {
-            return peephole ? peephole[number * size + i] * cell[i] : 0;
-        };
+        enum { inputGate, forgetGate, outputGate, newContent }; // the order in `fromInput` and `fromHidden`
         for (std::int64_t i = 0; i < size; ++i) {
-            const auto sum = [&](std::int64_t number) {
-                return fromInput[number * size + i] + fromHidden[number * size + i];
+            const auto sumFor = [&](std::int64_t block) {
+                return fromInput[block * size + i] + fromHidden[block * size + i];
             };
-            const float forget = gate(sum(1) + fromPeephole(1, i));
-            const float next = forget * cell[i] + gate(sum(0) + fromPeephole(0, i)) * added(sum(3));
+            const auto valueOf = [&](std::int64_t gate) {
+                return gateFunction(sumFor(gate) + (peephole ? peephole[gate * size + i] * cell[i] : 0));
+            };
+            const float next =
+                valueOf(forgetGate) * cell[i] + valueOf(inputGate) * contentFunction(sumFor(newContent));
             cell[i] = std::clamp(next, -limit, limit);
-            state[i] = gate(sum(2) + fromPeephole(2, i)) * output(cell[i]);
+            state[i] = valueOf(outputGate) * cellFunction(cell[i]);
         }
     }
 };
 
 Kernel lstm(Call& call) {
-    constexpr std::int64_t gates = 4;
-    const Layer layer(call, gates);
+    constexpr std::int64_t blocks = 4; // three gates and the new content
+    Layer layer(call, blocks);
     const GeneralLstmCell generalCell{
         activation(call, "recurrent_activation", "sigmoid"), activation(call, "cell_activation", "tanh"),
         activation(call, "activation", "tanh"), call.real("clip", std::numeric_limits<float>::infinity())};
     if (!(generalCell.limit >= 0)) call.refuse("its limit is negative");
     // Nearly all models use the standard cell, which has a faster loop.
-    const bool isStandardCell = generalCell.gate == logistic && generalCell.added == hyperbolicTangent &&
-                                generalCell.output == hyperbolicTangent && std::isinf(generalCell.limit) &&
-                                !call.has("peephole") && !call.has("peephole_back");
-    const Operand initialCell = realInput(call, "initial_c");
-    if (initialCell.type != layer.initialHidden.type) call.refuse("its state doesn't fit its input");
-    const std::int64_t size = layer.hidden;
+    const bool isStandardCell =
+        generalCell.gateFunction == logistic && generalCell.contentFunction == hyperbolicTangent &&
+        generalCell.cellFunction == hyperbolicTangent && std::isinf(generalCell.limit) &&
+        !call.has("peephole") && !call.has("peephole_back");
+    layer.initialCell = realInput(call, "initial_c");
+    if (layer.initialCell->type != layer.initialHidden.type) call.refuse("its state doesn't fit its input");
+    const std::int64_t size = layer.hiddenSize;
     Kernel kernel;
     kernel.results = {layer.output(), layer.state(), layer.state()};
-    kernel.scratchBytes = layer.scratchBytes(gates);
+    kernel.scratchBytes = layer.scratchBytes();
     kernel.run = [=](const Run& run) {
-        using Walk = Layer::Walk;
-        layer.walk(
-            run, gates,
-            [&](const Walk& walk) {
-                layer.copyRows(run.in<float>(initialCell) + walk.stateOffset, layer.width(), walk.cellOrReset,
-                               size, walk.rows);
-            },
-            [&](const Walk& walk, const float* input) {
-                multiply(walk.rows, gates * size, size, {walk.state, size, false},
-                         {run.in<float>(walk.weights.hidden), size, true}, walk.fromHidden, gates * size);
-                const auto& peephole = walk.weights.peephole;
-                for (std::int64_t row = 0; row < walk.rows; ++row) {
-                    const float *const x = input + row * gates * size, *const h = walk.fromHidden +
-                                                                                  row * gates * size;
-                    float *const cell = walk.cellOrReset + row * size, *const state = walk.state + row * size;
-                    if (isStandardCell)
-                        lstmCell(x, h, cell, state, size);
-                    else
-                        generalCell(x, h, peephole ? run.in<float>(*peephole) : nullptr, cell, state, size);
-                }
-            },
-            [&](const Walk& walk) {
-                layer.copyRows(walk.cellOrReset, size, run.out<float>(2) + walk.stateOffset, layer.width(),
-                               walk.rows);
-            });
+        const auto step = [&](const Layer::Part& part, const float* fromInput) {
+            layer.multiplyHidden(run, part);
+            const auto& weights = part.weights.peephole;
+            const float* const peephole = weights ? run.in<float>(*weights) : nullptr;
+            for (std::int64_t row = 0; row < part.rows; ++row) {
+                const std::int64_t offset = row * blocks * size;
+                float *const cell = part.extraState + row * size, *const state = part.state + row * size;
+                if (isStandardCell)
+                    lstmCell(fromInput + offset, part.fromHidden + offset, cell, state, size);
+                else
+                    generalCell(fromInput + offset, part.fromHidden + offset, peephole, cell, state, size);
+            }
+        };
+        layer.forEachStep(run, step);
     };
     return kernel;
 }
 
-/// A layer of gated recurrent units (GRU). The gates have the order reset, output, update.
+/// A layer of gated recurrent units (GRU). The reset gate tells how much of the old state affects the new
+/// content, and the update gate how much of the old state is kept.
 Kernel gru(Call& call) {
-    constexpr std::int64_t gates = 3;
-    const Layer layer(call, gates);
-    // Whether the reset gate acts on the product with the hidden state, or on the state before it.
-    const bool resetsAfter = call.boolean("reset_after", false);
+    constexpr std::int64_t blocks = 3;
+    enum { resetGate, newContent, updateGate }; // the order of the blocks
+    const Layer layer(call, blocks);
+    // Whether the reset gate acts on the hidden state after it has been multiplied by the weights, or before.
+    const bool resetsAfterProduct = call.boolean("reset_after", false);
     const Activation gateFunction = activation(call, "recurrent_activation", "sigmoid"),
-                     outputFunction = activation(call, "activation", "tanh");
-    const std::int64_t size = layer.hidden;
+                     contentFunction = activation(call, "activation", "tanh");
+    const std::int64_t size = layer.hiddenSize;
     Kernel kernel;
     kernel.results = {layer.output(), layer.state()};
-    kernel.scratchBytes = layer.scratchBytes(gates);
+    kernel.scratchBytes = layer.scratchBytes();
     kernel.run = [=](const Run& run) {
-        const auto nothing = [](const Layer::Walk&) {};
-        const auto step = [&](const Layer::Walk& walk, const float* input) {
-            const auto& [weights, rows, stateOffset, fromHidden, hidden, reset] = walk;
-            const float* const matrix = run.in<float>(weights.hidden);
-            const float* const bias = weights.hiddenBias ? run.in<float>(*weights.hiddenBias) : nullptr;
-            multiply(rows, gates * size, size, {hidden, size, false}, {matrix, size, true}, fromHidden,
-                     gates * size, {nullptr, bias});
-            // Returns an element of the reset gate (number 0) or of the update gate (number 2). Number 1 is
-            // the output.
-            const auto gate = [&](std::int64_t row, std::int64_t number, std::int64_t i) {
-                const std::int64_t at = (row * gates + number) * size + i;
-                return gateFunction(input[at] + walk.fromHidden[at]);
+        const auto step = [&](const Layer::Part& part, const float* fromInput) {
+            const std::int64_t rows = part.rows;
+            float *const fromHidden = part.fromHidden, *const hidden = part.state;
+            const auto& hiddenBias = part.weights.hiddenBias;
+            const float* const bias = hiddenBias ? run.in<float>(*hiddenBias) : nullptr;
+            layer.multiplyHidden(run, part, bias);
+            const auto valueOf = [&](std::int64_t gate, std::int64_t row, std::int64_t i) {
+                const std::int64_t index = (row * blocks + gate) * size + i;
+                return gateFunction(fromInput[index] + fromHidden[index]);
             };
-            // The reset gate acts on the state, so the product for the output has to be computed again.
-            if (!resetsAfter) {
+            if (!resetsAfterProduct) {
+                float* const resetHidden = part.extraState;
                 for (std::int64_t row = 0; row < rows; ++row)
                     for (std::int64_t i = 0; i < size; ++i)
-                        reset[row * size + i] = gate(row, 0, i) * hidden[row * size + i];
-                multiply(rows, size, size, {reset, size, false}, {matrix + size * size, size, true},
-                         fromHidden + size, gates * size, {nullptr, bias ? bias + size : nullptr});
+                        resetHidden[row * size + i] = valueOf(resetGate, row, i) * hidden[row * size + i];
+                // Computes the product for the new content again, from the state after the reset gate.
+                const std::int64_t firstRow = newContent * size; // of the block in the weights
+                const float* const weights = run.in<float>(part.weights.hidden) + firstRow * size;
+                multiply(rows, size, size, {.elements = resetHidden, .rowStep = size},
+                         {.elements = weights, .rowStep = size, .isTransposed = true}, fromHidden + firstRow,
+                         blocks * size, {.columnBias = bias ? bias + firstRow : nullptr});
             }
             for (std::int64_t row = 0; row < rows; ++row)
                 for (std::int64_t i = 0; i < size; ++i) {
-                    const std::int64_t at = (row * gates + 1) * size + i;
-                    // The update gate tells how much of the old state is kept.
-                    const float kept = gate(row, 2, i);
-                    const float output =
-                        outputFunction(input[at] + (resetsAfter ? gate(row, 0, i) : 1) * fromHidden[at]);
+                    const std::int64_t index = (row * blocks + newContent) * size + i;
+                    const float kept = valueOf(updateGate, row, i);
+                    const float factor = resetsAfterProduct ? valueOf(resetGate, row, i) : 1;
+                    const float content = contentFunction(fromInput[index] + factor * fromHidden[index]);
                     float& element = hidden[row * size + i];
-                    element = (1 - kept) * output + kept * element;
+                    element = (1 - kept) * content + kept * element;
                 }
         };
-        layer.walk(run, gates, nothing, step, nothing);
+        layer.forEachStep(run, step);
     };
     return kernel;
 }
 
 /// A layer without gates. The next state is activation(input · weights + state · weights).
 Kernel rnn(Call& call) {
-    const Layer layer(call, 1);
+    const Layer layer(call, /*blockCount*/ 1); // only the new content
     const Activation function = activation(call, "activation", "tanh");
-    const std::int64_t size = layer.hidden;
+    const std::int64_t size = layer.hiddenSize;
     Kernel kernel;
     kernel.results = {layer.output(), layer.state()};
-    kernel.scratchBytes = layer.scratchBytes(1);
+    kernel.scratchBytes = layer.scratchBytes();
     kernel.run = [=](const Run& run) {
-        const auto nothing = [](const Layer::Walk&) {};
-        const auto step = [&](const Layer::Walk& walk, const float* input) {
-            multiply(walk.rows, size, size, {walk.state, size, false},
-                     {run.in<float>(walk.weights.hidden), size, true}, walk.fromHidden, size);
-            for (std::int64_t i = 0; i < walk.rows * size; ++i)
-                walk.state[i] = function(input[i] + walk.fromHidden[i]);
+        const auto step = [&](const Layer::Part& part, const float* fromInput) {
+            layer.multiplyHidden(run, part);
+            for (std::int64_t i = 0; i < part.rows * size; ++i)
+                part.state[i] = function(fromInput[i] + part.fromHidden[i]);
         };
-        layer.walk(run, 1, nothing, step, nothing);
+        layer.forEachStep(run, step);
     };
     return kernel;
 }

@@ -7,7 +7,6 @@
 #include <bit>
 #include <cmath>
 #include <limits>
-#include <set>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -17,9 +16,7 @@ namespace {
 
 using Integer = std::int32_t;
 
-// Each of the following structs describes a reduction, such as a sum. A result begins as `start`. `map`
-// converts each element, and `combine` joins it with the result so far. `finish` converts the final result,
-// given the number of elements.
+// Integers that overflow wrap around.
 
 template<typename T>
 T sumOf(T a, T b) {
@@ -37,77 +34,49 @@ T productOf(T a, T b) {
         return a * b;
 }
 
-struct Sum {
+/// Each struct that is derived from this describes a reduction, such as a sum. A result begins as `start`.
+/// `map` converts each element, and `combine` joins it with the result so far. `finish` converts the final
+/// result, given the number of elements.
+struct Reduction {
+    static auto map(auto x) { return x; }
+    static auto finish(auto x, std::int64_t) { return x; }
+};
+struct Sum : Reduction {
     template<typename T>
     static constexpr T start = 0;
-    template<typename T>
-    static T map(T x) {
-        return x;
-    }
-    template<typename T>
-    static T combine(T a, T b) {
-        return sumOf(a, b);
-    }
-    template<typename T>
-    static T finish(T x, std::int64_t) {
-        return x;
-    }
+    static auto combine(auto a, auto b) { return sumOf(a, b); }
 };
 struct Mean : Sum {
-    template<typename T>
-    static T finish(T x, std::int64_t count) {
-        return static_cast<T>(x / static_cast<T>(count));
-    }
+    static auto finish(auto x, std::int64_t count) { return x / static_cast<decltype(x)>(count); }
 };
 struct LogOfSum : Sum {
-    template<typename T>
-    static T finish(T x, std::int64_t) {
-        return static_cast<T>(std::log(x));
-    }
+    static auto finish(auto x, std::int64_t) { return static_cast<decltype(x)>(std::log(x)); }
 };
 struct SumOfSquares : Sum {
-    template<typename T>
-    static T map(T x) {
-        return productOf(x, x);
-    }
+    static auto map(auto x) { return productOf(x, x); }
 };
 struct SumOfMagnitudes : Sum {
-    template<typename T>
-    static T map(T x) {
-        return x < 0 ? productOf(x, T{-1}) : x;
-    }
+    static auto map(auto x) { return x < 0 ? productOf(x, decltype(x){-1}) : x; }
 };
 struct EuclideanNorm : SumOfSquares {
-    template<typename T>
-    static T finish(T x, std::int64_t) {
-        return static_cast<T>(std::sqrt(x));
-    }
+    static auto finish(auto x, std::int64_t) { return static_cast<decltype(x)>(std::sqrt(x)); }
 };
-struct Product : Sum {
+struct Product : Reduction {
     template<typename T>
     static constexpr T start = 1;
-    template<typename T>
-    static T combine(T a, T b) {
-        return productOf(a, b);
-    }
+    static auto combine(auto a, auto b) { return productOf(a, b); }
 };
-struct Largest : Sum {
+struct Largest : Reduction {
     template<typename T>
     static constexpr T start = std::is_integral_v<T> ? std::numeric_limits<T>::min()
                                                      : -std::numeric_limits<T>::infinity();
-    template<typename T>
-    static T combine(T a, T b) {
-        return a < b ? b : a;
-    }
+    static auto combine(auto a, auto b) { return a < b ? b : a; }
 };
-struct Smallest : Sum {
+struct Smallest : Reduction {
     template<typename T>
     static constexpr T start = std::is_integral_v<T> ? std::numeric_limits<T>::max()
                                                      : std::numeric_limits<T>::infinity();
-    template<typename T>
-    static T combine(T a, T b) {
-        return a > b ? b : a;
-    }
+    static auto combine(auto a, auto b) { return a > b ? b : a; }
 };
 
 /// Reduces adjacent elements to a single one. There are 16 partial results, which don't depend on each other,
@@ -135,13 +104,13 @@ LAVENA_VECTORIZED void reduceElementwise(const T* x, T* to, std::int64_t count) 
     for (std::int64_t i = 0; i < count; ++i) to[i] = Operation::combine(to[i], Operation::map(x[i]));
 }
 
-/// The dimensions of a tensor, in groups of neighbours. The dimensions of a group are either all reduced or
-/// all kept.
+/// The dimensions of a tensor, in groups of neighbours that are either all reduced or all kept. For example,
+/// the mean over the last two of four dimensions has two groups of two.
 struct Groups {
     struct Group {
-        std::int64_t size;
+        std::int64_t size; ///< the product of the sizes of its dimensions
         bool isReduced;
-        std::int64_t step; ///< in the result
+        std::int64_t step; ///< in the result; 0 if the group is reduced
     };
     std::vector<Group> groups;
     TensorType result;
@@ -149,10 +118,10 @@ struct Groups {
 
     explicit Groups(Call& call, const TensorType& x) : result{x.kind, {}} {
         const std::size_t rank = x.shape.size();
-        const auto chosen = call.has("axes") ? axes(call, rank) : std::set<std::size_t>{};
+        const auto reducedAxes = axesOrAll(call, rank);
         const bool keepsDimensions = call.boolean("keep_dims", false);
         for (std::size_t i = 0; i < rank; ++i) {
-            const bool isReduced = !call.has("axes") || chosen.contains(i);
+            const bool isReduced = reducedAxes.contains(i);
             if (!isReduced)
                 result.shape.push_back(x.shape[i]);
             else if (keepsDimensions)
@@ -165,8 +134,11 @@ struct Groups {
                 groups.push_back({x.shape[i], isReduced, 0});
         }
         std::int64_t step = 1;
-        for (auto group = groups.rbegin(); group != groups.rend(); ++group)
-            if (!group->isReduced) group->step = std::exchange(step, step * group->size);
+        for (auto group = groups.rbegin(); group != groups.rend(); ++group) {
+            if (group->isReduced) continue;
+            group->step = step;
+            step *= group->size;
+        }
     }
 };
 
@@ -187,6 +159,7 @@ void reduceGroups(const std::vector<Groups::Group>& groups, std::size_t depth, s
         reduceGroups<Operation>(groups, depth + 1, inner, x + i * inner, to + i * group.step);
 }
 
+/// Computes all results, except for the last step, `finish`. `x` has `size` elements.
 template<typename Operation, typename T>
 void reduceAll(const Groups& plan, std::int64_t size, const T* x, T* to) {
     const std::int64_t results = plan.result.count();
@@ -198,13 +171,13 @@ void reduceAll(const Groups& plan, std::int64_t size, const T* x, T* to) {
     } else if (!groups[0].isReduced && groups.size() > 1) {
         // The parts of the first group have separate results.
         const std::int64_t inner = size / groups[0].size;
-        parallelFor(groups[0].size, inner, [&](std::int64_t first, std::int64_t last) {
+        parallelFor(groups[0].size, Cost{inner}, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t i = first; i < last; ++i)
                 reduceGroups<Operation>(groups, 1, inner, x + i * inner, to + i * groups[0].step);
         });
     } else if (groups.size() == 2) {
         // Rows are added up, for example. Each thread gets some of the columns.
-        parallelFor(groups[1].size, groups[0].size, [&](std::int64_t first, std::int64_t last) {
+        parallelFor(groups[1].size, Cost{groups[0].size}, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t row = 0; row < groups[0].size; ++row)
                 reduceElementwise<Operation>(x + row * groups[1].size + first, to + first, last - first);
         });
@@ -258,10 +231,10 @@ Kernel reduceLogSumExp(Call& call) {
         float* const to = run.out<float>();
         reduceAll<Largest>(plan, size, from, top);
         for (std::int64_t i = 0; i < results; ++i) {
-            if (!std::isfinite(top[i])) top[i] = 0;
+            if (!std::isfinite(top[i])) top[i] = 0; // infinity - infinity isn't a number
             to[i] = 0;
         }
-        // Visits the elements in order, one group of dimensions inside the other.
+        // Visits the elements in the order of the memory, with a nested loop for each group of dimensions.
         const auto walk = [&](const auto& self, std::size_t depth, std::int64_t offset) -> void {
             if (depth == plan.groups.size()) {
                 to[offset] += exponential(*from++ - top[offset]);
@@ -281,47 +254,56 @@ Kernel reduceLogSumExp(Call& call) {
     return kernel;
 }
 
-/// One dimension of a tensor. `count` is its size, `outer` and `inner` are the numbers of elements before and
-/// after it.
-struct Axis {
+/// The lines of elements along an axis of "x". In a matrix, these are its rows or its columns.
+struct Lines {
     Operand x;
-    std::int64_t outer = 1, count = 1, inner = 1;
-    std::size_t index = 0;
+    std::size_t axis = 0;
+    std::int64_t length = 1;           ///< elements in a line
+    std::int64_t outer = 1, inner = 1; ///< the products of the sizes before and after the axis
 
-    explicit Axis(Call& call, std::int64_t fallback) : x(call.input("x")) {
+    std::int64_t count() const { return outer * inner; } ///< number of lines
+    /// Returns the index of a line's first element. Neighbours in a line are `inner` apart.
+    std::int64_t startOf(std::int64_t line) const { return startOf(line, length); }
+    /// Does the same for a result whose lines have another length.
+    std::int64_t startOf(std::int64_t line, std::int64_t lineLength) const {
+        return line / inner * lineLength * inner + line % inner;
+    }
+
+    /// `defaultAxis` is used if the argument "axis" is missing.
+    Lines(Call& call, std::int64_t defaultAxis) : x(call.input("x")) {
         const Shape& shape = x.type.shape;
         if (shape.empty()) call.refuse("a single number has no axis");
         const auto rank = static_cast<std::int64_t>(shape.size());
-        index = call.has("axis") ? call.axis(shape.size())
-                                 : static_cast<std::size_t>(fallback < 0 ? fallback + rank : fallback);
-        for (std::size_t i = 0; i < index; ++i) outer *= shape[i];
-        count = shape[index];
-        for (std::size_t i = index + 1; i < shape.size(); ++i) inner *= shape[i];
+        axis = call.has("axis")
+                   ? call.axis(shape.size())
+                   : static_cast<std::size_t>(defaultAxis < 0 ? defaultAxis + rank : defaultAxis);
+        outer = product(shape, 0, axis);
+        length = shape[axis];
+        inner = product(shape, axis + 1);
     }
 };
 
 /// Returns the index of the largest or smallest element along an axis: the first one if several are equal.
 /// `Operation` is `Largest` or `Smallest`.
 template<typename Operation, typename T>
-Kernel indexOfBest(const Axis& axis, Shape result) {
+Kernel indexOfBest(const Lines& lines, Shape result) {
     Kernel kernel;
     kernel.results = {{Kind::integer, std::move(result)}};
     kernel.run = [=](const Run& run) {
-        const T* const from = run.in<T>(axis.x);
+        const T* const from = run.in<T>(lines.x);
         Integer* const to = run.out<Integer>();
-        parallelFor(axis.outer * axis.inner, axis.count, [&](std::int64_t first, std::int64_t last) {
+        parallelFor(lines.count(), Cost{lines.length}, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t i = first; i < last; ++i) {
-                // The first element of line i. The elements of a line are `inner` apart.
-                const T* const x = from + i / axis.inner * axis.count * axis.inner + i % axis.inner;
+                const T* const x = from + lines.startOf(i);
                 std::int64_t best = 0;
-                if (axis.inner == 1) {
-                    best = std::find(x, x + axis.count, reduceRun<Operation>(x, axis.count)) - x;
-                    if (best == axis.count) best = 0;
+                if (lines.inner == 1) {
+                    best = std::find(x, x + lines.length, reduceRun<Operation>(x, lines.length)) - x;
+                    if (best == lines.length) best = 0; // all elements are NaN
                 } else {
-                    for (std::int64_t j = 1; j < axis.count; ++j)
-                        if (Operation::combine(x[best * axis.inner], x[j * axis.inner]) !=
-                            x[best * axis.inner])
-                            best = j;
+                    for (std::int64_t j = 1; j < lines.length; ++j) {
+                        const T bestSoFar = x[best * lines.inner];
+                        if (Operation::combine(bestSoFar, x[j * lines.inner]) != bestSoFar) best = j;
+                    }
                 }
                 to[i] = static_cast<Integer>(best);
             }
@@ -332,35 +314,35 @@ Kernel indexOfBest(const Axis& axis, Shape result) {
 
 template<typename Operation>
 Kernel reduceArg(Call& call) {
-    const Axis axis(call, -1);
-    if (axis.count == 0) call.refuse("there is nothing to choose from");
-    Shape result = axis.x.type.shape;
+    const Lines lines(call, /*defaultAxis*/ -1);
+    if (lines.length == 0) call.refuse("there is nothing to choose from");
+    Shape result = lines.x.type.shape;
     if (call.boolean("keep_dims", false))
-        result[axis.index] = 1;
+        result[lines.axis] = 1;
     else
-        result.erase(result.begin() + static_cast<std::ptrdiff_t>(axis.index));
-    return axis.x.type.kind == Kind::real ? indexOfBest<Operation, float>(axis, std::move(result))
-                                          : indexOfBest<Operation, Integer>(axis, std::move(result));
+        result.erase(result.begin() + static_cast<std::ptrdiff_t>(lines.axis));
+    return lines.x.type.kind == Kind::real ? indexOfBest<Operation, float>(lines, std::move(result))
+                                           : indexOfBest<Operation, Integer>(lines, std::move(result));
 }
 
-/// Returns the sum of all elements so far, for each element along an axis. Fractions are added up in double
-/// precision, because the phase of an oscillator is the sum of all previous steps.
+/// Returns the sum of all elements so far, for each element along an axis. Floating-point numbers are added
+/// up in double precision, because some lines are very long. For example, models that synthesise sound add up
+/// the steps of an oscillator to get its phase.
 template<typename T>
-Kernel cumulativeSum(const Axis& axis, bool isExclusive, bool isReverse) {
+Kernel cumulativeSum(const Lines& lines, bool isExclusive, bool isReverse) {
     Kernel kernel;
-    kernel.results = {axis.x.type};
+    kernel.results = {lines.x.type};
     kernel.mayOverwriteInput = true;
     kernel.run = [=](const Run& run) {
-        const std::int64_t step = isReverse ? -axis.inner : axis.inner;
-        for (std::int64_t i = 0; i < axis.outer * axis.inner; ++i) {
-            // The first element of line i. The elements of a line are `inner` apart.
-            std::int64_t at = i / axis.inner * axis.count * axis.inner + i % axis.inner;
-            if (isReverse) at += (axis.count - 1) * axis.inner;
+        const std::int64_t step = isReverse ? -lines.inner : lines.inner;
+        for (std::int64_t i = 0; i < lines.count(); ++i) {
+            std::int64_t index = lines.startOf(i);
+            if (isReverse) index += (lines.length - 1) * lines.inner;
             using Wide = std::conditional_t<std::is_integral_v<T>, T, double>;
             Wide sum = 0;
-            for (std::int64_t j = 0; j < axis.count; ++j, at += step) {
-                const Wide next = sumOf<Wide>(sum, run.in<T>(axis.x)[at]);
-                run.out<T>()[at] = static_cast<T>(isExclusive ? sum : next);
+            for (std::int64_t j = 0; j < lines.length; ++j, index += step) {
+                const Wide next = sumOf<Wide>(sum, run.in<T>(lines.x)[index]);
+                run.out<T>()[index] = static_cast<T>(isExclusive ? sum : next);
                 sum = next;
             }
         }
@@ -369,49 +351,47 @@ Kernel cumulativeSum(const Axis& axis, bool isExclusive, bool isReverse) {
 }
 
 Kernel cumsum(Call& call) {
-    const Axis axis(call, 0);
+    const Lines lines(call, /*defaultAxis*/ 0);
     const bool isExclusive = call.boolean("exclusive", false), isReverse = call.boolean("reverse", false);
-    return axis.x.type.kind == Kind::real ? cumulativeSum<float>(axis, isExclusive, isReverse)
-                                          : cumulativeSum<Integer>(axis, isExclusive, isReverse);
+    return lines.x.type.kind == Kind::real ? cumulativeSum<float>(lines, isExclusive, isReverse)
+                                           : cumulativeSum<Integer>(lines, isExclusive, isReverse);
 }
 
-// Sorting. An element and its index form one 64-bit integer, the key. So equal elements keep their order, and
-// NaN can be sorted.
+// Sorting. The bits of an element, in the upper half, and its index form one 64-bit integer, the key. So
+// equal elements keep their order, and NaN can be sorted.
 
-std::int64_t sortKey(Integer element, Kind kind, bool isAscending, std::int64_t index) {
+std::int64_t sortKey(AnyElement element, Kind kind, bool isAscending, std::int64_t index) {
     if (kind == Kind::real) {
         if (std::bit_cast<float>(element) == 0) element = 0; // -0 and 0 are equal
-        // Among negative numbers, the bits grow with the absolute value, so they are inverted.
-        element ^= element >> 31 & std::numeric_limits<Integer>::max();
+        // The bits of negative numbers grow with the absolute value, so all but the sign are inverted.
+        if (element < 0) element ^= std::numeric_limits<AnyElement>::max();
     }
     return std::int64_t{isAscending ? element : ~element} * (std::int64_t{1} << 32) + index;
 }
 
 /// Returns the `taken` smallest or largest elements along an axis: their values, their indices, or both.
-Kernel sorted(const Axis& axis, std::int64_t taken, bool isAscending, bool givesValues, bool givesIndices) {
+Kernel sorted(const Lines& lines, std::int64_t taken, bool isAscending, bool givesValues, bool givesIndices) {
     Kernel kernel;
-    Shape shape = axis.x.type.shape;
-    shape[axis.index] = taken;
-    if (givesValues) kernel.results.push_back({axis.x.type.kind, shape});
+    Shape shape = lines.x.type.shape;
+    shape[lines.axis] = taken;
+    if (givesValues) kernel.results.push_back({lines.x.type.kind, shape});
     if (givesIndices) kernel.results.push_back({Kind::integer, shape});
-    kernel.scratchBytes = static_cast<std::size_t>(axis.count) * sizeof(std::int64_t);
+    kernel.scratchBytes = static_cast<std::size_t>(lines.length) * sizeof(std::int64_t);
     kernel.run = [=](const Run& run) {
         std::int64_t* const keys = run.scratch<std::int64_t>();
-        for (std::int64_t i = 0; i < axis.outer * axis.inner; ++i) {
-            // The first element of line i. The elements of a line are `inner` apart.
-            const Integer* const from =
-                run.in<Integer>(axis.x) + i / axis.inner * axis.count * axis.inner + i % axis.inner;
-            for (std::int64_t j = 0; j < axis.count; ++j)
-                keys[j] = sortKey(from[j * axis.inner], axis.x.type.kind, isAscending, j);
+        for (std::int64_t i = 0; i < lines.count(); ++i) {
+            const AnyElement* const from = run.in<AnyElement>(lines.x) + lines.startOf(i);
+            for (std::int64_t j = 0; j < lines.length; ++j)
+                keys[j] = sortKey(from[j * lines.inner], lines.x.type.kind, isAscending, j);
             // A partial sort is faster if only a few elements are taken.
-            if (taken * 8 < axis.count)
-                std::partial_sort(keys, keys + taken, keys + axis.count);
+            if (taken * 8 < lines.length)
+                std::partial_sort(keys, keys + taken, keys + lines.length);
             else
-                std::sort(keys, keys + axis.count);
-            std::int64_t to = i / axis.inner * taken * axis.inner + i % axis.inner;
-            for (std::int64_t j = 0; j < taken; ++j, to += axis.inner) {
-                const std::int64_t index = keys[j] & 0xFFFFFFFF;
-                if (givesValues) run.out<Integer>()[to] = from[index * axis.inner];
+                std::sort(keys, keys + lines.length);
+            std::int64_t to = lines.startOf(i, taken);
+            for (std::int64_t j = 0; j < taken; ++j, to += lines.inner) {
+                const std::int64_t index = keys[j] & 0xFFFFFFFF; // the lower half
+                if (givesValues) run.out<AnyElement>()[to] = from[index * lines.inner];
                 if (givesIndices) run.out<Integer>(givesValues ? 1 : 0)[to] = static_cast<Integer>(index);
             }
         }
@@ -420,15 +400,17 @@ Kernel sorted(const Axis& axis, std::int64_t taken, bool isAscending, bool gives
 }
 
 Kernel argsort(Call& call) {
-    const Axis axis(call, -1);
-    return sorted(axis, axis.count, call.boolean("ascending", false), false, true);
+    const Lines lines(call, /*defaultAxis*/ -1);
+    return sorted(lines, lines.length, call.boolean("ascending", false), /*givesValues*/ false,
+                  /*givesIndices*/ true);
 }
 
 Kernel topk(Call& call) {
-    const Axis axis(call, -1);
-    const std::int64_t given = call.integer("k", 1), taken = given == -1 ? axis.count : given;
-    if (taken < 0 || taken > axis.count) call.refuse("\"k\" is more than there is");
-    return sorted(axis, taken, call.boolean("ascending", false), true, call.operation().results.size() > 1);
+    const Lines lines(call, /*defaultAxis*/ -1);
+    const std::int64_t given = call.integer("k", 1), taken = given == -1 ? lines.length : given;
+    if (taken < 0 || taken > lines.length) call.refuse("\"k\" is more than there is");
+    const bool givesIndices = call.operation().results.size() > 1;
+    return sorted(lines, taken, call.boolean("ascending", false), /*givesValues*/ true, givesIndices);
 }
 
 } // namespace

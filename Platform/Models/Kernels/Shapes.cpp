@@ -1,5 +1,7 @@
 #include "Platform/Models/Kernels/Shapes.h"
 
+#include "Platform/Models/MLModelError.h"
+
 #include <algorithm>
 #include <string>
 
@@ -8,6 +10,17 @@ namespace platform::network {
 std::int64_t product(const Shape& shape, std::size_t first, std::size_t last) {
     std::int64_t result = 1;
     for (std::size_t i = first; i < last; ++i) result *= shape[i];
+    return result;
+}
+
+std::int64_t checkedProduct(const Shape& shape) {
+    std::int64_t result = 1;
+    for (const std::int64_t size : shape) {
+        constexpr std::int64_t maxCount = std::int64_t{1} << 31;
+        if (size < 0 || __builtin_mul_overflow(result, size, &result) || result > maxCount)
+            throw MLModelError(MLModelError::Reason::damaged,
+                               "The model works with an impossibly large tensor.");
+    }
     return result;
 }
 
@@ -28,6 +41,13 @@ std::set<std::size_t> axes(Call& call, std::size_t rank, std::string_view argume
             !result.insert(static_cast<std::size_t>(axis < 0 ? axis + dimensions : axis)).second)
             call.refuse(std::string(argument) + " doesn't fit the tensor");
     return result;
+}
+
+std::set<std::size_t> axesOrAll(Call& call, std::size_t rank) {
+    if (call.has("axes")) return axes(call, rank);
+    std::set<std::size_t> all;
+    for (std::size_t i = 0; i < rank; ++i) all.insert(i);
+    return all;
 }
 
 } // namespace platform::network

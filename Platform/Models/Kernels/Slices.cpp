@@ -11,32 +11,35 @@
 namespace platform::network {
 namespace {
 
-using Element = std::int32_t; // of any type: elements are only moved here
-
-/// A part of a tensor. In each dimension, it has `sizes` elements that are `strides` apart. If the start
-/// becomes known only during a run, it is moved inside the tensor if necessary.
+/// A part of a tensor. All vectors have one element for each dimension.
 struct Slice {
-    Shape shape; ///< of the whole tensor
-    Shape sizes;
-    Shape strides;
-    Shape begin;
-    std::vector<bool> isMasked; ///< whether a dimension starts at its edge and ignores `dynamicBegin`
+    Shape shape;   ///< of the whole tensor
+    Shape sizes;   ///< of the slice
+    Shape strides; ///< from index to index; a stride of 2 skips every other one
+    Shape begin;   ///< the first index; 0 if it becomes known only during a run
+    /// The first indices that become known only during a run. If the slice would reach beyond the tensor, it
+    /// is moved inside.
     std::optional<Operand> dynamicBegin;
+    std::vector<bool> startsAtEdge; ///< whether the slice starts at the edge, whatever "begin" says
 
+    /// Returns the distance between neighbours in memory, for each dimension.
     Shape steps() const {
         Shape steps = rowMajorSteps(shape);
         for (std::size_t i = 0; i < steps.size(); ++i) steps[i] *= strides[i];
         return steps;
     }
 
-    std::int64_t offset(const Run* run) const {
-        const Element* const given = dynamicBegin && run ? run->in<Element>(*dynamicBegin) : nullptr;
+    /// Returns the offset of the first element. `run` is needed only if there is a `dynamicBegin`.
+    std::int64_t offset(const Run* run = nullptr) const {
+        const std::int32_t* const dynamic =
+            dynamicBegin && run ? run->in<std::int32_t>(*dynamicBegin) : nullptr;
         std::int64_t offset = 0, step = 1;
         for (std::size_t i = shape.size(); i-- > 0; step *= shape[i]) {
             std::int64_t first = begin[i];
-            if (given && !isMasked[i]) {
-                first = given[i] < 0 ? given[i] + shape[i] : given[i];
-                first = std::clamp<std::int64_t>(first, 0, shape[i] - (sizes[i] - 1) * strides[i] - 1);
+            if (dynamic && !startsAtEdge[i]) {
+                const std::int64_t extent = (sizes[i] - 1) * strides[i] + 1;
+                first = dynamic[i] < 0 ? dynamic[i] + shape[i] : dynamic[i];
+                first = std::clamp<std::int64_t>(first, 0, shape[i] - extent);
             }
             offset += first * step;
         }
@@ -45,6 +48,7 @@ struct Slice {
 
     /// Whether the slice is contiguous, so that nothing needs to be copied.
     bool isContiguous() const {
+        // After the first dimension with several indices, the slice must contain everything.
         std::size_t i = 0;
         while (i < shape.size() && sizes[i] == 1) ++i;
         if (i < shape.size() && strides[i] != 1) return false;
@@ -61,21 +65,30 @@ std::vector<std::int64_t> perDimension(Call& call, std::string_view argument, st
     return values;
 }
 
-/// Returns the slice that the arguments describe: "begin", "end", "stride" and their masks. In a squeezed
-/// dimension, only one index is taken. If the start or the end isn't known yet, `dynamicSizes` must be the
-/// size of the slice.
-Slice sliceByIndex(Call& call, const Shape& shape, const std::vector<bool>& single,
-                   const Shape* dynamicSizes) {
+/// Returns the argument "begin", whose elements become known only during a run.
+Operand dynamicBegin(Call& call, std::size_t rank) {
+    const Operand begin = call.input("begin");
+    if (begin.type != TensorType{Kind::integer, {static_cast<std::int64_t>(rank)}})
+        call.refuse("\"begin\" needs one number a dimension");
+    return begin;
+}
+
+/// Reads the arguments "begin", "end", "stride" and their masks. A masked start or end is ignored, and the
+/// slice reaches to the edge of the tensor. If `isSqueezed` is set for a dimension, only its start index is
+/// taken. If "begin" or "end" becomes known only during a run, `dynamicSizes` must be the sizes of the slice.
+Slice sliceFromArguments(Call& call, const Shape& shape, const std::vector<bool>& isSqueezed,
+                         const std::optional<Shape>& dynamicSizes) {
     const std::size_t rank = shape.size();
-    Slice slice{shape, Shape(rank, 1), perDimension(call, "stride", rank, 1), Shape(rank, 0), {}, {}};
+    Slice slice{.shape = shape,
+                .sizes = Shape(rank, 1),
+                .strides = perDimension(call, "stride", rank, 1),
+                .begin = Shape(rank, 0)};
     const auto beginMask = perDimension(call, "begin_mask", rank, 0);
     const auto endMask = perDimension(call, "end_mask", rank, 0);
-    for (const std::int64_t mask : beginMask) slice.isMasked.push_back(mask != 0);
+    for (const std::int64_t mask : beginMask) slice.startsAtEdge.push_back(mask != 0);
 
     if (dynamicSizes) {
-        slice.dynamicBegin = call.input("begin");
-        if (slice.dynamicBegin->type != TensorType{Kind::integer, {static_cast<std::int64_t>(rank)}})
-            call.refuse("\"begin\" needs one number a dimension");
+        slice.dynamicBegin = dynamicBegin(call, rank);
         slice.sizes = *dynamicSizes;
         for (std::size_t i = 0; i < rank; ++i)
             if (slice.strides[i] < 1 || slice.sizes[i] < 1 ||
@@ -90,17 +103,20 @@ Slice sliceByIndex(Call& call, const Shape& shape, const std::vector<bool>& sing
         if (stride == 0) call.refuse("a stride is 0");
         std::int64_t first = begin[i] < 0 ? begin[i] + size : begin[i];
         std::int64_t last = end[i] < 0 ? end[i] + size : end[i];
-        if (single[i]) {
-            if (slice.isMasked[i]) first = 0;
+        if (isSqueezed[i]) {
+            if (slice.startsAtEdge[i]) first = 0;
             if (first < 0 || first >= size) call.refuse("an index is outside the tensor");
             slice.begin[i] = first;
             slice.strides[i] = 1;
             continue;
         }
-        // A negative stride goes backwards. Its end may be -1, just before the first element.
+        // The slice goes from `first` up to, but not including, `last`. With a negative stride, it goes
+        // backwards, and `last` is -1 if it includes index 0.
         const std::int64_t lowest = stride > 0 ? 0 : -1, highest = stride > 0 ? size : size - 1;
-        first = slice.isMasked[i] ? (stride > 0 ? lowest : highest) : std::clamp(first, lowest, highest);
-        last = endMask[i] != 0 ? (stride > 0 ? highest : lowest) : std::clamp(last, lowest, highest);
+        first = std::clamp(first, lowest, highest);
+        last = std::clamp(last, lowest, highest);
+        if (slice.startsAtEdge[i]) first = stride > 0 ? lowest : highest;
+        if (endMask[i] != 0) last = stride > 0 ? highest : lowest;
         const std::int64_t distance = stride > 0 ? last - first : first - last, step = std::abs(stride);
         slice.begin[i] = first;
         slice.sizes[i] = distance > 0 ? (distance + step - 1) / step : 0;
@@ -108,43 +124,47 @@ Slice sliceByIndex(Call& call, const Shape& shape, const std::vector<bool>& sing
     return slice;
 }
 
-std::vector<bool> squeezedDimensions(Call& call, std::size_t rank) {
-    std::vector<bool> single;
-    for (const std::int64_t mask : perDimension(call, "squeeze_mask", rank, 0)) single.push_back(mask != 0);
-    return single;
+/// Returns for each dimension whether it is squeezed: only one of its indices is taken, and the result of the
+/// operation lacks the dimension.
+std::vector<bool> squeezeMask(Call& call, std::size_t rank) {
+    std::vector<bool> isSqueezed;
+    for (const std::int64_t mask : perDimension(call, "squeeze_mask", rank, 0))
+        isSqueezed.push_back(mask != 0);
+    return isSqueezed;
 }
 
-/// Removes the dimensions in which only one index is taken.
-Shape squeezed(const Shape& sizes, const std::vector<bool>& single) {
+/// Returns the sizes of a slice without the dimensions that are squeezed.
+Shape squeezed(const Shape& sizes, const std::vector<bool>& isSqueezed) {
     Shape result;
     for (std::size_t i = 0; i < sizes.size(); ++i)
-        if (!single[i]) result.push_back(sizes[i]);
+        if (!isSqueezed[i]) result.push_back(sizes[i]);
     return result;
 }
 
-/// Does the reverse of `squeezed`: returns the sizes of the slice from which a result of that shape comes.
-/// Empty if the result has too many or too few dimensions.
-std::optional<Shape> unsqueezed(const Shape& shape, const std::vector<bool>& single) {
+/// Does the reverse of `squeezed`. If only one row of a matrix is taken, for example, the result [5] comes
+/// from a slice of 1 × 5 elements. Returns nothing if `shape` has too many or too few dimensions.
+std::optional<Shape> unsqueezed(const Shape& shape, const std::vector<bool>& isSqueezed) {
     Shape sizes;
     auto next = shape.begin();
-    for (const bool isSingle : single) {
-        if (!isSingle && next == shape.end()) return std::nullopt;
-        sizes.push_back(isSingle ? 1 : *next++);
+    for (const bool isMissing : isSqueezed) {
+        if (!isMissing && next == shape.end()) return std::nullopt;
+        sizes.push_back(isMissing ? 1 : *next++);
     }
     return next == shape.end() ? std::optional(sizes) : std::nullopt;
 }
 
-Kernel read(const Operand& x, const Slice& slice, Shape result) {
+/// Returns the kernel that reads a slice. `result` is the shape of its result.
+Kernel readSlice(const Operand& x, const Slice& slice, Shape result) {
     Kernel kernel;
     kernel.results = {{x.type.kind, std::move(result)}};
     if (kernel.results[0].count() == 0) {
         kernel.run = [](const Run&) {};
     } else if (!slice.dynamicBegin && slice.isContiguous()) {
-        kernel.views = {{x, slice.offset(nullptr)}};
+        kernel.views = {{.input = x, .offset = slice.offset()}};
     } else {
         const StridedCopy copy(slice.sizes, slice.steps(), rowMajorSteps(slice.sizes));
         kernel.run = [=](const Run& run) {
-            copy.run(run.in<Element>(x) + slice.offset(&run), run.out<Element>());
+            copy.run(run.in<AnyElement>(x) + slice.offset(&run), run.out<AnyElement>());
         };
     }
     return kernel;
@@ -153,30 +173,31 @@ Kernel read(const Operand& x, const Slice& slice, Shape result) {
 Kernel sliceByIndex(Call& call) {
     const Operand x = call.input("x");
     const std::size_t rank = x.type.shape.size();
-    const auto single = squeezedDimensions(call, rank);
+    const auto isSqueezed = squeezeMask(call, rank);
     const bool isDynamic = !call.isKnown("begin") || (call.has("end") && !call.isKnown("end"));
-    std::optional<Shape> sizes;
+    // With the declared sizes, the slice can be prepared before its start and end are known.
+    std::optional<Shape> dynamicSizes;
     if (const Shape declared = call.declared().shape; isDynamic && hasKnownSizes(declared))
-        sizes = unsqueezed(declared, single);
-    const Slice slice = sliceByIndex(call, x.type.shape, single, sizes ? &*sizes : nullptr);
-    return read(x, slice, squeezed(slice.sizes, single));
+        dynamicSizes = unsqueezed(declared, isSqueezed);
+    const Slice slice = sliceFromArguments(call, x.type.shape, isSqueezed, dynamicSizes);
+    return readSlice(x, slice, squeezed(slice.sizes, isSqueezed));
 }
 
 Kernel sliceBySize(Call& call) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
     const std::size_t rank = shape.size();
-    Slice slice{shape,          perDimension(call, "size", rank, -1), Shape(rank, 1),
-                Shape(rank, 0), std::vector<bool>(rank, false),       {}};
+    Slice slice{.shape = shape,
+                .sizes = perDimension(call, "size", rank, -1),
+                .strides = Shape(rank, 1),
+                .begin = Shape(rank, 0),
+                .startsAtEdge = std::vector<bool>(rank, false)};
     // A size of -1 reaches to the end of the tensor, so it requires a known start.
     const bool isDynamic = !call.isKnown("begin") && std::ranges::count(slice.sizes, -1) == 0;
-    if (isDynamic) {
-        slice.dynamicBegin = call.input("begin");
-        if (slice.dynamicBegin->type != TensorType{Kind::integer, {static_cast<std::int64_t>(rank)}})
-            call.refuse("\"begin\" needs one number a dimension");
-    } else {
+    if (isDynamic)
+        slice.dynamicBegin = dynamicBegin(call, rank);
+    else
         slice.begin = perDimension(call, "begin", rank, 0);
-    }
     for (std::size_t i = 0; i < rank; ++i) {
         if (slice.begin[i] < 0) slice.begin[i] += shape[i];
         if (slice.sizes[i] == -1) slice.sizes[i] = shape[i] - slice.begin[i];
@@ -184,29 +205,30 @@ Kernel sliceBySize(Call& call) {
             slice.sizes[i] > shape[i] - slice.begin[i])
             call.refuse("the slice doesn't fit the tensor");
     }
-    return read(x, slice, slice.sizes);
+    return readSlice(x, slice, slice.sizes);
 }
 
 /// Returns a copy of "x" in which a slice is replaced by "update".
 Kernel sliceUpdate(Call& call) {
     const Operand x = call.input("x"), update = call.input("update");
     const std::size_t rank = x.type.shape.size();
-    const auto single = squeezedDimensions(call, rank);
-    const auto sizes = unsqueezed(update.type.shape, single);
+    const auto isSqueezed = squeezeMask(call, rank);
+    const auto sizes = unsqueezed(update.type.shape, isSqueezed);
     if (!sizes || update.type.kind != x.type.kind) call.refuse("\"update\" doesn't fit the slice");
     const bool isDynamic = !call.isKnown("begin") || !call.isKnown("end");
-    const Slice slice = sliceByIndex(call, x.type.shape, single, isDynamic ? &*sizes : nullptr);
+    const Slice slice = sliceFromArguments(call, x.type.shape, isSqueezed, isDynamic ? sizes : std::nullopt);
     if (slice.sizes != *sizes) call.refuse("\"update\" doesn't fit the slice");
     const StridedCopy copy(slice.sizes, rowMajorSteps(slice.sizes), slice.steps());
-    const auto bytes = static_cast<std::size_t>(x.type.count()) * sizeof(Element);
+    const auto bytes = static_cast<std::size_t>(x.type.bytes());
     Kernel kernel;
     kernel.results = {x.type};
-    // An update of the tensor's own type covers all of it, and must not be overwritten before it is read.
+    // Only inputs of the result's type can be overwritten. These mustn't include "update", which is read
+    // after "x" has been copied.
     kernel.mayOverwriteInput = update.type != x.type;
     kernel.run = [=](const Run& run) {
-        Element* const to = run.out<Element>();
-        if (to != run.in<Element>(x)) std::memcpy(to, run.in<Element>(x), bytes);
-        copy.run(run.in<Element>(update), to + slice.offset(&run));
+        AnyElement* const to = run.out<AnyElement>();
+        if (to != run.in<AnyElement>(x)) std::memcpy(to, run.in<AnyElement>(x), bytes);
+        copy.run(run.in<AnyElement>(update), to + slice.offset(&run));
     };
     return kernel;
 }

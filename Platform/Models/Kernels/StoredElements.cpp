@@ -5,6 +5,7 @@
 #include "Platform/Models/MLModelError.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <type_traits>
 
@@ -13,13 +14,13 @@ namespace {
 
 /// Converts elements that may not be aligned. 64-bit integers are clamped to 32 bits.
 template<typename From, typename To>
-void widen(const std::byte* data, To* to, std::int64_t count) {
+void convertUnaligned(const std::byte* data, To* to, std::int64_t count) {
+    constexpr From lowest = std::is_signed_v<From> ? static_cast<From>(INT32_MIN) : From{0};
     for (std::int64_t i = 0; i < count; ++i) {
         From element;
         std::memcpy(&element, data + i * static_cast<std::int64_t>(sizeof(From)), sizeof(From));
         if constexpr (sizeof(From) > sizeof(To) && std::is_integral_v<To>)
-            to[i] = static_cast<To>(
-                std::clamp<From>(element, 0 - (std::is_signed_v<From> ? From{1} << 31 : 0), INT32_MAX));
+            to[i] = static_cast<To>(std::clamp<From>(element, lowest, INT32_MAX));
         else
             to[i] = static_cast<To>(element);
     }
@@ -52,7 +53,8 @@ void readBits(const std::byte* data, int bits, bool isSigned, std::int64_t first
             unsigned window = bytes[place / 8];
             if (shift + bits > 8) window |= unsigned{bytes[place / 8 + 1]} << 8;
             const int value = static_cast<int>(window >> shift & ((1u << bits) - 1));
-            to[i] = isSigned && value >> (bits - 1) ? value - (1 << bits) : value;
+            const bool isNegative = isSigned && value >> (bits - 1) != 0;
+            to[i] = isNegative ? value - (1 << bits) : value;
         }
     }
 }
@@ -67,44 +69,44 @@ void readElements(const std::byte* data, ElementType element, std::int64_t first
     case ElementType::fp16:
         if (reinterpret_cast<std::uintptr_t>(from) % alignof(Float16) == 0)
             return convert(reinterpret_cast<const Float16*>(from), reals, static_cast<std::size_t>(count));
-        return widen<Float16>(from, reals, count);
+        return convertUnaligned<Float16>(from, reals, count);
     case ElementType::bf16:
         for (std::int64_t i = 0; i < count; ++i) {
-            // The two bytes are the upper half of a number in single precision.
-            integers[i] = 0;
-            std::memcpy(reinterpret_cast<char*>(integers + i) + 2, from + 2 * i, 2);
+            std::uint16_t upperHalf = 0; // of a number in single precision
+            std::memcpy(&upperHalf, from + 2 * i, sizeof upperHalf);
+            reals[i] = std::bit_cast<float>(std::uint32_t{upperHalf} << 16);
         }
         return;
     case ElementType::fp32:
-        return widen<float>(from, reals, count);
+        return convertUnaligned<float>(from, reals, count);
     case ElementType::fp64:
-        return widen<double>(from, reals, count);
+        return convertUnaligned<double>(from, reals, count);
     case ElementType::boolean:
         for (std::int64_t i = 0; i < count; ++i) integers[i] = from[i] != std::byte{0};
         return;
     case ElementType::int8:
-        return widen<std::int8_t>(from, integers, count);
+        return convertUnaligned<std::int8_t>(from, integers, count);
     case ElementType::int16:
-        return widen<std::int16_t>(from, integers, count);
+        return convertUnaligned<std::int16_t>(from, integers, count);
     case ElementType::uint16:
-        return widen<std::uint16_t>(from, integers, count);
+        return convertUnaligned<std::uint16_t>(from, integers, count);
     case ElementType::int32:
-        return widen<std::int32_t>(from, integers, count);
+        return convertUnaligned<std::int32_t>(from, integers, count);
     case ElementType::uint32:
-        return widen<std::uint32_t>(from, integers, count);
+        return convertUnaligned<std::uint32_t>(from, integers, count);
     case ElementType::int64:
-        return widen<std::int64_t>(from, integers, count);
+        return convertUnaligned<std::int64_t>(from, integers, count);
     case ElementType::uint64:
-        return widen<std::uint64_t>(from, integers, count);
+        return convertUnaligned<std::uint64_t>(from, integers, count);
     case ElementType::int4:
-        return readBits(data, bits, true, first, count, integers);
+        return readBits(data, bits, /*isSigned*/ true, first, count, integers);
     case ElementType::uint1:
     case ElementType::uint2:
     case ElementType::uint3:
     case ElementType::uint4:
     case ElementType::uint6:
     case ElementType::uint8:
-        return readBits(data, bits, false, first, count, integers);
+        return readBits(data, bits, /*isSigned*/ false, first, count, integers);
     case ElementType::string:
         throw MLModelError(MLModelError::Reason::damaged, "The model uses a text where a number is needed.");
     }

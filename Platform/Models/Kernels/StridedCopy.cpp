@@ -10,11 +10,11 @@
 namespace platform::network {
 namespace {
 
-constexpr std::int64_t tile = 16;
+constexpr std::int64_t tileSize = 16; ///< the rows and columns of a tile
 
-/// Transposes a tile of a matrix. `rows` adjacent elements are read and `columns` adjacent elements written
-/// at a time.
-void transposeTile(const std::int32_t* from, std::int64_t fromStep, std::int32_t* to, std::int64_t toStep,
+/// Transposes a tile of a matrix. The elements of a column are adjacent in the source, and those of a row in
+/// the destination.
+void transposeTile(const AnyElement* from, std::int64_t fromStep, AnyElement* to, std::int64_t toStep,
                    std::int64_t rows, std::int64_t columns) {
     std::int64_t row = 0;
     for (; row + 4 <= rows; row += 4) {
@@ -46,80 +46,84 @@ StridedCopy::StridedCopy(const Shape& sizes, const Shape& fromSteps, const Shape
     for (std::size_t i = 0; i < sizes.size(); ++i) {
         if (sizes[i] == 1) continue;
         if (!outer_.empty()) {
+            // Merges this dimension with the one around it if a single loop can cover both: their elements
+            // must be evenly spaced, in the source and in the destination.
             Dimension& last = outer_.back();
-            if (last.from == fromSteps[i] * sizes[i] && last.to == toSteps[i] * sizes[i]) {
+            if (last.fromStep == fromSteps[i] * sizes[i] && last.toStep == toSteps[i] * sizes[i]) {
                 last = {last.size * sizes[i], fromSteps[i], toSteps[i]};
                 continue;
             }
         }
         outer_.push_back({sizes[i], fromSteps[i], toSteps[i]});
     }
-    // The innermost loop has the smallest step in the destination, the one around it the smallest step in the
-    // source. So both write and read adjacent elements, which stay in the cache.
-    const auto takeSmallestStep = [&](auto step) {
+    // The two innermost loops have the smallest steps. So elements that are close to each other are read and
+    // written soon after each other, while they are in the cache.
+    const auto takeSmallest = [&](std::int64_t Dimension::*step) {
         const auto least = std::ranges::min_element(
-            outer_, {}, [&](const Dimension& dimension) { return std::abs(step(dimension)); });
+            outer_, {}, [&](const Dimension& dimension) { return std::abs(dimension.*step); });
         if (least == outer_.end()) return Dimension{};
         const Dimension taken = *least;
         outer_.erase(least);
         return taken;
     };
-    column_ = takeSmallestStep([](const Dimension& dimension) { return dimension.to; });
-    if (column_.from != 1 || column_.to != 1)
-        row_ = takeSmallestStep([](const Dimension& dimension) { return dimension.from; });
+    columns_ = takeSmallest(&Dimension::toStep);
+    // A contiguous row is copied at once. Otherwise, a matrix of several rows makes better use of the cache.
+    const bool isRowContiguous = columns_.fromStep == 1 && columns_.toStep == 1;
+    if (!isRowContiguous) rows_ = takeSmallest(&Dimension::fromStep);
 }
 
-void StridedCopy::run(const std::int32_t* from, std::int32_t* to) const {
+void StridedCopy::run(const AnyElement* from, AnyElement* to) const {
     if (isEmpty_) return;
-    const bool isContiguous = (column_.from == 1 && column_.to == 1) || column_.size == 1;
+    const bool isContiguous = (columns_.fromStep == 1 && columns_.toStep == 1) || columns_.size == 1;
     if (isContiguous && outer_.empty()) {
-        parallelFor(column_.size, 1, [&](std::int64_t first, std::int64_t last) {
+        parallelFor(columns_.size, Cost{1}, [&](std::int64_t first, std::int64_t last) {
             std::memcpy(to + first, from + first, static_cast<std::size_t>(last - first) * sizeof *to);
         });
         return;
     }
 
-    // The work is divided into lines: up to 16 rows of the two innermost loops, for each index of the outer
-    // dimensions.
-    const std::int64_t blocks = (row_.size + tile - 1) / tile;
-    std::int64_t lines = blocks;
-    for (const Dimension& dimension : outer_) lines *= dimension.size;
-    const std::int64_t rows = std::min(row_.size, tile);
-    parallelFor(lines, rows * column_.size * (isContiguous ? 1 : 2),
-                [&](std::int64_t first, std::int64_t last) {
-                    for (std::int64_t line = first; line < last; ++line) {
-                        const std::int32_t* read = from;
-                        std::int32_t* write = to;
-                        std::int64_t rest = line / blocks;
-                        for (auto dimension = outer_.rbegin(); dimension != outer_.rend(); ++dimension) {
-                            const std::int64_t place = rest % dimension->size;
-                            rest /= dimension->size;
-                            read += place * dimension->from;
-                            write += place * dimension->to;
-                        }
-                        if (isContiguous) {
-                            std::memcpy(write, read, static_cast<std::size_t>(column_.size) * sizeof *to);
-                            continue;
-                        }
-                        const std::int64_t firstRow = line % blocks * tile,
-                                           lastRow = std::min(row_.size, firstRow + tile);
-                        for (std::int64_t start = 0; start < column_.size; start += tile) {
-                            const std::int64_t end = std::min(column_.size, start + tile);
-                            if (row_.from == 1 && column_.to == 1) {
-                                transposeTile(read + start * column_.from + firstRow, column_.from,
-                                              write + firstRow * row_.to + start, row_.to, lastRow - firstRow,
-                                              end - start);
-                                continue;
-                            }
-                            for (std::int64_t row = firstRow; row < lastRow; ++row) {
-                                const std::int32_t* const in = read + row * row_.from;
-                                std::int32_t* const out = write + row * row_.to;
-                                for (std::int64_t i = start; i < end; ++i)
-                                    out[i * column_.to] = in[i * column_.from];
-                            }
-                        }
-                    }
-                });
+    // Each matrix of rows and columns is divided into bands of up to 16 rows, and each thread copies some of
+    // the bands.
+    const std::int64_t bandsPerMatrix = (rows_.size + tileSize - 1) / tileSize;
+    std::int64_t bands = bandsPerMatrix;
+    for (const Dimension& dimension : outer_) bands *= dimension.size;
+    const Cost elementCost = isContiguous ? 1 : 2,
+               bandCost = std::min(rows_.size, tileSize) * columns_.size * elementCost;
+    parallelFor(bands, bandCost, [&](std::int64_t first, std::int64_t last) {
+        for (std::int64_t band = first; band < last; ++band) {
+            // Finds the matrix in the source and in the destination.
+            const AnyElement* read = from;
+            AnyElement* write = to;
+            std::int64_t rest = band / bandsPerMatrix;
+            for (auto dimension = outer_.rbegin(); dimension != outer_.rend(); ++dimension) {
+                const std::int64_t index = rest % dimension->size;
+                rest /= dimension->size;
+                read += index * dimension->fromStep;
+                write += index * dimension->toStep;
+            }
+            if (isContiguous) { // there is only one row
+                std::memcpy(write, read, static_cast<std::size_t>(columns_.size) * sizeof *to);
+                continue;
+            }
+            const std::int64_t firstRow = band % bandsPerMatrix * tileSize,
+                               lastRow = std::min(rows_.size, firstRow + tileSize);
+            for (std::int64_t start = 0; start < columns_.size; start += tileSize) {
+                const std::int64_t end = std::min(columns_.size, start + tileSize);
+                if (rows_.fromStep == 1 && columns_.toStep == 1) {
+                    transposeTile(read + start * columns_.fromStep + firstRow, columns_.fromStep,
+                                  write + firstRow * rows_.toStep + start, rows_.toStep, lastRow - firstRow,
+                                  end - start);
+                    continue;
+                }
+                for (std::int64_t row = firstRow; row < lastRow; ++row) {
+                    const AnyElement* const in = read + row * rows_.fromStep;
+                    AnyElement* const out = write + row * rows_.toStep;
+                    for (std::int64_t i = start; i < end; ++i)
+                        out[i * columns_.toStep] = in[i * columns_.fromStep];
+                }
+            }
+        }
+    });
 }
 
 } // namespace platform::network

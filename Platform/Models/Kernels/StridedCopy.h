@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Models/Program/Program.h"
+#include "Platform/Models/Kernels/Kernels.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -16,18 +16,18 @@ public:
     StridedCopy() = default;
     StridedCopy(const Shape& sizes, const Shape& fromSteps, const Shape& toSteps);
 
-    /// `from` and `to` point to the first element of the block. Every element takes four bytes.
-    void run(const std::int32_t* from, std::int32_t* to) const;
+    /// `from` and `to` point to the first element of the block.
+    void run(const AnyElement* from, AnyElement* to) const;
 
 private:
     struct Dimension {
         std::int64_t size = 1;
-        std::int64_t from = 0; ///< step in the source
-        std::int64_t to = 0;   ///< step in the destination
+        std::int64_t fromStep = 0, toStep = 0; ///< in the source and in the destination
     };
-    std::vector<Dimension> outer_; ///< all other dimensions; the last one changes fastest
-    /// The two innermost loops; `column_` writes adjacent elements if any dimension does.
-    Dimension row_, column_;
+    // There is a loop for each dimension. The two innermost loops copy a matrix.
+    Dimension columns_;            ///< the innermost loop, with the smallest step in the destination
+    Dimension rows_;               ///< the loop around it, with the smallest step in the source
+    std::vector<Dimension> outer_; ///< all other loops, from the outside in
     bool isEmpty_ = true;
 };
 

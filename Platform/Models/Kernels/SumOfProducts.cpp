@@ -9,49 +9,50 @@ namespace {
 
 using Factors = std::array<const float*, 4>;
 
-// Computes a · b + c · d for several rows. Bit i of `varying` tells whether factor i varies along a row;
-// otherwise it is a single number.
-template<std::size_t varying>
-LAVENA_VECTORIZED void sumRows(Factors from, const std::array<std::int64_t, 4>& steps, float* to,
-                               std::int64_t rows, std::int64_t run) {
+/// Computes a · b + c · d for several rows. A factor that doesn't vary within a row is a single number there.
+/// `steps` lead from row to row.
+template<bool aVaries, bool bVaries, bool cVaries, bool dVaries>
+LAVENA_VECTORIZED void computeRows(Factors from, const std::array<std::int64_t, 4>& steps, float* to,
+                                   std::int64_t rows, std::int64_t rowLength) {
     for (std::int64_t row = 0; row < rows; ++row) {
         const float *const a = from[0], *const b = from[1], *const c = from[2], *const d = from[3];
 #pragma GCC ivdep
-        for (std::int64_t i = 0; i < run; ++i)
-            to[i] = a[varying & 1 ? i : 0] * b[varying & 2 ? i : 0] +
-                    c[varying & 4 ? i : 0] * d[varying & 8 ? i : 0];
+        for (std::int64_t i = 0; i < rowLength; ++i)
+            to[i] = a[aVaries ? i : 0] * b[bVaries ? i : 0] + c[cVaries ? i : 0] * d[dVaries ? i : 0];
         for (std::size_t n = 0; n < 4; ++n) from[n] += steps[n];
-        to += run;
+        to += rowLength;
     }
 }
 
-using SumRows = void (*)(Factors, const std::array<std::int64_t, 4>&, float*, std::int64_t, std::int64_t);
+using ComputeRows = decltype(&computeRows<true, true, true, true>);
 
-template<std::size_t... all>
-SumRows sumRowsFor(std::size_t varying, std::index_sequence<all...>) {
-    static constexpr SumRows variants[] = {sumRows<all>...};
-    return variants[varying];
+/// Returns the 16 variants of `computeRows`. Bit 0 of the index tells whether a varies, bit 1 whether b does,
+/// and so on.
+template<std::size_t... index>
+constexpr std::array<ComputeRows, 16> allVariants(std::index_sequence<index...>) {
+    return {computeRows<(index & 1) != 0, (index & 2) != 0, (index & 4) != 0, (index & 8) != 0>...};
 }
 
 /// Returns the kernel for a · b + c · d, element by element. A text decoder uses this to insert a new column
-/// into its caches.
+/// into its caches: b is 0 and d is 1 in this column, and the reverse in all others.
 Kernel prepareSumOfProducts(Call& call) {
     const std::array<Operand, 4> factors{realInput(call, "a"), realInput(call, "b"), realInput(call, "c"),
                                          realInput(call, "d")};
     const Broadcast<4> plan(call, {&factors[0].type.shape, &factors[1].type.shape, &factors[2].type.shape,
                                    &factors[3].type.shape});
-    std::size_t varying = 0;
-    for (std::size_t n = 0; n < 4; ++n) varying |= static_cast<std::size_t>(plan.step[n]) << n;
-    const SumRows rows = sumRowsFor(varying, std::make_index_sequence<16>());
+    std::size_t varyingFactors = 0; // one bit for each factor that varies within a row
+    for (std::size_t n = 0; n < 4; ++n)
+        if (plan.elementSteps[n] != 0) varyingFactors |= std::size_t{1} << n;
+    const ComputeRows computeGroup = allVariants(std::make_index_sequence<16>())[varyingFactors];
     Kernel kernel;
     kernel.results = {{Kind::real, plan.shape}};
     kernel.mayOverwriteInput = true;
     kernel.run = [=](const Run& run) {
         float* const to = run.out<float>();
-        plan.walk(2, [&](const auto& at, std::int64_t place, std::int64_t count, std::int64_t length) {
+        plan.forEachRowGroup(Cost{2}, [&](const auto& group) {
             Factors from;
-            for (std::size_t n = 0; n < 4; ++n) from[n] = run.in<float>(factors[n]) + at[n];
-            rows(from, plan.rowStep, to + place, count, length);
+            for (std::size_t n = 0; n < 4; ++n) from[n] = run.in<float>(factors[n]) + group.starts[n];
+            computeGroup(from, plan.rowSteps, to + group.resultOffset, group.rows, group.rowLength);
         });
     };
     return kernel;

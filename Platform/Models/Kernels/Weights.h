@@ -12,8 +12,10 @@ namespace platform::network {
 inline Matrix matrixOf(const Run& run, const Operand& operand, std::int64_t first, std::int64_t rowStep,
                        bool isTransposed) {
     if (operand.type.kind == Kind::half)
-        return {nullptr, rowStep, isTransposed, run.in<Float16>(operand) + first};
-    return {run.in<float>(operand) + first, rowStep, isTransposed};
+        return {.rowStep = rowStep,
+                .isTransposed = isTransposed,
+                .halfPrecision = run.in<Float16>(operand) + first};
+    return {.elements = run.in<float>(operand) + first, .rowStep = rowStep, .isTransposed = isTransposed};
 }
 
 /// The weights of a product. Usually they are constant, and often in half precision or in 8 bits. They are
@@ -21,29 +23,33 @@ inline Matrix matrixOf(const Run& run, const Operand& operand, std::int64_t firs
 class Weights {
 public:
     Weights(Call& call, std::string_view argument)
-        : half_(call.halfPrecision(argument)),
+        : halfPrecision_(call.halfPrecision(argument)),
           eightBits_(call.eightBits(argument)),
           type_(call.typeOf(argument)) {
         if (type_.kind == Kind::integer) call.refuse("its weights must be fractions");
-        if (!half_ && !eightBits_) operand_ = call.input(argument);
+        if (!halfPrecision_ && !eightBits_) operand_ = call.input(argument);
     }
 
     bool areInEightBits() const { return eightBits_ != nullptr; }
 
     const Shape& shape() const { return type_.shape; }
 
-    /// The elements from `first` on as a matrix.
-    Matrix matrix(const Run& run, std::int64_t first, std::int64_t rowStep, bool isTransposed) const {
-        if (eightBits_) return {nullptr, rowStep, isTransposed, nullptr, eightBits_.get(), first};
-        if (half_) return {nullptr, rowStep, isTransposed, half_.get() + first};
-        return matrixOf(run, operand_, first, rowStep, isTransposed);
+    /// Returns the elements from `first` on as a matrix.
+    Matrix matrix(const Run& run, std::int64_t first, std::int64_t rowStep, bool isTransposed = false) const {
+        if (!eightBits_ && !halfPrecision_) return matrixOf(run, operand_, first, rowStep, isTransposed);
+        const Matrix all{.rowStep = rowStep,
+                         .isTransposed = isTransposed,
+                         .halfPrecision = halfPrecision_.get(),
+                         .eightBits = eightBits_.get()};
+        return all.shifted(first);
     }
 
 private:
-    std::shared_ptr<const Float16> half_;
+    // Constant weights set only one of these pointers, or none if they are in single precision.
+    std::shared_ptr<const Float16> halfPrecision_;
     std::shared_ptr<const EightBitMatrix> eightBits_;
     TensorType type_;
-    Operand operand_;
+    Operand operand_; ///< only set if both pointers are null
 };
 
 } // namespace platform::network

@@ -8,27 +8,27 @@
 
 namespace platform::network {
 
-/// Finds the weights of a function that can be held in 8 bits, and converts them. These are large constants
-/// that are multiplied by other matrices. Their rows may also be looked up, but nothing else may read them.
-/// Weights that a product reads column by column are transposed.
+/// Finds the weights of a function that can be held in 8 bits, and converts them. These are large constant
+/// matrices that the function multiplies by others. It may also look up their rows, but must not read them in
+/// any other way. Weights that a product reads column by column are transposed.
 class EightBitWeights {
 public:
-    /// Selects weights with at least `minWidth` rows and columns; none if it is 0.
-    EightBitWeights(const Function& function, std::int64_t minWidth);
+    /// Selects weights with at least `minMatrixWidth` rows and columns; none if it is 0.
+    EightBitWeights(const Function& function, std::int64_t minMatrixWidth);
 
-    bool contains(ValueIndex value) const { return use_[value] != Use::other; }
-    bool isTransposed(ValueIndex value) const { return use_[value] == Use::columns; }
+    bool contains(ValueIndex value) const { return storage_[value] != Storage::unchanged; }
+    bool isTransposed(ValueIndex value) const { return storage_[value] == Storage::byColumn; }
 
     /// Converts a value's elements to an 8-bit constant. `shape` is the value's shape in the program.
     std::shared_ptr<const Constant> make(ValueIndex value, const Shape& shape,
-                                         const Kernel::ComputePiece& elements) const;
-    /// Adjusts the products that read transposed weights.
-    void adaptProducts(Function& function) const;
+                                         const Kernel::ComputePiece& readElements) const;
+    /// Tells the matrix products in the function which weights are now transposed.
+    void updateProducts(Function& function) const;
 
 private:
-    /// How operations read a value: row by row, column by column, or in another way, which rules out 8 bits.
-    enum class Use { other, rows, columns };
-    std::vector<Use> use_;
+    /// How a value is stored if it is a constant: as it was, or in 8 bits, row by row or column by column.
+    enum class Storage { unchanged, byRow, byColumn };
+    std::vector<Storage> storage_; ///< one per value
 };
 
 } // namespace platform::network

@@ -42,117 +42,119 @@ Tensor expand(const Constant& constant) {
         return assembled(type.shape, [&](std::int64_t first, std::int64_t count, float* to) {
             constant.eightBits->read(first, count, to);
         });
-    const std::shared_ptr<const std::byte> held = constant.data->get();
+    const std::shared_ptr<const std::byte> data = constant.data->get();
     Tensor tensor;
     tensor.type = type;
     if ((constant.element == ElementType::fp32 || constant.element == ElementType::int32) &&
-        reinterpret_cast<std::uintptr_t>(held.get()) % 4 == 0) {
-        tensor.memory = std::const_pointer_cast<std::byte>(held); // kernels only read it
+        reinterpret_cast<std::uintptr_t>(data.get()) % 4 == 0) {
+        tensor.memory = std::const_pointer_cast<std::byte>(data); // kernels only read it
         return tensor;
     }
     tensor = Tensor(type);
-    parallelFor(type.count(), 4, [&](std::int64_t first, std::int64_t last) {
-        readElements(held.get(), constant.element, first, last - first, tensor.integers() + first);
+    constexpr std::int64_t costPerElement = 4; // about four operations convert an element
+    parallelFor(type.count(), costPerElement, [&](std::int64_t first, std::int64_t last) {
+        void* const to = tensor.integers() + first; // or reals, which have the same size
+        readElements(data.get(), constant.element, first, last - first, to);
     });
     return tensor;
 }
 
-std::shared_ptr<const void> DerivedConstants::get(const Constant& constant, const std::string& form,
+std::shared_ptr<const void> DerivedConstants::get(const Constant& constant, const std::string& purpose,
                                                   const Make& make) {
-    const Key key{constant.eightBits.get(), constant.data ? constant.data->number : 0, constant.element,
-                  constant.shape, form};
+    const std::uint64_t dataId = constant.data ? constant.data->number : 0;
+    const Key key{constant.eightBits.get(), dataId, constant.element, constant.shape, purpose};
     const std::lock_guard lock(mutex_);
-    std::weak_ptr<const void>& known = known_[key];
-    auto derived = known.lock();
-    if (!derived) known = derived = make(expand(constant));
+    std::weak_ptr<const void>& cached = cache_[key];
+    auto derived = cached.lock();
+    if (!derived) cached = derived = make(expand(constant));
     return derived;
 }
 
 Tensor DerivedConstants::expanded(const Constant& constant) {
     Tensor tensor;
     tensor.type = {kindOf(constant.element), constant.shape};
-    const auto memory = get(constant, "", [](const Tensor& elements) { return elements.memory; });
+    const auto memory = get(constant, "elements", [](const Tensor& elements) { return elements.memory; });
     tensor.memory = std::const_pointer_cast<void>(memory); // kernels only read it
     return tensor;
 }
 
-const std::vector<ValueIndex>& KnownCall::argument(std::string_view name) const {
+const std::vector<ValueIndex>& OperationCall::argument(std::string_view name) const {
     for (const auto& argument : operation_.arguments)
         if (argument.name == name) return argument.values;
     refuse(fmt::format("\"{}\" is missing", name));
 }
 
-ValueIndex KnownCall::single(std::string_view name) const {
+ValueIndex OperationCall::onlyValue(std::string_view name) const {
     const auto& values = argument(name);
     if (values.size() != 1) refuse(fmt::format("\"{}\" must be a single value", name));
     return values[0];
 }
 
-Operand KnownCall::operandFor(ValueIndex index) {
+Operand OperationCall::operandFor(ValueIndex index) {
     const TensorType* type = knownValues_.type(index);
     if (!type) throw NotYetKnown();
-    const auto known = std::find(operands_.begin(), operands_.end(), index);
-    const auto slot = static_cast<std::size_t>(known - operands_.begin());
-    if (known == operands_.end()) operands_.push_back(index);
+    const auto found = std::ranges::find(operands_, index);
+    const auto slot = static_cast<std::size_t>(found - operands_.begin());
+    if (found == operands_.end()) operands_.push_back(index); // into this slot
     return {slot, *type};
 }
 
-Tensor KnownCall::elementsOf(ValueIndex index) const {
+Tensor OperationCall::elementsOf(ValueIndex index) const {
     auto elements = knownValues_.elements(index);
     if (!elements) throw NotYetKnown();
     return std::move(*elements);
 }
 
-ValueType KnownCall::declared(std::size_t result) const {
+ValueType OperationCall::declared(std::size_t result) const {
     if (result >= operation_.results.size()) refuse("it has too few results");
     return knownValues_.value(operation_.results[result]).type;
 }
 
-bool KnownCall::has(std::string_view name) const {
-    return std::any_of(operation_.arguments.begin(), operation_.arguments.end(),
-                       [&](const auto& argument) { return argument.name == name; });
+bool OperationCall::has(std::string_view name) const {
+    return std::ranges::any_of(operation_.arguments,
+                               [&](const auto& argument) { return argument.name == name; });
 }
 
-Operand KnownCall::input(std::string_view name) { return operandFor(single(name)); }
+Operand OperationCall::input(std::string_view name) { return operandFor(onlyValue(name)); }
 
-std::vector<Operand> KnownCall::inputs(std::string_view name) {
+std::vector<Operand> OperationCall::inputs(std::string_view name) {
     std::vector<Operand> operands;
     for (const ValueIndex index : argument(name)) operands.push_back(operandFor(index));
     return operands;
 }
 
-TensorType KnownCall::typeOf(std::string_view name) const {
-    const TensorType* type = knownValues_.type(single(name));
+TensorType OperationCall::typeOf(std::string_view name) const {
+    const TensorType* type = knownValues_.type(onlyValue(name));
     if (!type) throw NotYetKnown();
     return *type;
 }
 
-bool KnownCall::isKnown(std::string_view name) const {
-    const ValueIndex index = single(name);
+bool OperationCall::isKnown(std::string_view name) const {
+    const ValueIndex index = onlyValue(name);
     return knownValues_.value(index).constant || knownValues_.elements(index);
 }
 
-std::shared_ptr<const void> KnownCall::derived(std::string_view name, const std::string& form,
-                                               const DerivedConstants::Make& make) {
-    const ValueIndex index = single(name);
+std::shared_ptr<const void> OperationCall::derived(std::string_view name, const std::string& purpose,
+                                                   const DerivedConstants::Make& make) {
+    const ValueIndex index = onlyValue(name);
     if (const auto& constant = knownValues_.value(index).constant)
-        return knownValues_.derivedConstants.get(*constant, form, make);
+        return knownValues_.derivedConstants.get(*constant, purpose, make);
     return make(elementsOf(index));
 }
 
-Tensor KnownCall::value(std::string_view name) { return elementsOf(single(name)); }
+Tensor OperationCall::value(std::string_view name) { return elementsOf(onlyValue(name)); }
 
-std::vector<Tensor> KnownCall::values(std::string_view name) {
+std::vector<Tensor> OperationCall::values(std::string_view name) {
     std::vector<Tensor> tensors;
     for (const ValueIndex index : argument(name)) tensors.push_back(elementsOf(index));
     return tensors;
 }
 
-std::shared_ptr<const Constant> KnownCall::constant(std::string_view name) const {
-    return knownValues_.value(single(name)).constant;
+std::shared_ptr<const Constant> OperationCall::constant(std::string_view name) const {
+    return knownValues_.value(onlyValue(name)).constant;
 }
 
-Kernel prepare(Call& call, bool inPieces) {
+Kernel prepare(Call& call, bool keepsCompressed) {
     const Operation& operation = call.operation();
     const auto found = kernels().find(operation.type);
     if (found == kernels().end())
@@ -160,8 +162,10 @@ Kernel prepare(Call& call, bool inPieces) {
                                                                   "\" is of the unsupported kind \"" +
                                                                   operation.type + "\".");
     Kernel kernel = found->second(call);
-    if (kernel.pieces && !inPieces) kernel.known = {assembled(kernel.results.at(0).shape, kernel.pieces)};
-    if (!kernel.known.empty()) {
+    // `pieces` is a function that unpacks any piece of compressed weights. Here it unpacks all of them.
+    if (kernel.pieces && !keepsCompressed)
+        kernel.known = {assembled(kernel.results.at(0).shape, kernel.pieces)};
+    if (!kernel.known.empty()) { // the results are already computed
         kernel.results.clear();
         for (const Tensor& tensor : kernel.known) kernel.results.push_back(tensor.type);
     }
@@ -172,16 +176,22 @@ Kernel prepare(Call& call, bool inPieces) {
     return kernel;
 }
 
+std::shared_ptr<void> allocateForRun(std::size_t bytes) {
+    // The constructor of a tensor throws the `MLModelError` if the size is impossible.
+    const auto elementCount = static_cast<std::int64_t>((bytes + 3) / 4); // of four bytes each
+    return Tensor({Kind::integer, {elementCount}}).memory;
+}
+
 std::vector<Tensor> runOnce(const Kernel& kernel, const std::vector<Tensor>& operands) {
-    if (!kernel.known.empty()) return kernel.known;
+    if (!kernel.known.empty()) return kernel.known; // the results are already computed
     std::vector<Tensor> results;
-    if (!kernel.views.empty()) {
+    if (!kernel.views.empty()) { // the results are parts of the operands
         for (std::size_t i = 0; i < kernel.views.size(); ++i) {
             const auto& memory = operands[kernel.views[i].input.slot].memory;
             Tensor view;
             view.type = kernel.results[i];
-            view.memory = {memory, static_cast<std::byte*>(memory.get()) +
-                                       kernel.views[i].offset * view.type.elementBytes()};
+            const std::int64_t offset = kernel.views[i].offset * view.type.elementBytes();
+            view.memory = {memory, static_cast<std::byte*>(memory.get()) + offset};
             results.push_back(std::move(view));
         }
         return results;
@@ -193,13 +203,13 @@ std::vector<Tensor> runOnce(const Kernel& kernel, const std::vector<Tensor>& ope
         results.emplace_back(type);
         outputs.push_back(results.back().memory.get());
     }
-    const Tensor scratch({Kind::integer, {static_cast<std::int64_t>(kernel.scratchBytes / 4 + 1)}});
-    kernel.run({inputs.data(), outputs.data(), scratch.memory.get()});
+    const std::shared_ptr<void> scratch = allocateForRun(kernel.scratchBytes);
+    kernel.run({inputs.data(), outputs.data(), scratch.get()});
     return results;
 }
 
 std::vector<Tensor> evaluate(const Operation& operation, const KnownValues& knownValues) {
-    KnownCall call(operation, knownValues);
+    OperationCall call(operation, knownValues);
     const Kernel kernel = prepare(call);
     std::vector<Tensor> operands;
     for (const ValueIndex index : call.operands()) {
@@ -217,7 +227,7 @@ std::vector<ValueIndex> valuesReadBy(const Operation& operation) {
     for (const auto& argument : operation.arguments)
         reads.insert(reads.end(), argument.values.begin(), argument.values.end());
     for (const auto& [name, block] : operation.blocks)
-        reads.insert(reads.end(), block.outside.begin(), block.outside.end());
+        reads.insert(reads.end(), block.capturedValues.begin(), block.capturedValues.end());
     std::ranges::sort(reads);
     reads.erase(std::unique(reads.begin(), reads.end()), reads.end());
     return reads;

@@ -2,17 +2,18 @@
 
 #include "Platform/Models/Kernels/Kernels.h"
 
+#include <compare>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <vector>
 
 namespace platform::network {
 
+/// Returns the kind of elements that kernels use for this type of stored elements.
 Kind kindOf(ElementType type);
 
 /// Returns the elements of a constant in the form that kernels read. Constants that are already stored in
@@ -24,25 +25,33 @@ Tensor expand(const Constant& constant);
 /// needs it any more. Thread-safe.
 class DerivedConstants {
 public:
-    explicit DerivedConstants(std::int64_t width = 0) : minQuantizedMatrixWidth(width) {}
-    const std::int64_t minQuantizedMatrixWidth; ///< the setting in `MLModelConfiguration`
+    explicit DerivedConstants(std::int64_t minWidth = 0) : minQuantizedMatrixWidth(minWidth) {}
+    /// The setting in `MLModelConfiguration`. Kernels get it from here, like the constants.
+    const std::int64_t minQuantizedMatrixWidth;
 
     using Make = std::function<std::shared_ptr<const void>(const Tensor&)>;
     /// Returns the data that `make` derives from a constant, and calls `make` only if the data isn't cached
-    /// yet. `form` distinguishes the different data that kernels derive from the same constant, for example
-    /// "winograd".
-    std::shared_ptr<const void> get(const Constant& constant, const std::string& form, const Make& make);
+    /// yet. `purpose` says what the data is for, such as "winograd", because kernels may derive different
+    /// data from the same constant.
+    std::shared_ptr<const void> get(const Constant& constant, const std::string& purpose, const Make& make);
     /// Returns the elements in the form that kernels read. They aren't converted again while they are in use.
     Tensor expanded(const Constant& constant);
 
 private:
-    using Key = std::tuple<const void*, std::uint64_t, ElementType, Shape, std::string>;
+    struct Key {
+        const void* eightBits; ///< address of `Constant::eightBits`; null for other constants
+        std::uint64_t dataId;  ///< `ConstantData::number`; 0 for constants in 8 bits
+        ElementType element;
+        Shape shape;
+        std::string purpose; ///< see `get`
+        auto operator<=>(const Key&) const = default;
+    };
     std::mutex mutex_;
-    std::map<Key, std::weak_ptr<const void>> known_;
+    std::map<Key, std::weak_ptr<const void>> cache_;
 };
 
-/// Answers questions about the values of a function. While the function is planned, some of their types and
-/// elements aren't known yet. While it runs, all are.
+/// What is known about the values of a function. While the function is planned, some of their types and
+/// elements are still unknown. While it runs, all are known.
 class KnownValues {
 public:
     explicit KnownValues(DerivedConstants& constants) : derivedConstants(constants) {}
@@ -59,10 +68,11 @@ public:
 /// Thrown if a `Prepare` function asks for something that is known only during a prediction.
 struct NotYetKnown {};
 
-/// The `Call` that a `Prepare` function receives. It gets its answers from a `KnownValues` object.
-class KnownCall : public Call {
+/// The `Call` that a `Prepare` function receives: an operation, and what is known about its arguments. Throws
+/// `NotYetKnown` if asked for anything else.
+class OperationCall : public Call {
 public:
-    KnownCall(const Operation& operation, const KnownValues& knownValues)
+    OperationCall(const Operation& operation, const KnownValues& knownValues)
         : operation_(operation), knownValues_(knownValues) {}
 
     std::int64_t minQuantizedMatrixWidth() const override {
@@ -75,7 +85,7 @@ public:
     std::vector<Operand> inputs(std::string_view argument) override;
     TensorType typeOf(std::string_view argument) const override;
     bool isKnown(std::string_view argument) const override;
-    std::shared_ptr<const void> derived(std::string_view argument, const std::string& form,
+    std::shared_ptr<const void> derived(std::string_view argument, const std::string& purpose,
                                         const DerivedConstants::Make& make) override;
     Tensor value(std::string_view argument) override;
     std::vector<Tensor> values(std::string_view argument) override;
@@ -90,7 +100,7 @@ public:
 
 private:
     const std::vector<ValueIndex>& argument(std::string_view name) const;
-    ValueIndex single(std::string_view name) const;
+    ValueIndex onlyValue(std::string_view name) const;
     Operand operandFor(ValueIndex index);
     Tensor elementsOf(ValueIndex index) const;
 
@@ -101,10 +111,13 @@ private:
     std::map<std::string, std::pair<std::vector<TensorType>, std::shared_ptr<const PlannedBlock>>> lastPlans_;
 };
 
-/// Prepares an operation. Throws an `MLModelError` with `unsupported` if there is no kernel for it. If
-/// `inPieces` is set, a constant that can be computed piece by piece isn't computed yet: the caller then uses
-/// `Kernel::pieces`.
-Kernel prepare(Call& call, bool inPieces = false);
+/// Prepares an operation. Throws an `MLModelError` with `unsupported` if there is no kernel for it. If the
+/// operation unpacks compressed weights, that is done immediately. But if `keepsCompressed` is set and the
+/// kernel has `Kernel::pieces`, the caller unpacks them itself, a piece at a time.
+Kernel prepare(Call& call, bool keepsCompressed = false);
+
+/// Allocates memory for a run. Throws an `MLModelError` if a damaged model needs an impossible amount.
+std::shared_ptr<void> allocateForRun(std::size_t bytes);
 
 /// Runs a kernel once, in newly allocated memory. Views still share the memory of their operand.
 std::vector<Tensor> runOnce(const Kernel& kernel, const std::vector<Tensor>& operands);

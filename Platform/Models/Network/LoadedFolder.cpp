@@ -15,8 +15,8 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
-/// Every file of a model with its size and time. They tell whether two models can share what was loaded. A
-/// model that has been downloaded again counts as another one.
+/// Every file of a model with its size and time. Models with the same files share what was loaded. A model
+/// that has been downloaded again counts as another one.
 using Identity = std::map<std::filesystem::path, std::pair<std::uintmax_t, std::filesystem::file_time_type>>;
 
 Identity identify(const std::filesystem::path& location) {
@@ -25,22 +25,25 @@ Identity identify(const std::filesystem::path& location) {
     const auto add = [&](const fs::directory_entry& entry) {
         if (entry.is_regular_file()) files[entry.path()] = {entry.file_size(), entry.last_write_time()};
     };
-    fs::path folder = fs::canonical(location);
-    if (fs::is_regular_file(folder)) {
+    const auto addFolder = [&](const fs::path& folder) {
+        for (const auto& entry : fs::recursive_directory_iterator(folder)) add(entry);
+    };
+    const fs::path target = fs::canonical(location);
+    if (fs::is_regular_file(target)) {
         // The model file of a package: ignore unrelated files beside it. It may be a link to a file that
         // several packages share, each with its own weights.
         const fs::path package = fs::canonical(fs::absolute(location).parent_path());
         add(fs::directory_entry(package / location.filename()));
-        folder = package / "weights";
-        if (!fs::is_directory(folder)) return files;
+        if (fs::is_directory(package / "weights")) addFolder(package / "weights");
+    } else {
+        addFolder(target);
     }
-    for (const auto& entry : fs::recursive_directory_iterator(folder)) add(entry);
     return files;
 }
 
 /// Throws if the runtime lacks an operation. `isInner` is set for the blocks of conditions and loops.
-void checkOperations(const Block& block, bool isInner = false) {
-    for (const Operation& operation : block.operations) {
+void checkOperations(const Body& body, bool isInner = false) {
+    for (const Operation& operation : body.operations) {
         if (isStateOperation(operation) && isInner)
             throw MLModelError(Reason::unsupported,
                                "The model uses a state within a condition or a loop (\"" + operation.name +
@@ -51,7 +54,7 @@ void checkOperations(const Block& block, bool isInner = false) {
             throw MLModelError(Reason::unsupported,
                                "The model uses an operation that this runtime lacks: \"" + operation.type +
                                    "\" (\"" + operation.name + "\").");
-        for (const auto& [name, inner] : operation.blocks) checkOperations(inner.body, true);
+        for (const auto& [name, block] : operation.blocks) checkOperations(block.body, /*isInner=*/true);
     }
 }
 
@@ -59,26 +62,32 @@ void checkOperations(const Block& block, bool isInner = false) {
 
 std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& path,
                                                  std::int64_t minQuantizedMatrixWidth) {
+    // The setting is a part of the key, because it decides how weights are stored.
+    struct Key {
+        Identity files;
+        std::int64_t minQuantizedMatrixWidth;
+        auto operator<=>(const Key&) const = default;
+    };
     static std::mutex mutex;
-    static std::map<std::pair<Identity, std::int64_t>, std::weak_ptr<LoadedFolder>> openFolders;
+    static std::map<Key, std::weak_ptr<LoadedFolder>> openFolders;
 
-    std::pair<Identity, std::int64_t> identity{{}, minQuantizedMatrixWidth};
+    Key key{{}, minQuantizedMatrixWidth};
     try {
-        identity.first = identify(path);
+        key.files = identify(path);
     } catch (const std::filesystem::filesystem_error&) {
         return std::make_shared<LoadedFolder>(path, minQuantizedMatrixWidth); // reports the error in detail
     }
     {
         const std::lock_guard lock(mutex);
         std::erase_if(openFolders, [](const auto& entry) { return entry.second.expired(); });
-        if (const auto found = openFolders.find(identity); found != openFolders.end())
+        if (const auto found = openFolders.find(key); found != openFolders.end())
             if (auto folder = found->second.lock()) return folder;
     }
     auto folder = std::make_shared<LoadedFolder>(path, minQuantizedMatrixWidth);
     const std::lock_guard lock(mutex);
-    auto& known = openFolders[std::move(identity)];
-    if (auto other = known.lock()) return other; // loaded by another thread meanwhile
-    known = folder;
+    std::weak_ptr<LoadedFolder>& shared = openFolders[std::move(key)];
+    if (auto other = shared.lock()) return other; // loaded by another thread meanwhile
+    shared = folder;
     return folder;
 }
 
@@ -91,7 +100,7 @@ LoadedFolder::LoadedFolder(const std::filesystem::path& path, std::int64_t minQu
 }
 
 void LoadedFolder::simplify(Function& function) {
-    foldConstants(function, constants_, unpacked_);
+    foldConstants(function, constants_, unpackedWeights_);
     fuseOperations(function);
     for (Operation& operation : function.body.operations)
         for (auto& [name, block] : operation.blocks) {
@@ -105,21 +114,22 @@ const Function& LoadedFolder::function(const std::string& name) {
     if (found == functions_.end())
         throw MLModelError(Reason::missing, "The model has no function \"" + name + "\".");
     const std::lock_guard lock(mutex_);
-    if (!found->second.isReady) {
+    Entry& entry = found->second;
+    if (!entry.isSimplified) {
         // Work on a copy, so that a failure leaves nothing half done for the next attempt.
-        Function ready = *found->second.function;
+        Function ready = *entry.function;
         checkOperations(ready.body);
         simplify(ready);
-        // Without 8-bit weights, a model keeps all its results in single precision.
+        // Half precision costs some accuracy, so only models that already use 8-bit weights get it.
         if (std::ranges::any_of(
                 ready.values, [](const Value& value) { return value.constant && value.constant->eightBits; }))
             storeReusableResultsInHalfPrecision(ready);
         readInputsInPlace(ready);
         loadConstants(ready);
-        *found->second.function = std::move(ready);
-        found->second.isReady = true;
+        *entry.function = std::move(ready);
+        entry.isSimplified = true;
     }
-    return *found->second.function;
+    return *entry.function;
 }
 
 } // namespace platform::network

@@ -11,12 +11,12 @@
 
 namespace platform::network {
 
-/// The contents of a model folder, shared by all models that are loaded from it. Thread-safe, except that
-/// `function` changes the functions in `program()`.
+/// The contents of a model folder, shared by all models that are loaded from it. Thread-safe. But don't read
+/// the functions in `program()`, because `function` changes them.
 class LoadedFolder {
 public:
-    /// Reads a folder, or returns the one that an existing model was loaded from with the same
-    /// `minQuantizedMatrixWidth`, the setting in `MLModelConfiguration`.
+    /// Reads a folder. If an existing model was loaded from the same files and with the same setting, returns
+    /// what that model uses. The setting is `MLModelConfiguration::minQuantizedMatrixWidth`.
     static std::shared_ptr<LoadedFolder> open(const std::filesystem::path& path,
                                               std::int64_t minQuantizedMatrixWidth = 0);
     explicit LoadedFolder(const std::filesystem::path& path, std::int64_t minQuantizedMatrixWidth = 0);
@@ -26,8 +26,8 @@ public:
     /// The names of the program's functions, in its order.
     const std::vector<std::string>& functionNames() const { return functionNames_; }
 
-    /// Returns the function of that name, ready to be planned. Throws `MLModelError`: `missing` if there is
-    /// none, `unsupported` if there is no kernel for one of its operations.
+    /// Returns the function of that name, simplified and ready for `Plan::make`. Throws `MLModelError`:
+    /// `missing` if there is none, `unsupported` if there is no kernel for one of its operations.
     const Function& function(const std::string& name);
 
 private:
@@ -35,14 +35,14 @@ private:
 
     struct Entry {
         Function* function = nullptr;
-        bool isReady = false; ///< whether it has been simplified
+        bool isSimplified = false;
     };
 
     Program program_;
     DerivedConstants constants_;
     std::vector<std::string> functionNames_;
     std::mutex mutex_; ///< guards the following members
-    UnpackedWeights unpacked_;
+    UnpackedWeights unpackedWeights_;
     std::map<std::string, Entry> functions_;
 };
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/Kernels/Shapes.h"
 #include "Platform/Models/Network/LoadedFolder.h"
 #include "Platform/Models/Network/PlansByShape.h"
 #include "Platform/Models/Package/Package.h"
@@ -50,7 +51,7 @@ public:
         for (const ValueIndex index : function_->body.results)
             outputs_.push_back(portOf(description.outputDescriptionsByName, function_->values[index].name));
         plans_.emplace(*function_, folder_->constants());
-        findFaults();
+        checkFunction();
     }
 
     MLModel::Features predict(const MLFeatureProvider& given, const MLState* state,
@@ -63,36 +64,39 @@ public:
     }
 
 private:
-    /// Makes a plan when the model is loaded, so that a faulty operation is found then and not by the first
-    /// prediction.
+    /// Makes a plan when the model is loaded, to report faulty operations before the first prediction.
     ///
     /// The default size of a flexible input is often its minimum, which is too short for many convolutions.
     /// So longer sizes are tried as well, each four times as long as the last. If several inputs are
-    /// flexible, only the caller knows which sizes go together. Failures prove nothing then and are ignored.
-    void findFaults() {
+    /// flexible, only the caller knows which sizes go together. So fewer sizes are tried then, and the model
+    /// is accepted even if all of them fail.
+    void checkFunction() {
         std::vector<Shape> shapes;
         for (const Port& input : inputs_) shapes.push_back(input.feature->multiArrayConstraint->shape);
-        std::optional<MLModelError> fault;
-        const std::size_t varying = function_->flexibleInputs.size();
-        // The longest size that is tried: 4096 with several flexible inputs, otherwise 65,536.
-        const std::int64_t longest = varying > 1 ? 1 << 12 : 1 << 16;
-        for (std::int64_t length = 4;; length *= 4) {
+        const std::size_t flexibleInputs = function_->flexibleInputs.size();
+        std::int64_t maxLength = 0; // if no input is flexible, there are no other sizes to try
+        if (flexibleInputs == 1) maxLength = 65536;
+        if (flexibleInputs > 1) maxLength = 4096;
+        std::optional<MLModelError> firstFault;
+        for (std::int64_t nextLength = 4;; nextLength *= 4) {
             try {
                 plans_->get(shapes);
                 return;
             } catch (const MLModelError& error) {
-                if (!fault) fault = error;
+                if (!firstFault) firstFault = error;
             }
-            if (varying > 1 && length > longest) return;
-            if (varying == 0 || length > longest) throw *fault;
+            if (nextLength > maxLength) break;
             for (std::size_t i = 0; i < shapes.size(); ++i) {
                 const auto& ranges = inputs_[i].feature->multiArrayConstraint->sizeRanges;
-                for (std::size_t j = 0; j < ranges.size(); ++j)
-                    shapes[i][j] =
-                        std::max(ranges[j].lowerBound,
-                                 ranges[j].upperBound < 0 ? length : std::min(ranges[j].upperBound, length));
+                for (std::size_t j = 0; j < ranges.size(); ++j) {
+                    const bool isUnlimited = ranges[j].upperBound < 0;
+                    const std::int64_t size =
+                        isUnlimited ? nextLength : std::min(ranges[j].upperBound, nextLength);
+                    shapes[i][j] = std::max(ranges[j].lowerBound, size);
+                }
             }
         }
+        if (flexibleInputs <= 1) throw *firstFault;
     }
 
     /// Runs one prediction on each core. If cores shared a prediction, they would wait for each other after
@@ -102,28 +106,31 @@ private:
         std::vector<std::size_t> starts; // index of each group's first prediction
         for (std::size_t i = 0; i < inputs.size(); ++i)
             if (i == 0 || !canReuseResults(*inputs[i - 1], *inputs[i])) starts.push_back(i);
+        const std::size_t groupCount = starts.size();
+        starts.push_back(inputs.size()); // the end of the last group
+        // The groups that remain for the last round may be too few to keep half of the cores busy. All cores
+        // then work together on each of them.
         const auto cores = static_cast<std::size_t>(coresInUse());
-        // The last groups are shared by all cores if there are too few of them to keep half of the cores
-        // busy.
-        const std::size_t rest = starts.size() % cores,
-                          singleCoreGroups = starts.size() - (2 * rest < cores ? rest : 0);
-        starts.push_back(inputs.size());
+        const std::size_t lastGroupCount = groupCount % cores;
+        const bool sharesLastGroups = 2 * lastGroupCount < cores;
+        const std::size_t singleCoreGroupCount = sharesLastGroups ? groupCount - lastGroupCount : groupCount;
 
         std::vector<MLModel::Features> results(inputs.size());
         const auto predictGroup = [&](std::size_t group) {
             for (std::size_t i = starts[group]; i < starts[group + 1]; ++i)
-                results[i] = run(*inputs[i], nullptr, {});
+                results[i] = run(*inputs[i], /*state=*/nullptr, {});
         };
-        runParts(static_cast<std::int64_t>(singleCoreGroups),
+        // These groups run at the same time, one on each core. The remaining ones follow one after the other.
+        runParts(static_cast<std::int64_t>(singleCoreGroupCount),
                  CallableRef([&](std::int64_t group) { predictGroup(static_cast<std::size_t>(group)); }));
-        for (std::size_t group = singleCoreGroups; group + 1 < starts.size(); ++group) predictGroup(group);
+        for (std::size_t group = singleCoreGroupCount; group < groupCount; ++group) predictGroup(group);
         return results;
     }
 
     /// Whether the second prediction can reuse results of the first.
     bool canReuseResults(const MLFeatureProvider& first, const MLFeatureProvider& second) const {
-        const auto& reused = planFor(inputsFrom(first))->plan().reusedInputs();
-        return !reused.empty() && std::all_of(reused.begin(), reused.end(), [&](std::size_t input) {
+        const auto& relevantInputs = planFor(inputsFrom(first))->plan().inputsOfCachedResults();
+        return !relevantInputs.empty() && std::ranges::all_of(relevantInputs, [&](std::size_t input) {
             const auto a = first.multiArray(inputs_[input].name), b = second.multiArray(inputs_[input].name);
             return a && b && a->dataPointer() == b->dataPointer();
         });
@@ -132,36 +139,36 @@ private:
     MLModel::Features run(const MLFeatureProvider& given, const MLState* state,
                           const MLPredictionOptions& options) const {
         Inputs inputs = inputsFrom(given);
-        std::vector<void*> outside = statesFrom(state);
+        std::vector<void*> callerMemory = statesFrom(state); // inputs that are read in place will follow
         const std::shared_ptr<PreparedPlan> prepared = planFor(inputs);
         const Plan& plan = prepared->plan();
         const PreparedPlan::Loan loan(*prepared);
         Plan::Workspace& workspace = *loan.workspace;
 
         std::vector<std::uint64_t> fingerprints;
-        for (const std::size_t input : plan.reusedInputs())
+        for (const std::size_t input : plan.inputsOfCachedResults())
             fingerprints.push_back(inputs.arrays[input] ? fingerprint(*inputs.arrays[input]) : 0);
-        PreparedPlan::Reusable reusable = prepared->reusableFor(fingerprints);
+        const PreparedPlan::CachedResults cached = prepared->cachedResultsFor(fingerprints);
         for (std::size_t i = 0; i < inputs_.size(); ++i) {
             // Inputs in half precision are read in place. The others are copied to the workspace, unless they
-            // are only needed for reusable results that exist already.
+            // are only needed for cached results that exist already.
             if (workspace.input(i).type.kind == Kind::half) {
                 inputs.arrays[i] =
                     inHalfPrecision(inputs.arrays[i], inputs.shapes[i], inputs_[i].feature->defaultValue);
-                outside.push_back(inputs.arrays[i]->dataPointer());
+                callerMemory.push_back(inputs.arrays[i]->dataPointer());
                 continue;
             }
-            if (reusable.isFilled && !plan.isAlwaysRead(i)) continue;
+            if (cached.isFilled && !plan.isAlwaysRead(i)) continue;
             const MLMultiArray place = arrayOver(workspace.input(i));
             if (inputs.arrays[i])
                 copyInParallel(*inputs.arrays[i], place);
             else
                 place.fill(inputs_[i].feature->defaultValue);
         }
-        plan.run(workspace, outside, reusable.results, reusable.isFilled);
-        // `keep` gets a copy, because other predictions may discard what it stores. The memory must stay
-        // alive here: outputs and new states may be in it.
-        if (!reusable.isFilled) prepared->keep(reusable);
+        plan.run(workspace, callerMemory, cached.memory.get(), cached.isFilled);
+        // `prepared` gets a copy of `cached` and may drop it at any time. But outputs and new states may be
+        // in the memory of the cached results, so `cached` itself keeps that memory until this function ends.
+        if (!cached.isFilled) prepared->keep(cached);
 
         auto outputs = writeOutputs(workspace, options);
         plan.updateStates(workspace);
@@ -221,7 +228,7 @@ private:
         try {
             return plans_->get(inputs.shapes);
         } catch (const MLModelError& error) {
-            // The model could usually be planned for other inputs, so its files are intact.
+            // `checkFunction` has accepted the model, so these shapes are at fault and not the files.
             throw MLModelError(error.reason == Reason::damaged ? Reason::invalidInput : error.reason,
                                error.what());
         }
@@ -239,9 +246,8 @@ private:
         return states;
     }
 
-    /// Copies the outputs to new arrays, or to the caller's "backings". All backings are checked before the
-    /// first is written. One of them may also be an input, which the caller needs unchanged for another
-    /// attempt.
+    /// Copies the outputs to new arrays, or to the arrays that the caller provides, the "backings". Checks
+    /// all backings before it writes to the first: one may also be an input, which a failure must not change.
     MLModel::Features writeOutputs(const Plan::Workspace& workspace,
                                    const MLPredictionOptions& options) const {
         std::vector<MLMultiArray> results;
@@ -266,16 +272,14 @@ private:
 
     /// Returns an array that refers to the tensor's elements, without a copy.
     static MLMultiArray arrayOver(const Tensor& tensor) {
-        Shape strides(tensor.type.shape.size(), 1);
-        for (std::size_t i = strides.size(); i-- > 1;)
-            strides[i - 1] = strides[i] * std::max<std::int64_t>(tensor.type.shape[i], 1);
+        const bool isReal = tensor.type.kind == Kind::real;
         return {tensor.memory, tensor.type.shape,
-                tensor.type.kind == Kind::real ? MLMultiArrayDataType::float32 : MLMultiArrayDataType::int32,
-                strides};
+                isReal ? MLMultiArrayDataType::float32 : MLMultiArrayDataType::int32,
+                rowMajorSteps(tensor.type.shape)};
     }
 
-    /// Copies an array, on several threads if it is large. This also wakes the threads for the first
-    /// operations. `to` must be contiguous and not overlap `from`.
+    /// Copies an array, on several threads if it is large. The threads are then already awake when the first
+    /// operation needs them. `to` must be contiguous and not overlap `from`.
     static void copyInParallel(const MLMultiArray& from, const MLMultiArray& to) {
         if (!from.isContiguous()) return to.copyFrom(from);
         const auto part = [](const MLMultiArray& array, std::int64_t first, std::int64_t last) {
@@ -283,7 +287,8 @@ private:
                                 static_cast<std::size_t>(first) * elementSize(array.dataType());
             return MLMultiArray({array.memory(), start}, {last - first}, array.dataType(), {1});
         };
-        parallelFor(to.count(), 1, [&](std::int64_t first, std::int64_t last) {
+        constexpr std::int64_t costPerElement = 1; // in simple operations
+        parallelFor(to.count(), costPerElement, [&](std::int64_t first, std::int64_t last) {
             part(to, first, last).copyFrom(part(from, first, last));
         });
     }

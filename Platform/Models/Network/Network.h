@@ -9,7 +9,8 @@
 
 namespace platform::network {
 
-/// Loads a compiled folder or a package, or shares what another model has loaded from the same files.
+/// Loads a model from a compiled folder "<name>.mlmodelc" or a package "<name>.mlpackage". If another model
+/// was loaded from the same files, shares its contents.
 std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& location,
                                           const MLModelConfiguration& configuration);
 

@@ -38,15 +38,15 @@ private:
 };
 
 std::unique_ptr<Plan::Workspace> Plan::makeWorkspace() const {
-    const Tensor arena({Kind::integer, {static_cast<std::int64_t>(arenaBytes_ / 4)}});
-    auto workspace = makeWorkspace(arena.memory.get());
-    workspace->arena_ = arena.memory;
+    std::shared_ptr<void> arena = allocateForRun(arenaBytes_);
+    auto workspace = makeWorkspace(arena.get());
+    workspace->arena_ = std::move(arena);
     return workspace;
 }
 
 std::unique_ptr<Plan::Workspace> Plan::makeWorkspace(void* arena) const {
     auto workspace = std::make_unique<Workspace>();
-    workspace->regions_.assign(firstOutsideRegion + outsideCount_, 0);
+    workspace->regions_.assign(firstCallerRegion + callerRegionCount_, 0);
     workspace->regions_[arenaRegion] = reinterpret_cast<std::uintptr_t>(arena);
     workspace->dynamicValues_.resize(values_.size());
     workspace->operandPointers_.resize(maxOperands_);
@@ -61,19 +61,17 @@ Tensor Plan::tensorOf(const Workspace& workspace, ValueIndex index) const {
     if (!value.isPlanned) return workspace.dynamicValues_[index];
     Tensor tensor;
     tensor.type = value.type;
-    tensor.memory = {std::shared_ptr<void>(), addressOf(workspace, value.place)};
+    tensor.memory = {std::shared_ptr<void>(), addressOf(workspace, value.place)}; // doesn't own it
     return tensor;
 }
 
-Tensor Plan::makeReusable() const {
-    return Tensor({Kind::integer, {static_cast<std::int64_t>(reusableBytes_ / 4)}});
-}
+std::shared_ptr<void> Plan::allocateCachedResults() const { return allocateForRun(cachedResultsBytes_); }
 
-void Plan::run(Workspace& workspace, const std::vector<void*>& outside, const Tensor& reusable,
+void Plan::run(Workspace& workspace, const std::vector<void*>& callerMemory, void* cachedResults,
                bool isFilled) const {
-    workspace.regions_[reusableRegion] = reinterpret_cast<std::uintptr_t>(reusable.memory.get());
-    const SingleThreaded oneDnn;
-    runSteps(workspace, outside, isFilled ? reusableSteps_ : 0);
+    workspace.regions_[cachedResultsRegion] = reinterpret_cast<std::uintptr_t>(cachedResults);
+    const SingleThreaded oneDnnGuard; // the kernels distribute the work themselves
+    runSteps(workspace, callerMemory, isFilled ? skippableStepCount_ : 0);
     for (std::size_t i = 0; i < workspace.outputs_.size(); ++i)
         workspace.outputs_[i] = tensorOf(workspace, function_.body.results[i]);
 }
@@ -83,12 +81,13 @@ void Plan::runBlock(Workspace& workspace, const std::vector<void*>& parameters) 
     if (!stateUpdates_.empty()) updateStates(workspace);
 }
 
-void Plan::runSteps(Workspace& workspace, const std::vector<void*>& states, std::size_t first) const {
-    for (std::size_t i = 0; i < outsideCount_; ++i)
-        workspace.regions_[firstOutsideRegion + i] = reinterpret_cast<std::uintptr_t>(states.at(i));
+void Plan::runSteps(Workspace& workspace, const std::vector<void*>& callerMemory,
+                    std::size_t firstStep) const {
+    for (std::size_t i = 0; i < callerRegionCount_; ++i)
+        workspace.regions_[firstCallerRegion + i] = reinterpret_cast<std::uintptr_t>(callerMemory.at(i));
     const void** operands = workspace.operandPointers_.data();
     void** results = workspace.resultPointers_.data();
-    for (std::size_t number = first; number < steps_.size(); ++number) {
+    for (std::size_t number = firstStep; number < steps_.size(); ++number) {
         const Step& step = steps_[number];
         if (step.dynamicOperation) {
             runDynamic(step, workspace);
@@ -114,16 +113,15 @@ std::optional<std::vector<TensorType>> Plan::resultTypes() const {
 void Plan::updateStates(Workspace& workspace) const {
     std::vector<Tensor> newValues;
     for (const StateUpdate& update : stateUpdates_) {
-        Tensor tensor = tensorOf(workspace, update.value);
+        const Tensor tensor = tensorOf(workspace, update.newValue);
         // A value in another state's memory would be lost if that state were updated first.
-        const std::size_t region =
-            values_[update.value].isPlanned ? values_[update.value].place.region : arenaRegion;
-        if (region >= firstOutsideRegion && region != firstOutsideRegion + update.state)
-            tensor = copyOf(tensor);
-        newValues.push_back(std::move(tensor));
+        const PlannedValue& value = values_[update.newValue];
+        const bool isInOtherState = value.isPlanned && value.place.region >= firstCallerRegion &&
+                                    value.place.region != update.stateRegion;
+        newValues.push_back(isInOtherState ? copyOf(tensor) : tensor);
     }
     for (std::size_t i = 0; i < newValues.size(); ++i) {
-        void* state = addressOf(workspace, {firstOutsideRegion + stateUpdates_[i].state, 0});
+        void* state = addressOf(workspace, {stateUpdates_[i].stateRegion, 0});
         if (newValues[i].memory.get() != state)
             std::memcpy(state, newValues[i].memory.get(),
                         static_cast<std::size_t>(newValues[i].type.bytes()));

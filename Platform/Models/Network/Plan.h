@@ -11,17 +11,16 @@
 
 namespace platform::network {
 
-/// Whether the operation reads or writes a state. There are no kernels for these operations: the plan does
-/// their work.
+/// Whether the operation reads or writes a state. It has no kernel: the plan does its work.
 bool isStateOperation(const Operation& operation);
 
-/// A function that is ready to run on inputs of certain shapes. Nearly every operation has its kernel.
-/// Intermediate values have their places in one block of memory, the arena. Values that aren't needed at the
-/// same time share space.
+/// A function of a model, ready to run on inputs of certain shapes. Nearly every operation has its kernel.
+/// Intermediate values are in one block of memory, the arena, where values that are needed at different times
+/// share space.
 ///
-/// Callers often repeat some inputs: a text decoder, for example, gets the same recording for every token.
-/// Operations that depend only on such inputs come first, and their results go to separate memory. Later runs
-/// with the same inputs can then skip them and use these reusable results.
+/// Some inputs are often the same in several runs: a text decoder, for example, gets the same recording for
+/// every token. Operations that depend only on such inputs come first, and their results are cached in
+/// separate memory. Later runs with the same recording get these results and skip the operations.
 ///
 /// A plan is immutable, so threads can share it. Each run needs a `Workspace` that no other run is using.
 class Plan {
@@ -31,11 +30,14 @@ public:
     static Plan make(const Function& function, const std::vector<TensorType>& inputs,
                      DerivedConstants& constants);
 
-    /// The parameters of a block, such as the body of a loop. Their elements are in memory outside the plan.
+    /// The parameters of a block, such as the body of a loop.
     struct BlockParameters {
         std::vector<TensorType> types;
-        std::vector<std::optional<Tensor>> elements; ///< one per parameter; empty if runs may change it
-        std::size_t replaced = 0; ///< number of leading parameters that each run replaces by its results
+        /// For each parameter its elements if they are the same in every run, otherwise nothing.
+        std::vector<std::optional<Tensor>> constants;
+        /// How many parameters, from the first one on, are replaced by results. This is for loops: each run
+        /// of the block writes its results over its parameters, and the next run starts with them.
+        std::size_t overwrittenCount = 0;
     };
     /// Plans a block. Pointers to its parameters are passed to each run.
     static Plan makeForBlock(const Function& block, const BlockParameters& parameters,
@@ -55,8 +57,8 @@ public:
     private:
         friend class Plan;
         std::shared_ptr<void> arena_;
-        std::vector<std::uintptr_t> regions_;
-        std::vector<Tensor> dynamicValues_;
+        std::vector<std::uintptr_t> regions_; ///< the address of each region, see `Place`
+        std::vector<Tensor> dynamicValues_;   ///< one per value; only set if the plan doesn't know its type
         std::vector<const void*> operandPointers_;
         std::vector<void*> resultPointers_;
         std::vector<Tensor> inputs_;
@@ -66,26 +68,25 @@ public:
     /// Makes a workspace in the caller's memory, which must have `arenaBytes` and outlive it.
     std::unique_ptr<Workspace> makeWorkspace(void* arena) const;
 
-    /// The indices of the inputs that the reusable results depend on; empty if nothing can be reused.
-    const std::vector<std::size_t>& reusedInputs() const { return reusedInputs_; }
-    /// Allocates memory for the reusable results.
-    Tensor makeReusable() const;
-    /// Whether a run reads this input even if it is given the reusable results.
+    /// The indices of the inputs that the cached results depend on; empty if no operation can be skipped.
+    const std::vector<std::size_t>& inputsOfCachedResults() const { return inputsOfCachedResults_; }
+    std::shared_ptr<void> allocateCachedResults() const;
+    /// Whether a run reads this input even if it gets the cached results.
     bool isAlwaysRead(std::size_t input) const { return isAlwaysRead_[input]; }
 
-    /// Runs the function. `outside` points to its states in order, followed by the inputs that are read in
-    /// place. If `isFilled` is set, `reusable` already holds the reusable results; otherwise the run writes
-    /// them there.
-    void run(Workspace& workspace, const std::vector<void*>& outside, const Tensor& reusable,
+    /// Runs the function. `callerMemory` points to its states in order, followed by the inputs that are read
+    /// in place. `cachedResults` is memory from `allocateCachedResults`. If `isFilled` is set, an earlier run
+    /// with the same `inputsOfCachedResults` has already written its results there, and this run uses them.
+    /// Otherwise, this run writes them.
+    void run(Workspace& workspace, const std::vector<void*>& callerMemory, void* cachedResults,
              bool isFilled) const;
-    /// Runs a block. Afterwards, its first parameters are overwritten with its results, as many as
-    /// `BlockParameters::replaced` says.
+    /// Runs a block. In a loop, its results then replace its parameters, see
+    /// `BlockParameters::overwrittenCount`.
     void runBlock(Workspace& workspace, const std::vector<void*>& parameters) const;
     Tensor blockResult(const Workspace& workspace, std::size_t index) const {
         return tensorOf(workspace, function_.body.results[index]);
     }
-    /// Updates the states, which completes a run. Read the outputs before, because they may be in a state's
-    /// memory.
+    /// Updates the states, which completes a run. Read the outputs before: they may be in a state's memory.
     void updateStates(Workspace& workspace) const;
 
 private:
@@ -94,19 +95,20 @@ private:
     Plan(const Function& function, DerivedConstants& constants)
         : function_(function), constants_(constants) {}
 
-    /// Where the elements of a value are: in one of the workspace's regions of memory, `offset` bytes from
-    /// its start.
+    /// Where the elements of a value are: `offset` bytes from the start of one of the workspace's regions.
     struct Place {
         std::size_t region = 0;
         std::int64_t offset = 0;
     };
-    static constexpr std::size_t constantRegion = 0; ///< starts at address 0, so offsets are addresses
+    /// Constants can be anywhere in memory, so this region begins at address 0, and offsets are addresses.
+    static constexpr std::size_t constantRegion = 0;
     static constexpr std::size_t arenaRegion = 1;
-    static constexpr std::size_t reusableRegion = 2;
-    static constexpr std::size_t firstOutsideRegion = 3; ///< states and inputs outside the plan
+    static constexpr std::size_t cachedResultsRegion = 2;
+    static constexpr std::size_t firstCallerRegion = 3; ///< one region for each pointer passed to a run
 
     struct PlannedValue {
-        bool isPlanned = false; ///< if not, the workspace's `dynamicValues_` has its elements and type
+        /// Whether type and place are known before a run. If not, a run finds them out, see `dynamicValues_`.
+        bool isPlanned = false;
         TensorType type;
         Place place;
     };
@@ -120,8 +122,8 @@ private:
     };
     /// A value that becomes the new contents of a state.
     struct StateUpdate {
-        std::size_t state = 0;
-        ValueIndex value = 0;
+        std::size_t stateRegion = 0;
+        ValueIndex newValue = 0;
     };
 
     static void* addressOf(const Workspace& workspace, const Place& place) {
@@ -129,7 +131,7 @@ private:
                                        static_cast<std::uintptr_t>(place.offset));
     }
     Tensor tensorOf(const Workspace& workspace, ValueIndex value) const;
-    void runSteps(Workspace& workspace, const std::vector<void*>& states, std::size_t first) const;
+    void runSteps(Workspace& workspace, const std::vector<void*>& callerMemory, std::size_t firstStep) const;
     void runDynamic(const Step& step, Workspace& workspace) const;
 
     const Function& function_;
@@ -139,12 +141,12 @@ private:
     std::vector<Step> steps_;
     std::vector<StateUpdate> stateUpdates_;
     std::vector<ValueIndex> inputs_;
-    std::vector<std::size_t> reusedInputs_;
-    std::vector<bool> isAlwaysRead_;
-    std::size_t reusableSteps_ = 0; ///< how many of the first steps make the reusable results
-    std::size_t reusableBytes_ = 0;
+    std::vector<std::size_t> inputsOfCachedResults_;
+    std::vector<bool> isAlwaysRead_;     ///< whether each input is read even by runs with cached results
+    std::size_t skippableStepCount_ = 0; ///< how many of the first steps compute the cached results
+    std::size_t cachedResultsBytes_ = 0;
     std::size_t arenaBytes_ = 64; ///< at least one cache line, so that the arena is never empty
-    std::size_t outsideCount_ = 0;
+    std::size_t callerRegionCount_ = 0;
     std::size_t maxOperands_ = 0;
     std::size_t maxResults_ = 0;
 };

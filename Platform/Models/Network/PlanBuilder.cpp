@@ -2,15 +2,16 @@
 #include "Platform/Models/Network/Plan.h"
 
 #include <algorithm>
+#include <functional>
 #include <limits>
 #include <optional>
 
 namespace platform::network {
 namespace {
 
-// Special numbers of the step that reads a value last. Real steps are numbered from 1.
+// Special times at which a value is read for the last time, see `Builder`.
 constexpr std::size_t never = 0;
-constexpr std::size_t forever = std::numeric_limits<std::size_t>::max();
+constexpr std::size_t afterRun = std::numeric_limits<std::size_t>::max();
 
 ValueIndex argument(const Operation& operation, std::string_view name, std::string_view otherName) {
     for (const auto& candidate : operation.arguments)
@@ -19,77 +20,86 @@ ValueIndex argument(const Operation& operation, std::string_view name, std::stri
     throw MLModelError(MLModelError::Reason::damaged,
                        "Operation \"" + operation.name + "\" lacks \"" + std::string(name) + "\".");
 }
+// The operations on states come in two versions, which name their arguments differently.
 ValueIndex stateOf(const Operation& operation) { return argument(operation, "input", "state"); }
-ValueIndex writtenBy(const Operation& operation) { return argument(operation, "data", "value"); }
+ValueIndex newContentsOfState(const Operation& operation) { return argument(operation, "data", "value"); }
+
+bool writesState(const Operation& operation) {
+    return operation.type == "write_state" || operation.type == "coreml_update_state";
+}
+
+std::int64_t roundedToCacheLine(std::int64_t bytes) { return (bytes + 63) / 64 * 64; }
 
 } // namespace
 
 bool isStateOperation(const Operation& operation) {
-    return operation.type == "read_state" || operation.type == "write_state" ||
-           operation.type == "coreml_update_state";
+    return operation.type == "read_state" || writesState(operation);
 }
 
-/// Makes a plan, one operation after the other. Operations of the reusable part come first. They are numbered
-/// from 1; step 0 is the time before the run, when the inputs are written.
+/// Makes a plan, operation by operation. The skippable ones come first: later runs use their cached results.
+///
+/// Time is counted in operations: the first runs at time 1, the next at time 2. Inputs are written at time 0.
 class Plan::Builder : public KnownValues {
 public:
-    /// Thrown if the reusable part has an operation that must be prepared in every run. The function is then
-    /// planned again without a reusable part.
-    struct NothingToReuse {};
+    /// Thrown if a skippable operation depends on something that only a run knows. The function is then
+    /// planned again without skippable operations.
+    struct CantBeSkipped {};
 
     explicit Builder(Plan& plan)
         : KnownValues(plan.constants_),
           plan_(plan),
           function_(plan.function_),
-          known_(function_.values.size()) {}
-
-    void buildFunction(const std::vector<TensorType>& inputs, const ReusableWork& reusable) {
-        order(reusable);
-        findLifetimes();
-        placeParameters(inputs);
-        addAll();
-        layOut();
-        plan_.reusedInputs_ = reusable.inputs;
-        for (const ValueIndex input : plan_.inputs_)
-            plan_.isAlwaysRead_.push_back(buffers_[known_[input].buffer].lastStep > lastReusable_);
+          details_(function_.values.size()) {
+        for (std::size_t i = 0; i < details_.size(); ++i)
+            if (const auto& constant = function_.values[i].constant)
+                details_[i].type = TensorType{kindOf(constant->element), constant->shape};
     }
 
-    void buildBlock(const BlockParameters& given) {
-        order({});
+    void buildFunction(const std::vector<TensorType>& inputs, const SkippableWork& skippable) {
+        orderOperations(skippable);
+        findLifetimes();
+        placeParameters(inputs);
+        addOperations();
+        placeBuffers();
+        plan_.inputsOfCachedResults_ = skippable.inputs;
+        // Cached results replace the skippable operations, so only inputs that are read later are needed.
+        for (const ValueIndex input : plan_.inputs_) {
+            const Buffer& buffer = buffers_[details_[input].place.buffer];
+            plan_.isAlwaysRead_.push_back(buffer.usedUntil > lastSkippableTime_);
+        }
+    }
+
+    void buildBlock(const BlockParameters& blockParameters) {
+        orderOperations({});
         findLifetimes();
         const auto& parameters = function_.body.parameters;
         for (std::size_t i = 0; i < parameters.size(); ++i) {
-            // A parameter with known elements becomes a constant. Its place in the list of parameters stays
-            // unused.
-            if (given.elements[i]) {
-                setKnown(parameters[i], *given.elements[i]);
-                ++plan_.outsideCount_;
+            // Runs still get a pointer for a constant parameter, but don't use it.
+            if (blockParameters.constants[i]) {
+                setElements(parameters[i], *blockParameters.constants[i]);
+                ++plan_.callerRegionCount_;
                 continue;
             }
-            placeOutside(parameters[i], given.types[i]);
-            buffers_.back().isWritable = i < given.replaced;
+            const bool isWritable = i < blockParameters.overwrittenCount;
+            placeInCallerMemory(parameters[i], blockParameters.types[i], isWritable);
         }
-        addAll();
+        addOperations();
         const auto& results = function_.body.results;
-        for (std::size_t i = 0; i < std::min(given.replaced, results.size()); ++i)
-            if (type(results[i]) && *type(results[i]) == given.types[i])
-                plan_.stateUpdates_.push_back({i, results[i]});
-        layOut();
+        // Overwriting a parameter with a result works like updating a state.
+        for (std::size_t i = 0; i < std::min(blockParameters.overwrittenCount, results.size()); ++i)
+            if (type(results[i]) && *type(results[i]) == blockParameters.types[i])
+                plan_.stateUpdates_.push_back({firstCallerRegion + i, results[i]});
+        placeBuffers();
     }
 
     const Value& value(ValueIndex index) const override { return function_.values[index]; }
 
     const TensorType* type(ValueIndex index) const override {
-        const Known& known = known_[index];
-        if (!known.type && function_.values[index].constant) {
-            const Constant& constant = *function_.values[index].constant;
-            known.type = TensorType{kindOf(constant.element), constant.shape};
-        }
-        return known.type ? &*known.type : nullptr;
+        return details_[index].type ? &*details_[index].type : nullptr;
     }
 
     std::optional<Tensor> elements(ValueIndex index) const override {
-        if (known_[index].elements) return known_[index].elements;
+        if (details_[index].elements) return details_[index].elements;
         if (const auto& constant = function_.values[index].constant)
             return derivedConstants.expanded(*constant);
         return std::nullopt;
@@ -98,370 +108,377 @@ public:
 private:
     static constexpr std::size_t noBuffer = std::numeric_limits<std::size_t>::max();
 
-    /// Memory that holds one or several values. It is in use from `firstStep` to `lastStep`.
+    /// Memory that holds one or several values.
     struct Buffer {
         std::int64_t bytes = 0;
-        std::size_t firstStep = 0;
-        std::size_t lastStep = 0; ///< the last step that reads one of its values
-        Place start;              ///< set by `layOut` for buffers in the arena
+        std::size_t usedFrom = 0;    ///< when its first value is written
+        std::size_t usedUntil = 0;   ///< when one of its values is last read
+        Place start{arenaRegion, 0}; ///< for a buffer in the arena, set by `placeBuffers`
         bool isWritable = true;
     };
-    /// What is known about a value so far. `elements` is set if it doesn't depend on the run.
-    struct Known {
-        mutable std::optional<TensorType> type;
-        std::optional<Tensor> elements;
+    /// Where a value is. It becomes a `Place` when `placeBuffers` has placed the buffers.
+    struct BufferPlace {
         std::size_t buffer = noBuffer;
         std::int64_t offset = 0; ///< in bytes, from the start of the buffer
     };
+    /// What is known about a value so far.
+    struct ValueDetails {
+        std::optional<TensorType> type;
+        std::optional<Tensor> elements; ///< set if they are the same in every run
+        BufferPlace place;
+    };
+    /// Where a step of the plan finds its values.
+    struct StepPlaces {
+        std::vector<BufferPlace> operands, results;
+        BufferPlace scratch;
+    };
 
-    void addAll() {
+    void addOperations() {
         for (std::size_t i = 0; i < order_.size(); ++i) {
-            if (isNeeded_[i]) add(*order_[i], i + 1);
-            if (i + 1 == lastReusable_) plan_.reusableSteps_ = plan_.steps_.size();
+            const std::size_t time = i + 1;
+            if (isNeeded_[i]) add(*order_[i], time);
+            if (time == lastSkippableTime_) plan_.skippableStepCount_ = plan_.steps_.size();
         }
-        for (const ValueIndex output : function_.body.results) makeReadable(output);
-        for (const StateUpdate& update : plan_.stateUpdates_) makeReadable(update.value);
+        for (const ValueIndex output : function_.body.results) placeIfConstant(output);
+        for (const StateUpdate& update : plan_.stateUpdates_) placeIfConstant(update.newValue);
     }
 
-    void order(const ReusableWork& reusable) {
+    void orderOperations(const SkippableWork& skippable) {
         const auto& operations = function_.body.operations;
-        for (const bool isReusable : {true, false}) {
-            for (std::size_t i = 0; i < operations.size(); ++i)
-                if ((!reusable.operations.empty() && reusable.operations[i]) == isReusable)
-                    order_.push_back(&operations[i]);
-            if (isReusable) lastReusable_ = order_.size();
+        std::vector<const Operation*> others;
+        for (std::size_t i = 0; i < operations.size(); ++i) {
+            const bool isSkippable = !skippable.operations.empty() && skippable.operations[i];
+            if (isSkippable)
+                order_.push_back(&operations[i]);
+            else
+                others.push_back(&operations[i]);
         }
+        lastSkippableTime_ = order_.size();
+        order_.insert(order_.end(), others.begin(), others.end());
     }
 
-    /// Finds the last step that reads each value. Goes backwards, because an operation is needed only if a
-    /// later one reads its results.
+    /// Finds out which operations are needed, and when each value is read for the last time. Goes backwards,
+    /// because an operation is needed only if a later one reads its results.
     void findLifetimes() {
         lastRead_.assign(function_.values.size(), never);
         isNeeded_.assign(order_.size(), false);
-        for (const ValueIndex output : function_.body.results) lastRead_[output] = forever;
+        for (const ValueIndex output : function_.body.results) lastRead_[output] = afterRun;
         std::vector<bool> isWritten(function_.values.size(), false);
         for (std::size_t i = order_.size(); i-- > 0;) {
             const Operation& operation = *order_[i];
-            const bool writes = operation.type == "write_state" || operation.type == "coreml_update_state";
-            isNeeded_[i] =
-                writes || std::any_of(operation.results.begin(), operation.results.end(),
-                                      [&](ValueIndex result) { return lastRead_[result] != never; });
-            if (!isNeeded_[i]) continue;
-            if (writes) {
-                // The written value becomes the state's only when the run ends, so it is needed until then.
-                lastRead_[writtenBy(operation)] = forever;
+            if (writesState(operation)) {
+                isNeeded_[i] = true;
+                // States are updated after the run, so their new contents are needed until then.
+                lastRead_[newContentsOfState(operation)] = afterRun;
                 isWritten[stateOf(operation)] = true;
                 continue;
             }
+            isNeeded_[i] = std::ranges::any_of(operation.results,
+                                               [&](ValueIndex result) { return lastRead_[result] != never; });
+            if (!isNeeded_[i]) continue;
+            const std::size_t time = i + 1;
             for (const ValueIndex read : valuesReadBy(operation))
-                lastRead_[read] = std::max(lastRead_[read], i + 1);
+                lastRead_[read] = std::max(lastRead_[read], time);
         }
+        // A state that isn't written must outlive the run unchanged, so no result may take its memory.
         for (const ValueIndex parameter : function_.body.parameters)
             if (function_.values[parameter].type.isState && !isWritten[parameter])
-                lastRead_[parameter] = forever;
+                lastRead_[parameter] = afterRun;
     }
 
     void placeParameters(const std::vector<TensorType>& inputs) {
         for (const ValueIndex parameter : function_.body.parameters) {
             const ValueType& declared = function_.values[parameter].type;
             if (declared.isState)
-                placeOutside(parameter, {kindOf(declared.element), declared.shape});
+                placeInCallerMemory(parameter, {kindOf(declared.element), declared.shape},
+                                    /*isWritable=*/true);
             else
                 plan_.inputs_.push_back(parameter);
         }
         for (std::size_t i = 0; i < plan_.inputs_.size(); ++i) {
-            if (inputs.at(i).kind != Kind::half) {
-                placeInNewBuffer(plan_.inputs_[i], inputs[i], 0);
-                continue;
-            }
-            placeOutside(plan_.inputs_[i], inputs[i]);
-            buffers_.back().isWritable = false;
+            // Inputs in half precision are read in place, and the caller may still need them.
+            if (inputs.at(i).kind == Kind::half)
+                placeInCallerMemory(plan_.inputs_[i], inputs[i], /*isWritable=*/false);
+            else
+                placeInNewBuffer(plan_.inputs_[i], inputs[i], /*time=*/0);
         }
     }
 
-    // Places a parameter in memory that is passed to each run.
-    void placeOutside(ValueIndex parameter, const TensorType& type) {
-        placeInNewBuffer(parameter, type, 0);
-        buffers_.back().start = {firstOutsideRegion + plan_.outsideCount_++, 0};
+    // Places a parameter in memory that the caller passes to each run.
+    void placeInCallerMemory(ValueIndex parameter, const TensorType& type, bool isWritable) {
+        placeInNewBuffer(parameter, type, /*time=*/0);
+        buffers_.back().start = {firstCallerRegion + plan_.callerRegionCount_++, 0};
+        buffers_.back().isWritable = isWritable;
     }
 
-    // Places a value in memory of its own, which is in use from `step` on.
-    void placeInNewBuffer(ValueIndex value, const TensorType& type, std::size_t step) {
-        known_[value].type = type;
-        known_[value].buffer = buffers_.size();
-        known_[value].offset = 0;
-        buffers_.push_back({type.bytes(), step, std::max(lastRead_[value], step), {arenaRegion, 0}, true});
+    // Places a value that is written at this time in memory of its own.
+    void placeInNewBuffer(ValueIndex value, const TensorType& type, std::size_t time) {
+        details_[value].type = type;
+        details_[value].place = {buffers_.size(), 0};
+        buffers_.push_back(
+            {.bytes = type.bytes(), .usedFrom = time, .usedUntil = std::max(lastRead_[value], time)});
+    }
+
+    // Returns new memory that only the operation at this time uses.
+    BufferPlace temporaryBuffer(std::int64_t bytes, std::size_t time) {
+        buffers_.push_back({.bytes = bytes, .usedFrom = time, .usedUntil = time});
+        return {buffers_.size() - 1, 0};
     }
 
     // Places a value in memory that another value already uses, for example if it is a view of that value.
-    void placeInBuffer(ValueIndex value, const TensorType& type, std::size_t buffer, std::int64_t offset) {
-        known_[value].type = type;
-        known_[value].buffer = buffer;
-        known_[value].offset = offset;
-        buffers_[buffer].lastStep = std::max(buffers_[buffer].lastStep, lastRead_[value]);
+    void placeInBuffer(ValueIndex value, const TensorType& type, const BufferPlace& place) {
+        details_[value].type = type;
+        details_[value].place = place;
+        buffers_[place.buffer].usedUntil = std::max(buffers_[place.buffer].usedUntil, lastRead_[value]);
     }
 
-    // Gives a constant a buffer, so that kernels can read it.
-    void makeReadable(ValueIndex value) {
-        Known& known = known_[value];
-        if (known.buffer != noBuffer) return;
+    // If a value is the same in every run, lets kernels read it where it is now.
+    void placeIfConstant(ValueIndex value) {
+        ValueDetails& details = details_[value];
+        if (details.place.buffer != noBuffer) return;
         const auto tensor = elements(value);
         if (!tensor) return; // known only during a run
         plan_.keptAlive_.push_back(tensor->memory);
-        known.type = tensor->type;
-        known.buffer = buffers_.size();
-        Buffer buffer;
-        buffer.start = {constantRegion,
-                        static_cast<std::int64_t>(reinterpret_cast<std::intptr_t>(tensor->memory.get()))};
-        buffer.isWritable = false;
-        buffers_.push_back(buffer);
+        details.type = tensor->type;
+        details.place = {buffers_.size(), 0};
+        // `constantRegion` is the whole address space, so an offset in it is an address.
+        const auto address = reinterpret_cast<std::intptr_t>(tensor->memory.get());
+        buffers_.push_back({.start = {constantRegion, address}, .isWritable = false});
     }
 
-    void add(const Operation& operation, std::size_t step) {
+    void add(const Operation& operation, std::size_t time) {
         if (isStateOperation(operation)) return addStateOperation(operation);
-        KnownCall call(operation, *this);
+        OperationCall call(operation, *this);
         std::optional<Kernel> kernel;
         try {
             kernel = prepare(call);
         } catch (const NotYetKnown&) {
-            return addDynamic(operation, step);
+            return addDynamic(operation, time);
         }
         const auto& results = operation.results;
-        if (!kernel->known.empty()) {
-            for (std::size_t i = 0; i < results.size(); ++i) setKnown(results[i], kernel->known[i]);
+        const std::vector<ValueIndex>& operands = call.operands();
+        if (!kernel->known.empty()) { // the results are already computed
+            for (std::size_t i = 0; i < results.size(); ++i) setElements(results[i], kernel->known[i]);
             return;
         }
-        // The result is the same in every run, so it is computed now.
-        if (allKnown(call.operands()) && !isRandom(operation)) {
-            std::vector<Tensor> operands;
-            for (const ValueIndex operand : call.operands()) operands.push_back(*elements(operand));
-            const auto tensors = runOnce(*kernel, operands);
-            for (std::size_t i = 0; i < results.size(); ++i) setKnown(results[i], tensors[i]);
+        // If the results are the same in every run, they are computed now.
+        if (areConstant(operands) && !isRandom(operation)) {
+            std::vector<Tensor> inputs;
+            for (const ValueIndex operand : operands) inputs.push_back(*elements(operand));
+            const std::vector<Tensor> outputs = runOnce(*kernel, inputs);
+            for (std::size_t i = 0; i < results.size(); ++i) setElements(results[i], outputs[i]);
             return;
         }
-        for (const ValueIndex operand : call.operands()) makeReadable(operand);
-        if (!kernel->views.empty()) {
+        for (const ValueIndex operand : operands) placeIfConstant(operand);
+        if (!kernel->views.empty()) { // the results are parts of the operands
             for (std::size_t i = 0; i < results.size(); ++i) {
-                const Known& source = known_[call.operands()[kernel->views[i].input.slot]];
-                placeInBuffer(results[i], kernel->results[i], source.buffer,
-                              source.offset + kernel->views[i].offset * source.type->elementBytes());
+                const Kernel::View& view = kernel->views[i];
+                const ValueDetails& viewed = details_[operands[view.input.slot]];
+                BufferPlace place = viewed.place;
+                place.offset += view.offset * viewed.type->elementBytes();
+                placeInBuffer(results[i], kernel->results[i], place);
             }
             return;
         }
-        addStep(operation, std::move(*kernel), call.operands(), step);
+        addStep(operation, std::move(*kernel), operands, time);
     }
 
+    // Adds an operation whose kernel has to run.
     void addStep(const Operation& operation, Kernel kernel, const std::vector<ValueIndex>& operands,
-                 std::size_t step) {
-        Draft draft;
-        for (const ValueIndex operand : operands)
-            draft.operands.push_back({known_[operand].buffer, known_[operand].offset});
-        const Known* const overwritten =
-            kernel.mayOverwriteInput ? inputToOverwrite(kernel.results[0], operands, step) : nullptr;
+                 std::size_t time) {
+        StepPlaces places;
+        for (const ValueIndex operand : operands) places.operands.push_back(details_[operand].place);
+        const ValueDetails* const overwritten =
+            kernel.mayOverwriteInput ? inputToOverwrite(kernel.results[0], operands, time) : nullptr;
         for (std::size_t i = 0; i < kernel.results.size(); ++i) {
             if (i >= operation.results.size()) {
                 // The program names fewer results than the kernel writes.
-                draft.results.push_back({buffers_.size(), 0});
-                buffers_.push_back({kernel.results[i].bytes(), step, step, {arenaRegion, 0}, true});
+                places.results.push_back(temporaryBuffer(kernel.results[i].bytes(), time));
                 continue;
             }
             const ValueIndex result = operation.results[i];
             if (i == 0 && overwritten)
-                placeInBuffer(result, kernel.results[0], overwritten->buffer, overwritten->offset);
+                placeInBuffer(result, kernel.results[0], overwritten->place);
             else
-                placeInNewBuffer(result, kernel.results[i], step);
-            draft.results.push_back({known_[result].buffer, known_[result].offset});
+                placeInNewBuffer(result, kernel.results[i], time);
+            places.results.push_back(details_[result].place);
         }
-        if (kernel.scratchBytes > 0) {
-            draft.scratch = {buffers_.size(), 0};
-            buffers_.push_back(
-                {static_cast<std::int64_t>(kernel.scratchBytes), step, step, {arenaRegion, 0}, true});
-        }
+        if (kernel.scratchBytes > 0)
+            places.scratch = temporaryBuffer(static_cast<std::int64_t>(kernel.scratchBytes), time);
         plan_.maxOperands_ = std::max(plan_.maxOperands_, operands.size());
         plan_.maxResults_ = std::max(plan_.maxResults_, kernel.results.size());
-        plan_.steps_.push_back({std::move(kernel), {}, {}, {}, nullptr});
-        drafts_.push_back(std::move(draft));
+        plan_.steps_.push_back({.kernel = std::move(kernel)});
+        stepPlaces_.push_back(std::move(places));
     }
 
     // Returns an input that the result can overwrite, or null. The input must have the result's type, and no
-    // later step may read it.
-    const Known* inputToOverwrite(const TensorType& result, const std::vector<ValueIndex>& operands,
-                                  std::size_t step) const {
+    // later operation may read it.
+    const ValueDetails* inputToOverwrite(const TensorType& result, const std::vector<ValueIndex>& operands,
+                                         std::size_t time) const {
         for (const ValueIndex operand : operands) {
-            const Known& known = known_[operand];
-            const Buffer& buffer = buffers_[known.buffer];
-            if (!buffer.isWritable || buffer.lastStep > step || *known.type != result) continue;
-            // Steps of the reusable part must not overwrite the inputs of the function. Later steps must not
-            // overwrite the reusable results.
-            if (step <= lastReusable_ ? buffer.firstStep == 0 : isReusable(buffer)) continue;
-            // This step must not read another part of the same buffer.
-            if (std::all_of(operands.begin(), operands.end(), [&](ValueIndex other) {
-                    return known_[other].buffer != known.buffer ||
-                           (known_[other].offset == known.offset &&
-                            known_[other].type->shape == result.shape);
-                }))
-                return &known;
+            const ValueDetails& input = details_[operand];
+            const Buffer& buffer = buffers_[input.place.buffer];
+            if (!buffer.isWritable || buffer.usedUntil > time || *input.type != result) continue;
+            // Skippable operations write cached results, which need memory that outlives the run, unlike that
+            // of the function's inputs. The other operations must not overwrite cached results.
+            const bool isSkippable = time <= lastSkippableTime_;
+            if (isSkippable && buffer.usedFrom == 0) continue;
+            if (!isSkippable && isFromSkippableOperation(buffer)) continue;
+            const bool readsOtherPart = std::ranges::any_of(operands, [&](ValueIndex other) {
+                const BufferPlace& place = details_[other].place;
+                const bool isSamePart =
+                    place.offset == input.place.offset && details_[other].type->shape == result.shape;
+                return place.buffer == input.place.buffer && !isSamePart;
+            });
+            if (!readsOtherPart) return &input;
         }
         return nullptr;
     }
 
-    bool isReusable(const Buffer& buffer) const {
-        return buffer.firstStep > 0 && buffer.firstStep <= lastReusable_;
+    bool isFromSkippableOperation(const Buffer& buffer) const {
+        return buffer.usedFrom > 0 && buffer.usedFrom <= lastSkippableTime_;
     }
 
     // Adds an operation that every run has to prepare, because it depends on values that only a run knows.
-    void addDynamic(const Operation& operation, std::size_t step) {
-        if (step <= lastReusable_) throw NothingToReuse();
-        for (const ValueIndex read : valuesReadBy(operation))
-            if (function_.values[read].type.element != ElementType::string) makeReadable(read);
+    void addDynamic(const Operation& operation, std::size_t time) {
+        if (time <= lastSkippableTime_) throw CantBeSkipped();
+        for (const ValueIndex operand : valuesReadBy(operation))
+            if (function_.values[operand].type.element != ElementType::string) placeIfConstant(operand);
         for (const ValueIndex result : operation.results) {
             const ValueType& declared = function_.values[result].type;
-            const auto& shape = declared.shape;
-            if (std::find(shape.begin(), shape.end(), ValueType::unknown) == shape.end())
-                placeInNewBuffer(result, {kindOf(declared.element), shape}, step);
+            if (std::ranges::count(declared.shape, ValueType::unknown) == 0)
+                placeInNewBuffer(result, {kindOf(declared.element), declared.shape}, time);
         }
-        plan_.steps_.push_back({{}, {}, {}, {}, &operation});
-        drafts_.push_back({});
+        plan_.steps_.push_back({.dynamicOperation = &operation});
+        stepPlaces_.push_back({});
     }
 
-    // Adds the reading or writing of a state, which takes no step. A value that is read is an alias of the
-    // state's memory, or of the value written last. Writing is recorded and done when the run ends.
+    // Adds the reading or writing of a state, for which no kernel has to run. What is read is an alias of the
+    // state's memory, or of the new contents if they were written before. The state is updated after the run.
     void addStateOperation(const Operation& operation) {
         const ValueIndex state = stateOf(operation);
         const auto& parameters = function_.body.parameters;
-        if (!function_.values[state].type.isState ||
-            std::find(parameters.begin(), parameters.end(), state) == parameters.end())
+        if (!function_.values[state].type.isState || std::ranges::find(parameters, state) == parameters.end())
             throw MLModelError(MLModelError::Reason::damaged,
                                "Operation \"" + operation.name + "\" needs a state.");
-        const std::size_t number = buffers_[known_[state].buffer].start.region - firstOutsideRegion;
-        const auto update = std::find_if(plan_.stateUpdates_.begin(), plan_.stateUpdates_.end(),
-                                         [&](const auto& candidate) { return candidate.state == number; });
+        const std::size_t region = buffers_[details_[state].place.buffer].start.region;
+        const auto update = std::ranges::find_if(
+            plan_.stateUpdates_, [&](const auto& candidate) { return candidate.stateRegion == region; });
         if (operation.type == "read_state") {
-            alias(operation.results.at(0), update == plan_.stateUpdates_.end() ? state : update->value);
+            alias(operation.results.at(0), update == plan_.stateUpdates_.end() ? state : update->newValue);
             return;
         }
-        const ValueIndex value = writtenBy(operation);
-        makeReadable(value);
-        if (!known_[value].type || known_[value].type->count() != known_[state].type->count() ||
-            known_[value].type->kind != known_[state].type->kind)
+        const ValueIndex value = newContentsOfState(operation);
+        placeIfConstant(value);
+        const auto &newType = details_[value].type, &stateType = details_[state].type;
+        if (!newType || newType->count() != stateType->count() || newType->kind != stateType->kind)
             throw MLModelError(MLModelError::Reason::damaged,
                                "Operation \"" + operation.name +
                                    "\" writes something else than its state holds.");
         if (update != plan_.stateUpdates_.end())
-            update->value = value;
+            update->newValue = value;
         else
-            plan_.stateUpdates_.push_back({number, value});
+            plan_.stateUpdates_.push_back({region, value});
         for (const ValueIndex result : operation.results) alias(result, value);
     }
 
     void alias(ValueIndex value, ValueIndex source) {
-        makeReadable(source);
-        placeInBuffer(value, *known_[source].type, known_[source].buffer, known_[source].offset);
+        placeIfConstant(source);
+        placeInBuffer(value, *details_[source].type, details_[source].place);
     }
 
-    void setKnown(ValueIndex value, const Tensor& tensor) {
-        known_[value].type = tensor.type;
-        known_[value].elements = tensor;
+    void setElements(ValueIndex value, const Tensor& tensor) {
+        details_[value].type = tensor.type;
+        details_[value].elements = tensor;
     }
 
-    bool allKnown(const std::vector<ValueIndex>& values) const {
-        return std::all_of(values.begin(), values.end(), [&](ValueIndex value) {
-            return known_[value].elements || function_.values[value].constant;
+    // Whether all of these values are the same in every run.
+    bool areConstant(const std::vector<ValueIndex>& values) const {
+        return std::ranges::all_of(values, [&](ValueIndex value) {
+            return details_[value].elements || function_.values[value].constant;
         });
     }
 
     // Gives each buffer in the arena a place there that no other buffer uses during its lifetime. The largest
-    // buffers are placed first, each as low as possible. Sizes are rounded up to 64 bytes, a cache line.
-    void layOut() {
-        std::vector<std::size_t> order;
-        for (std::size_t i = 0; i < buffers_.size(); ++i) {
-            Buffer& buffer = buffers_[i];
+    // buffers are placed first, each as low as possible.
+    void placeBuffers() {
+        std::vector<Buffer*> inArena;
+        for (Buffer& buffer : buffers_) {
             if (buffer.start.region != arenaRegion) continue;
-            if (isReusable(buffer) && buffer.lastStep > lastReusable_) {
-                buffer.start = {reusableRegion, static_cast<std::int64_t>(plan_.reusableBytes_)};
-                plan_.reusableBytes_ += static_cast<std::size_t>((buffer.bytes + 63) / 64 * 64);
+            // Cached results are written by skippable operations and read by the others.
+            if (isFromSkippableOperation(buffer) && buffer.usedUntil > lastSkippableTime_) {
+                buffer.start = {cachedResultsRegion, static_cast<std::int64_t>(plan_.cachedResultsBytes_)};
+                plan_.cachedResultsBytes_ += static_cast<std::size_t>(roundedToCacheLine(buffer.bytes));
             } else {
-                order.push_back(i);
+                inArena.push_back(&buffer);
             }
         }
-        std::stable_sort(order.begin(), order.end(),
-                         [&](std::size_t a, std::size_t b) { return buffers_[a].bytes > buffers_[b].bytes; });
-        std::vector<std::size_t> placed; // sorted by start
-        for (const std::size_t index : order) {
-            Buffer& buffer = buffers_[index];
-            const std::int64_t bytes = (buffer.bytes + 63) / 64 * 64;
+        std::ranges::stable_sort(inArena, std::greater(), &Buffer::bytes);
+        std::vector<const Buffer*> placed; // sorted by start
+        for (Buffer* const buffer : inArena) {
+            const std::int64_t bytes = roundedToCacheLine(buffer->bytes);
+            // Finds the first gap between the buffers that are in use at the same time.
             std::int64_t start = 0;
-            for (const std::size_t other : placed) {
-                const Buffer& neighbour = buffers_[other];
-                if (neighbour.lastStep < buffer.firstStep || buffer.lastStep < neighbour.firstStep) continue;
-                if (start + bytes <= neighbour.start.offset) break;
-                start = std::max(start, neighbour.start.offset + (neighbour.bytes + 63) / 64 * 64);
+            for (const Buffer* const other : placed) {
+                if (other->usedUntil < buffer->usedFrom || buffer->usedUntil < other->usedFrom) continue;
+                if (start + bytes <= other->start.offset) break;
+                start = std::max(start, other->start.offset + roundedToCacheLine(other->bytes));
             }
-            buffer.start.offset = start;
+            buffer->start.offset = start;
             plan_.arenaBytes_ = std::max(plan_.arenaBytes_, static_cast<std::size_t>(start + bytes));
-            placed.insert(std::upper_bound(placed.begin(), placed.end(), index,
-                                           [&](std::size_t a, std::size_t b) {
-                                               return buffers_[a].start.offset < buffers_[b].start.offset;
-                                           }),
-                          index);
+            const auto startOf = [](const Buffer* other) { return other->start.offset; };
+            placed.insert(std::ranges::upper_bound(placed, start, {}, startOf), buffer);
         }
-        const auto placeOf = [&](const DraftPlace& place) {
-            if (place.buffer == noBuffer) return Place{arenaRegion, 0};
+        fillInPlaces();
+    }
+
+    // Tells the steps and the plan where all values are.
+    void fillInPlaces() {
+        const auto placeOf = [&](const BufferPlace& place) {
+            if (place.buffer == noBuffer) return Place{arenaRegion, 0}; // a step without scratch memory
             const Place start = buffers_[place.buffer].start;
             return Place{start.region, start.offset + place.offset};
         };
-        for (std::size_t i = 0; i < drafts_.size(); ++i) {
-            for (const DraftPlace& place : drafts_[i].operands)
+        for (std::size_t i = 0; i < stepPlaces_.size(); ++i) {
+            for (const BufferPlace& place : stepPlaces_[i].operands)
                 plan_.steps_[i].operands.push_back(placeOf(place));
-            for (const DraftPlace& place : drafts_[i].results)
+            for (const BufferPlace& place : stepPlaces_[i].results)
                 plan_.steps_[i].results.push_back(placeOf(place));
-            plan_.steps_[i].scratch = placeOf(drafts_[i].scratch);
+            plan_.steps_[i].scratch = placeOf(stepPlaces_[i].scratch);
         }
-        plan_.values_.resize(known_.size());
-        for (std::size_t i = 0; i < known_.size(); ++i)
-            if (known_[i].buffer != noBuffer)
-                plan_.values_[i] = {true, *known_[i].type, placeOf({known_[i].buffer, known_[i].offset})};
+        plan_.values_.resize(details_.size());
+        for (std::size_t i = 0; i < details_.size(); ++i)
+            if (details_[i].place.buffer != noBuffer)
+                plan_.values_[i] = {
+                    .isPlanned = true, .type = *details_[i].type, .place = placeOf(details_[i].place)};
         // A value that is already in its state's memory needs no update.
         std::erase_if(plan_.stateUpdates_, [&](const StateUpdate& update) {
-            const PlannedValue& value = plan_.values_[update.value];
-            return value.isPlanned && value.place.region == firstOutsideRegion + update.state &&
-                   value.place.offset == 0;
+            const PlannedValue& value = plan_.values_[update.newValue];
+            return value.isPlanned && value.place.region == update.stateRegion && value.place.offset == 0;
         });
     }
 
-    // The places of a step's operands and results. They become addresses when `layOut` has placed the
-    // buffers.
-    struct DraftPlace {
-        std::size_t buffer = noBuffer;
-        std::int64_t offset = 0;
-    };
-    struct Draft {
-        std::vector<DraftPlace> operands;
-        std::vector<DraftPlace> results;
-        DraftPlace scratch;
-    };
-
     Plan& plan_;
     const Function& function_;
-    std::vector<Known> known_;
-    std::vector<const Operation*> order_;
-    std::size_t lastReusable_ = 0;      ///< the last step of the reusable part
-    std::vector<std::size_t> lastRead_; ///< the last step that reads each value
-    std::vector<bool> isNeeded_;
+    std::vector<ValueDetails> details_;   ///< one per value
+    std::vector<const Operation*> order_; ///< the operations in the order in which they run
+    std::size_t lastSkippableTime_ = 0;   ///< when the last skippable operation runs; 0 if there is none
+    std::vector<std::size_t> lastRead_;   ///< when each value is read for the last time
+    std::vector<bool> isNeeded_;          ///< one per operation in `order_`
     std::vector<Buffer> buffers_;
-    std::vector<Draft> drafts_; ///< one per step
+    std::vector<StepPlaces> stepPlaces_; ///< one per step of the plan
 };
 
 Plan Plan::make(const Function& function, const std::vector<TensorType>& inputs,
                 DerivedConstants& constants) {
-    const auto make = [&](const ReusableWork& reusable) {
+    const auto make = [&](const SkippableWork& skippable) {
         Plan plan(function, constants);
-        Builder(plan).buildFunction(inputs, reusable);
+        Builder(plan).buildFunction(inputs, skippable);
         return plan;
     };
     try {
-        return make(findReusableWork(function));
-    } catch (const Builder::NothingToReuse&) {
+        return make(findSkippableWork(function));
+    } catch (const Builder::CantBeSkipped&) {
         return make({});
     }
 }

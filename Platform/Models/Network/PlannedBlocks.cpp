@@ -8,10 +8,10 @@ namespace {
 
 class BlockPlan : public PlannedBlock {
 public:
-    /// The second argument holds the operands that the block captures from the surrounding function. An
-    /// operand is empty if its elements are already part of the plan.
-    BlockPlan(Plan plan, std::vector<std::optional<Operand>> outside)
-        : plan_(std::move(plan)), outside_(std::move(outside)) {
+    /// `capturedOperands` are the values that the block uses from the surrounding function, except those that
+    /// the plan has as constants: these are empty.
+    BlockPlan(Plan plan, std::vector<std::optional<Operand>> capturedOperands)
+        : plan_(std::move(plan)), capturedOperands_(std::move(capturedOperands)) {
         results = plan_.resultTypes();
         scratchBytes = plan_.arenaBytes();
     }
@@ -21,7 +21,7 @@ public:
         auto runner = std::make_unique<BlockRunner>(plan_);
         runner->workspace = plan_.makeWorkspace(scratch);
         runner->parameters = parameters;
-        for (const auto& operand : outside_) // the block only reads them
+        for (const auto& operand : capturedOperands_) // the block only reads them
             runner->parameters.push_back(operand ? const_cast<void*>(run.inputs[operand->slot]) : nullptr);
         return runner;
     }
@@ -41,34 +41,37 @@ private:
     };
 
     Plan plan_;
-    std::vector<std::optional<Operand>> outside_;
+    std::vector<std::optional<Operand>> capturedOperands_;
 };
 
 } // namespace
 
-std::shared_ptr<const PlannedBlock> KnownCall::block(const std::string& name,
-                                                     const std::vector<TensorType>& parameters,
-                                                     bool resultsOverwriteParameters) {
+std::shared_ptr<const PlannedBlock> OperationCall::block(const std::string& name,
+                                                         const std::vector<TensorType>& parameters,
+                                                         bool resultsOverwriteParameters) {
     const auto found = operation_.blocks.find(name);
     if (found == operation_.blocks.end()) refuse("\"" + name + "\" is missing");
     const Function& block = found->second;
-    if (block.body.parameters.size() != parameters.size() + block.outside.size())
+    if (block.body.parameters.size() != parameters.size() + block.capturedValues.size())
         refuse("\"" + name + "\" has other parameters");
-    Plan::BlockParameters given{parameters, std::vector<std::optional<Tensor>>(parameters.size()),
-                                resultsOverwriteParameters ? parameters.size() : 0};
-    std::vector<std::optional<Operand>> outside;
-    // A captured value becomes an operand, unless its elements are known already.
-    for (const ValueIndex index : block.outside) {
-        given.elements.push_back(knownValues_.elements(index));
-        const auto& elements = given.elements.back();
-        outside.push_back(elements ? std::nullopt : std::optional(operandFor(index)));
-        given.types.push_back(elements ? elements->type : outside.back()->type);
+    Plan::BlockParameters allParameters{.types = parameters};
+    allParameters.constants.resize(parameters.size());
+    if (resultsOverwriteParameters) allParameters.overwrittenCount = parameters.size();
+    std::vector<std::optional<Operand>> capturedOperands;
+    // The values that the block uses from the surrounding function are further parameters. They become
+    // operands of the operation, unless their elements are known already.
+    for (const ValueIndex index : block.capturedValues) {
+        const auto elements = knownValues_.elements(index);
+        const auto operand = elements ? std::nullopt : std::optional(operandFor(index));
+        capturedOperands.push_back(operand);
+        allParameters.types.push_back(elements ? elements->type : operand->type);
+        allParameters.constants.push_back(elements);
     }
-    return std::make_shared<const BlockPlan>(Plan::makeForBlock(block, given, knownValues_.derivedConstants),
-                                             std::move(outside));
+    return std::make_shared<const BlockPlan>(
+        Plan::makeForBlock(block, allParameters, knownValues_.derivedConstants), std::move(capturedOperands));
 }
 
-std::vector<Tensor> KnownCall::runBlock(const std::string& name, const std::vector<Tensor>& parameters) {
+std::vector<Tensor> OperationCall::runBlock(const std::string& name, const std::vector<Tensor>& parameters) {
     std::vector<TensorType> types;
     std::vector<void*> places;
     for (const Tensor& parameter : parameters) {
@@ -78,24 +81,26 @@ std::vector<Tensor> KnownCall::runBlock(const std::string& name, const std::vect
     // Loops call this again and again, usually with the same types, so the last plan is kept.
     auto& [plannedTypes, planned] = lastPlans_[name];
     if (!planned || plannedTypes != types) {
-        planned = block(name, types, false);
+        planned = block(name, types, /*resultsOverwriteParameters=*/false);
         plannedTypes = types;
     }
-    std::vector<Tensor> operands;
+    // `block` has made the captured values operands of the operation.
+    std::vector<Tensor> operands; // keep the elements in memory
     std::vector<const void*> inputs;
     for (const ValueIndex index : operands_) {
         operands.push_back(elementsOf(index));
         inputs.push_back(operands.back().memory.get());
     }
-    const Tensor scratch({Kind::integer, {static_cast<std::int64_t>(planned->scratchBytes / 4 + 1)}});
-    const auto runner = planned->runner({inputs.data(), nullptr, nullptr}, scratch.memory.get(), places);
+    const std::shared_ptr<void> scratch = allocateForRun(planned->scratchBytes);
+    const Run run{.inputs = inputs.data()}; // a block needs no more of the operation's run
+    const auto runner = planned->runner(run, scratch.get(), places);
     runner->run();
     std::vector<Tensor> results;
     for (std::size_t i = 0; i < operation_.blocks.at(name).body.results.size(); ++i) {
         const Tensor result = runner->result(i);
         results.emplace_back(result.type);
         std::memcpy(results.back().memory.get(), result.memory.get(),
-                    static_cast<std::size_t>(result.type.count()) * 4);
+                    static_cast<std::size_t>(result.type.bytes()));
     }
     return results;
 }

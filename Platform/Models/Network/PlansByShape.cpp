@@ -11,10 +11,10 @@
 namespace platform::network {
 namespace {
 
-constexpr std::size_t maxPlans = 8;
+constexpr std::size_t maxPlans = 8; // per function; few callers alternate between more shapes
 
-/// Returns the next shapes if inputs keep growing: after the sizes 10 and 12, it returns 14. Returns nothing
-/// if a dimension shrinks, because the next size may be too small for the model.
+/// Returns the next shapes if inputs keep growing: a size that went from 10 to 12 becomes 14. Returns nothing
+/// if a size shrinks, because the next one may be too small for the model.
 std::vector<Shape> extrapolated(const std::vector<Shape>& before, const std::vector<Shape>& now) {
     std::vector<Shape> next = now;
     for (std::size_t i = 0; i < next.size() && i < before.size(); ++i)
@@ -25,6 +25,7 @@ std::vector<Shape> extrapolated(const std::vector<Shape>& before, const std::vec
     return next;
 }
 
+/// The plans of all models, so that `releaseIdleMemory` finds them.
 struct Registry {
     std::mutex mutex;
     std::set<PlansByShape*> plans;
@@ -42,7 +43,7 @@ PlansByShape::PlansByShape(const Function& function, DerivedConstants& constants
     : function_(function), constants_(constants) {
     for (const ValueIndex index : function.body.parameters)
         if (const ValueType& type = function.values[index].type; !type.isState)
-            kinds_.push_back(type.isReadInPlace ? Kind::half : kindOf(type.element));
+            kinds_.push_back(type.isReadAsHalf ? Kind::half : kindOf(type.element));
     const std::lock_guard lock(registry().mutex);
     registry().plans.insert(this);
 }
@@ -61,28 +62,27 @@ void PlansByShape::releaseIdleMemory() {
 }
 
 std::shared_ptr<PreparedPlan> PlansByShape::get(const std::vector<Shape>& shapes) {
-    auto plan = known(shapes);
+    auto plan = existing(shapes);
     if (!plan) {
-        std::shared_future<void> ahead;
+        std::shared_future<void> planning;
         {
             const std::lock_guard lock(mutex_);
-            if (shapes == expected_) ahead = ahead_;
+            if (shapes == expectedShapes_) planning = planningAhead_; // may be making this plan
         }
-        // The plan is being made in the background.
-        if (ahead.valid()) {
-            ahead.wait();
-            plan = known(shapes);
+        if (planning.valid()) {
+            planning.wait();
+            plan = existing(shapes);
         }
     }
     if (!plan) plan = make(shapes);
-    lookAhead(shapes);
+    planAhead(shapes);
     return plan;
 }
 
-std::shared_ptr<PreparedPlan> PlansByShape::known(const std::vector<Shape>& shapes) {
+std::shared_ptr<PreparedPlan> PlansByShape::existing(const std::vector<Shape>& shapes) {
     const std::lock_guard lock(mutex_);
-    const auto found = std::find_if(plans_.begin(), plans_.end(),
-                                    [&](const auto& candidate) { return candidate->shapes() == shapes; });
+    const auto found =
+        std::ranges::find_if(plans_, [&](const auto& candidate) { return candidate->shapes() == shapes; });
     if (found == plans_.end()) return nullptr;
     plans_.splice(plans_.begin(), plans_, found);
     return plans_.front();
@@ -93,7 +93,8 @@ std::shared_ptr<PreparedPlan> PlansByShape::make(const std::vector<Shape>& shape
     std::vector<TensorType> types;
     for (std::size_t i = 0; i < shapes.size(); ++i) types.push_back({kinds_[i], shapes[i]});
     auto made = std::make_shared<PreparedPlan>(shapes, Plan::make(function_, types, constants_));
-    if (auto other = known(shapes)) return other;
+    // Another thread may have made the same plan meanwhile. A duplicate would only waste some memory.
+    if (auto other = existing(shapes)) return other;
     const std::lock_guard lock(mutex_);
     // Other shapes may never come back, so free their memory before the new plan needs its own.
     for (const auto& other : plans_) other->releaseIdleMemory();
@@ -102,19 +103,21 @@ std::shared_ptr<PreparedPlan> PlansByShape::make(const std::vector<Shape>& shape
     return plans_.front();
 }
 
-void PlansByShape::lookAhead(const std::vector<Shape>& shapes) {
+void PlansByShape::planAhead(const std::vector<Shape>& shapes) {
     const std::lock_guard lock(mutex_);
-    if (shapes == last_) return;
-    const bool isAsExpected = shapes == expected_;
-    expected_ = extrapolated(std::exchange(last_, shapes), shapes);
-    constexpr std::chrono::seconds now{0};
+    if (shapes == lastShapes_) return;
+    const bool isAsExpected = shapes == expectedShapes_;
+    expectedShapes_ = extrapolated(lastShapes_, shapes);
+    lastShapes_ = shapes;
     // Plans ahead only if the last expectation came true, and never two plans at a time.
-    if (!isAsExpected || (ahead_.valid() && ahead_.wait_for(now) != std::future_status::ready)) return;
+    constexpr std::chrono::seconds noWait{0};
+    const bool isPlanning =
+        planningAhead_.valid() && planningAhead_.wait_for(noWait) != std::future_status::ready;
+    if (!isAsExpected || isPlanning) return;
     try {
-        // An exception stays in the future, where nobody reads it. If these shapes are really requested, it
-        // is thrown again.
-        ahead_ = std::async(std::launch::async, [this, next = expected_] {
-            if (!known(next)) make(next);
+        // Errors in the background are ignored. If these shapes are really requested, `get` throws the error.
+        planningAhead_ = std::async(std::launch::async, [this, next = expectedShapes_] {
+            if (!existing(next)) make(next);
         });
     } catch (const std::system_error&) {
         // The system refused another thread, so the plan is made when it is needed.

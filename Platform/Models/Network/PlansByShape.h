@@ -10,7 +10,8 @@
 
 namespace platform::network {
 
-/// The plans of one function for the most recently used input shapes. Thread-safe.
+/// Keeps the plans of one function of a model. A plan is the function, prepared for inputs of certain shapes.
+/// There is one for each of the most recently used shapes. Thread-safe.
 ///
 /// A text decoder gets the same text again and again, one token longer each time. Each length needs its own
 /// plan, and making it takes a good part of the time of a prediction. So if inputs grow steadily, the next
@@ -22,16 +23,15 @@ public:
     ~PlansByShape();
     PlansByShape(const PlansByShape&) = delete;
 
-    /// Returns the plan for these input shapes, and makes it if there is none yet. Throws `MLModelError` if
-    /// that is impossible.
+    /// Returns the plan for these input shapes, and makes it if necessary. Throws `MLModelError` if it can't.
     std::shared_ptr<PreparedPlan> get(const std::vector<Shape>& shapes);
     /// Frees the memory that plans keep for their next predictions, for all functions of all models.
     static void releaseIdleMemory();
 
 private:
-    std::shared_ptr<PreparedPlan> known(const std::vector<Shape>& shapes);
+    std::shared_ptr<PreparedPlan> existing(const std::vector<Shape>& shapes);
     std::shared_ptr<PreparedPlan> make(const std::vector<Shape>& shapes);
-    void lookAhead(const std::vector<Shape>& shapes);
+    void planAhead(const std::vector<Shape>& shapes);
 
     const Function& function_;
     DerivedConstants& constants_;
@@ -39,9 +39,10 @@ private:
 
     std::mutex mutex_;                               ///< guards everything below
     std::list<std::shared_ptr<PreparedPlan>> plans_; ///< most recently used first
-    std::vector<Shape> last_;                        ///< the shapes of the last request
-    std::vector<Shape> expected_;                    ///< the next shapes, if inputs keep growing like this
-    std::shared_future<void> ahead_; ///< ready when the next plan is made; its destructor waits for that
+    std::vector<Shape> lastShapes_;                  ///< of the last request
+    std::vector<Shape> expectedShapes_;              ///< of the next request, if inputs grow steadily
+    /// Makes the plan for the expected shapes in the background. The destructor waits until that is done.
+    std::shared_future<void> planningAhead_;
 };
 
 } // namespace platform::network

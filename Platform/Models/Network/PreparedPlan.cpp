@@ -9,11 +9,11 @@ namespace platform::network {
 PreparedPlan::Loan::Loan(PreparedPlan& from) : owner(from) {
     {
         const std::lock_guard lock(owner.mutex_);
-        if (owner.idle_.empty()) {
+        if (owner.idleWorkspaces_.empty()) {
             ++owner.workspaceCount_;
         } else {
-            workspace = std::move(owner.idle_.back());
-            owner.idle_.pop_back();
+            workspace = std::move(owner.idleWorkspaces_.back());
+            owner.idleWorkspaces_.pop_back();
         }
     }
     if (!workspace) workspace = owner.plan_.makeWorkspace();
@@ -23,45 +23,46 @@ PreparedPlan::Loan::~Loan() {
     const std::uint64_t failures = failedAllocations();
     {
         const std::lock_guard lock(owner.mutex_);
-        owner.idle_.push_back(std::move(workspace));
-        if (std::exchange(owner.failedAllocationsBefore_, failures) == failures) return;
+        owner.idleWorkspaces_.push_back(std::move(workspace));
+        const bool hasFailed = failures != owner.failedAllocationsBefore_;
+        owner.failedAllocationsBefore_ = failures;
+        if (!hasFailed) return;
     }
     owner.releaseIdleMemory(); // an allocation has failed meanwhile, so memory is short
 }
 
-PreparedPlan::Reusable PreparedPlan::reusableFor(const std::vector<std::uint64_t>& fingerprints) {
+PreparedPlan::CachedResults PreparedPlan::cachedResultsFor(const std::vector<std::uint64_t>& fingerprints) {
     if (fingerprints.empty()) return {};
     const std::lock_guard lock(mutex_);
-    for (auto known = kept_.begin(); known != kept_.end(); ++known) {
-        if (known->fingerprints != fingerprints) continue;
-        kept_.splice(kept_.begin(), kept_, known);
-        return *known;
+    for (auto found = cachedResults_.begin(); found != cachedResults_.end(); ++found) {
+        if (found->fingerprints != fingerprints) continue;
+        cachedResults_.splice(cachedResults_.begin(), cachedResults_, found);
+        return *found;
     }
-    // Keeps the results of as many predictions as run at the same time, because each may have its own
-    // recording.
-    Reusable oldest;
-    if (kept_.size() >= workspaceCount_) {
-        oldest = std::move(kept_.back());
-        kept_.pop_back();
+    // Predictions that run at the same time may have different inputs. So there may be as many results as
+    // workspaces, before new ones replace the oldest.
+    CachedResults oldest;
+    if (cachedResults_.size() >= workspaceCount_) {
+        oldest = std::move(cachedResults_.back());
+        cachedResults_.pop_back();
     }
-    // Reuses the memory of the oldest results, unless a prediction is still reading them.
-    const bool isFree = oldest.results.memory.use_count() == 1;
-    return {fingerprints, isFree ? oldest.results : plan_.makeReusable(), false};
+    const bool isFree = oldest.memory.use_count() == 1; // no prediction is still reading it
+    return {.fingerprints = fingerprints, .memory = isFree ? oldest.memory : plan_.allocateCachedResults()};
 }
 
-void PreparedPlan::keep(Reusable reusable) {
-    if (reusable.fingerprints.empty()) return;
-    reusable.isFilled = true;
+void PreparedPlan::keep(CachedResults results) {
+    if (results.fingerprints.empty()) return;
+    results.isFilled = true;
     const std::lock_guard lock(mutex_);
-    kept_.push_front(std::move(reusable));
-    if (kept_.size() > workspaceCount_) kept_.pop_back();
+    cachedResults_.push_front(std::move(results));
+    if (cachedResults_.size() > workspaceCount_) cachedResults_.pop_back();
 }
 
 void PreparedPlan::releaseIdleMemory() {
     const std::lock_guard lock(mutex_);
-    workspaceCount_ -= idle_.size();
-    idle_.clear();
-    kept_.clear();
+    workspaceCount_ -= idleWorkspaces_.size();
+    idleWorkspaces_.clear();
+    cachedResults_.clear();
 }
 
 } // namespace platform::network

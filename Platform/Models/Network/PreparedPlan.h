@@ -10,8 +10,8 @@
 
 namespace platform::network {
 
-/// A plan and the memory that its predictions pass on to each other: workspaces, and results that later ones
-/// can reuse. Thread-safe.
+/// A plan, and the memory that each prediction leaves for the next ones: workspaces and cached results.
+/// Thread-safe.
 class PreparedPlan {
 public:
     PreparedPlan(std::vector<Shape> shapes, Plan plan) : shapes_(std::move(shapes)), plan_(std::move(plan)) {}
@@ -30,17 +30,16 @@ public:
         std::unique_ptr<Plan::Workspace> workspace;
     };
 
-    /// Results that depend only on certain inputs. `fingerprints` are the hashes of these inputs. If
-    /// `isFilled` isn't set, a run has yet to compute the results.
-    struct Reusable {
-        std::vector<std::uint64_t> fingerprints;
-        Tensor results;
-        bool isFilled = false;
+    /// The results of operations that later predictions can skip if some inputs are the same.
+    struct CachedResults {
+        std::vector<std::uint64_t> fingerprints; ///< the hashes of `Plan::inputsOfCachedResults`
+        std::shared_ptr<void> memory;
+        bool isFilled = false; ///< if not, a run has yet to write the results to the memory
     };
     /// Returns the results of a recent prediction with these inputs. If there was none, returns memory for
     /// the run to fill, which is then passed to `keep`.
-    Reusable reusableFor(const std::vector<std::uint64_t>& fingerprints);
-    void keep(Reusable reusable);
+    CachedResults cachedResultsFor(const std::vector<std::uint64_t>& fingerprints);
+    void keep(CachedResults results);
 
     /// Frees all memory that no prediction is using.
     void releaseIdleMemory();
@@ -49,10 +48,11 @@ private:
     const std::vector<Shape> shapes_;
     const Plan plan_;
     std::mutex mutex_;
-    std::vector<std::unique_ptr<Plan::Workspace>> idle_;
-    std::size_t workspaceCount_ = 0;            ///< number of workspaces, idle or in use
-    std::uint64_t failedAllocationsBefore_ = 0; ///< `failedAllocations` when the last prediction ended
-    std::list<Reusable> kept_;                  ///< most recently used first
+    std::vector<std::unique_ptr<Plan::Workspace>> idleWorkspaces_;
+    std::size_t workspaceCount_ = 0; ///< number of workspaces, idle or in use
+    /// `failedAllocations()` when the last prediction ended. If it returns more now, memory is short.
+    std::uint64_t failedAllocationsBefore_ = 0;
+    std::list<CachedResults> cachedResults_; ///< most recently used first
 };
 
 } // namespace platform::network

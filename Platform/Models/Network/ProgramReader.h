@@ -6,9 +6,9 @@
 
 namespace platform::network {
 
-/// Reads a compiled folder or a package, and checks that every name is defined before its use and every
-/// constant is inside its file. Throws `MLModelError`: missing, damaged or unsupported. The files are
-/// untrusted.
+/// Reads the program of a model from a folder "<name>.mlmodelc" or a package "<name>.mlpackage". Checks that
+/// every name is defined before its use and every constant is inside its file. Throws `MLModelError`:
+/// missing, damaged or unsupported. The files are untrusted.
 Program readProgram(const std::filesystem::path& location);
 
 } // namespace platform::network

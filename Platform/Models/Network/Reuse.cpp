@@ -10,18 +10,27 @@
 #include <array>
 #include <cstring>
 #include <map>
+#include <set>
 #include <string_view>
 
 namespace platform::network {
 namespace {
 
-/// The inputs that a value or an operation depends on. Bit i stands for input i. The highest bit means that
-/// the results can't be reused, for example because they depend on a state.
-using Dependence = std::uint64_t;
-constexpr Dependence notReusable = Dependence{1} << 63;
+/// The set of inputs that a value or an operation depends on. Bit i stands for input i. The highest bit means
+/// that the results can't be cached, for example because they depend on a state.
+using InputSet = std::uint64_t;
+constexpr std::size_t maxInputs = 63;
+constexpr InputSet notCacheable = InputSet{1} << maxInputs;
 
+/// Returns the set that contains only this input. There is no bit for an input after the first 63, so what
+/// depends on it can't be cached.
+InputSet setOf(std::size_t input) { return input < maxInputs ? InputSet{1} << input : notCacheable; }
+bool contains(InputSet inputs, std::size_t input) { return (inputs >> input & 1) != 0; }
+bool isSubset(InputSet part, InputSet whole) { return (part & ~whole) == 0; }
+
+/// Returns the approximate number of elements, in which unknown sizes count as 1.
 double countOf(const Function& function, ValueIndex value) {
-    double elements = 1;
+    double elements = 1; // can't overflow, unlike an integer
     for (const std::int64_t size : function.values[value].type.shape)
         if (size != ValueType::unknown) elements *= static_cast<double>(size);
     return elements;
@@ -35,177 +44,181 @@ double costOf(const Function& function, const Operation& operation) {
                 return function.values[argument.values[0]].type.shape;
         return {};
     };
-    double results = 0;
-    for (const ValueIndex result : operation.results) results += countOf(function, result);
-    double depth = 1;
+    double elements = 0;
+    for (const ValueIndex result : operation.results) elements += countOf(function, result);
+    double costPerElement = 1;
     if (operation.type == "conv" || operation.type == "linear") {
         const Shape weight = shape("weight");
         for (std::size_t i = 1; i < weight.size(); ++i)
-            depth *= static_cast<double>(std::max<std::int64_t>(weight[i], 1));
+            costPerElement *= static_cast<double>(std::max<std::int64_t>(weight[i], 1));
     } else if (operation.type == "matmul" && !shape("x").empty()) {
-        depth = static_cast<double>(std::max<std::int64_t>(shape("x").back(), 1));
+        costPerElement = static_cast<double>(std::max<std::int64_t>(shape("x").back(), 1));
     }
-    return results * depth;
+    return elements * costPerElement;
 }
 
-// Adds a word to the state of a hash. The step is invertible, so arrays that differ in a single word never
-// have the same hash. Other arrays hardly ever do. The factor is 2^64 divided by the golden ratio.
-inline void add(std::uint64_t& state, std::uint64_t word) {
-    state = (state ^ word) * 0x9E3779B97F4A7C15u;
-    state ^= state >> 32;
+// Adds a word to a hash. The step is invertible, so arrays that differ in a single word never have the same
+// hash. Arrays that differ in several words hardly ever do. The factor is 2^64 divided by the golden ratio.
+inline void addToHash(std::uint64_t& hash, std::uint64_t word) {
+    hash = (hash ^ word) * 0x9E3779B97F4A7C15u;
+    hash ^= hash >> 32;
 }
 
-// Hashes blocks of 64 bytes. The eight words of a block go to separate hashes, so that the loop is
-// vectorised.
-LAVENA_VECTORIZED void mix(std::array<std::uint64_t, 8>& lanes, const unsigned char* bytes,
-                           std::size_t blocks) {
-    std::uint64_t state[8];
-    std::memcpy(state, lanes.data(), sizeof(state));
+// Hashes blocks of 64 bytes. The eight words of a block go to separate hashes, to vectorise the loop.
+LAVENA_VECTORIZED void addBlocks(std::array<std::uint64_t, 8>& hashes, const unsigned char* bytes,
+                                 std::size_t blocks) {
+    std::uint64_t local[8]; // can stay in registers, because `bytes` can't point to it
+    std::memcpy(local, hashes.data(), sizeof(local));
     for (std::size_t block = 0; block < blocks; ++block) {
         std::uint64_t words[8];
         std::memcpy(words, bytes + block * 64, 64);
-        for (std::size_t i = 0; i < 8; ++i) add(state[i], words[i]);
+        for (std::size_t i = 0; i < 8; ++i) addToHash(local[i], words[i]);
     }
-    std::memcpy(lanes.data(), state, sizeof(state));
+    std::memcpy(hashes.data(), local, sizeof(local));
 }
 
 std::uint64_t fingerprint(const unsigned char* bytes, std::size_t size) {
-    std::array<std::uint64_t, 8> lanes{1, 2, 3, 4, 5, 6, 7, 8};
-    mix(lanes, bytes, size / 64);
+    std::array<std::uint64_t, 8> hashes{1, 2, 3, 4, 5, 6, 7, 8};
+    addBlocks(hashes, bytes, size / 64);
     unsigned char rest[64] = {};
     if (size % 64 != 0) std::memcpy(rest, bytes + size / 64 * 64, size % 64);
-    mix(lanes, rest, 1);
+    addBlocks(hashes, rest, 1);
     std::uint64_t result = 0;
-    for (const std::uint64_t lane : lanes) add(result, lane);
+    for (const std::uint64_t hash : hashes) addToHash(result, hash);
     return result;
 }
 
 } // namespace
 
-ReusableWork findReusableWork(const Function& function) {
+SkippableWork findSkippableWork(const Function& function) {
     const auto& operations = function.body.operations;
-    std::vector<Dependence> dependence(function.values.size(), 0);
+    std::vector<InputSet> inputsOfValue(function.values.size(), 0);
     std::vector<double> inputSizes;
     for (const ValueIndex parameter : function.body.parameters) {
-        const bool isState = function.values[parameter].type.isState;
-        dependence[parameter] =
-            isState || inputSizes.size() >= 63 ? notReusable : Dependence{1} << inputSizes.size();
-        if (!isState) inputSizes.push_back(countOf(function, parameter));
-    }
-    std::vector<Dependence> ofOperation;
-    std::map<Dependence, double> costs;
-    for (const Operation& operation : operations) {
-        Dependence all = isStateOperation(operation) || isRandom(operation) ? notReusable : 0;
-        for (const ValueIndex read : valuesReadBy(operation)) all |= dependence[read];
-        for (const ValueIndex result : operation.results) dependence[result] = all;
-        ofOperation.push_back(all);
-        costs[all] += costOf(function, operation);
-    }
-
-    // Tries each set of inputs on which some operation depends, except that of all inputs. The best set saves
-    // the most work: that of all operations which depend on no other input.
-    const Dependence everything =
-        inputSizes.size() >= 63 ? notReusable : (Dependence{1} << inputSizes.size()) - 1;
-    Dependence best = 0;
-    double mostWork = 0;
-    for (const auto& [candidate, own] : costs) {
-        if (candidate == 0 || candidate == everything || candidate & notReusable) continue;
-        double cost = 0, toCompare = 0;
-        for (const auto& [part, partCost] : costs)
-            if (part != 0 && (part & ~candidate) == 0) cost += partCost;
-        for (std::size_t i = 0; i < inputSizes.size(); ++i)
-            if (candidate >> i & 1) toCompare += inputSizes[i];
-        // Both limits are numbers of multiplications. Fewer than 50,000 take only microseconds, and saving
-        // them isn't worth the memory. Comparing inputs takes time, too, so at least 32 have to be saved for
-        // each element of an input.
-        constexpr double minWork = 50000, minWorkPerElement = 32;
-        if (cost > minWork && cost > minWorkPerElement * toCompare && cost > mostWork) {
-            best = candidate;
-            mostWork = cost;
+        if (function.values[parameter].type.isState) {
+            inputsOfValue[parameter] = notCacheable;
+        } else {
+            inputsOfValue[parameter] = setOf(inputSizes.size());
+            inputSizes.push_back(countOf(function, parameter));
         }
     }
-    ReusableWork work;
+    std::vector<InputSet> inputsOfOperation;
+    std::map<InputSet, double> costs; // of all operations that depend on exactly these inputs
+    for (const Operation& operation : operations) {
+        InputSet inputs = isStateOperation(operation) || isRandom(operation) ? notCacheable : 0;
+        for (const ValueIndex read : valuesReadBy(operation)) inputs |= inputsOfValue[read];
+        for (const ValueIndex result : operation.results) inputsOfValue[result] = inputs;
+        inputsOfOperation.push_back(inputs);
+        costs[inputs] += costOf(function, operation);
+    }
+
+    // Tries each set of inputs on which some operation depends. If these inputs are the same as before, all
+    // operations that depend on no other input can be skipped. The best set saves the most work. The set of
+    // all inputs is left out, because callers hardly ever repeat a whole prediction.
+    const std::size_t inputCount = inputSizes.size();
+    const InputSet allInputs = inputCount < maxInputs ? setOf(inputCount) - 1 : 0; // 0 if too many for a set
+    InputSet best = 0;
+    double mostSavedWork = 0;
+    for (const auto& [candidate, ownCost] : costs) {
+        if (candidate == 0 || candidate == allInputs || candidate & notCacheable) continue;
+        double savedWork = 0, elementsToCompare = 0;
+        for (const auto& [part, partCost] : costs)
+            if (part != 0 && isSubset(part, candidate)) savedWork += partCost;
+        for (std::size_t i = 0; i < inputSizes.size(); ++i)
+            if (contains(candidate, i)) elementsToCompare += inputSizes[i];
+        // Both limits are numbers of multiplications. Fewer than 50,000 take only microseconds, and saving
+        // them isn't worth the memory. Comparing inputs takes time, too: 32 must be saved for each element.
+        constexpr double minWork = 50000, minWorkPerElement = 32;
+        if (savedWork > minWork && savedWork > minWorkPerElement * elementsToCompare &&
+            savedWork > mostSavedWork) {
+            best = candidate;
+            mostSavedWork = savedWork;
+        }
+    }
+    SkippableWork work;
     if (best == 0) return work;
     for (std::size_t i = 0; i < inputSizes.size(); ++i)
-        if (best >> i & 1) work.inputs.push_back(i);
-    for (const Dependence all : ofOperation) work.operations.push_back(all != 0 && (all & ~best) == 0);
+        if (contains(best, i)) work.inputs.push_back(i);
+    for (const InputSet inputs : inputsOfOperation)
+        work.operations.push_back(inputs != 0 && isSubset(inputs, best));
     return work;
 }
 
 bool isMultipliedByVector(const Function& function, const Operation& operation, std::string_view argument) {
-    const bool isMatrix = operation.type == "matmul" ? argument == "x" || argument == "y"
-                                                     : operation.type == fusedAttention &&
-                                                           (argument == "key" || argument == "value");
-    if (!isMatrix) return false;
+    const bool isFactor = operation.type == "matmul" && (argument == "x" || argument == "y");
+    const bool isKeyOrValue = operation.type == fusedAttention && (argument == "key" || argument == "value");
+    if (!isFactor && !isKeyOrValue) return false;
+    // The result is a stack of matrices, one for each attention head. If one factor is a single vector, they
+    // have a single row or column.
     const Shape& result = function.values[operation.results[0]].type.shape;
     return result.size() > 2 && (result.back() == 1 || result[result.size() - 2] == 1);
 }
 
 void storeReusableResultsInHalfPrecision(Function& function) {
     auto& operations = function.body.operations;
-    const ReusableWork reusable = findReusableWork(function);
-    if (reusable.operations.empty()) return;
-    // How the operations outside the reusable part read a value: not at all, only in products with vectors,
-    // or also in other ways.
-    enum class Readers : std::uint8_t { none, products, others };
-    std::vector<Readers> readers(function.values.size(), Readers::none);
+    const std::vector<bool> isSkippable = findSkippableWork(function).operations;
+    if (isSkippable.empty()) return;
+    // What operations that always run multiply by vectors, and what they or the caller read otherwise.
+    std::set<ValueIndex> multipliedByVectors;
+    std::set<ValueIndex> readOtherwise(function.body.results.begin(), function.body.results.end());
     for (std::size_t i = 0; i < operations.size(); ++i) {
-        if (reusable.operations[i]) continue;
-        for (const auto& argument : operations[i].arguments)
-            for (const ValueIndex read : argument.values)
-                readers[read] =
-                    std::max(readers[read], isMultipliedByVector(function, operations[i], argument.name)
-                                                ? Readers::products
-                                                : Readers::others);
+        if (isSkippable[i]) continue;
+        for (const auto& [name, values] : operations[i].arguments) {
+            const bool isProduct = isMultipliedByVector(function, operations[i], name);
+            std::set<ValueIndex>& group = isProduct ? multipliedByVectors : readOtherwise;
+            group.insert(values.begin(), values.end());
+        }
         for (const auto& [name, block] : operations[i].blocks)
-            for (const ValueIndex read : block.outside) readers[read] = Readers::others;
+            readOtherwise.insert(block.capturedValues.begin(), block.capturedValues.end());
     }
-    for (const ValueIndex result : function.body.results) readers[result] = Readers::others;
 
-    // Each result that is only read by such products is followed by a conversion. The products read the
-    // converted value instead.
-    std::map<ValueIndex, ValueIndex> halves;
-    std::vector<Operation> all;
+    // Adds a conversion after each result that is only multiplied by vectors, for these products to read.
+    std::map<ValueIndex, ValueIndex> convertedValues;
+    std::vector<Operation> withConversions;
     for (std::size_t i = 0; i < operations.size(); ++i) {
-        if (!reusable.operations[i])
+        if (!isSkippable[i])
             for (auto& argument : operations[i].arguments)
                 for (ValueIndex& read : argument.values)
-                    if (const auto half = halves.find(read); half != halves.end()) read = half->second;
+                    if (const auto converted = convertedValues.find(read); converted != convertedValues.end())
+                        read = converted->second;
         const std::vector<ValueIndex> results = operations[i].results;
-        all.push_back(std::move(operations[i]));
-        if (!reusable.operations[i]) continue;
+        withConversions.push_back(std::move(operations[i]));
+        if (!isSkippable[i]) continue;
         for (const ValueIndex result : results) {
-            if (readers[result] != Readers::products ||
+            if (!multipliedByVectors.contains(result) || readOtherwise.contains(result) ||
                 kindOf(function.values[result].type.element) != Kind::real)
                 continue;
-            halves[result] = function.values.size();
-            all.push_back({.type = halfPrecisionCast,
-                           .name = function.values[result].name,
-                           .arguments = {{"x", {result}}},
-                           .results = {function.values.size()}});
-            function.values.push_back({"", function.values[result].type, nullptr});
+            const ValueIndex converted = function.values.size();
+            function.values.push_back({.type = function.values[result].type});
+            convertedValues[result] = converted;
+            withConversions.push_back({.type = halfPrecisionCast,
+                                       .name = function.values[result].name,
+                                       .arguments = {{"x", {result}}},
+                                       .results = {converted}});
         }
     }
-    operations = std::move(all);
+    operations = std::move(withConversions);
 }
 
 std::uint64_t fingerprint(const MLMultiArray& array) {
-    std::atomic<std::uint64_t>* const known = array.cachedFingerprint();
-    if (known && *known != 0) return *known;
+    std::atomic<std::uint64_t>* const cached = array.cachedFingerprint();
+    if (cached && *cached != 0) return *cached;
     const MLMultiArray dense = array.isContiguous() ? array : array.copy();
     const auto* const bytes = static_cast<const unsigned char*>(dense.dataPointer());
     const std::size_t size = static_cast<std::size_t>(array.count()) * elementSize(array.dataType());
-    constexpr std::size_t chunk = 1 << 16;
-    std::vector<std::uint64_t> chunks((size + chunk - 1) / chunk);
-    parallelFor(static_cast<std::int64_t>(chunks.size()), chunk / 4,
-                [&](std::int64_t first, std::int64_t last) {
-                    for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(last); ++i)
-                        chunks[i] = fingerprint(bytes + i * chunk, std::min(chunk, size - i * chunk));
-                });
+    // Threads hash separate chunks. About one operation is needed for four bytes.
+    constexpr std::size_t chunkBytes = 1 << 16;
+    constexpr std::int64_t costPerChunk = chunkBytes / 4;
+    std::vector<std::uint64_t> hashes((size + chunkBytes - 1) / chunkBytes);
+    parallelFor(std::ssize(hashes), costPerChunk, [&](std::int64_t first, std::int64_t last) {
+        for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(last); ++i)
+            hashes[i] = fingerprint(bytes + i * chunkBytes, std::min(chunkBytes, size - i * chunkBytes));
+    });
     std::uint64_t result = static_cast<std::uint64_t>(array.dataType());
-    for (const std::int64_t dimension : array.shape()) add(result, static_cast<std::uint64_t>(dimension));
-    for (const std::uint64_t each : chunks) add(result, each);
-    if (known) *known = result;
+    for (const std::int64_t dimension : array.shape())
+        addToHash(result, static_cast<std::uint64_t>(dimension));
+    for (const std::uint64_t hash : hashes) addToHash(result, hash);
+    if (cached) *cached = result;
     return result;
 }
 

@@ -10,21 +10,23 @@
 
 namespace platform::network {
 
-/// The part of a function whose results are worth keeping for the next prediction. It depends only on inputs
-/// that callers repeat: a text decoder, for example, gets the same recording again for every token. If there
-/// is no such part, both lists are empty.
-struct ReusableWork {
-    std::vector<std::size_t> inputs; ///< the inputs' indices, not counting states
-    std::vector<bool> operations;    ///< whether each operation of the function belongs to this part
+/// The operations that a prediction can skip if some of its inputs are the same as in an earlier one, whose
+/// results were cached. A text decoder, for example, gets the same recording again for every token. If
+/// nothing is worth caching, both lists are empty.
+struct SkippableWork {
+    /// Which inputs must be the same. An input's index is its position among the function's parameters, of
+    /// which states aren't counted.
+    std::vector<std::size_t> inputs;
+    std::vector<bool> operations; ///< whether each operation of the function can be skipped
 };
-ReusableWork findReusableWork(const Function& function);
+SkippableWork findSkippableWork(const Function& function);
 
-/// Whether an operation multiplies the matrices in an argument only by single vectors, and so can read them
-/// in half precision.
+/// Whether an operation multiplies an argument only by vectors. The argument is a stack of matrices, with one
+/// vector for each. Such a product spends most of its time reading the matrices, so half precision makes it
+/// faster.
 bool isMultipliedByVector(const Function& function, const Operation& operation, std::string_view argument);
 
-/// Stores reusable results in half precision if they are only multiplied by vectors, because such products
-/// spend all their time reading them.
+/// Stores cached results in half precision if they are only multiplied by vectors.
 void storeReusableResultsInHalfPrecision(Function& function);
 
 /// Returns a hash of an array's elements, shape and type.

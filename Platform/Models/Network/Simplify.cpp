@@ -33,10 +33,11 @@ public:
 
 private:
     const Function& function_;
-    mutable std::vector<TensorType> types_;
+    mutable std::vector<TensorType> types_; ///< what `type` returns pointers to
 };
 
-// Returns the constant that a cast reads, if the cast changes only the precision.
+/// Returns the constant that an operation reads, if it is a cast that changes only the precision. All
+/// arguments must be constants.
 std::shared_ptr<const Constant> precisionCastSource(const Operation& operation, const Function& function) {
     if (operation.type != "cast" || operation.results.size() != 1) return nullptr;
     for (const auto& argument : operation.arguments) {
@@ -48,13 +49,13 @@ std::shared_ptr<const Constant> precisionCastSource(const Operation& operation, 
     return nullptr;
 }
 
-// Returns a constant with these elements. Large weights stay in half precision if the program declares them
-// so, which halves the memory of a model.
-std::shared_ptr<const Constant> stored(const Tensor& tensor, ElementType declared) {
+/// Returns a constant with these elements. Large weights stay in half precision if the program declares them
+/// so, which halves the memory of a model.
+std::shared_ptr<const Constant> makeConstant(const Tensor& tensor, ElementType declared) {
     auto constant = std::make_shared<Constant>();
     constant->shape = tensor.type.shape;
     const auto count = static_cast<std::size_t>(tensor.type.count());
-    constexpr std::size_t minHalfPrecisionCount = 4096; // elements
+    constexpr std::size_t minHalfPrecisionCount = 4096; // fewer elements hardly take memory
     if (declared == ElementType::fp16 && tensor.type.kind == Kind::real && count >= minHalfPrecisionCount) {
         const std::shared_ptr<Float16[]> halves(new Float16[count]);
         convert(tensor.reals(), halves.get(), count);
@@ -72,18 +73,18 @@ std::shared_ptr<const Constant> stored(const Tensor& tensor, ElementType declare
 }
 
 /// Returns a key that identifies unpacked weights. Two operations have the same key if they unpack the same
-/// weights in the same way, even in different functions. `unpacked` holds the keys of arguments that were
-/// unpacked themselves.
+/// weights in the same way, even in different functions. An argument may be the result of another such
+/// operation; `earlierKeys` then holds its key.
 std::string unpackingKey(const Operation& operation, const Function& function,
-                         const std::map<ValueIndex, std::string>& unpacked) {
+                         const std::map<ValueIndex, std::string>& earlierKeys) {
     std::string key = operation.type;
     const auto add = [&](auto part) { key.append(reinterpret_cast<const char*>(&part), sizeof part); };
     add(function.values[operation.results[0]].type.element);
     for (const auto& argument : operation.arguments) {
         key += argument.name;
         for (const ValueIndex index : argument.values) {
-            if (const auto known = unpacked.find(index); known != unpacked.end()) {
-                key += known->second;
+            if (const auto earlier = earlierKeys.find(index); earlier != earlierKeys.end()) {
+                key += earlier->second;
                 continue;
             }
             const Constant& constant = *function.values[index].constant;
@@ -92,7 +93,7 @@ std::string unpackingKey(const Operation& operation, const Function& function,
             for (const std::int64_t size : constant.shape) add(size);
             // Functions share their weights, so these are identified by their number. But each function has
             // its own copy of small settings, which are compared by content.
-            constexpr std::size_t longestSetting = 64;
+            constexpr std::size_t longestSetting = 64; // bytes
             if (constant.byteCount > longestSetting)
                 add(constant.data->number);
             else
@@ -103,149 +104,181 @@ std::string unpackingKey(const Operation& operation, const Function& function,
     return key;
 }
 
-/// Converts weights that were stored uncompressed, or returns what another function has converted already.
-std::shared_ptr<const Constant> toEightBits(const EightBitWeights& weights, ValueIndex value,
-                                            const std::shared_ptr<const Constant>& constant,
-                                            UnpackedWeights& unpacked) {
-    std::weak_ptr<const Constant>& shared = unpacked[fmt::format(
-        "8 {} {} {}", weights.isTransposed(value), constant->data->number, fmt::join(constant->shape, " "))];
-    auto made = shared.lock();
-    if (!made)
-        shared = made = weights.make(value, constant->shape,
-                                     [data = constant->data->get(), element = constant->element](
-                                         std::int64_t first, std::int64_t count, float* to) {
-                                         readElements(data.get(), element, first, count, to);
-                                     });
-    return made;
-}
+/// Replaces the operations of a function whose arguments are constants by their results.
+class ConstantFolding {
+public:
+    ConstantFolding(Function& function, DerivedConstants& constants, UnpackedWeights& unpackedWeights)
+        : function_(function),
+          knownValues_(function, constants),
+          eightBitWeights_(function, constants.minQuantizedMatrixWidth),
+          unpackedWeights_(unpackedWeights),
+          readerCounts_(function.values.size(), 0) {}
+
+    void run() {
+        for (const ValueIndex result : function_.body.results) ++readerCounts_[result];
+        for (const Operation& operation : function_.body.operations)
+            for (const ValueIndex read : valuesReadBy(operation)) ++readerCounts_[read];
+        for (ValueIndex value = 0; value < readerCounts_.size(); ++value) freeIfUnread(value);
+        std::erase_if(function_.body.operations, [&](const Operation& operation) {
+            const auto reads = valuesReadBy(operation);
+            const bool readsOnlyConstants = std::ranges::all_of(
+                reads, [&](ValueIndex read) { return function_.values[read].constant != nullptr; });
+            if (!readsOnlyConstants || !operation.blocks.empty() || isRandom(operation)) return false;
+            fold(operation);
+            // Constants that only serve to compute others are freed as soon as that is done.
+            for (const ValueIndex read : reads) {
+                --readerCounts_[read];
+                freeIfUnread(read);
+            }
+            for (const ValueIndex result : operation.results) freeIfUnread(result);
+            return true;
+        });
+        for (ValueIndex value = 0; value < function_.values.size(); ++value)
+            if (auto& constant = function_.values[value].constant;
+                constant && constant->data && becomesEightBits(value, constant->shape))
+                constant = toEightBits(value, constant);
+        eightBitWeights_.updateProducts(function_);
+    }
+
+private:
+    void freeIfUnread(ValueIndex value) {
+        if (readerCounts_[value] == 0) function_.values[value].constant = nullptr;
+    }
+
+    /// Computes the results of an operation and makes them constants.
+    void fold(const Operation& operation) {
+        // A cast that changes only the precision is skipped.
+        if (auto source = precisionCastSource(operation, function_))
+            function_.values[operation.results[0]].constant = std::move(source);
+        else if (operation.type.starts_with("constexpr_"))
+            unpackWeights(operation);
+        else
+            storeResults(operation, evaluate(operation, knownValues_));
+    }
+
+    /// Computes the results of an operation that unpacks compressed weights. If another function of the model
+    /// has already unpacked them in the same way, shares its constant.
+    void unpackWeights(const Operation& operation) {
+        std::string key = unpackingKey(operation, function_, unpackingKeys_);
+        const ValueIndex weights = operation.results[0];
+        if (eightBitWeights_.contains(weights))
+            key += eightBitWeights_.isTransposed(weights) ? "in 8 bits, turned" : "in 8 bits";
+        for (std::size_t i = 0; i < operation.results.size(); ++i) {
+            const char resultNumber = static_cast<char>(i);
+            unpackingKeys_[operation.results[i]] = key + resultNumber;
+        }
+        // Several results are never shared.
+        if (operation.results.size() != 1) return storeResults(operation, evaluate(operation, knownValues_));
+
+        std::shared_ptr<const Constant>& constant = function_.values[weights].constant;
+        std::weak_ptr<const Constant>& shared = unpackedWeights_[key];
+        constant = shared.lock();
+        if (constant) return;
+        std::vector<Tensor> results;
+        if (eightBitWeights_.contains(weights)) {
+            // If possible, converts the weights to 8 bits piece by piece, without unpacking them as a whole.
+            OperationCall call(operation, knownValues_);
+            const Kernel kernel = prepare(call, /*keepsCompressed=*/true);
+            if (kernel.pieces && becomesEightBits(weights, kernel.results[0].shape)) {
+                shared = constant = eightBitWeights_.make(weights, kernel.results[0].shape, kernel.pieces);
+                return;
+            }
+            results = kernel.known; // empty unless the kernel has already computed them
+        }
+        if (results.empty()) results = evaluate(operation, knownValues_);
+        storeResults(operation, results);
+        shared = constant;
+    }
+
+    /// Makes the results of an operation constants. Large weights are converted to 8 bits immediately,
+    /// because the unpacked weights of several layers together would need too much memory.
+    void storeResults(const Operation& operation, const std::vector<Tensor>& results) {
+        for (std::size_t i = 0; i < operation.results.size(); ++i) {
+            const ValueIndex index = operation.results[i];
+            Value& value = function_.values[index];
+            const Tensor& tensor = results[i];
+            const auto readPiece = [&](std::int64_t first, std::int64_t count, float* to) {
+                std::copy_n(tensor.reals() + first, count, to);
+            };
+            if (becomesEightBits(index, tensor.type.shape) && tensor.type.kind == Kind::real)
+                value.constant = eightBitWeights_.make(index, tensor.type.shape, readPiece);
+            else
+                value.constant = makeConstant(tensor, value.type.element);
+        }
+    }
+
+    /// Whether a value is held in 8 bits. If its actual shape isn't the declared one, it isn't converted, and
+    /// the operations that read it decide whether it fits.
+    bool becomesEightBits(ValueIndex value, const Shape& actualShape) const {
+        return eightBitWeights_.contains(value) && actualShape == function_.values[value].type.shape;
+    }
+
+    /// Converts uncompressed weights to 8 bits, or returns the result if another function has done so.
+    std::shared_ptr<const Constant> toEightBits(ValueIndex value,
+                                                const std::shared_ptr<const Constant>& constant) {
+        // Keys of compressed weights begin with the type of an operation, not with a number.
+        std::weak_ptr<const Constant>& shared =
+            unpackedWeights_[fmt::format("8 {} {} {}", eightBitWeights_.isTransposed(value),
+                                         constant->data->number, fmt::join(constant->shape, " "))];
+        if (auto existing = shared.lock()) return existing;
+        const std::shared_ptr<const std::byte> data = constant->data->get();
+        const auto readPiece = [&](std::int64_t first, std::int64_t count, float* to) {
+            readElements(data.get(), constant->element, first, count, to);
+        };
+        auto converted = eightBitWeights_.make(value, constant->shape, readPiece);
+        shared = converted;
+        return converted;
+    }
+
+    Function& function_;
+    const KnownConstants knownValues_;
+    const EightBitWeights eightBitWeights_;
+    UnpackedWeights& unpackedWeights_;                ///< those of all functions of the model
+    std::map<ValueIndex, std::string> unpackingKeys_; ///< of this function's weights, see `unpackingKey`
+    std::vector<std::size_t> readerCounts_;           ///< how many operations and outputs read each value
+};
 
 } // namespace
 
-void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked) {
-    const KnownConstants knownValues(function, constants);
-    std::map<ValueIndex, std::string> keys;
-    const EightBitWeights weights(function, constants.minQuantizedMatrixWidth);
-    // Only results of the declared shape are converted. If the shape differs, the operations that read the
-    // result decide whether it fits.
-    const auto fitsEightBits = [&](ValueIndex value, const Shape& found) {
-        return weights.contains(value) && found == function.values[value].type.shape;
-    };
-    // Computes the results of an operation and makes them constants. Returns false if that is impossible,
-    // usually because an argument isn't constant.
-    const auto fold = [&](const Operation& operation, const std::vector<ValueIndex>& reads) {
-        if (!operation.blocks.empty() || isRandom(operation) ||
-            !std::all_of(reads.begin(), reads.end(),
-                         [&](ValueIndex index) { return function.values[index].constant; }))
-            return false;
-        if (auto same = precisionCastSource(operation, function)) {
-            function.values[operation.results[0]].constant = std::move(same);
-            return true;
-        }
-        // Compressed weights are shared if another function has already unpacked them in the same way.
-        std::weak_ptr<const Constant>* shared = nullptr;
-        if (operation.type.starts_with("constexpr_")) {
-            std::string key = unpackingKey(operation, function, keys);
-            if (weights.contains(operation.results[0]))
-                key += weights.isTransposed(operation.results[0]) ? "in 8 bits, turned" : "in 8 bits";
-            for (std::size_t i = 0; i < operation.results.size(); ++i)
-                keys[operation.results[i]] = key + static_cast<char>(i);
-            if (operation.results.size() == 1) shared = &unpacked[key];
-            if (auto known = shared ? shared->lock() : nullptr) {
-                function.values[operation.results[0]].constant = std::move(known);
-                return true;
-            }
-        }
-        std::vector<Tensor> results;
-        // Converts compressed weights to 8 bits piece by piece, if possible, so that they aren't unpacked as
-        // a whole.
-        if (shared && weights.contains(operation.results[0])) {
-            KnownCall call(operation, knownValues);
-            const Kernel kernel = prepare(call, true);
-            if (kernel.pieces && fitsEightBits(operation.results[0], kernel.results[0].shape)) {
-                *shared = function.values[operation.results[0]].constant =
-                    weights.make(operation.results[0], kernel.results[0].shape, kernel.pieces);
-                return true;
-            }
-            results = kernel.known;
-        }
-        if (results.empty()) results = evaluate(operation, knownValues);
-        for (std::size_t i = 0; i < operation.results.size(); ++i) {
-            Value& value = function.values[operation.results[i]];
-            const auto& elements = results[i];
-            // Results are converted immediately. The unpacked weights of several layers together would need
-            // too much memory.
-            value.constant =
-                fitsEightBits(operation.results[i], elements.type.shape) && elements.type.kind == Kind::real
-                    ? weights.make(operation.results[i], elements.type.shape,
-                                   [&](std::int64_t first, std::int64_t count, float* to) {
-                                       std::copy_n(elements.reals() + first, count, to);
-                                   })
-                    : stored(elements, value.type.element);
-            if (shared) *shared = value.constant;
-        }
-        return true;
-    };
-    // Constants that only serve to compute others are freed as soon as that is done.
-    std::vector<std::size_t> readers(function.values.size(), 0);
-    for (const ValueIndex result : function.body.results) ++readers[result];
-    for (const Operation& operation : function.body.operations)
-        for (const ValueIndex read : valuesReadBy(operation)) ++readers[read];
-    const auto dropUnread = [&](ValueIndex value) {
-        if (readers[value] == 0) function.values[value].constant = nullptr;
-    };
-    for (ValueIndex value = 0; value < readers.size(); ++value) dropUnread(value);
-    std::erase_if(function.body.operations, [&](const Operation& operation) {
-        const auto reads = valuesReadBy(operation);
-        if (!fold(operation, reads)) return false;
-        for (const ValueIndex read : reads) {
-            --readers[read];
-            dropUnread(read);
-        }
-        for (const ValueIndex result : operation.results) dropUnread(result);
-        return true;
-    });
-    for (std::size_t i = 0; i < function.values.size(); ++i)
-        if (auto& constant = function.values[i].constant;
-            constant && constant->data && fitsEightBits(i, constant->shape))
-            constant = toEightBits(weights, i, constant, unpacked);
-
-    weights.adaptProducts(function);
+void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpackedWeights) {
+    ConstantFolding(function, constants, unpackedWeights).run();
 }
 
 void propagateConstants(Function& block, const Function& enclosing) {
+    // The last parameters stand for captured values, which the block uses from the enclosing function.
     auto& parameters = block.body.parameters;
-    const std::size_t own = parameters.size() - block.outside.size();
-    std::vector<ValueIndex> remaining(parameters.begin(),
-                                      parameters.begin() + static_cast<std::ptrdiff_t>(own));
-    std::vector<ValueIndex> outside;
-    for (std::size_t i = 0; i < block.outside.size(); ++i) {
-        const auto& constant = enclosing.values[block.outside[i]].constant;
-        if (constant) {
-            block.values[parameters[own + i]].constant = constant;
-            continue;
+    const std::size_t firstCaptured = parameters.size() - block.capturedValues.size();
+    std::vector<ValueIndex> remainingParameters(
+        parameters.begin(), parameters.begin() + static_cast<std::ptrdiff_t>(firstCaptured));
+    std::vector<ValueIndex> remainingCapturedValues;
+    for (std::size_t i = 0; i < block.capturedValues.size(); ++i) {
+        const ValueIndex parameter = parameters[firstCaptured + i];
+        if (const auto& constant = enclosing.values[block.capturedValues[i]].constant) {
+            block.values[parameter].constant = constant;
+        } else {
+            remainingParameters.push_back(parameter);
+            remainingCapturedValues.push_back(block.capturedValues[i]);
         }
-        remaining.push_back(parameters[own + i]);
-        outside.push_back(block.outside[i]);
     }
-    parameters = std::move(remaining);
-    block.outside = std::move(outside);
+    parameters = std::move(remainingParameters);
+    block.capturedValues = std::move(remainingCapturedValues);
 }
 
 void loadConstants(const Function& function) {
-    std::vector<bool> isRead(function.values.size(), false);
-    for (const ValueIndex result : function.body.results) isRead[result] = true;
+    std::vector<bool> isNeeded(function.values.size(), false);
+    for (const ValueIndex result : function.body.results) isNeeded[result] = true;
     const auto& operations = function.body.operations;
     for (auto operation = operations.rbegin(); operation != operations.rend(); ++operation) {
         if (!isStateOperation(*operation) &&
-            std::none_of(operation->results.begin(), operation->results.end(),
-                         [&](ValueIndex result) { return isRead[result]; }))
+            std::ranges::none_of(operation->results, [&](ValueIndex result) { return isNeeded[result]; }))
             continue;
-        for (const ValueIndex read : valuesReadBy(*operation)) isRead[read] = true;
+        for (const ValueIndex read : valuesReadBy(*operation)) isNeeded[read] = true;
         for (const auto& [name, block] : operation->blocks) loadConstants(block);
     }
-    for (std::size_t i = 0; i < isRead.size(); ++i)
-        if (const auto& constant = function.values[i].constant; isRead[i] && constant && constant->data)
-            constant->data->keep();
+    for (ValueIndex value = 0; value < isNeeded.size(); ++value)
+        if (const auto& constant = function.values[value].constant;
+            isNeeded[value] && constant && constant->data)
+            constant->data->keep(); // reads it from the file
 }
 
 } // namespace platform::network

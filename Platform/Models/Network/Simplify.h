@@ -8,14 +8,14 @@
 
 namespace platform::network {
 
-/// Weights that were unpacked for one function of a folder and can be shared by the others. The key
+/// Weights that were unpacked for one function of a model and can be shared by its other functions. The key
 /// identifies the stored weights and how they were unpacked.
 using UnpackedWeights = std::map<std::string, std::weak_ptr<const Constant>>;
 
 /// Replaces operations that depend only on constants by their results. A half-precision weight stays in half
 /// precision even if a `cast` follows it. Large weights of products are converted to 8 bits if
 /// `constants.minQuantizedMatrixWidth` allows it.
-void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked);
+void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpackedWeights);
 
 /// Turns parameters of an operation's block into constants. This concerns parameters that stand for a value
 /// of the enclosing function, if that value has become constant.

@@ -1,6 +1,7 @@
 #include "Platform/Models/Package/Message.h"
 
 #include <cstring>
+#include <optional>
 
 namespace platform::network {
 namespace {
@@ -27,34 +28,34 @@ std::string_view readBytes(std::string_view& bytes, std::uint64_t count) {
 }
 
 struct Field {
-    std::uint32_t key = 0;
-    bool isNumber = false;
-    std::uint64_t value = 0; ///< set if `isNumber`
-    std::string_view bytes;  ///< set if not `isNumber`
+    std::uint32_t number = 0;
+    std::optional<std::uint64_t> integer;
+    std::string_view bytes; ///< empty for an integer
 };
 
 /// Calls visit(field) for each field.
 template<typename Visit>
 void forEachField(std::string_view bytes, const Visit& visit) {
     while (!bytes.empty()) {
+        // The lowest three bits tell how the value is stored. The others are the field's number.
+        enum Storage { varint = 0, eightBytes = 1, lengthAndBytes = 2, fourBytes = 5 };
         const std::uint64_t head = readVarint(bytes);
-        if (head >> 3 == 0 || head >> 32 != 0) refusePackage("a field has no number");
+        const std::uint64_t number = head >> 3;
+        constexpr std::uint64_t maxNumber = (1 << 29) - 1;
+        if (number == 0 || number > maxNumber) refusePackage("a field has no number");
         Field field;
-        field.key = static_cast<std::uint32_t>(head >> 3);
-        // The lowest three bits tell how the value is stored: 0 as an integer of variable length, 1 in eight
-        // bytes, 5 in four bytes, and 2 as a length and that many bytes.
+        field.number = static_cast<std::uint32_t>(number);
         switch (head & 7) {
-        case 0:
-            field.isNumber = true;
-            field.value = readVarint(bytes);
+        case varint:
+            field.integer = readVarint(bytes);
             break;
-        case 1:
+        case eightBytes:
             field.bytes = readBytes(bytes, 8);
             break;
-        case 2:
+        case lengthAndBytes:
             field.bytes = readBytes(bytes, readVarint(bytes));
             break;
-        case 5:
+        case fourBytes:
             field.bytes = readBytes(bytes, 4);
             break;
         default:
@@ -72,14 +73,14 @@ void refusePackage(const std::string& why, MLModelError::Reason reason) {
 
 bool Message::has(std::uint32_t field) const {
     bool found = false;
-    forEachField(bytes_, [&](const Field& each) { found = found || each.key == field; });
+    forEachField(bytes_, [&](const Field& each) { found = found || each.number == field; });
     return found;
 }
 
 std::int64_t Message::number(std::uint32_t field) const {
     std::uint64_t value = 0;
     forEachField(bytes_, [&](const Field& each) {
-        if (each.key == field && each.isNumber) value = each.value;
+        if (each.number == field && each.integer) value = *each.integer;
     });
     return static_cast<std::int64_t>(value);
 }
@@ -87,7 +88,7 @@ std::int64_t Message::number(std::uint32_t field) const {
 std::string_view Message::text(std::uint32_t field) const {
     std::string_view text;
     forEachField(bytes_, [&](const Field& each) {
-        if (each.key == field) text = each.bytes;
+        if (each.number == field) text = each.bytes;
     });
     return text;
 }
@@ -95,8 +96,9 @@ std::string_view Message::text(std::uint32_t field) const {
 std::vector<std::int64_t> Message::numbers(std::uint32_t field) const {
     std::vector<std::int64_t> all;
     forEachField(bytes_, [&](const Field& each) {
-        if (each.key != field) return;
-        if (each.isNumber) all.push_back(static_cast<std::int64_t>(each.value));
+        if (each.number != field) return;
+        if (each.integer) all.push_back(static_cast<std::int64_t>(*each.integer));
+        // Several integers may be packed into one field.
         for (std::string_view packed = each.bytes; !packed.empty();)
             all.push_back(static_cast<std::int64_t>(readVarint(packed)));
     });
@@ -106,7 +108,7 @@ std::vector<std::int64_t> Message::numbers(std::uint32_t field) const {
 std::vector<std::string_view> Message::texts(std::uint32_t field) const {
     std::vector<std::string_view> all;
     forEachField(bytes_, [&](const Field& each) {
-        if (each.key == field) all.push_back(each.bytes);
+        if (each.number == field) all.push_back(each.bytes);
     });
     return all;
 }
@@ -118,10 +120,10 @@ std::vector<Message> Message::messages(std::uint32_t field) const {
 }
 
 template<typename T>
-std::vector<T> Message::fixed(std::uint32_t field) const {
+std::vector<T> Message::fixedSizeNumbers(std::uint32_t field) const {
     std::vector<T> all;
     forEachField(bytes_, [&](const Field& each) {
-        if (each.key != field) return;
+        if (each.number != field) return;
         if (each.bytes.size() % sizeof(T) != 0) refusePackage("a list of numbers ends within one");
         const std::size_t before = all.size();
         all.resize(before + each.bytes.size() / sizeof(T));
@@ -129,12 +131,12 @@ std::vector<T> Message::fixed(std::uint32_t field) const {
     });
     return all;
 }
-std::vector<float> Message::floats(std::uint32_t field) const { return fixed<float>(field); }
-std::vector<double> Message::doubles(std::uint32_t field) const { return fixed<double>(field); }
+std::vector<float> Message::floats(std::uint32_t field) const { return fixedSizeNumbers<float>(field); }
+std::vector<double> Message::doubles(std::uint32_t field) const { return fixedSizeNumbers<double>(field); }
 
 std::vector<std::uint32_t> Message::fields() const {
     std::vector<std::uint32_t> all;
-    forEachField(bytes_, [&](const Field& each) { all.push_back(each.key); });
+    forEachField(bytes_, [&](const Field& each) { all.push_back(each.number); });
     return all;
 }
 

@@ -37,8 +37,10 @@ public:
     std::vector<std::uint32_t> fields() const;
 
 private:
+    /// Returns the floating-point numbers of a field, which take 4 or 8 bytes each. Integers take fewer bytes
+    /// the smaller they are.
     template<typename T>
-    std::vector<T> fixed(std::uint32_t field) const;
+    std::vector<T> fixedSizeNumbers(std::uint32_t field) const;
 
     std::string_view bytes_;
 };

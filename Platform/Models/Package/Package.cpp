@@ -20,7 +20,7 @@ using Reason = MLModelError::Reason;
 
 /// Returns the path of the model file, relative to the folder "Data", as the manifest gives it.
 std::string modelPath(const Path& manifest) {
-    constexpr std::uint64_t longest = 1 << 24; // 16 MiB, far more than any valid manifest
+    constexpr std::uint64_t longest = 1 << 24; // 16 MiB; a longer file can't be a manifest
     if (const auto info = files::info(manifest); !info || info->size > longest)
         throw MLModelError(info ? Reason::damaged : Reason::missing,
                            "The package has no manifest \"" + manifest.string() + "\".");
@@ -75,7 +75,7 @@ std::string kindName(std::uint32_t field) {
 std::optional<Path> packagedModel(const Path& location) {
     const auto info = files::info(location);
     if (!info) return std::nullopt;
-    if (info->isFile) return location;
+    if (info->isFile) return location; // callers may also name the model file itself
     const Path manifest = location / "Manifest.json";
     if (location.extension() != ".mlpackage" && !files::exists(manifest)) return std::nullopt;
     try {
@@ -90,7 +90,8 @@ std::optional<Path> packagedModel(const Path& location) {
 }
 
 CompiledTexts compile(const Path& modelFile) {
-    constexpr std::uint32_t description = 2, program = 502, firstKind = 200; // field numbers
+    // Numbers of fields. From 200 on, each stands for a kind of model.
+    constexpr std::uint32_t description = 2, firstKind = 200, program = 502;
     const MemoryMap file = [&] {
         try {
             return MemoryMap(modelFile);
@@ -108,7 +109,7 @@ CompiledTexts compile(const Path& modelFile) {
     }
     WrittenProgram written = writeProgram(model.message(program));
     return {std::move(written.text), writeDescription(model.message(description)),
-            std::move(written.weightFiles)};
+            std::move(written.weightFileNames)};
 }
 
 void compileToFolder(const Path& package, const Path& target) {
@@ -120,19 +121,19 @@ void compileToFolder(const Path& package, const Path& target) {
     // Temporary folders that an interrupted compilation left behind contain hard links to weights. They would
     // keep the disk space occupied after the package is deleted.
     files::removeStaleTemporaryFolders(folder.has_parent_path() ? folder.parent_path() : Path("."));
-    const TemporaryFolder beside = TemporaryFolder::beside(folder);
-    files::write(beside / "model.mil", texts.program);
-    files::write(beside / "metadata.json", texts.metadata);
+    const TemporaryFolder temporary = TemporaryFolder::beside(folder);
+    files::write(temporary / "model.mil", texts.program);
+    files::write(temporary / "metadata.json", texts.metadata);
     // Code that downloads models considers a folder without this file incomplete.
-    files::write(beside / "coremldata.bin", folder.stem().string() + "\n");
+    files::write(temporary / "coremldata.bin", folder.stem().string() + "\n");
     // Weights come last. If the compilation is interrupted earlier, there are no hard links yet that could
     // keep the disk space of a deleted package occupied.
-    for (const std::string& name : texts.weightFiles) {
-        const Path file = weightPath(beside.path(), name);
+    for (const std::string& name : texts.weightFileNames) {
+        const Path file = weightPath(temporary.path(), name);
         files::createFolder(file.parent_path());
         files::linkOrCopy(weightPath(model->parent_path(), name), file);
     }
-    files::replace(beside.path(), folder);
+    files::replace(temporary.path(), folder);
 }
 
 } // namespace platform::network

@@ -21,6 +21,24 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
+// The numbers of the fields in each kind of message.
+using Field = std::uint32_t;
+constexpr Field programFunctions = 2;
+constexpr Field functionParameters = 1, functionOperationSet = 2, functionBodies = 3;
+constexpr Field blockParameters = 1, blockResults = 2, blockOperations = 3;
+constexpr Field operationType = 1, operationArguments = 2, operationResults = 3, operationBlocks = 4,
+                operationAttributes = 5;
+constexpr Field argumentBindings = 1, bindingName = 1, bindingConstant = 2;
+constexpr Field typedNameText = 1, typedNameType = 2;
+constexpr Field entryKey = 1, entryValue = 2; // of a map
+constexpr Field typeTensor = 1, typeState = 5, stateContents = 1;
+constexpr Field tensorElement = 1, tensorDimensions = 3, dimensionSize = 1;
+constexpr Field constantType = 2, constantElements = 3, constantPlace = 5, placeFile = 1, placeOffset = 2;
+constexpr Field floatElements = 1, textElements = 4, doubleElements = 6, packedElements = 7;
+constexpr Field integerElements[] = {2, 3, 5}; // of different types
+constexpr Field listItems = 1;                 // of a message that is just a list
+constexpr Field wrappedValue = 1;              // of a message that just wraps a single value
+
 // Returns the element type that a number stands for in packages.
 ElementType elementFrom(std::int64_t code) {
     using enum ElementType;
@@ -38,21 +56,25 @@ struct TensorType {
     ElementType element;
     Shape shape;
 
-    explicit TensorType(const Message& message) : element(elementFrom(message.number(1))) {
-        for (const Message& dimension : message.messages(3))
-            shape.push_back(dimension.has(1) ? dimension.message(1).number(1) : ValueType::unknown);
+    explicit TensorType(const Message& message) : element(elementFrom(message.number(tensorElement))) {
+        for (const Message& dimension : message.messages(tensorDimensions))
+            shape.push_back(dimension.has(dimensionSize)
+                                ? dimension.message(dimensionSize).number(wrappedValue)
+                                : ValueType::unknown);
     }
 };
 
-/// Returns the version that programs give an operation set. Up to the eighth set, it is the number plus 10:
-/// "CoreML7" is "ios17". Later ones are named after years: "CoreML9" is "ios26".
-int opsetVersionFrom(std::string_view name) {
+/// Returns the version of an operation set as model.mil gives it. `opset` is its name in packages, which ends
+/// with a number. Up to the eighth set, the version is the number plus 10: "CoreML7" is "ios17". Later
+/// versions are years: "CoreML9" is "ios26".
+int opsetVersionFrom(std::string_view opset) {
     constexpr std::string_view prefix = "CoreML";
+    constexpr int minNumber = 5, maxNumber = 99; // the sets that are accepted, with room for future ones
     int number = 0;
-    if (name.starts_with(prefix))
-        std::from_chars(name.data() + prefix.size(), name.data() + name.size(), number);
-    if (number < 5 || number > 99)
-        refusePackage("its edition \"" + std::string(name) + "\" is unknown", Reason::unsupported);
+    if (opset.starts_with(prefix))
+        std::from_chars(opset.data() + prefix.size(), opset.data() + opset.size(), number);
+    if (number < minNumber || number > maxNumber)
+        refusePackage("its edition \"" + std::string(opset) + "\" is unknown", Reason::unsupported);
     return number + (number <= 8 ? 10 : 17);
 }
 
@@ -79,23 +101,24 @@ std::uint64_t storedBits(std::string_view bytes, std::size_t i, std::size_t bits
         return element;
     }
     for (std::size_t bit = 0; bit < bits; ++bit) {
-        const std::size_t at = i * bits + bit;
-        element |= std::uint64_t{static_cast<unsigned char>(bytes[at / 8]) >> at % 8 & 1u} << bit;
+        const std::size_t place = i * bits + bit;
+        const bool isSet = (bytes[place / 8] >> (place % 8) & 1) != 0;
+        element |= std::uint64_t{isSet} << bit;
     }
     return element;
 }
 
-/// Writes the text of a program. The numbers in calls such as `message.text(1)` are those of the message's
-/// fields.
+/// Writes the text of a program.
 class Writer {
 public:
     explicit Writer(const Message& program) {
         text_ = "program(1.3)\n{\n";
-        for (const Message& entry : program.messages(2)) function(entry.text(1), entry.message(2));
+        for (const Message& entry : program.messages(programFunctions))
+            writeFunction(entry.text(entryKey), entry.message(entryValue));
         text_ += '}';
     }
 
-    WrittenProgram finish() { return {std::move(text_), std::move(weightFiles_)}; }
+    WrittenProgram finish() { return {std::move(text_), std::move(weightFileNames_)}; }
 
 private:
     template<typename... Arguments>
@@ -103,7 +126,7 @@ private:
         fmt::format_to(std::back_inserter(text_), format, std::forward<Arguments>(arguments)...);
     }
 
-    void quoted(std::string_view text) {
+    void writeQuoted(std::string_view text) {
         text_ += '"';
         for (const char c : text) {
             if (c == '"' || c == '\\') text_ += '\\';
@@ -113,7 +136,7 @@ private:
     }
 
     /// Writes a name. Refuses the package if the name has characters that mean something else in the text.
-    void name(std::string_view name) {
+    void writeName(std::string_view name) {
         const auto isLetter = [](char c) {
             return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
         };
@@ -123,9 +146,9 @@ private:
         text_ += name;
     }
 
-    /// Calls each(i) and writes commas in between.
+    /// Calls each(i), which writes an item, for every index below `count`. Writes commas in between.
     template<typename Each>
-    void list(std::size_t count, const Each& each) {
+    void writeList(std::size_t count, const Each& each) {
         for (std::size_t i = 0; i < count; ++i) {
             if (i > 0) text_ += ", ";
             each(i);
@@ -134,9 +157,9 @@ private:
 
     // Types and constants.
 
-    void tensorType(const TensorType& type) {
+    void writeTensorType(const TensorType& type) {
         write("tensor<{}, [", nameOf(type.element));
-        list(type.shape.size(), [&](std::size_t i) {
+        writeList(type.shape.size(), [&](std::size_t i) {
             if (type.shape[i] == ValueType::unknown)
                 text_ += '?';
             else
@@ -145,172 +168,177 @@ private:
         text_ += "]>";
     }
 
-    static TensorType tensorIn(const Message& valueType) {
-        if (!valueType.has(1)) refusePackage("it works with other things than tensors", Reason::unsupported);
-        return TensorType(valueType.message(1));
+    static TensorType tensorTypeFrom(const Message& valueType) {
+        if (!valueType.has(typeTensor))
+            refusePackage("it works with other things than tensors", Reason::unsupported);
+        return TensorType(valueType.message(typeTensor));
     }
 
-    void type(const Message& valueType) {
-        if (valueType.has(5)) {
+    void writeType(const Message& valueType) {
+        if (valueType.has(typeState)) {
             text_ += "state<";
-            tensorType(tensorIn(valueType.message(5).message(1)));
+            writeTensorType(tensorTypeFrom(valueType.message(typeState).message(stateContents)));
             text_ += '>';
-        } else if (const TensorType tensor = tensorIn(valueType); tensor.shape.empty()) {
+        } else if (const TensorType tensor = tensorTypeFrom(valueType); tensor.shape.empty()) {
             text_ += nameOf(tensor.element);
         } else {
-            tensorType(tensor);
+            writeTensorType(tensor);
         }
     }
 
     /// Writes a number in hexadecimal, which keeps every bit.
-    void real(double value) {
+    void writeReal(double value) {
         if (std::isfinite(value))
             write("{:a}", value);
         else
             text_ += std::isnan(value) ? "nan" : value > 0 ? "inf" : "-inf";
     }
 
-    /// Writes a boolean, or an integer without the bits beyond the size of its type.
-    void whole(ElementType type, std::uint64_t bits) {
-        const int spare = 64 - bitsOf(type);
+    /// Writes a boolean, or an integer without the bits that don't belong to its type.
+    void writeInteger(ElementType type, std::uint64_t bits) {
+        const int unusedBits = 64 - bitsOf(type);
         if (type == ElementType::boolean)
             text_ += bits != 0 ? "true" : "false";
-        else if (isSigned(type))
-            write("{}", static_cast<std::int64_t>(bits << spare) >> spare);
+        else if (isSignedInteger(type))
+            write("{}", static_cast<std::int64_t>(bits << unusedBits) >> unusedBits);
         else
-            write("{}", bits << spare >> spare);
+            write("{}", bits << unusedBits >> unusedBits);
     }
 
-    /// Calls each(i) for every element and writes nested brackets around them: `[[1, 2], [3, 4]]` for the
-    /// shape 2 × 2.
+    /// Calls each(i), which writes an element, for every index below `count`. Writes nested brackets around
+    /// them: `[[1, 2], [3, 4]]` for the shape 2 × 2.
     template<typename Each>
-    void elements(const Shape& shape, std::size_t count, const Each& each) {
+    void writeElements(const Shape& shape, std::size_t count, const Each& each) {
         if (checkedCount(shape) != static_cast<std::int64_t>(count))
             refusePackage("the elements of a constant don't fill its shape");
         if (count == 0) text_ += "[]";
-        std::vector<std::size_t> blocks; // numbers of elements within a pair of brackets, innermost first
-        for (std::size_t block = 1, i = shape.size(); count > 0 && i-- > 0;)
-            blocks.push_back(block *= static_cast<std::size_t>(shape[i]));
-        const auto brackets = [&](std::size_t at, char bracket) {
-            for (const std::size_t block : blocks)
-                if (at % block == 0) text_ += bracket;
+        // The number of elements within each pair of brackets, innermost first.
+        std::vector<std::size_t> blockSizes;
+        std::size_t blockSize = 1;
+        for (std::size_t i = shape.size(); count > 0 && i-- > 0;) {
+            blockSize *= static_cast<std::size_t>(shape[i]);
+            blockSizes.push_back(blockSize);
+        }
+        const auto writeBrackets = [&](std::size_t place, char bracket) {
+            for (const std::size_t size : blockSizes)
+                if (place % size == 0) text_ += bracket;
         };
-        list(count, [&](std::size_t i) {
-            brackets(i, '[');
+        writeList(count, [&](std::size_t i) {
+            writeBrackets(i, '[');
             each(i);
-            brackets(i + 1, ']');
+            writeBrackets(i + 1, ']');
         });
     }
 
-    /// Writes the elements of a constant that isn't in a weight file. Their field depends on how they are
-    /// stored: 4 for strings, 1 and 6 for fractions, 2, 3 and 5 for integers, or 7 for packed bytes.
-    void inlineElements(const TensorType& type, const Message& tensor) {
-        const auto reals = [&](const auto& values) {
-            elements(type.shape, values.size(), [&](std::size_t i) { real(values[i]); });
+    /// Writes the elements of a constant that isn't in a weight file.
+    void writeInlineElements(const TensorType& type, const Message& tensor) {
+        const auto writeReals = [&](const auto& values) {
+            writeElements(type.shape, values.size(), [&](std::size_t i) { writeReal(values[i]); });
         };
-        const auto integers = [&](const std::vector<std::int64_t>& values) {
-            elements(type.shape, values.size(),
-                     [&](std::size_t i) { whole(type.element, static_cast<std::uint64_t>(values[i])); });
+        const auto writeIntegers = [&](const std::vector<std::int64_t>& values) {
+            writeElements(type.shape, values.size(), [&](std::size_t i) {
+                writeInteger(type.element, static_cast<std::uint64_t>(values[i]));
+            });
         };
         const bool isText = type.element == ElementType::string;
-        if (isText != tensor.has(4)) refusePackage("a constant holds something else than it says");
+        if (isText != tensor.has(textElements)) refusePackage("a constant holds something else than it says");
         if (isText) {
-            const auto texts = tensor.message(4).texts(1);
-            return elements(type.shape, texts.size(), [&](std::size_t i) { quoted(texts[i]); });
+            const auto texts = tensor.message(textElements).texts(listItems);
+            return writeElements(type.shape, texts.size(), [&](std::size_t i) { writeQuoted(texts[i]); });
         }
         if (isReal(type.element)) {
-            if (tensor.has(1)) return reals(tensor.message(1).floats(1));
-            if (tensor.has(6)) return reals(tensor.message(6).doubles(1));
+            if (tensor.has(floatElements)) return writeReals(tensor.message(floatElements).floats(listItems));
+            if (tensor.has(doubleElements))
+                return writeReals(tensor.message(doubleElements).doubles(listItems));
         } else {
-            for (const std::uint32_t field : {2, 3, 5})
-                if (tensor.has(field)) return integers(tensor.message(field).numbers(1));
+            for (const std::uint32_t field : integerElements)
+                if (tensor.has(field)) return writeIntegers(tensor.message(field).numbers(listItems));
         }
-        const std::string_view bytes = tensor.message(7).text(1);
-        const auto count = static_cast<std::size_t>(checkedCount(type.shape));
-        if (bytes.size() != packedBytes(type.element, checkedCount(type.shape)))
+        const std::string_view bytes = tensor.message(packedElements).text(wrappedValue);
+        const std::int64_t count = checkedCount(type.shape);
+        if (bytes.size() != packedBytes(type.element, count))
             refusePackage("the elements of a constant don't fill its shape");
-        elements(type.shape, count, [&](std::size_t i) {
+        writeElements(type.shape, static_cast<std::size_t>(count), [&](std::size_t i) {
             const std::uint64_t bits = storedBits(bytes, i, static_cast<std::size_t>(bitsOf(type.element)));
             if (isReal(type.element))
-                real(realFrom(type.element, bits));
+                writeReal(realFrom(type.element, bits));
             else
-                whole(type.element, bits);
+                writeInteger(type.element, bits);
         });
     }
 
-    /// Writes a constant. Large ones have only a path and an offset in a weight file (field 5).
-    void constant(const Message& value) {
-        type(value.message(2));
+    /// Writes a constant: its type and its elements or, if they are in a weight file, their place there.
+    void writeConstant(const Message& constant) {
+        writeType(constant.message(constantType));
         text_ += '(';
-        if (value.has(5)) {
-            const Message place = value.message(5);
-            weightFiles_.emplace(place.text(1));
+        if (constant.has(constantPlace)) {
+            const Message place = constant.message(constantPlace);
+            weightFileNames_.emplace(place.text(placeFile));
             text_ += "BLOBFILE(path = string(";
-            quoted(place.text(1));
-            write("), offset = uint64({}))", static_cast<std::uint64_t>(place.number(2)));
+            writeQuoted(place.text(placeFile));
+            write("), offset = uint64({}))", static_cast<std::uint64_t>(place.number(placeOffset)));
         } else {
-            inlineElements(tensorIn(value.message(2)), value.message(3).message(1));
+            writeInlineElements(tensorTypeFrom(constant.message(constantType)),
+                                constant.message(constantElements).message(wrappedValue));
         }
         text_ += ')';
     }
 
     // Operations.
 
-    void typedName(const Message& namedType) {
-        type(namedType.message(2));
+    void writeTypedName(const Message& namedType) {
+        writeType(namedType.message(typedNameType));
         text_ += ' ';
-        name(namedType.text(1));
+        writeName(namedType.text(typedNameText));
     }
 
-    void typedNames(const std::vector<Message>& namedTypes) {
-        list(namedTypes.size(), [&](std::size_t i) { typedName(namedTypes[i]); });
+    void writeTypedNames(const std::vector<Message>& namedTypes) {
+        writeList(namedTypes.size(), [&](std::size_t i) { writeTypedName(namedTypes[i]); });
     }
 
-    /// Returns the entries of a map by name. Each entry has its name in field 1 and its value in field 2.
+    /// Converts the entries of a map, in which each entry is a message with a key and a value.
     static std::map<std::string_view, Message> entries(const std::vector<Message>& messages) {
         std::map<std::string_view, Message> entries;
-        for (const Message& entry : messages) entries[entry.text(1)] = entry.message(2);
+        for (const Message& entry : messages) entries[entry.text(entryKey)] = entry.message(entryValue);
         return entries;
     }
 
     /// Writes an argument: a name, a constant, or a list of them in brackets.
-    void argument(const Message& argument) {
-        const auto bindings = argument.messages(1);
-        const auto binding = [&](std::size_t i) {
-            if (bindings[i].has(2))
-                constant(bindings[i].message(2));
+    void writeArgument(const Message& argument) {
+        const auto bindings = argument.messages(argumentBindings);
+        const auto writeBinding = [&](std::size_t i) {
+            if (bindings[i].has(bindingConstant))
+                writeConstant(bindings[i].message(bindingConstant));
             else
-                name(bindings[i].text(1));
+                writeName(bindings[i].text(bindingName));
         };
-        if (bindings.size() == 1) return binding(0);
+        if (bindings.size() == 1) return writeBinding(0);
         text_ += '(';
-        list(bindings.size(), binding);
+        writeList(bindings.size(), writeBinding);
         text_ += ')';
     }
 
-    /// Writes an operation. Its fields are the type (1), arguments (2), results (3), blocks (4) and
-    /// attributes (5).
-    void operation(const Message& operation, int depth) {
-        const std::string_view kind = operation.text(1);
-        for (const Message& result : operation.messages(3))
-            if (!result.message(2).has(1))
+    void writeOperation(const Message& operation, int depth) {
+        const std::string_view kind = operation.text(operationType);
+        for (const Message& result : operation.messages(operationResults))
+            if (!result.message(typedNameType).has(typeTensor))
                 refusePackage(fmt::format("its operation \"{}\" gives something else than tensors", kind),
                               Reason::unsupported);
-        typedNames(operation.messages(3));
-        if (operation.has(3)) text_ += " = ";
-        name(kind);
+        writeTypedNames(operation.messages(operationResults));
+        if (operation.has(operationResults)) text_ += " = ";
+        writeName(kind);
         text_ += '(';
-        const char* separator = "";
-        const auto begin = [&](std::string_view what) {
+        const char* separator = ""; // before the next argument or attribute
+        const auto writeNameAndEquals = [&](std::string_view name) {
             text_ += std::exchange(separator, ", ");
-            name(what);
+            writeName(name);
             text_ += " = ";
         };
-        for (const auto& [key, value] : entries(operation.messages(2))) {
-            begin(key);
-            argument(value);
+        for (const auto& [key, value] : entries(operation.messages(operationArguments))) {
+            writeNameAndEquals(key);
+            writeArgument(value);
         }
-        const auto blocks = operation.messages(4);
+        const auto blocks = operation.messages(operationBlocks);
         // Blocks have names in the text, but not in packages.
         static const std::map<std::string_view, std::vector<const char*>> blockNames{
             {"cond", {"_true_fn", "_false_fn"}}, {"while_loop", {"_cond", "_body"}}};
@@ -318,59 +346,58 @@ private:
         if (blocks.size() != (names == blockNames.end() ? 0 : names->second.size()))
             refusePackage(fmt::format("\"{}\" has other blocks than it should", kind));
         for (std::size_t i = 0; i < blocks.size(); ++i) {
-            begin(names->second[i]);
-            if (blocks[i].has(1)) {
+            writeNameAndEquals(names->second[i]);
+            if (blocks[i].has(blockParameters)) {
                 text_ += '(';
-                typedNames(blocks[i].messages(1));
+                writeTypedNames(blocks[i].messages(blockParameters));
                 text_ += ") ";
             }
-            block(blocks[i], depth + 1);
+            writeBlock(blocks[i], depth + 1);
         }
         text_ += ")[";
         separator = "";
-        for (const auto& [key, value] : entries(operation.messages(5))) {
+        for (const auto& [key, value] : entries(operation.messages(operationAttributes))) {
             // Most attributes only record how the operation came about. But in older models, `constexpr_`
             // operations have attributes instead of arguments.
             if (key != "name" && key != "val" && !kind.starts_with("constexpr_")) continue;
-            begin(key);
-            constant(value);
+            writeNameAndEquals(key);
+            writeConstant(value);
         }
         text_ += "];\n";
     }
 
-    /// Writes a block. Its fields are the names of the results (2) and the operations (3).
-    void block(const Message& block, int depth) {
-        constexpr int deepest = 32;
-        if (depth > deepest) refusePackage("too many blocks inside each other");
+    void writeBlock(const Message& block, int depth = 0) {
+        constexpr int maxDepth = 32; // this function is recursive, and its stack is limited
+        if (depth > maxDepth) refusePackage("too many blocks inside each other");
+        // A block at depth 0 is the body of a function, which is indented itself.
+        const std::string indentation(static_cast<std::size_t>(depth + 1) * 4, ' ');
         text_ += "{\n";
-        for (const Message& each : block.messages(3)) {
-            text_.append(static_cast<std::size_t>(depth + 2) * 4, ' ');
-            operation(each, depth);
+        for (const Message& each : block.messages(blockOperations)) {
+            text_ += indentation + "    ";
+            writeOperation(each, depth);
         }
-        text_.append(static_cast<std::size_t>(depth + 1) * 4, ' ');
-        text_ += "} -> (";
-        const auto results = block.texts(2);
-        list(results.size(), [&](std::size_t i) { name(results[i]); });
+        text_ += indentation + "} -> (";
+        const auto results = block.texts(blockResults);
+        writeList(results.size(), [&](std::size_t i) { writeName(results[i]); });
         text_ += ')';
     }
 
-    /// Writes a function. Its fields are the parameters (1), the operation set (2) and the body (3).
-    void function(std::string_view functionName, const Message& function) {
+    void writeFunction(std::string_view functionName, const Message& function) {
         text_ += "    func ";
-        name(functionName);
-        const std::string_view opset = function.text(2);
+        writeName(functionName);
+        const std::string_view opset = function.text(functionOperationSet);
         write("<ios{}>(", opsetVersionFrom(opset));
-        typedNames(function.messages(1));
+        writeTypedNames(function.messages(functionParameters));
         text_ += ") ";
-        const auto blocks = entries(function.messages(3));
-        const auto body = blocks.find(opset);
-        if (body == blocks.end()) refusePackage("a function has no body");
-        block(body->second, 0);
+        const auto bodies = entries(function.messages(functionBodies)); // by operation set
+        const auto body = bodies.find(opset);
+        if (body == bodies.end()) refusePackage("a function has no body");
+        writeBlock(body->second);
         text_ += ";\n";
     }
 
     std::string text_;
-    std::set<std::string> weightFiles_;
+    std::set<std::string> weightFileNames_;
 };
 
 } // namespace

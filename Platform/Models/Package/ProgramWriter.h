@@ -8,12 +8,12 @@
 namespace platform::network {
 
 struct WrittenProgram {
-    std::string text;                  ///< in the format of "model.mil"
-    std::set<std::string> weightFiles; ///< their names in the program: "@model_path/weights/weight.bin"
+    std::string text;                      ///< in the format of "model.mil"
+    std::set<std::string> weightFileNames; ///< as in the text: "@model_path/weights/weight.bin"
 };
 
-/// Converts the program of a package to text. The message is untrusted; its meaning is checked when the text
-/// is read.
+/// Converts the program of a package, which describes its network, to text. The package is untrusted. A
+/// malformed message throws `MLModelError`, but only `parseProgram` checks whether the text makes sense.
 WrittenProgram writeProgram(const Message& program);
 
 } // namespace platform::network

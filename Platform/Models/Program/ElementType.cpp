@@ -31,7 +31,7 @@ std::optional<ElementType> elementNamed(std::string_view name) {
     return static_cast<ElementType>(found - std::begin(elements));
 }
 
-bool isSigned(ElementType type) { return type >= ElementType::int4 && type <= ElementType::int64; }
+bool isSignedInteger(ElementType type) { return type >= ElementType::int4 && type <= ElementType::int64; }
 bool isReal(ElementType type) { return type <= ElementType::bf16; }
 
 } // namespace platform::network

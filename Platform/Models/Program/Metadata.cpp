@@ -16,19 +16,20 @@ using Features = std::map<std::string, MLFeatureDescription>;
     throw MLModelError(reason, "metadata.json: " + why + ".");
 }
 
-/// Returns the value inside a string. In metadata.json, shapes and flags are strings that contain JSON again:
-/// "[1, 80]" or "0".
-Json unwrapped(const Json* value) {
+/// In metadata.json, shapes and flags are strings that contain JSON, such as "[1, 80]" or "0". Returns what
+/// such a string contains. Returns an empty string and any other value unchanged.
+Json parsedIfString(const Json* value) {
     if (!value) return {};
     return value->string() && !value->string()->empty() ? Json::parse(*value->string()) : *value;
 }
 
 Shape shapeFrom(const Json& json) {
     Shape shape;
-    if (json.isNull() || json.string()) return shape;
+    if (json.isNull() || json.string()) return shape; // no shape is given
     if (!json.array()) fail("a shape is no list");
+    constexpr std::int64_t anySize = -1;
     for (const Json& size : *json.array()) {
-        if (!size.integer() || *size.integer() < -1) fail("a shape holds something else than sizes");
+        if (!size.integer() || *size.integer() < anySize) fail("a shape holds something else than sizes");
         shape.push_back(*size.integer());
     }
     return shape;
@@ -54,9 +55,9 @@ MLMultiArrayDataType dataTypeFrom(const std::string& name) {
 
 MLFeatureDescription featureFrom(const JsonRecord& record, const Json& json) {
     MLFeatureDescription feature;
-    const Json optional = unwrapped(json.find("isOptional"));
+    const Json optional = parsedIfString(json.find("isOptional"));
     feature.isOptional = optional == Json(1) || optional == Json(true);
-    feature.defaultValue = unwrapped(json.find("defaultValue")).number().value_or(0);
+    feature.defaultValue = parsedIfString(json.find("defaultValue")).number().value_or(0);
     const auto type = record.valueOr<std::string>("type", "MultiArray");
     if (type == "String")
         feature.type = MLFeatureType::string;
@@ -67,10 +68,10 @@ MLFeatureDescription featureFrom(const JsonRecord& record, const Json& json) {
     if (feature.type != MLFeatureType::multiArray) return feature;
 
     MLMultiArrayConstraint constraint;
-    constraint.shape = shapeFrom(unwrapped(json.find("shape")));
+    constraint.shape = shapeFrom(parsedIfString(json.find("shape")));
     constraint.dataType = dataTypeFrom(record.required<std::string>("dataType"));
-    constraint.enumeratedShapes = shapesFrom(unwrapped(json.find("enumeratedShapes")));
-    for (const Shape& range : shapesFrom(unwrapped(json.find("shapeRange")))) {
+    constraint.enumeratedShapes = shapesFrom(parsedIfString(json.find("enumeratedShapes")));
+    for (const Shape& range : shapesFrom(parsedIfString(json.find("shapeRange")))) {
         if (range.size() != 2) fail("a range needs two ends");
         constraint.sizeRanges.push_back({range[0], range[1]});
     }
@@ -106,19 +107,19 @@ MLMultiArrayDataType dataTypeFor(ElementType type) {
     }
 }
 
-bool isKnown(const Shape& shape) { return std::ranges::count(shape, ValueType::unknown) == 0; }
+bool hasKnownSizes(const Shape& shape) { return std::ranges::count(shape, ValueType::unknown) == 0; }
 
 /// Describes an input, output or state that metadata.json doesn't mention.
 MLFeatureDescription describe(const ValueType& type) {
     MLFeatureDescription feature;
     feature.multiArrayConstraint.emplace();
     feature.multiArrayConstraint->dataType = dataTypeFor(type.element);
-    if (isKnown(type.shape)) feature.multiArrayConstraint->shape = type.shape;
+    if (hasKnownSizes(type.shape)) feature.multiArrayConstraint->shape = type.shape;
     return feature;
 }
 
-/// Whether a value of this type can have the default shape and all enumerated ones. Of size ranges, only the
-/// number is checked.
+/// Whether a value of this type can have the default shape and all enumerated ones. If there are size ranges,
+/// there must be one for each dimension.
 bool fits(const MLMultiArrayConstraint& constraint, const ValueType& type) {
     const auto fitsOne = [&](const Shape& shape) {
         return std::ranges::equal(shape, type.shape, [](std::int64_t size, std::int64_t declared) {
@@ -129,20 +130,20 @@ bool fits(const MLMultiArrayConstraint& constraint, const ValueType& type) {
            (constraint.sizeRanges.empty() || constraint.sizeRanges.size() == type.shape.size());
 }
 
-/// Makes metadata.json and the program agree on the shapes that an input may have. The program takes
-/// precedence. A dimension that neither limits may have any size from 1.
+/// Makes metadata.json and the model's program agree on the shapes that an input may have. The program takes
+/// precedence. If neither limits a dimension, it may have any size from 1.
 void completeInput(MLMultiArrayConstraint& described, const Value& input, Function& function) {
     if (const auto flexible = function.flexibleInputs.find(input.name);
         flexible != function.flexibleInputs.end()) {
         described.shape = flexible->second.shape;
         described.enumeratedShapes = flexible->second.enumeratedShapes;
         described.sizeRanges = flexible->second.sizeRanges;
-    } else if (!isKnown(input.type.shape) && described.enumeratedShapes.empty() &&
+    } else if (!hasKnownSizes(input.type.shape) && described.enumeratedShapes.empty() &&
                described.sizeRanges.empty()) {
         const bool hasDefault = !described.shape.empty();
         for (const std::int64_t size : input.type.shape) {
             const bool isFree = size == ValueType::unknown;
-            described.sizeRanges.push_back(isFree ? MLMultiArrayConstraint::SizeRange{1, -1}
+            described.sizeRanges.push_back(isFree ? MLMultiArrayConstraint::SizeRange{.lowerBound = 1}
                                                   : MLMultiArrayConstraint::SizeRange{size, size});
             if (!hasDefault) described.shape.push_back(isFree ? 1 : size);
         }
@@ -159,14 +160,14 @@ void completeInput(MLMultiArrayConstraint& described, const Value& input, Functi
 
 /// Adds the inputs, outputs and states that only the program declares, and checks the others against it.
 void complete(MLModelDescription& description, Function& function) {
-    const auto feature = [](Features& features, const Value& value) -> MLFeatureDescription& {
+    const auto descriptionOf = [](Features& features, const Value& value) -> MLFeatureDescription& {
         return features.try_emplace(value.name, describe(value.type)).first->second;
     };
     for (const ValueIndex index : function.body.parameters) {
         const Value& value = function.values[index];
-        auto& described = feature(value.type.isState ? description.stateDescriptionsByName
-                                                     : description.inputDescriptionsByName,
-                                  value);
+        auto& features =
+            value.type.isState ? description.stateDescriptionsByName : description.inputDescriptionsByName;
+        auto& described = descriptionOf(features, value);
         if (!described.multiArrayConstraint) continue;
         if (value.type.isState && described.multiArrayConstraint->shape != value.type.shape)
             fail("the shape of \"" + value.name + "\" isn't the program's");
@@ -174,24 +175,28 @@ void complete(MLModelDescription& description, Function& function) {
     }
     for (const ValueIndex index : function.body.results) {
         const Value& value = function.values[index];
-        auto& described = feature(description.outputDescriptionsByName, value);
-        // The program's shape takes precedence, because callers size their backings by it.
-        if (described.multiArrayConstraint && isKnown(value.type.shape))
+        auto& described = descriptionOf(description.outputDescriptionsByName, value);
+        // Callers may provide arrays of the described shape, so it must be the one that the program computes.
+        if (described.multiArrayConstraint && hasKnownSizes(value.type.shape))
             described.multiArrayConstraint->shape = value.type.shape;
     }
-    const auto states = std::ranges::count_if(function.body.parameters,
-                                              [&](ValueIndex i) { return function.values[i].type.isState; });
-    if (description.inputDescriptionsByName.size() + description.stateDescriptionsByName.size() !=
-            function.body.parameters.size() ||
-        description.stateDescriptionsByName.size() != static_cast<std::size_t>(states) ||
+    // Everything that the program declares has a description now, so further descriptions are wrong. There
+    // may be fewer outputs than results, because a program may return the same value twice.
+    const std::size_t inputs = description.inputDescriptionsByName.size();
+    const std::size_t states = description.stateDescriptionsByName.size();
+    const auto declaredStates = std::ranges::count_if(
+        function.body.parameters, [&](ValueIndex i) { return function.values[i].type.isState; });
+    if (inputs + states != function.body.parameters.size() ||
+        states != static_cast<std::size_t>(declaredStates) ||
         description.outputDescriptionsByName.size() > function.body.results.size())
         fail("\"" + function.name + "\" has other inputs and outputs in the program");
 }
 
-void read(std::string_view text, Program& program) {
+void read(std::string_view metadata, Program& program) {
     const auto& functions = program.functions;
     auto& descriptions = program.descriptions;
-    const Json json = Json::parse(text);
+    const Json json = Json::parse(metadata);
+    // Usually the file is a list with a single entry, which describes the whole model.
     const Json* const whole = json.array() && !json.array()->empty() ? &json.array()->front() : &json;
     const JsonRecord record(*whole);
 
@@ -199,12 +204,13 @@ void read(std::string_view text, Program& program) {
     common.shortDescription = record.valueOr<std::string>("shortDescription", "");
     common.author = record.valueOr<std::string>("author", "");
     common.version = record.valueOr<std::string>("version", "");
-    if (const Json* own = whole->find("userDefinedMetadata"); own && own->object())
-        for (const auto& [key, value] : *own->object())
+    if (const Json* entries = whole->find("userDefinedMetadata"); entries && entries->object())
+        for (const auto& [key, value] : *entries->object())
             common.creatorDefinedMetadata[key] = value.string() ? *value.string() : value.write();
 
     const auto add = [&](const std::string& name, const Json& schemas) {
-        MLModelDescription& description = descriptions[name] = common;
+        MLModelDescription& description = descriptions[name];
+        description = common;
         description.inputDescriptionsByName = featuresFrom(schemas, "inputSchema");
         description.outputDescriptionsByName = featuresFrom(schemas, "outputSchema");
         description.stateDescriptionsByName = featuresFrom(schemas, "stateSchema");
@@ -223,14 +229,15 @@ void read(std::string_view text, Program& program) {
 
 } // namespace
 
-void describe(Program& program, std::string_view text) {
+void describe(Program& program, std::string_view metadata) {
     auto& functions = program.functions;
     try {
-        if (!text.empty()) read(text, program);
+        if (!metadata.empty()) read(metadata, program);
     } catch (const JsonError& error) {
         fail(error.what());
     }
     for (Function& function : functions) complete(program.descriptions[function.name], function);
+    // Every function has a description now. If there are more, their functions are missing.
     if (program.descriptions.size() != functions.size())
         fail("it describes a function that the program lacks");
     if (program.defaultFunction.empty())

@@ -15,8 +15,7 @@
 #include <utility>
 #include <vector>
 
-/// The program of a model, as it is read from its files. It has functions, which consist of operations on
-/// values.
+/// The program of a model, as it is read from its files: functions, which consist of operations on values.
 namespace platform::network {
 
 using Shape = std::vector<std::int64_t>;
@@ -46,10 +45,10 @@ enum class ElementType {
 
 /// Bits of one element in memory and in the weight file; 8 for a boolean, 0 for a string.
 int bitsOf(ElementType type);
-/// The type's name in the text of a program, such as "fp16".
+/// The type's name in model.mil, such as "fp16".
 std::string_view nameOf(ElementType type);
 std::optional<ElementType> elementNamed(std::string_view name);
-bool isSigned(ElementType type); ///< whether it is a signed integer
+bool isSignedInteger(ElementType type);
 bool isReal(ElementType type);
 
 struct ValueType {
@@ -58,7 +57,9 @@ struct ValueType {
     ElementType element = ElementType::fp32;
     Shape shape; ///< empty for a scalar
     bool isState = false;
-    bool isReadInPlace = false; ///< an input that kernels read in half precision from the caller's memory
+    /// Whether kernels read this fp16 input directly from the caller's memory. Other fp16 inputs are
+    /// converted to single precision first.
+    bool isReadAsHalf = false;
 };
 
 class EightBitMatrix;
@@ -70,8 +71,8 @@ public:
     explicit ConstantData(std::shared_ptr<const std::byte> memory) : kept_(std::move(memory)) {}
     explicit ConstantData(Read read) : read_(std::move(read)) {}
 
-    /// Identifies the object. Never reused, unlike its address.
-    const std::uint64_t number = nextNumber();
+    /// Identifies the object, for example in keys of caches. Never reused, unlike its address.
+    const std::uint64_t number = nextUniqueNumber();
 
     /// Returns the bytes. Throws `MLModelError` if they can no longer be read from the file.
     std::shared_ptr<const std::byte> get() const;
@@ -79,13 +80,13 @@ public:
     void keep() const;
 
 private:
-    static std::uint64_t nextNumber();
-    std::shared_ptr<const std::byte> getLocked() const;
+    static std::uint64_t nextUniqueNumber();
+    std::shared_ptr<const std::byte> getWithMutexHeld() const;
 
     mutable std::mutex mutex_;
-    mutable Read read_;
+    mutable Read read_; ///< reads the bytes from the file; empty if they are kept
     mutable std::shared_ptr<const std::byte> kept_;
-    mutable std::weak_ptr<const std::byte> cached_;
+    mutable std::weak_ptr<const std::byte> cached_; ///< what `read_` returned last, while it is in use
 };
 
 /// A constant as it is stored: little-endian and row-major, with elements smaller than a byte packed from the
@@ -99,8 +100,7 @@ struct Constant {
     std::vector<std::string> texts;                  ///< the elements, if they are strings
 };
 
-/// A parameter, constant or result in a function. Operations refer to values by their index in
-/// `Function::values`.
+/// A parameter, constant or result in a function. Operations refer to it by its index in `Function::values`.
 struct Value {
     std::string name;
     ValueType type;
@@ -110,22 +110,25 @@ using ValueIndex = std::size_t;
 
 struct Operation;
 
-struct Block {
+struct Body {
     std::vector<ValueIndex> parameters;
-    std::vector<Operation> operations; ///< in the order of the text; none is a `const`
+    std::vector<Operation> operations; ///< in the order of model.mil; constants are in `Function::values`
     std::vector<ValueIndex> results;
 };
 
+/// A function of the program, or a block of an operation, such as the body of a loop.
 struct Function {
     std::string name;
     std::vector<Value> values;
-    Block body; ///< its parameters are the inputs and states in order, its results are the outputs
+    Body body; ///< its parameters are the inputs and states in order, its results are the outputs
     /// The inputs whose shape may vary, each with its default shape and the shapes that it may have.
     std::map<std::string, MLMultiArrayConstraint> flexibleInputs;
-    /// Used only if this is the block of an operation, such as the body of a loop. These are the values,
-    /// except constants, that it uses from the surrounding function. Its last parameters stand for them, in
-    /// the same order.
-    std::vector<ValueIndex> outside;
+    /// Only for a block: the values, except constants, that it uses from the surrounding function. Its last
+    /// parameters stand for them, in the same order.
+    std::vector<ValueIndex> capturedValues;
+
+    /// Adds a constant without a name and returns its index in `values`.
+    ValueIndex addConstant(Constant constant);
 };
 
 struct Operation {
@@ -139,11 +142,11 @@ struct Operation {
     int opsetVersion = 0; ///< version of the operation set: 17 in a function "main<ios17>"
     std::vector<Argument> arguments;
     std::vector<ValueIndex> results;
-    std::map<std::string, Function> blocks; ///< those of `cond` and `while_loop`, by argument name
+    std::map<std::string, Function> blocks; ///< the branches of a `cond` or the parts of a `while_loop`
 };
 
 struct Program {
-    std::vector<Function> functions; ///< in the order of the text, at least one
+    std::vector<Function> functions; ///< in the order of model.mil, at least one
     /// The description of each function, by its name: from metadata.json, completed from the program.
     std::map<std::string, MLModelDescription> descriptions;
     std::string defaultFunction;

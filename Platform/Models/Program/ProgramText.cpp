@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <bit>
 #include <charconv>
+#include <cmath>
 #include <cstring>
 #include <optional>
 #include <set>
@@ -18,7 +19,7 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
-constexpr int maxBlockDepth = 32;
+constexpr int maxBlockDepth = 32; // the parser is recursive, and its stack is limited
 
 /// Collects the elements of a constant in the layout of a weight file.
 class Elements {
@@ -32,14 +33,13 @@ public:
         case ElementType::fp64:
             return append(value);
         case ElementType::bf16: {
-            const auto bits = std::bit_cast<std::uint32_t>(static_cast<float>(value));
+            auto bits = std::bit_cast<std::uint32_t>(static_cast<float>(value));
             // Keeps the upper 16 bits, after rounding to the nearest number. A tie goes to the even one. NaN
             // isn't rounded, because that could turn it into another value.
-            const bool isNumber = value == value;
-            return append(
-                static_cast<std::uint16_t>((bits + (isNumber ? 0x7FFF + (bits >> 16 & 1) : 0)) >> 16));
+            if (!std::isnan(value)) bits += 0x7FFF + (bits >> 16 & 1);
+            return append(static_cast<std::uint16_t>(bits >> 16));
         }
-        default:
+        default: // fp32
             return append(static_cast<float>(value));
         }
     }
@@ -98,10 +98,10 @@ class Parser {
 public:
     Parser(std::string_view text, WeightFiles& files) : text_(text), files_(files) {}
 
-    std::vector<Function> program() {
+    std::vector<Function> parseProgram() {
         expectWord("program");
         expect('(');
-        if (const double version = real(); !(version >= 1 && version < 2))
+        if (const double version = parseReal(); !(version >= 1 && version < 2))
             fail("this version of the program text is unknown", Reason::unsupported);
         expect(')');
         if (accept('[')) skipTo(']');
@@ -109,11 +109,11 @@ public:
         std::vector<Function> functions;
         std::set<std::string> names;
         while (!accept('}')) {
-            functions.push_back(function());
+            functions.push_back(parseFunction());
             if (!names.insert(functions.back().name).second) fail("a second function of that name");
         }
         if (functions.empty()) fail("there is no function");
-        if (next() != '\0') fail("text behind the program");
+        if (peek() != '\0') fail("text behind the program");
         return functions;
     }
 
@@ -131,14 +131,19 @@ private:
                c == '.';
     }
 
-    /// Skips white space and returns the next character without consuming it; NUL at the end.
-    char next() {
+    void skipWhiteSpace() {
         while (at_ < text_.size() && (text_[at_] == ' ' || (text_[at_] >= '\t' && text_[at_] <= '\r'))) ++at_;
+    }
+
+    /// Skips white space and returns the next character without consuming it; NUL at the end.
+    char peek() {
+        skipWhiteSpace();
         return at_ < text_.size() ? text_[at_] : '\0';
     }
 
+    /// Consumes the next character if it is `c`. Returns whether it was.
     bool accept(char c) {
-        if (next() != c || at_ == text_.size()) return false;
+        if (peek() != c || at_ == text_.size()) return false;
         ++at_;
         return true;
     }
@@ -147,8 +152,8 @@ private:
         if (!accept(c)) fail(std::string("expected '") + c + "'");
     }
 
-    std::string_view word() {
-        next();
+    std::string_view parseWord() {
+        skipWhiteSpace();
         const std::size_t start = at_;
         while (at_ < text_.size() && isWordCharacter(text_[at_])) ++at_;
         if (start == at_) fail("expected a name");
@@ -156,46 +161,38 @@ private:
     }
 
     void expectWord(std::string_view expected) {
-        if (word() != expected) fail("expected \"" + std::string(expected) + '"');
+        if (parseWord() != expected) fail("expected \"" + std::string(expected) + '"');
+    }
+
+    /// Returns the bracket that closes this one; NUL for any other character.
+    static char closingBracket(char opening) {
+        if (opening == '(') return ')';
+        if (opening == '[') return ']';
+        if (opening == '{') return '}';
+        return opening == '<' ? '>' : '\0';
     }
 
     /// Skips everything up to and including the bracket that closes the one just read.
     void skipTo(char closing) {
-        std::string open(1, closing);
-        while (!open.empty()) {
-            switch (const char c = next()) {
-            case '\0':
-                fail("a bracket is not closed");
-            case '"':
-                quoted();
+        std::string expected(1, closing); // the brackets still to be closed, the innermost last
+        while (!expected.empty()) {
+            const char c = peek();
+            if (c == '\0') fail("a bracket is not closed");
+            if (c == '"') {
+                parseQuoted();
                 continue;
-            case '(':
-                open += ')';
-                break;
-            case '[':
-                open += ']';
-                break;
-            case '{':
-                open += '}';
-                break;
-            case '<':
-                open += '>';
-                break;
-            case ')':
-            case ']':
-            case '}':
-            case '>':
-                if (open.back() != c) fail("brackets don't match");
-                open.pop_back();
-                break;
-            default:
-                break;
+            }
+            if (closingBracket(c)) {
+                expected += closingBracket(c);
+            } else if (c == ')' || c == ']' || c == '}' || c == '>') {
+                if (c != expected.back()) fail("brackets don't match");
+                expected.pop_back();
             }
             ++at_;
         }
     }
 
-    std::string quoted() {
+    std::string parseQuoted() {
         expect('"');
         std::string result;
         while (at_ < text_.size() && text_[at_] != '"') {
@@ -215,13 +212,14 @@ private:
     // Numbers.
 
     /// Parses a number in decimal or hexadecimal notation, such as 1.5e3 or 0x1.8p+1.
-    double real() {
-        next();
+    double parseReal() {
+        skipWhiteSpace();
         const char* first = text_.data() + at_;
         const char* const last = text_.data() + text_.size();
         const bool negative = first != last && *first == '-';
         if (negative || (first != last && *first == '+')) ++first;
         const bool isHex = last - first > 2 && first[0] == '0' && (first[1] == 'x' || first[1] == 'X');
+        // `from_chars` refuses a second plus itself, but would accept a second minus.
         if (first != last && *first == '-') fail("expected a number");
         double value = 0;
         const auto [end, error] =
@@ -233,8 +231,8 @@ private:
     }
 
     template<typename T>
-    T whole() {
-        next();
+    T parseInteger() {
+        skipWhiteSpace();
         T value = 0;
         const char* const last = text_.data() + text_.size();
         const auto [end, error] = std::from_chars(text_.data() + at_, last, value);
@@ -245,35 +243,35 @@ private:
 
     // Types and constants.
 
-    ElementType element(std::string_view name) {
+    ElementType elementTypeNamed(std::string_view name) {
         const auto found = elementNamed(name);
         if (!found) fail("the type \"" + std::string(name) + "\" is unknown", Reason::unsupported);
         return *found;
     }
 
     /// Parses a type: a scalar such as `int32`, a tensor, or a state that holds a tensor.
-    ValueType type() {
-        const std::string_view name = word();
+    ValueType parseType() {
+        const std::string_view name = parseWord();
         ValueType result;
         if (name == "state") {
             expect('<');
             expectWord("tensor");
-            result = tensorType();
+            result = parseTensorType();
             result.isState = true;
             expect('>');
         } else if (name == "tensor") {
-            result = tensorType();
+            result = parseTensorType();
         } else {
-            result.element = element(name);
+            result.element = elementTypeNamed(name);
         }
         return result;
     }
 
     /// Parses the rest of a type after "tensor", such as `<fp16, [1, 80, ?]>`. A `?` is an unknown size.
-    ValueType tensorType() {
+    ValueType parseTensorType() {
         ValueType result;
         expect('<');
-        result.element = element(word());
+        result.element = elementTypeNamed(parseWord());
         expect(',');
         expect('[');
         while (!accept(']')) {
@@ -281,7 +279,7 @@ private:
             if (accept('?')) {
                 result.shape.push_back(ValueType::unknown);
             } else {
-                result.shape.push_back(whole<std::int64_t>());
+                result.shape.push_back(parseInteger<std::int64_t>());
                 if (result.shape.back() < 0) fail("a dimension is negative");
             }
         }
@@ -289,52 +287,54 @@ private:
         return result;
     }
 
-    void addElement(Elements& elements, ElementType type) {
-        if (type == ElementType::string) return elements.add(quoted());
-        if (isReal(type)) return elements.add(real());
+    /// Parses an element of a constant and adds it to `elements`.
+    void parseElement(Elements& elements, ElementType type) {
+        if (type == ElementType::string) return elements.add(parseQuoted());
+        if (isReal(type)) return elements.add(parseReal());
         if (type == ElementType::boolean) {
-            const std::string_view value = word();
+            const std::string_view value = parseWord();
             if (value != "true" && value != "false" && value != "1" && value != "0")
                 fail("expected true or false");
             return elements.add(std::uint64_t{value == "true" || value == "1"});
         }
         const int bits = bitsOf(type);
-        if (isSigned(type)) {
-            const auto value = whole<std::int64_t>();
-            if (bits < 64 &&
-                (value < -(std::int64_t{1} << (bits - 1)) || value >= std::int64_t{1} << (bits - 1)))
-                fail("the number is too great for its type");
+        if (isSignedInteger(type)) {
+            const auto value = parseInteger<std::int64_t>();
+            const std::int64_t limit = std::int64_t{1} << (bits - 1);
+            if (bits < 64 && (value < -limit || value >= limit)) fail("the number is too great for its type");
             elements.add(static_cast<std::uint64_t>(value));
         } else {
-            const auto value = whole<std::uint64_t>();
+            const auto value = parseInteger<std::uint64_t>();
             if (bits < 64 && value >> bits != 0) fail("the number is too great for its type");
             elements.add(value);
         }
     }
 
     /// Parses a constant with its type, such as `int32(5)`. For a constant in a weight file, the brackets
-    /// hold `BLOBFILE(...)` instead of the elements. `mayBeStored` is false for the path and the offset in
-    /// there, which can't be in a file themselves.
-    Constant constant(bool mayBeStored = true) {
-        const ValueType declared = type();
+    /// hold `BLOBFILE(...)` instead of the elements. `mayBeStored` is false for the path and the offset of
+    /// such a constant, which can't be in a file themselves.
+    Constant parseConstant(bool mayBeStored = true) {
+        const ValueType declared = parseType();
         if (declared.isState) fail("a state can't be a constant");
         const std::int64_t count = checkedCount(declared.shape);
         expect('(');
-        if (mayBeStored && next() == 'B') {
-            Constant stored = storedConstant(declared);
+        if (mayBeStored && peek() == 'B') { // "BLOBFILE"
+            Constant stored = parseStoredConstant(declared);
             expect(')');
             return stored;
         }
         Elements elements(declared.element);
+        // A single element may stand alone. Others are in nested brackets with commas: [[1, 2], [3, 4]].
         int depth = 0;
         do {
-            if (accept('[')) {
+            if (accept('['))
                 ++depth;
-            } else if (accept(']')) {
+            else if (accept(']'))
                 --depth;
-            } else if (depth == 0 || !accept(',')) {
-                addElement(elements, declared.element);
-            }
+            else if (depth > 0 && peek() == ',')
+                expect(',');
+            else
+                parseElement(elements, declared.element);
         } while (depth > 0);
         expect(')');
         if (elements.count() != count) fail("a constant's elements don't fill its shape");
@@ -342,17 +342,17 @@ private:
     }
 
     /// Parses `BLOBFILE(path = ..., offset = ...)` and returns the constant at this place of the weight file.
-    Constant storedConstant(const ValueType& declared) {
+    Constant parseStoredConstant(const ValueType& declared) {
         expectWord("BLOBFILE");
         expect('(');
         std::optional<Constant> path, offset;
         do {
-            const std::string_view name = word();
+            const std::string_view name = parseWord();
             expect('=');
             if (name == "path")
-                path = constant(false);
+                path = parseConstant(/*mayBeStored=*/false);
             else if (name == "offset")
-                offset = constant(false);
+                offset = parseConstant(/*mayBeStored=*/false);
             else
                 fail("expected \"path\" or \"offset\"");
         } while (accept(','));
@@ -360,8 +360,9 @@ private:
         if (!path || path->texts.size() != 1 || !offset || offset->element != ElementType::uint64 ||
             offset->byteCount != sizeof(std::uint64_t))
             fail("a constant's place is incomplete");
+        const std::shared_ptr<const std::byte> offsetBytes = offset->data->get();
         std::uint64_t place = 0;
-        std::memcpy(&place, offset->data->get().get(), sizeof place);
+        std::memcpy(&place, offsetBytes.get(), sizeof place);
         return files_.find(path->texts.front(), place, declared.element, declared.shape);
     }
 
@@ -373,17 +374,18 @@ private:
         Scope* enclosing = nullptr;
         std::unordered_map<std::string_view, ValueIndex> names;
 
-        const ValueIndex* find(std::string_view name) {
+        /// Returns the value of that name, or null. A value of the enclosing function is added to this one:
+        /// constants are shared, and any other value becomes an additional parameter.
+        const ValueIndex* findOrCapture(std::string_view name) {
             const auto found = names.find(name);
             if (found != names.end()) return &found->second;
-            const ValueIndex* const outside = enclosing ? enclosing->find(name) : nullptr;
-            if (!outside) return nullptr;
-            // Constants are shared; any other value becomes an additional parameter.
-            function->values.push_back(enclosing->function->values[*outside]);
+            const ValueIndex* const captured = enclosing ? enclosing->findOrCapture(name) : nullptr;
+            if (!captured) return nullptr;
+            function->values.push_back(enclosing->function->values[*captured]);
             const ValueIndex index = function->values.size() - 1;
             if (!function->values[index].constant) {
                 function->body.parameters.push_back(index);
-                function->outside.push_back(*outside);
+                function->capturedValues.push_back(*captured);
             }
             return &names.emplace(name, index).first->second;
         }
@@ -392,24 +394,15 @@ private:
     /// Adds a value to the current function. Its name must be new there.
     ValueIndex define(std::string_view name, ValueType type) {
         auto& values = scope_->function->values;
-        values.push_back({std::string(name), std::move(type), nullptr});
+        values.push_back({.name = std::string(name), .type = std::move(type)});
         const ValueIndex index = values.size() - 1;
         if (!scope_->names.emplace(name, index).second)
             fail("\"" + std::string(name) + "\" is defined twice");
         return index;
     }
 
-    /// Adds a constant without a name.
-    ValueIndex define(Constant constant) {
-        Value value;
-        value.type = {constant.element, constant.shape, false};
-        value.constant = std::make_shared<const Constant>(std::move(constant));
-        scope_->function->values.push_back(std::move(value));
-        return scope_->function->values.size() - 1;
-    }
-
-    ValueIndex named(std::string_view name) const {
-        const ValueIndex* const found = scope_->find(name);
+    ValueIndex valueNamed(std::string_view name) const {
+        const ValueIndex* const found = scope_->findOrCapture(name);
         if (!found) fail("\"" + std::string(name) + "\" is not defined");
         return *found;
     }
@@ -417,12 +410,12 @@ private:
     // Operations.
 
     /// Parses an argument: a name, a constant with its type, or a bare literal.
-    ValueIndex argumentValue() {
-        const char first = next();
+    ValueIndex parseArgumentValue() {
+        const char first = peek();
         if (first == '"') {
             Elements elements(ElementType::string);
-            elements.add(quoted());
-            return define(elements.finish({}));
+            elements.add(parseQuoted());
+            return scope_->function->addConstant(elements.finish({}));
         }
         const std::size_t start = at_;
         if (first == '-' || (first >= '0' && first <= '9')) {
@@ -430,31 +423,32 @@ private:
             const std::size_t end = std::min(text_.find_first_of(",()] \t\r\n", at_), text_.size());
             const bool isWhole =
                 text_.substr(at_, end - at_).find_first_not_of("-0123456789") == std::string::npos;
-            Elements elements(isWhole ? ElementType::int32 : ElementType::fp32);
-            addElement(elements, isWhole ? ElementType::int32 : ElementType::fp32);
-            return define(elements.finish({}));
+            const ElementType type = isWhole ? ElementType::int32 : ElementType::fp32;
+            Elements elements(type);
+            parseElement(elements, type);
+            return scope_->function->addConstant(elements.finish({}));
         }
-        const std::string_view name = word();
-        if (next() == '(' || next() == '<') {
-            at_ = start;
-            return define(constant());
+        const std::string_view name = parseWord();
+        if (peek() == '(' || peek() == '<') {
+            at_ = start; // the word belongs to the constant's type
+            return scope_->function->addConstant(parseConstant());
         }
-        if ((name == "true" || name == "false") && !scope_->find(name)) {
+        if ((name == "true" || name == "false") && !scope_->findOrCapture(name)) {
             Elements elements(ElementType::boolean);
             elements.add(std::uint64_t{name == "true"});
-            return define(elements.finish({}));
+            return scope_->function->addConstant(elements.finish({}));
         }
-        return named(name);
+        return valueNamed(name);
     }
 
-    void arguments(Operation& operation, int depth) {
+    void parseArguments(Operation& operation, int depth) {
         expect('(');
         while (!accept(')')) {
             if (!operation.arguments.empty() || !operation.blocks.empty()) expect(',');
-            const std::string name(word());
+            const std::string name(parseWord());
             expect('=');
-            if (name.front() == '_') {
-                if (!operation.blocks.emplace(name, innerBlock(depth + 1)).second)
+            if (name.front() == '_') { // a block, such as "_body"
+                if (!operation.blocks.emplace(name, parseBlock(depth + 1)).second)
                     fail("a second block of that name");
                 continue;
             }
@@ -462,62 +456,62 @@ private:
             if (accept('(')) {
                 while (!accept(')')) {
                     if (!argument.values.empty()) expect(',');
-                    argument.values.push_back(argumentValue());
+                    argument.values.push_back(parseArgumentValue());
                 }
             } else {
-                argument.values.push_back(argumentValue());
+                argument.values.push_back(parseArgumentValue());
             }
             operation.arguments.push_back(std::move(argument));
         }
     }
 
-    /// Parses what may follow an operation: `[name = string("y"), val = ...]`.
-    void attributes(Operation& operation, std::optional<Constant>& value) {
+    /// Parses what may follow an operation: `[name = string("y"), val = ...]`. Only constants have a `val`.
+    void parseAttributes(Operation& operation, std::optional<Constant>& value) {
         if (!accept('[')) return;
         while (!accept(']')) {
-            const std::string_view attribute = word();
+            const std::string_view attribute = parseWord();
             expect('=');
             if (attribute == "name") {
-                const Constant text = constant();
+                const Constant text = parseConstant();
                 if (text.texts.size() != 1) fail("a name must be a text");
                 operation.name = text.texts.front();
             } else if (attribute == "val") {
-                value = constant();
+                value = parseConstant();
             } else if (operation.type.starts_with("constexpr_")) {
                 // In older models, these operations have attributes instead of arguments.
-                operation.arguments.push_back({std::string(attribute), {define(constant())}});
+                operation.arguments.push_back(
+                    {std::string(attribute), {scope_->function->addConstant(parseConstant())}});
             } else {
                 skipAttribute();
             }
-            if (next() != ']') expect(',');
+            if (peek() != ']') expect(',');
         }
     }
 
     void skipAttribute() {
-        while (next() != ',' && next() != ']') {
-            const char c = next();
+        while (peek() != ',' && peek() != ']') {
+            const char c = peek();
             if (c == '"') {
-                quoted();
+                parseQuoted();
                 continue;
             }
             if (c == '\0') fail("a bracket is not closed");
             ++at_;
-            if (c == '(' || c == '{' || c == '<') skipTo(c == '(' ? ')' : c == '{' ? '}' : '>');
-            if (c == '[') skipTo(']');
+            if (closingBracket(c)) skipTo(closingBracket(c));
         }
     }
 
     /// Whether a call like `write_state(...)` comes next.
     bool isCallWithoutResults() {
         const auto start = at_;
-        word();
-        const bool isCall = next() == '(';
+        parseWord();
+        const bool isCall = peek() == '(';
         at_ = start;
         return isCall;
     }
 
     /// Parses an operation with its results, such as `fp16 y = relu(x = a)[name = string("y")];`.
-    void statement(Block& block, int depth) {
+    void parseStatement(Body& body, int depth) {
         struct Result {
             std::string_view name;
             ValueType type;
@@ -525,8 +519,8 @@ private:
         std::vector<Result> results;
         if (!isCallWithoutResults()) {
             do {
-                ValueType declared = type();
-                const std::string_view name = word();
+                ValueType declared = parseType();
+                const std::string_view name = parseWord();
                 results.push_back({name, std::move(declared)});
             } while (accept(','));
             expect('=');
@@ -534,57 +528,57 @@ private:
 
         Operation operation;
         operation.opsetVersion = opsetVersion_;
-        operation.type = word();
-        arguments(operation, depth);
+        operation.type = parseWord();
+        parseArguments(operation, depth);
         operation.name = results.empty() ? operation.type : std::string(results.front().name);
         std::optional<Constant> value;
-        attributes(operation, value);
+        parseAttributes(operation, value);
         expect(';');
 
         if (operation.type == "const") {
             if (!value || results.size() != 1) fail("a constant needs one value");
             auto kept = std::make_shared<const Constant>(*std::move(value));
-            const ValueIndex index = define(results.front().name, {kept->element, kept->shape, false});
+            const ValueIndex index = define(results.front().name, {kept->element, kept->shape});
             scope_->function->values[index].constant = std::move(kept);
             return;
         }
         for (Result& result : results)
             operation.results.push_back(define(result.name, std::move(result.type)));
-        block.operations.push_back(std::move(operation));
+        body.operations.push_back(std::move(operation));
     }
 
-    std::vector<ValueIndex> parameters() {
+    std::vector<ValueIndex> parseParameters() {
         std::vector<ValueIndex> result;
         expect('(');
         while (!accept(')')) {
             if (!result.empty()) expect(',');
-            ValueType declared = type();
-            result.push_back(define(word(), std::move(declared)));
+            ValueType declared = parseType();
+            result.push_back(define(parseWord(), std::move(declared)));
         }
         return result;
     }
 
     /// Parses `{ ... } -> (x, y)`.
-    void statements(Block& block, int depth) {
+    void parseBody(Body& body, int depth) {
         if (depth > maxBlockDepth) fail("too many blocks inside each other");
         expect('{');
-        while (!accept('}')) statement(block, depth);
+        while (!accept('}')) parseStatement(body, depth);
         expect('-');
         expect('>');
         expect('(');
         while (!accept(')')) {
-            if (!block.results.empty()) expect(',');
-            block.results.push_back(named(word()));
+            if (!body.results.empty()) expect(',');
+            body.results.push_back(valueNamed(parseWord()));
         }
     }
 
     /// Parses the block of an operation, preceded by its parameters if it has any. Its names are local to it.
-    Function innerBlock(int depth) {
+    Function parseBlock(int depth) {
         Function block;
-        Scope scope{&block, scope_, {}};
+        Scope scope{.function = &block, .enclosing = scope_};
         scope_ = &scope;
-        if (next() == '(') block.body.parameters = parameters();
-        statements(block.body, depth);
+        if (peek() == '(') block.body.parameters = parseParameters();
+        parseBody(block.body, depth);
         scope_ = scope.enclosing;
         return block;
     }
@@ -594,25 +588,25 @@ private:
     /// Returns the version of the operation set: 17 for "ios17", and 0 for a name without a number.
     static int opsetVersionFrom(std::string_view name) {
         int opsetVersion = 0;
-        const std::size_t digits = std::min(name.find_first_of("0123456789"), name.size());
-        std::from_chars(name.data() + digits, name.data() + name.size(), opsetVersion);
+        const std::size_t firstDigit = std::min(name.find_first_of("0123456789"), name.size());
+        std::from_chars(name.data() + firstDigit, name.data() + name.size(), opsetVersion);
         return opsetVersion;
     }
 
-    Function function() {
+    Function parseFunction() {
         Function result;
-        Scope scope{&result, nullptr, {}};
+        Scope scope{.function = &result};
         scope_ = &scope;
         expectWord("func");
-        result.name = word();
+        result.name = parseWord();
         opsetVersion_ = 0;
         if (accept('<')) {
-            opsetVersion_ = opsetVersionFrom(word());
+            opsetVersion_ = opsetVersionFrom(parseWord());
             skipTo('>');
         }
-        result.body.parameters = parameters();
-        if (accept('[')) flexibleShapes(result);
-        statements(result.body, 0);
+        result.body.parameters = parseParameters();
+        if (accept('[')) parseFlexibleShapes(result);
+        parseBody(result.body, /*depth=*/0);
         expect(';');
         return result;
     }
@@ -620,48 +614,47 @@ private:
     /// Parses the attributes after a parameter list, which hold the shapes that inputs may have. There are up
     /// to three kinds: default shapes, ranges and lists of shapes. Each maps names of inputs to numbers. The
     /// brackets around them vary, so only the order of names and numbers counts.
-    void flexibleShapes(Function& function) {
-        std::map<std::string, std::map<std::string, std::vector<std::int64_t>>> numbers;
-        std::string kind, input;
+    void parseFlexibleShapes(Function& function) {
+        std::map<std::string, std::map<std::string, std::vector<std::int64_t>>> numbers; // by kind and input
+        std::string kind, input; // what the next numbers belong to
         int depth = 1;
         while (depth > 0) {
-            const char c = next();
+            const char c = peek();
             if (c == '"') {
-                const std::string text = quoted();
+                const std::string text = parseQuoted();
                 if (text == "DefaultShapes" || text == "RangeDims" || text == "EnumeratedShapes")
                     kind = text;
                 else if (scope_->names.contains(text))
                     input = text;
             } else if (c == '-' || (c >= '0' && c <= '9')) {
-                numbers[kind][input].push_back(whole<std::int64_t>());
+                numbers[kind][input].push_back(parseInteger<std::int64_t>());
             } else if (isWordCharacter(c)) {
-                word();
+                parseWord();
             } else if (accept('<')) {
-                skipTo('>');
+                skipTo('>'); // the parameters of a type, whose numbers aren't sizes of inputs
             } else {
                 if (c == '\0') fail("a bracket is not closed");
-                depth += c == '[' || c == '(' || c == '{' ? 1 : c == ']' || c == ')' || c == '}' ? -1 : 0;
+                if (c == '[' || c == '(' || c == '{') ++depth;
+                if (c == ']' || c == ')' || c == '}') --depth;
                 ++at_;
             }
         }
         for (const ValueIndex index : function.body.parameters) {
             const Value& parameter = function.values[index];
             const std::size_t rank = parameter.type.shape.size();
-            const auto& defaults = numbers["DefaultShapes"];
-            const auto found = defaults.find(parameter.name);
-            if (found == defaults.end() || rank == 0) continue;
-            const auto& ranges = numbers["RangeDims"][parameter.name];
-            const auto& shapes = numbers["EnumeratedShapes"][parameter.name];
-            if (found->second.size() != rank || (!ranges.empty() && ranges.size() != 2 * rank) ||
-                shapes.size() % rank != 0)
+            if (rank == 0 || !numbers["DefaultShapes"].contains(parameter.name)) continue;
+            const auto& defaultShape = numbers["DefaultShapes"][parameter.name];
+            const auto& bounds = numbers["RangeDims"][parameter.name];       // two for each dimension
+            const auto& sizes = numbers["EnumeratedShapes"][parameter.name]; // those of all shapes
+            if (defaultShape.size() != rank || (!bounds.empty() && bounds.size() != 2 * rank) ||
+                sizes.size() % rank != 0)
                 fail("the shapes of \"" + parameter.name + "\" don't fit it");
             MLMultiArrayConstraint& constraint = function.flexibleInputs[parameter.name];
-            constraint.shape = found->second;
-            for (std::size_t i = 0; i < ranges.size(); i += 2)
-                constraint.sizeRanges.push_back({ranges[i], ranges[i + 1]});
-            for (auto shape = shapes.begin(); shape != shapes.end();
-                 shape += static_cast<std::ptrdiff_t>(rank))
-                constraint.enumeratedShapes.emplace_back(shape, shape + static_cast<std::ptrdiff_t>(rank));
+            constraint.shape = defaultShape;
+            for (std::size_t i = 0; i < bounds.size(); i += 2)
+                constraint.sizeRanges.push_back({bounds[i], bounds[i + 1]});
+            for (std::size_t i = 0; i < sizes.size(); i += rank)
+                constraint.enumeratedShapes.emplace_back(&sizes[i], &sizes[i] + rank);
         }
     }
 
@@ -675,7 +668,7 @@ private:
 } // namespace
 
 std::vector<Function> parseProgram(std::string_view text, WeightFiles& files) {
-    return Parser(text, files).program();
+    return Parser(text, files).parseProgram();
 }
 
 } // namespace platform::network

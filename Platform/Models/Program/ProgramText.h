@@ -9,9 +9,9 @@ namespace platform::network {
 
 class WeightFiles;
 
-/// Parses the functions in the text of a program, version 1.x. Checks that every name is defined before its
-/// use and that every constant matches its type. Throws `MLModelError`, usually with the line number. The
-/// text is untrusted.
+/// Parses the text of "model.mil", a model's program in version 1.x of its language. Checks that every name
+/// is defined before its use and that every constant matches its type. Throws `MLModelError`, usually with
+/// the line number. The text is untrusted.
 std::vector<Function> parseProgram(std::string_view text, WeightFiles& files);
 
 } // namespace platform::network

@@ -13,19 +13,23 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
-constexpr std::size_t recordBytes = 64; // of the file's header and of each `Record`, with padding
-constexpr std::uint32_t version = 2;
-constexpr std::uint32_t recordMagic = 0xDEADBEEF;
-constexpr std::uint64_t alignment = 64; // of the data, in bytes
-
-/// Describes a constant in a weight file. `magic` is always `recordMagic`, `element` is the code of the
-/// element type, and the data starts at `offset`.
-struct Record {
-    std::uint32_t magic;
-    std::uint32_t element;
-    std::uint64_t byteCount;
-    std::uint64_t offset;
+/// The start of a weight file.
+struct Header {
+    std::uint32_t notNeeded;
+    std::uint32_t version;
 };
+constexpr std::uint32_t supportedVersion = 2;
+
+/// Describes a constant in a weight file.
+struct Record {
+    std::uint32_t magic; ///< always `recordMagic`
+    std::uint32_t elementCode;
+    std::uint64_t byteCount;
+    std::uint64_t offset; ///< where the data starts in the file
+};
+constexpr std::uint32_t recordMagic = 0xDEADBEEF;
+constexpr std::size_t recordBytes = 64; // of the header and of each record, with padding
+constexpr std::uint64_t alignment = 64; // of the data, in bytes
 
 /// Whether `code` stands for this element type in a weight file. Booleans are stored as 8-bit integers.
 bool isStoredAs(ElementType element, std::uint32_t code) {
@@ -47,21 +51,20 @@ void throwUnreadable(const FileError& error) {
     case FileError::Case::isAFolder:
     case FileError::Case::notAFolder:
         throw MLModelError(Reason::damaged, error.what());
-    default:
+    default: // a fresh copy of the model wouldn't help
         throw MLModelError(Reason::unsupported, error.what());
     }
 }
 
-/// Reads the file instead of mapping it, because the whole program crashes if a mapped file is truncated.
-/// `read` is thread-safe.
+/// Reads a file. Doesn't map it, because the program would crash if it were truncated. `read` is thread-safe.
 class WeightFiles::OpenFile : public std::enable_shared_from_this<OpenFile> {
 public:
     explicit OpenFile(const Path& path) : path_(path), file_(path, File::Mode::read), size_(file_.size()) {
-        std::uint32_t header[2];
         if (size_ < recordBytes)
             throw MLModelError(Reason::damaged, "\"" + path.string() + "\" is too short for a weight file.");
-        read(0, header, sizeof header);
-        if (header[1] != version)
+        Header header;
+        read(0, &header, sizeof header);
+        if (header.version != supportedVersion)
             throw MLModelError(Reason::damaged, "\"" + path.string() + "\" is no weight file.");
     }
 
@@ -78,16 +81,17 @@ public:
         throw MLModelError(Reason::damaged, "\"" + path_.string() + "\" has become shorter.");
     }
 
-    /// Returns the data at an offset: the same object for every caller, as long as one of them holds it.
+    /// Returns the data at an offset. All constants at this place share the same object. Not thread-safe.
     std::shared_ptr<const ConstantData> data(std::uint64_t offset, std::size_t bytes) {
-        std::weak_ptr<const ConstantData>& known = known_[{offset, bytes}];
-        auto data = known.lock();
-        if (!data)
-            known = data = std::make_shared<const ConstantData>([file = shared_from_this(), offset, bytes] {
-                const auto memory = std::static_pointer_cast<std::byte>(allocate(bytes));
-                file->read(offset, memory.get(), bytes);
-                return std::shared_ptr<const std::byte>(memory);
-            });
+        std::weak_ptr<const ConstantData>& shared = sharedData_[{offset, bytes}];
+        if (auto existing = shared.lock()) return existing;
+        const auto readData = [file = shared_from_this(), offset, bytes] {
+            const auto memory = std::static_pointer_cast<std::byte>(allocate(bytes));
+            file->read(offset, memory.get(), bytes);
+            return std::shared_ptr<const std::byte>(memory);
+        };
+        auto data = std::make_shared<const ConstantData>(readData);
+        shared = data;
         return data;
     }
 
@@ -96,15 +100,15 @@ private:
     std::mutex mutex_; ///< guards `file_`
     File file_;
     const std::uint64_t size_;
-    std::map<std::pair<std::uint64_t, std::size_t>, std::weak_ptr<const ConstantData>> known_;
+    std::map<std::pair<std::uint64_t, std::size_t>, std::weak_ptr<const ConstantData>> sharedData_;
 };
 
-std::uint64_t ConstantData::nextNumber() {
+std::uint64_t ConstantData::nextUniqueNumber() {
     static std::atomic<std::uint64_t> last = 0;
     return ++last;
 }
 
-std::shared_ptr<const std::byte> ConstantData::getLocked() const {
+std::shared_ptr<const std::byte> ConstantData::getWithMutexHeld() const {
     if (!read_) return kept_;
     auto data = cached_.lock();
     if (!data) cached_ = data = read_();
@@ -113,12 +117,12 @@ std::shared_ptr<const std::byte> ConstantData::getLocked() const {
 
 std::shared_ptr<const std::byte> ConstantData::get() const {
     const std::lock_guard lock(mutex_);
-    return getLocked();
+    return getWithMutexHeld();
 }
 
 void ConstantData::keep() const {
     const std::lock_guard lock(mutex_);
-    kept_ = getLocked();
+    kept_ = getWithMutexHeld();
     read_ = nullptr;
 }
 
@@ -131,10 +135,11 @@ Path weightPath(const Path& folder, const std::string& name) {
 }
 
 std::int64_t checkedCount(const Shape& shape) {
+    constexpr std::int64_t maxBitsPerElement = 64;
+    constexpr std::int64_t maxCount = std::numeric_limits<std::int64_t>::max() / maxBitsPerElement;
     std::int64_t count = 1;
     for (const std::int64_t size : shape)
-        if (size < 0 || __builtin_mul_overflow(count, size, &count) ||
-            count > std::numeric_limits<std::int64_t>::max() / 64)
+        if (size < 0 || __builtin_mul_overflow(count, size, &count) || count > maxCount)
             throw MLModelError(Reason::damaged, "A constant has an impossible shape.");
     return count;
 }
@@ -165,9 +170,9 @@ Constant WeightFiles::find(const std::string& name, std::uint64_t offset, Elemen
     Record record;
     file.read(offset, &record, sizeof record);
     if (record.magic != recordMagic) refuse("its mark is missing");
-    if (!isStoredAs(element, record.element)) refuse("it is of another element type");
-    const std::size_t needed = packedBytes(element, checkedCount(shape));
-    if (record.byteCount < needed) refuse("it has too few elements");
+    if (!isStoredAs(element, record.elementCode)) refuse("it is of another element type");
+    const std::size_t neededBytes = packedBytes(element, checkedCount(shape));
+    if (record.byteCount < neededBytes) refuse("it has too few elements");
     if (record.offset % alignment != 0) refuse("its data is not aligned");
     if (record.offset > file.size() || file.size() - record.offset < record.byteCount)
         refuse("its data lies outside the file");
@@ -175,8 +180,8 @@ Constant WeightFiles::find(const std::string& name, std::uint64_t offset, Elemen
     Constant constant;
     constant.element = element;
     constant.shape = shape;
-    constant.data = file.data(record.offset, needed);
-    constant.byteCount = needed;
+    constant.data = file.data(record.offset, neededBytes);
+    constant.byteCount = neededBytes;
     return constant;
 }
 

@@ -13,10 +13,14 @@
 
 using namespace platform;
 
+// The folder "Converted" holds small networks as a converter wrote them, each with inputs and the outputs of
+// the original network. Its README describes the files.
+
 namespace {
 
 Path networks() { return test::testData() / "Platform/Models/Converted"; }
 
+/// Reads an array whose file and shape are given in case.json.
 MLMultiArray arrayFrom(const Path& folder, const JsonRecord& record) {
     const auto file = record.required<std::string>("file");
     const MLMultiArray array(record.required<std::vector<std::int64_t>>("shape"),
@@ -40,22 +44,23 @@ void expectNear(const MLMultiArray& found, const MLMultiArray& expected, double 
 
 class ConvertedNetworks : public testing::TestWithParam<std::string> {
 protected:
-    /// Compares every run with the original network's results. Runs of the same function share its state.
-    void expectToAgree(const Path& model) const {
+    /// Repeats every run of the original network and compares the outputs. Runs of a function share its
+    /// state.
+    void expectOriginalOutputs(const Path& model) const {
         const Path folder = networks() / GetParam();
         const Json description = Json::parse(files::read(folder / "case.json"));
-        struct Running {
+        struct LoadedFunction {
             MLModel model;
             MLState state;
         };
-        std::map<std::string, Running> functions;
+        std::map<std::string, LoadedFunction> functions;
         for (const JsonRecord& run : JsonRecord(description).records("runs")) {
             const auto name = run.valueOr<std::string>("function", "");
             if (!functions.contains(name)) {
                 const MLModel loaded(model, {.functionName = name});
-                functions.emplace(name, Running{loaded, loaded.makeState()});
+                functions.emplace(name, LoadedFunction{loaded, loaded.makeState()});
             }
-            const Running& function = functions.at(name);
+            const LoadedFunction& function = functions.at(name);
             std::map<std::string, MLFeatureValue> inputs;
             const auto given = run.required<Json>("inputs"), expected = run.required<Json>("outputs");
             for (const auto& [input, json] : *given.object())
@@ -89,7 +94,7 @@ TEST_P(ConvertedNetworks, ReturnTheSameAsTheOriginals) {
     MLModel::compileModel(package, compiled);
     for (const Path& form : {compiled, package, package / "Data/com.apple.CoreML/model.mlmodel"}) {
         SCOPED_TRACE(form);
-        expectToAgree(form);
+        expectOriginalOutputs(form);
     }
 }
 

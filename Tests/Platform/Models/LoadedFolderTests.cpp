@@ -3,68 +3,65 @@
 
 #include <gtest/gtest.h>
 
+#include <regex>
+
 using namespace platform::network;
 
+/// Returns the stored elements of a value, or null if the function doesn't store any.
+static std::shared_ptr<const Constant> storedElements(const Function& function, const std::string& name) {
+    for (const Value& value : function.values)
+        if (value.name == name) return value.constant;
+    return nullptr;
+}
+
 TEST(LoadedFolder, FunctionsShareWeightsThatTheyUnpackTheSameWay) {
-    const auto function = [](const std::string& name, const std::string& table) {
-        return "func " + name + R"(<ios18>(tensor<fp32, [3]> x) {
-            tensor<fp32, [3]> w = constexpr_lut_to_dense(indices = tensor<uint1, [3]>([0, 1, 1]), lut = tensor<fp32, [1, 2, 1]>()" +
-               table + R"())[name = string("w")];
-            tensor<fp32, [3]> y = mul(x = x, y = w);
-        } -> (y);
+    const std::string text = R"(func NAME<ios18>(tensor<fp32, [3]> x) {
+        tensor<fp32, [3]> w = constexpr_lut_to_dense(indices = tensor<uint1, [3]>([0, 1, 1]), lut = tensor<fp32, [1, 2, 1]>(TABLE))[name = string("w")];
+        tensor<fp32, [3]> y = mul(x = x, y = w);
+    } -> (y);
 )";
+    const auto function = [&](const char* name, const char* table) {
+        const std::string named = std::regex_replace(text, std::regex("NAME"), name);
+        return std::regex_replace(named, std::regex("TABLE"), table);
     };
-    const ModelFolder files(function("one", "[5, 6]") + function("same", "[5, 6]") +
-                            function("other", "[5, 7]"));
+    const ModelFolder files(function("first", "[5, 6]") + function("withSameTable", "[5, 6]") +
+                            function("withOtherTable", "[5, 7]"));
     LoadedFolder folder(files.path());
-    const auto weights = [&](const std::string& name) {
-        for (const Value& value : folder.function(name).values)
-            if (value.name == "w") return value.constant;
-        return std::shared_ptr<const Constant>();
-    };
-    ASSERT_TRUE(weights("one"));
-    EXPECT_EQ(weights("one"), weights("same"));
-    EXPECT_NE(weights("one"), weights("other"));
+    const auto weights = [&](const char* name) { return storedElements(folder.function(name), "w"); };
+    ASSERT_TRUE(weights("first"));
+    EXPECT_EQ(weights("first"), weights("withSameTable"));
+    EXPECT_NE(weights("first"), weights("withOtherTable"));
 }
 
-TEST(LoadedFolder, KeepsOnlyTheFinalResultOfUnpackingInSteps) {
-    const std::string all = "[1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1]";
-    const auto function = [&](const std::string& name) {
-        return "func " + name + R"(<ios18>(tensor<fp32, [20]> x) {
-            tensor<uint1, [20]> mask, tensor<fp32, [20]> some = constexpr_lut_to_sparse(indices_mask = tensor<uint1, [20]>()" +
-               all + "), indices_nonzero_data = tensor<uint1, [20]>(" + all +
-               R"(), lut = tensor<fp32, [1, 2, 1]>([5, 6]));
-            tensor<fp32, [20]> w = constexpr_sparse_to_dense(mask = mask, nonzero_data = some);
-            tensor<fp32, [20]> y = mul(x = x, y = w);
-        } -> (y);
+TEST(LoadedFolder, StoresOnlyTheFinalResultOfUnpackingInSteps) {
+    // Results of up to 64 bytes are recognised by their content. These take 80 bytes.
+    const std::string text = R"(func NAME<ios18>(tensor<fp32, [20]> x) {
+        tensor<uint1, [20]> mask, tensor<fp32, [20]> nonZero = constexpr_lut_to_sparse(indices_mask = tensor<uint1, [20]>(ONES), indices_nonzero_data = tensor<uint1, [20]>(ONES), lut = tensor<fp32, [1, 2, 1]>([5, 6]));
+        tensor<fp32, [20]> w = constexpr_sparse_to_dense(mask = mask, nonzero_data = nonZero);
+        tensor<fp32, [20]> y = mul(x = x, y = w);
+    } -> (y);
 )";
-    };
-    const ModelFolder files(function("one") + function("same"));
+    const std::string withOnes = std::regex_replace(
+        text, std::regex("ONES"), "[1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1]");
+    const ModelFolder files(std::regex_replace(withOnes, std::regex("NAME"), "first") +
+                            std::regex_replace(withOnes, std::regex("NAME"), "second"));
     LoadedFolder folder(files.path());
-    const auto constant = [&](const char* inFunction, const std::string& name) {
-        for (const Value& value : folder.function(inFunction).values)
-            if (value.name == name) return value.constant;
-        return std::shared_ptr<const Constant>();
-    };
-    ASSERT_TRUE(constant("one", "w"));
-    EXPECT_EQ(constant("one", "w"), constant("same", "w"));
-    EXPECT_FALSE(constant("one", "some"));
+    ASSERT_TRUE(storedElements(folder.function("first"), "w"));
+    EXPECT_EQ(storedElements(folder.function("first"), "w"), storedElements(folder.function("second"), "w"));
+    EXPECT_FALSE(storedElements(folder.function("first"), "nonZero"));
 }
 
-// Simplifying functions creates and deletes constants, so a new one may get the address of an old one.
-TEST(DerivedConstants, AreNeverMixedUpBetweenConstants) {
+// Converted constants are cached. A new constant may get the address of one that was deleted.
+TEST(DerivedConstants, AreNotMixedUpIfAnAddressIsReused) {
     DerivedConstants constants;
-    std::vector<Tensor> kept;
+    std::vector<Tensor> converted; // stay in the cache as long as they are used
     for (int i = 0; i < 50; ++i) {
         const auto number = std::make_shared<const float>(i);
-        const Constant constant{ElementType::fp32,
-                                {},
-                                std::make_shared<const ConstantData>(std::shared_ptr<const std::byte>(
-                                    number, reinterpret_cast<const std::byte*>(number.get()))),
-                                sizeof(float),
-                                nullptr,
-                                {}};
-        kept.push_back(constants.expanded(constant));
-        ASSERT_EQ(kept.back().reals()[0], i);
+        const std::shared_ptr<const std::byte> bytes(number,
+                                                     reinterpret_cast<const std::byte*>(number.get()));
+        const Constant constant{.data = std::make_shared<const ConstantData>(bytes),
+                                .byteCount = sizeof(float)};
+        converted.push_back(constants.expanded(constant));
+        ASSERT_EQ(converted.back().reals()[0], i);
     }
 }

@@ -11,35 +11,55 @@
 #include <string>
 
 using namespace platform;
+using Inputs = MLDictionaryFeatureProvider;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using Reason = MLModelError::Reason;
 
 namespace {
 
-// Messages in the wire format of protocol buffers.
+// A package describes its model in nested binary messages, whose fields have numbers instead of names.
+constexpr int modelVersion = 1, modelDescription = 2, modelPipeline = 202, modelNeuralNetwork = 500,
+              modelProgram = 502, descriptionInputs = 1, descriptionFunctions = 20,
+              descriptionDefaultFunction = 21, schemaName = 1, schemaInputs = 2, schemaOutputs = 3;
+constexpr int featureName = 1, featureType = 3, typeImage = 4, typeArray = 5, typeIsOptional = 1000,
+              arrayShape = 1, arrayElementType = 2, arrayFloatDefault = 51;
+constexpr int programVersion = 1, programFunctions = 2, functionParameters = 1, functionOperationSet = 2,
+              functionBodies = 3, bodyResults = 2, bodyOperations = 3, operationType = 1,
+              operationArguments = 2, operationResults = 3, valueTensor = 1, valueDictionary = 4,
+              tensorElement = 1, tensorDimensions = 3, dimensionSize = 1, argumentBindings = 1,
+              bindingName = 1;
+constexpr int wrappedValue = 1; // of a message that only wraps a value
 
+/// Writes a number in bytes of 7 bits. The highest bit says whether another byte follows.
 std::string number(std::uint64_t value) {
     std::string bytes;
     for (; value >= 0x80; value >>= 7) bytes += static_cast<char>(value | 0x80);
     return bytes + static_cast<char>(value);
 }
-std::string field(std::uint64_t key, std::uint64_t value) { return number(key << 3) + number(value); }
-std::string field(std::uint64_t key, const std::string& bytes) {
-    return number(key << 3 | 2) + number(bytes.size()) + bytes;
+// A field begins with its number, followed by three bits that say how its value is stored.
+std::string field(int fieldNumber, std::uint64_t value) { return number(fieldNumber << 3) + number(value); }
+std::string field(int fieldNumber, const std::string& bytes) {
+    return number(fieldNumber << 3 | 2) + number(bytes.size()) + bytes;
 }
-std::string entry(const std::string& key, const std::string& value) {
-    return field(1, key) + field(2, value);
+std::string floatField(int fieldNumber, float value) {
+    return number(fieldNumber << 3 | 5) + std::string(reinterpret_cast<const char*>(&value), sizeof value);
 }
+/// In many messages, field 1 is a name and field 2 is what it stands for.
+std::string named(const std::string& name, const std::string& content) {
+    return field(1, name) + field(2, content);
+}
+
+const std::string anyVersion = field(modelVersion, 8); // of the format; not used
 
 /// A package that lives as long as the object.
 class Package {
 public:
-    explicit Package(const std::string& model, const std::string& modelPath = "com.example/a.mlmodel") {
+    explicit Package(const std::string& model, const std::string& pathInManifest = "com.example/a.mlmodel") {
         files::createFolder(path() / "Data/com.example");
         files::write(path() / "Data/com.example/a.mlmodel", model);
         files::write(path() / "Manifest.json",
-                     R"({"rootModelIdentifier": "1", "itemInfoEntries": {"1": {"path": ")" + modelPath +
+                     R"({"rootModelIdentifier": "1", "itemInfoEntries": {"1": {"path": ")" + pathInManifest +
                          "\"}}}");
     }
     Path path() const { return folder_ / "Small.mlpackage"; }
@@ -57,106 +77,124 @@ MLModelError failure(const std::function<void()>& action) {
     throw std::runtime_error("nothing failed");
 }
 
-const std::string vectorOfTwo = field(1, field(1, 11) + field(3, field(1, field(1, 2)))); // fp32 [2]
-
-std::string named(const std::string& name, const std::string& type) {
-    return field(1, name) + field(2, type);
+std::string programWithOneOperation(const std::string& operation) {
+    const std::string body = named("CoreML7", field(bodyOperations, operation));
+    const std::string function = field(functionOperationSet, "CoreML7") + field(functionBodies, body);
+    return field(modelProgram, field(programVersion, 1) + field(programFunctions, named("main", function)));
 }
 
-/// Returns a program with one function that has one operation.
-std::string programOf(const std::string& operation) {
-    const std::string block = field(3, entry("CoreML7", field(3, operation)));
-    return field(502, field(1, 1) + field(2, entry("main", field(2, std::string("CoreML7")) + block)));
-}
-
-/// y = x + bias, where the bias is optional and defaults to 2.5. The only function isn't called "main".
-std::string sumWithDefault() {
-    const std::string half(reinterpret_cast<const char*>("\0\0\x20\x40"), 4); // 2.5
-    const auto array = [](const std::string& more) { return field(5, field(1, 2) + field(2, 65568) + more); };
-    const std::string schemas =
-        field(2, named("x", "") + field(3, array(""))) +
-        field(2, named("bias", "") + field(3, array(number(51 << 3 | 5) + half) + field(1000, 1))) +
-        field(3, named("y", "") + field(3, array("")));
-    const auto argument = [](const std::string& name, const std::string& value) {
-        return field(2, entry(name, field(1, field(1, value))));
+/// A model that returns y = x + bias. The bias is optional and defaults to 2.5. The function is called "sum".
+std::string sumWithDefaultBias() {
+    const auto array = [](const std::string& defaultValue = "") {
+        constexpr auto float32 = static_cast<std::uint64_t>(MLMultiArrayDataType::float32);
+        return field(typeArray, field(arrayShape, 2) + field(arrayElementType, float32) + defaultValue);
     };
-    const std::string sum = field(1, std::string("add")) + argument("x", "x") + argument("y", "bias") +
-                            field(3, named("y", vectorOfTwo));
-    const std::string function = field(1, named("x", vectorOfTwo)) + field(1, named("bias", vectorOfTwo)) +
-                                 field(2, std::string("CoreML7")) +
-                                 field(3, entry("CoreML7", field(2, std::string("y")) + field(3, sum)));
-    return field(1, 8) +
-           field(2, field(20, field(1, std::string("sum")) + schemas) + field(21, std::string("sum"))) +
-           field(502, field(1, 1) + field(2, entry("sum", function)));
+    const std::string optionalArray = array(floatField(arrayFloatDefault, 2.5f)) + field(typeIsOptional, 1);
+    const std::string schema =
+        field(schemaName, "sum") +
+        field(schemaInputs, field(featureName, "x") + field(featureType, array())) +
+        field(schemaInputs, field(featureName, "bias") + field(featureType, optionalArray)) +
+        field(schemaOutputs, field(featureName, "y") + field(featureType, array()));
+
+    constexpr int fp32 = 11;
+    const std::string two = field(dimensionSize, field(wrappedValue, 2));
+    const std::string type = field(valueTensor, field(tensorElement, fp32) + field(tensorDimensions, two));
+    const auto argument = [](const std::string& name, const std::string& value) {
+        return field(operationArguments, named(name, field(argumentBindings, field(bindingName, value))));
+    };
+    const std::string sum = field(operationType, "add") + argument("x", "x") + argument("y", "bias") +
+                            field(operationResults, named("y", type));
+    const std::string function =
+        field(functionParameters, named("x", type)) + field(functionParameters, named("bias", type)) +
+        field(functionOperationSet, "CoreML7") +
+        field(functionBodies, named("CoreML7", field(bodyResults, "y") + field(bodyOperations, sum)));
+    return anyVersion +
+           field(modelDescription,
+                 field(descriptionFunctions, schema) + field(descriptionDefaultFunction, "sum")) +
+           field(modelProgram, field(programVersion, 1) + field(programFunctions, named("sum", function)));
 }
 
 } // namespace
 
-TEST(Packages, KeepDefaultFunctionsAndInputsWhenCompiled) {
-    const Package package(sumWithDefault());
+TEST(Packages, HaveTheSameDefaultFunctionAndInputsWhenCompiled) {
+    const Package package(sumWithDefaultBias());
     const TemporaryFolder folder;
     MLModel::compileModel(package.path(), folder / "Sum.mlmodelc");
     const auto x = MLMultiArray::ofFloats({2}, {1, 2});
     for (const Path& form : {package.path(), folder / "Sum.mlmodelc"}) {
         const MLModel model(form);
-        EXPECT_THAT(model.prediction(MLDictionaryFeatureProvider({{"x", x}}))->multiArray("y")->toFloats(),
-                    ElementsAre(3.5, 4.5));
-        EXPECT_THAT(model.prediction(MLDictionaryFeatureProvider({{"x", x}, {"bias", x}}))
-                        ->multiArray("y")
-                        ->toFloats(),
-                    ElementsAre(2, 4));
+        EXPECT_THAT(model.prediction(Inputs({{"x", x}}))->multiArray("y")->toFloats(),
+                    ElementsAre(1 + 2.5, 2 + 2.5));
+        EXPECT_THAT(model.prediction(Inputs({{"x", x}, {"bias", x}}))->multiArray("y")->toFloats(),
+                    ElementsAre(1 + 1, 2 + 2));
     }
 }
 
-TEST(Packages, AreCompiledCompletelyOrNotAtAll) {
-    const Path package = test::testData() / "Platform/Models/Converted/embeddings/embeddings.mlpackage";
-    const TemporaryFolder copy, folder;
-    files::copy(package, copy / "Own.mlpackage");
-    const Path weights = copy / "Own.mlpackage/Data/com.apple.CoreML/weights/weight.bin",
-               compiled = folder / "Own.mlmodelc";
-    files::createFolder(compiled / "of another model");
-    MLModel::compileModel(copy / "Own.mlpackage", compiled / "");
+namespace {
+
+const Path embeddings = test::testData() / "Platform/Models/Converted/embeddings/embeddings.mlpackage";
+
+/// A copy of a package, which tests may change.
+struct CopiedPackage {
+    CopiedPackage() { files::copy(embeddings, path); }
+
+    TemporaryFolder folder;
+    Path path = folder / "Own.mlpackage", weights = path / "Data/com.apple.CoreML/weights/weight.bin";
+};
+
+} // namespace
+
+TEST(Packages, CompilingReplacesWhateverIsThere) {
+    const TemporaryFolder folder;
+    const Path compiled = folder / "Own.mlmodelc";
+    files::createFolder(compiled / "something else");
+    MLModel::compileModel(embeddings, compiled / ""); // with a slash at its end
     EXPECT_THAT(files::list(folder.path()), ElementsAre(compiled));
     EXPECT_THAT(files::list(compiled), ElementsAre(compiled / "coremldata.bin", compiled / "metadata.json",
                                                    compiled / "model.mil", compiled / "weights"));
-    // The weights are linked, not copied: they may take gigabytes.
-    EXPECT_EQ(files::info(compiled / "weights/weight.bin")->inode, files::info(weights)->inode);
+}
 
-    files::write(weights, "no weights");
-    EXPECT_EQ(failure([&] { MLModel::compileModel(copy / "Own.mlpackage", compiled); }).reason,
-              Reason::damaged);
+TEST(Packages, CompilingLinksTheWeightsInsteadOfCopyingGigabytes) {
+    const CopiedPackage package;
+    const Path compiled = package.folder / "Own.mlmodelc";
+    MLModel::compileModel(package.path, compiled);
+    EXPECT_EQ(files::info(compiled / "weights/weight.bin")->inode, files::info(package.weights)->inode);
+}
+
+TEST(Packages, FailedCompilingChangesNothing) {
+    const CopiedPackage package;
+    const TemporaryFolder folder;
+    const Path compiled = folder / "Own.mlmodelc";
+    MLModel::compileModel(package.path, compiled);
+    files::write(package.weights, "no weights");
+    EXPECT_EQ(failure([&] { MLModel::compileModel(package.path, compiled); }).reason, Reason::damaged);
     EXPECT_THAT(files::list(folder.path()), ElementsAre(compiled));
     EXPECT_NO_THROW(MLModel{compiled});
-    EXPECT_THROW(MLModel::compileModel(package, "/nowhere/at/all.mlmodelc"), FileError);
+}
+
+TEST(Packages, CompilingReportsAFolderThatCannotBeWritten) {
+    EXPECT_THROW(MLModel::compileModel(embeddings, "/nowhere/at/all.mlmodelc"), FileError);
 }
 
 // Download caches store equal files once and link to them.
 TEST(Packages, AreDistinguishedEvenIfTheyShareTheProgram) {
-    const Path package = test::testData() / "Platform/Models/Converted/embeddings/embeddings.mlpackage";
-    const Path program = "Data/com.apple.CoreML/model.mlmodel",
-               weights = "Data/com.apple.CoreML/weights/weight.bin";
-    const TemporaryFolder folder;
-    files::copy(package / program, folder / "blob");
-    std::vector<MLModel> models;
-    for (const char* name : {"One.mlpackage", "Other.mlpackage"}) {
-        const Path copy = folder / name;
-        files::copy(package, copy);
-        files::remove(copy / program);
-        std::filesystem::create_symlink(folder / "blob", copy / program);
-        if (!models.empty()) {
-            std::string numbers = files::read(copy / weights);
-            std::fill_n(numbers.begin() + 128, 32, '\x3c'); // after the header and the first record
-            files::write(copy / weights, numbers);
-        }
-        models.emplace_back(copy / program);
-    }
-    const MLMultiArray tokens({2, 7}, MLMultiArrayDataType::int32);
-    const MLDictionaryFeatureProvider input(
-        {{"tokens", tokens}, {"speaker", MLMultiArray({2}, MLMultiArrayDataType::int32)}});
+    const CopiedPackage one, other;
+    const Path program = "Data/com.apple.CoreML/model.mlmodel";
+    files::remove(other.path / program);
+    std::filesystem::create_symlink(one.path / program, other.path / program);
+    std::string weights = files::read(other.weights);
+    constexpr int startOfNumbers = 128; // after the header and the first record
+    std::fill_n(weights.begin() + startOfNumbers, 32, '\x3c');
+    files::write(other.weights, weights);
+
+    const MLMultiArray tokens({2, 7}, MLMultiArrayDataType::int32), speaker({2}, MLMultiArrayDataType::int32);
     const auto summed = [&](const MLModel& model) {
-        return model.prediction(input)->multiArray("summed")->toFloats();
+        return model.prediction(Inputs({{"tokens", tokens}, {"speaker", speaker}}))
+            ->multiArray("summed")
+            ->toFloats();
     };
-    EXPECT_NE(summed(models[0]), summed(models[1]));
+    const MLModel first(one.path / program), second(other.path / program);
+    EXPECT_NE(summed(first), summed(second));
 }
 
 TEST(Packages, ReportWhyTheyAreRejected) {
@@ -165,14 +203,18 @@ TEST(Packages, ReportWhyTheyAreRejected) {
         Reason reason;
         const char* text;
     } cases[] = {
-        {field(1, 4) + field(500, std::string("layers")), Reason::unsupported, "\"neuralNetwork\""},
-        {field(1, 4) + field(202, std::string()), Reason::unsupported, "\"pipeline\""},
-        {field(1, 4), Reason::damaged, "no program"},
+        {anyVersion + field(modelNeuralNetwork, "layers"), Reason::unsupported, "\"neuralNetwork\""},
+        {anyVersion + field(modelPipeline, ""), Reason::unsupported, "\"pipeline\""},
+        {anyVersion, Reason::damaged, "no program"},
         {"", Reason::damaged, "no program"},
-        {programOf(field(1, std::string("classify")) + field(3, named("best", field(4, std::string())))),
+        {programWithOneOperation(field(operationType, "classify") +
+                                 field(operationResults, named("best", field(valueDictionary, "")))),
          Reason::unsupported, "\"classify\""},
-        {field(2, field(1, named("photo", "") + field(3, field(4, std::string())))) + field(502, field(1, 1)),
+        {field(modelDescription, field(descriptionInputs, field(featureName, "photo") +
+                                                              field(featureType, field(typeImage, "")))) +
+             field(modelProgram, field(programVersion, 1)),
          Reason::unsupported, "\"photo\""},
+        // What Git leaves in place of a large file if Git LFS isn't installed.
         {"version https://git-lfs.github.com/spec/v1\n", Reason::damaged, "model file"},
     };
     for (const auto& [model, reason, text] : cases) {
@@ -180,8 +222,16 @@ TEST(Packages, ReportWhyTheyAreRejected) {
         EXPECT_EQ(error.reason, reason) << text;
         EXPECT_THAT(error.what(), HasSubstr(text));
     }
+}
+
+TEST(Packages, AreDamagedIfTheirManifestLeadsOutOfThem) {
     for (const char* path : {"../../a.mlmodel", "/etc/passwd", ""})
-        EXPECT_EQ(failure([&] { MLModel(Package(sumWithDefault(), path).path()); }).reason, Reason::damaged);
-    EXPECT_EQ(failure([] { MLModel(Package(sumWithDefault(), "other").path()); }).reason, Reason::missing);
+        EXPECT_EQ(failure([&] { MLModel(Package(sumWithDefaultBias(), path).path()); }).reason,
+                  Reason::damaged);
+}
+
+TEST(Packages, AreMissingIfTheirModelIsMissing) {
+    EXPECT_EQ(failure([] { MLModel(Package(sumWithDefaultBias(), "other").path()); }).reason,
+              Reason::missing);
     EXPECT_EQ(failure([] { MLModel("/nowhere/A.mlpackage"); }).reason, Reason::missing);
 }

@@ -22,18 +22,21 @@ void append(std::string& bytes, T value) {
     bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
-/// One constant of three half-precision numbers, 1, -2 and 0.5. Its record is at offset 64, its data at 128.
+const std::vector<std::uint16_t> weights{0x3C00, 0xC000, 0x3800}; // 1, -2 and 0.5 in half precision
+
+/// Returns a weight file with a single constant. The record that describes it is at offset 64, and its data
+/// at 128.
 std::string weightFile() {
     std::string file;
-    append<std::uint32_t>(file, 1);
-    append<std::uint32_t>(file, 2);
+    append<std::uint32_t>(file, 1); // number of constants
+    append<std::uint32_t>(file, 2); // version
     file.resize(64);
-    append<std::uint32_t>(file, 0xDEADBEEF);
-    append<std::uint32_t>(file, 1);
-    append<std::uint64_t>(file, 6);
-    append<std::uint64_t>(file, 128);
+    append<std::uint32_t>(file, 0xDEADBEEF); // marks a record
+    append<std::uint32_t>(file, 1);          // element type: half precision
+    append<std::uint64_t>(file, 3 * 2);      // bytes
+    append<std::uint64_t>(file, 128);        // offset of the data
     file.resize(128);
-    for (const std::uint16_t half : {0x3C00, 0xC000, 0x3800}) append(file, half);
+    for (const std::uint16_t number : weights) append(file, number);
     return file;
 }
 
@@ -56,7 +59,8 @@ std::optional<Reason> problem(const platform::Path& folder, std::string* text = 
 template<typename T>
 std::vector<T> elements(const Constant& constant) {
     std::vector<T> result(constant.byteCount / sizeof(T));
-    std::memcpy(result.data(), constant.data->get().get(), constant.byteCount);
+    const std::shared_ptr<const std::byte> bytes = constant.data->get();
+    std::memcpy(result.data(), bytes.get(), constant.byteCount);
     return result;
 }
 
@@ -68,31 +72,41 @@ const Value& named(const Function& function, const std::string& name) {
 
 } // namespace
 
-TEST(ProgramReader, ReadsBothDialects) {
-    const ModelFolder newer(R"(func main<ios17>(tensor<fp32, [2]> x) {
-        string mode = const()[name = string("mode"), val = string("a \"quoted\" \\ text")];
+TEST(ProgramReader, ReadsConstants) {
+    const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [2]> x) {
+        string text = const()[name = string("text"), val = string("a \"quoted\" \\ text")];
         tensor<int4, [3]> small = const()[name = string("small"), val = tensor<int4, [3]>([-8, 7, -1])];
         tensor<fp32, [2, 2]> w = const()[name = string("w"), val = tensor<fp32, [2, 2]>([[0x1.8p-3, -inf], [1e-2, 4]])];
-        tensor<fp32, [?]> y, tensor<fp32, [1]> z = some_op(flag = bool(true), values = (x, w), x = x)[name = string("op"), other = tuple<int32, int32>((1, 2))];
-    } -> (y, z);)");
-    const Program program = readProgram(newer.path());
-    const Function& function = program.functions.at(0);
-    EXPECT_EQ(named(function, "mode").constant->texts, std::vector<std::string>{"a \"quoted\" \\ text"});
+    } -> (x);)");
+    const Function function = readProgram(folder.path()).functions.at(0);
+    EXPECT_EQ(named(function, "text").constant->texts, std::vector<std::string>{R"(a "quoted" \ text)"});
     EXPECT_EQ(elements<std::uint8_t>(*named(function, "small").constant),
-              (std::vector<std::uint8_t>{0x78, 0x0F}));
+              (std::vector<std::uint8_t>{0x78, 0x0F}))
+        << "7 and -8 share a byte";
     EXPECT_EQ(elements<float>(*named(function, "w").constant),
-              (std::vector<float>{0.1875f, -INFINITY, 0.01f, 4}));
+              (std::vector<float>{1.5f / 8, -INFINITY, 0.01f, 4}));
+}
+
+TEST(ProgramReader, ReadsOperations) {
+    const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [2]> x) {
+        tensor<fp32, [?]> y, tensor<fp32, [1]> z = some_op(flag = bool(true), values = (x, x), x = x)[name = string("op"), other = tuple<int32, int32>((1, 2))];
+    } -> (y, z);)");
+    const Function function = readProgram(folder.path()).functions.at(0);
     ASSERT_EQ(function.body.operations.size(), 1u);
     const Operation& operation = function.body.operations[0];
-    EXPECT_EQ(operation.type + operation.name, "some_opop");
+    EXPECT_EQ(operation.type + " named " + operation.name, "some_op named op");
+    const ValueIndex flag = operation.arguments.at(0).values.at(0);
+    EXPECT_TRUE(function.values[flag].constant);
     EXPECT_EQ(operation.arguments.at(1).values.size(), 2u);
-    EXPECT_TRUE(function.values[operation.arguments[0].values[0]].constant);
     EXPECT_EQ(named(function, "y").type.shape, Shape{ValueType::unknown});
     EXPECT_EQ(function.body.results, operation.results);
+}
 
-    const ModelFolder older("");
-    older.write("model.mil", R"(program(1.0)
-[buildInfo = dict<tensor<string, []>, tensor<string, []>>({{"a", "]b"}})]
+// In older programs, single numbers and texts are tensors without dimensions.
+TEST(ProgramReader, ReadsOlderPrograms) {
+    const ModelFolder folder("");
+    folder.write("model.mil", R"(program(1.0)
+[buildInfo = dict<tensor<string, []>, tensor<string, []>>({{"note", "a ] in quotes closes nothing"}})]
 {
     func main<ios15>(tensor<fp32, [2]> x) {
         tensor<string, []> mode = const()[name = tensor<string, []>("mode"), val = tensor<string, []>("EXACT")];
@@ -101,19 +115,23 @@ TEST(ProgramReader, ReadsBothDialects) {
         tensor<fp32, [2]> y = gelu(mode = mode, x = x)[name = tensor<string, []>("y")];
     } -> (y);
 })");
-    const Function old = readProgram(older.path()).functions.at(0);
-    EXPECT_EQ(named(old, "mode").constant->texts, std::vector<std::string>{"EXACT"});
-    EXPECT_EQ(elements<std::uint8_t>(*named(old, "flag").constant), std::vector<std::uint8_t>{1});
-    EXPECT_EQ(elements<float>(*named(old, "half").constant), std::vector<float>{0.5f});
-    EXPECT_TRUE(named(old, "half").constant->shape.empty());
+    const Function function = readProgram(folder.path()).functions.at(0);
+    EXPECT_EQ(named(function, "mode").constant->texts, std::vector<std::string>{"EXACT"});
+    EXPECT_EQ(elements<std::uint8_t>(*named(function, "flag").constant), std::vector<std::uint8_t>{1});
+    EXPECT_EQ(elements<float>(*named(function, "half").constant), std::vector<float>{0.5f});
+    EXPECT_TRUE(named(function, "half").constant->shape.empty());
 }
 
 TEST(ProgramReader, DescribesFlexibleInputsAndStates) {
-    const ModelFolder folder(
-        R"(func main<ios18>(tensor<fp16, [1, ?]> a, state<tensor<fp16, [1, 8]>> cache, tensor<int32, [?, 2]> b) [FlexibleShapeInformation = tuple<tuple<string, dict<string, tensor<int32, [?]>>>, tuple<string, dict<string, list<tensor<int32, [2]>, ?>>>, tuple<string, dict<string, dict<string, tensor<int32, [?]>>>>>((("DefaultShapes", {{"a", [1, 5]}, {"b", [4, 2]}}), ("RangeDims", {{"a", [[1, 1], [2, -1]]}}), ("EnumeratedShapes", {{"b", {{"1f", [8, 2]}, {"2e", [4, 2]}}}})))] {
+    const ModelFolder folder(R"(
+func main<ios18>(tensor<fp16, [1, ?]> a, state<tensor<fp16, [1, 8]>> cache, tensor<int32, [?, 2]> b)
+    [FlexibleShapeInformation = tuple<tuple<string, dict<string, tensor<int32, [?]>>>, tuple<string, dict<string, list<tensor<int32, [2]>, ?>>>, tuple<string, dict<string, dict<string, tensor<int32, [?]>>>>>(
+        (("DefaultShapes", {{"a", [1, 5]}, {"b", [4, 2]}}),
+         ("RangeDims", {{"a", [[1, 1], [2, -1]]}}),
+         ("EnumeratedShapes", {{"b", {{"1 long", [8, 2]}, {"2 short", [4, 2]}}}})))] {
     tensor<fp16, [1, 8]> y = read_state(input = cache)[name = string("y")];
 } -> (y);)");
-    const auto check = [&] {
+    const auto checkDescription = [&] {
         const auto description = readProgram(folder.path()).descriptions.at("main");
         ASSERT_EQ(description.inputDescriptionsByName.size(), 2u);
         const auto& a = *description.inputDescriptionsByName.at("a").multiArrayConstraint;
@@ -121,29 +139,30 @@ TEST(ProgramReader, DescribesFlexibleInputsAndStates) {
         EXPECT_EQ(a.sizeRanges, (std::vector<MLMultiArrayConstraint::SizeRange>{{1, 1}, {2, -1}}));
         EXPECT_EQ(a.dataType, MLMultiArrayDataType::float16);
         const auto& b = *description.inputDescriptionsByName.at("b").multiArrayConstraint;
-        EXPECT_EQ(b.enumeratedShapes, (std::vector<Shape>{{4, 2}, {8, 2}})); // the default first
+        EXPECT_EQ(b.enumeratedShapes, (std::vector<Shape>{{4, 2}, {8, 2}})) << "the default first";
         EXPECT_EQ(description.stateDescriptionsByName.at("cache").multiArrayConstraint->shape, (Shape{1, 8}));
         EXPECT_EQ(description.outputDescriptionsByName.at("y").multiArrayConstraint->shape, (Shape{1, 8}));
     };
-    check();
+    checkDescription();
     folder.write("metadata.json", R"([{"author": "somebody", "userDefinedMetadata": {"rate": "16000"},
         "inputSchema": [{"name": "a", "type": "MultiArray", "dataType": "Float16", "shape": "[1, 5]", "isOptional": "0"},
                         {"name": "b", "type": "MultiArray", "dataType": "Int32", "shape": "[4, 2]", "isOptional": "1"}],
         "outputSchema": [{"name": "y", "type": "MultiArray", "dataType": "Float16", "shape": "[]"}],
         "stateSchema": [{"name": "cache", "type": "State", "dataType": "Float16", "shape": "[1, 8]"}]}])");
-    check();
+    checkDescription();
     const auto description = readProgram(folder.path()).descriptions.at("main");
     EXPECT_EQ(description.author, "somebody");
     EXPECT_EQ(description.creatorDefinedMetadata.at("rate"), "16000");
     EXPECT_TRUE(description.inputDescriptionsByName.at("b").isOptional);
 }
 
-TEST(ProgramReader, TakesFlexibleShapesFromMetadataAlone) {
+TEST(ProgramReader, TakesTheBoundsOfFlexibleShapesFromTheMetadata) {
     const ModelFolder folder("func main<ios17>(tensor<fp32, [?, 4]> x) { } -> (x);");
     const auto ranges = [&] {
         return readProgram(folder.path()).functions[0].flexibleInputs.at("x").sizeRanges;
     };
-    EXPECT_EQ(ranges(), (std::vector<MLMultiArrayConstraint::SizeRange>{{1, -1}, {4, 4}}));
+    EXPECT_EQ(ranges(), (std::vector<MLMultiArrayConstraint::SizeRange>{{1, -1}, {4, 4}}))
+        << "no metadata yet";
     folder.write("metadata.json", R"([{"inputSchema": [{"name": "x", "dataType": "Float32", "shape": "[1, 4]",
         "hasShapeFlexibility": "1", "shapeRange": "[[1, 32], [4, 4]]"}]}])");
     EXPECT_EQ(ranges(), (std::vector<MLMultiArrayConstraint::SizeRange>{{1, 32}, {4, 4}}));
@@ -156,40 +175,46 @@ TEST(ProgramReader, KeepsSeveralFunctionsApart) {
         {"name": "main", "inputSchema": [{"name": "x", "dataType": "Float16", "shape": "[2]"}]},
         {"name": "second", "inputSchema": [{"name": "x", "dataType": "Float32", "shape": "[1]"}]}]}])");
     const Program program = readProgram(folder.path());
-    EXPECT_EQ(program.functions.at(0).name + program.functions.at(1).name, "secondmain");
+    EXPECT_EQ(program.functions.at(0).name + " " + program.functions.at(1).name, "second main");
     const auto& main = program.descriptions.at("main");
     EXPECT_EQ(main.inputDescriptionsByName.at("x").multiArrayConstraint->dataType,
               MLMultiArrayDataType::float16);
     EXPECT_EQ(main.version, "7");
 }
 
-TEST(ProgramReader, ChecksTheWeightFile) {
+TEST(ProgramReader, ReadsTheWeightFile) {
     const ModelFolder folder(withWeights);
     EXPECT_EQ(problem(folder.path()), Reason::missing);
     std::filesystem::create_directory(folder.path() / "weights");
-    const std::string sound = weightFile();
-    folder.write("weights/weight.bin", sound);
+    folder.write("weights/weight.bin", weightFile());
     const auto constant = named(readProgram(folder.path()).functions[0], "w").constant;
-    EXPECT_EQ(elements<std::uint16_t>(*constant), (std::vector<std::uint16_t>{0x3C00, 0xC000, 0x3800}));
+    EXPECT_EQ(elements<std::uint16_t>(*constant), weights);
+}
 
-    const auto changed = [&](std::size_t at, auto value) {
-        std::string file = sound;
-        std::memcpy(file.data() + at, &value, sizeof value);
+TEST(ProgramReader, RejectsDamagedWeightFiles) {
+    const ModelFolder folder(withWeights);
+    std::filesystem::create_directory(folder.path() / "weights");
+    const std::string intact = weightFile();
+    // Where the parts of the file's header and of the constant's record begin.
+    constexpr int version = 4, mark = 64, elementType = 68, byteCount = 72, dataOffset = 80;
+    const auto changed = [&](std::size_t offset, auto value) {
+        std::string file = intact;
+        std::memcpy(file.data() + offset, &value, sizeof value);
         return file;
     };
     const std::pair<const char*, std::string> damages[] = {
         {"empty", ""},
-        {"cut in its header", sound.substr(0, 40)},
-        {"cut in a record", sound.substr(0, 100)},
-        {"cut in the data", sound.substr(0, 133)},
-        {"another version", changed(4, std::uint32_t{1})},
-        {"no mark", changed(64, std::uint32_t{0})},
-        {"another element type", changed(68, std::uint32_t{2})},
-        {"too few bytes", changed(72, std::uint64_t{4})},
-        {"more bytes than the file", changed(72, ~std::uint64_t{0})},
-        {"data behind the file", changed(80, std::uint64_t{192})},
-        {"data that wraps around", changed(80, ~std::uint64_t{63})},
-        {"data between its places", changed(80, std::uint64_t{126})},
+        {"cut in its header", intact.substr(0, 40)},
+        {"cut in a record", intact.substr(0, 100)},
+        {"cut in the data", intact.substr(0, 133)},
+        {"another version", changed(version, std::uint32_t{1})},
+        {"no mark", changed(mark, std::uint32_t{0})},
+        {"another element type", changed(elementType, std::uint32_t{2})},
+        {"too few bytes", changed(byteCount, std::uint64_t{4})},
+        {"more bytes than the file", changed(byteCount, ~std::uint64_t{0})},
+        {"data behind the file", changed(dataOffset, std::uint64_t{192})},
+        {"data that wraps around", changed(dataOffset, ~std::uint64_t{63})},
+        {"data that isn't aligned", changed(dataOffset, std::uint64_t{126})},
     };
     for (const auto& [name, content] : damages) {
         folder.write("weights/weight.bin", content);
@@ -201,15 +226,17 @@ TEST(ProgramReader, RejectsInvalidProgramsWithTheReason) {
     const auto inMain = [](const std::string& statements, const std::string& results = "x") {
         return "func main<ios17>(tensor<fp32, [2]> x) {\n" + statements + "\n} -> (" + results + ");";
     };
-    std::string deep = "tensor<fp32, [2]> y = relu(x = x);";
-    for (int i = 0; i < 5000; ++i) deep = "bool y = cond(_true_fn = {" + deep + "} -> (x));";
-    std::string places;
-    for (int i = 0; i < 100'000; ++i) places += "string(BLOBFILE(path = ";
+    std::string nestedConditions = "tensor<fp32, [2]> y = relu(x = x);";
+    for (int i = 0; i < 5000; ++i)
+        nestedConditions = "bool y = cond(_true_fn = {" + nestedConditions + "} -> (x));";
+    std::string nestedPaths;
+    for (int i = 0; i < 100'000; ++i) nestedPaths += "string(BLOBFILE(path = ";
     const struct {
         std::string program;
         Reason reason;
         const char* text;
     } cases[] = {
+        // The program begins with two lines of its own, and the function with another one.
         {inMain("tensor<fp32, [2]> y = relu(x = z);"), Reason::damaged, "line 4: \"z\" is not defined"},
         {inMain("", "y"), Reason::damaged, "\"y\" is not defined"},
         {inMain("tensor<fp32, [2]> x = relu(x = x);"), Reason::damaged, "defined twice"},
@@ -224,8 +251,8 @@ TEST(ProgramReader, RejectsInvalidProgramsWithTheReason) {
         {inMain("tensor<fp32, [1]> y = const()[val = tensor<fp32, [1]>(BLOBFILE(path = "
                 "string(\"@model_path/../weight.bin\"), offset = uint64(64)))];"),
          Reason::damaged, "outside its folder"},
-        {inMain(deep), Reason::damaged, "inside each other"},
-        {inMain("string y = const()[val = " + places + "];"), Reason::damaged, "expected"},
+        {inMain(nestedConditions), Reason::damaged, "inside each other"},
+        {inMain("string y = const()[val = " + nestedPaths + "];"), Reason::damaged, "expected"},
         {inMain("") + inMain(""), Reason::damaged, "second function"},
         {"", Reason::damaged, "no function"},
         {"func main<ios17>(tensor<fp32, [2]> x) {", Reason::damaged, "expected"},
@@ -235,19 +262,25 @@ TEST(ProgramReader, RejectsInvalidProgramsWithTheReason) {
         EXPECT_EQ(problem(ModelFolder(program).path(), &text), reason) << part;
         EXPECT_NE(text.find(part), std::string::npos) << text;
     }
+}
 
-    const ModelFolder folder(inMain(""));
-    folder.write("metadata.json",
-                 R"([{"inputSchema": [{"name": "x", "dataType": "Float32", "shape": "[3]"}]}])");
-    EXPECT_EQ(problem(folder.path()), Reason::damaged);
-    folder.write("metadata.json",
-                 R"([{"inputSchema": [{"name": "other", "dataType": "Float32", "shape": "[2]"}]}])");
-    EXPECT_EQ(problem(folder.path()), Reason::damaged);
-    folder.write("metadata.json", "[{");
-    EXPECT_EQ(problem(folder.path()), Reason::damaged);
+TEST(ProgramReader, RejectsMetadataThatContradictsTheProgram) {
+    const ModelFolder folder("func main<ios17>(tensor<fp32, [2]> x) { } -> (x);");
+    const char* const anotherShape =
+        R"([{"inputSchema": [{"name": "x", "dataType": "Float32", "shape": "[3]"}]}])";
+    const char* const anotherName =
+        R"([{"inputSchema": [{"name": "y", "dataType": "Float32", "shape": "[2]"}]}])";
+    const char* const cutOff = "[{";
+    for (const char* metadata : {anotherShape, anotherName, cutOff}) {
+        folder.write("metadata.json", metadata);
+        EXPECT_EQ(problem(folder.path()), Reason::damaged) << metadata;
+    }
+}
 
+TEST(ProgramReader, DistinguishesMissingProgramsFromOtherKindsOfModels) {
+    const ModelFolder folder("");
     std::filesystem::remove(folder.path() / "model.mil");
     EXPECT_EQ(problem(folder.path()), Reason::missing);
-    folder.write("model.espresso.net", "{}");
+    folder.write("model.espresso.net", "{}"); // the program of another kind of model
     EXPECT_EQ(problem(folder.path()), Reason::unsupported);
 }

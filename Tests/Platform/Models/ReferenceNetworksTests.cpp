@@ -12,18 +12,19 @@
 #include <cstring>
 #include <filesystem>
 
-using platform::MLDictionaryFeatureProvider;
+using Inputs = platform::MLDictionaryFeatureProvider;
 using platform::MLModel;
 using platform::MLMultiArray;
 using platform::MLMultiArrayDataType;
+
+// Compares small trained networks with the framework in which they were trained.
 
 namespace {
 
 const std::filesystem::path speech = test::resources() / "speech-mini";
 const std::filesystem::path voices = test::resources() / "voices-mini";
 
-// Returns a network's output in the framework in which it was trained: raw numbers, with their shape in
-// shapes.json.
+// Reads what a network returned there. The file contains only the elements; their shape is in shapes.json.
 MLMultiArray reference(const std::filesystem::path& set, const std::string& name) {
     const auto shapes = platform::Json::parse(platform::files::read(set / "reference" / "shapes.json"));
     MLMultiArray::Shape shape;
@@ -47,16 +48,16 @@ MLMultiArray recording(const std::filesystem::path& path, std::int64_t samples) 
     return array;
 }
 
-// Returns the root mean square of the differences, relative to that of the reference.
-double distance(const MLMultiArray& found, const MLMultiArray& expected) {
+// Returns the error as a share of the expected output. Both are measured by their root mean square.
+double relativeError(const MLMultiArray& found, const MLMultiArray& expected) {
     EXPECT_EQ(found.shape(), expected.shape());
     const auto a = found.toFloats(), b = expected.toFloats();
-    double difference = 0, whole = 0;
+    double difference = 0, reference = 0;
     for (std::size_t i = 0; i < b.size(); ++i) {
         difference += std::pow(double(a.at(i)) - b[i], 2);
-        whole += std::pow(double(b[i]), 2);
+        reference += std::pow(double(b[i]), 2);
     }
-    return std::sqrt(difference / whole);
+    return std::sqrt(difference / reference);
 }
 
 } // namespace
@@ -64,61 +65,62 @@ double distance(const MLMultiArray& found, const MLMultiArray& expected) {
 TEST(ReferenceNetworks, SpeechRecognitionMatchesTheOriginal) {
     const MLModel mel(speech / "MelSpectrogram.mlmodelc"), encoder(speech / "AudioEncoder.mlmodelc"),
         decoder(speech / "TextDecoder.mlmodelc");
-    const auto features = mel.prediction(
-        MLDictionaryFeatureProvider({{"audio", recording(speech / "speech" / "en-meeting.wav", 480000)}}));
-    EXPECT_LT(distance(*features->multiArray("melspectrogram_features"),
-                       reference(speech, "melspectrogram_features")),
+    const auto features =
+        mel.prediction(Inputs({{"audio", recording(speech / "speech" / "en-meeting.wav", 30 * 16000)}}));
+    EXPECT_LT(relativeError(*features->multiArray("melspectrogram_features"),
+                            reference(speech, "melspectrogram_features")),
               2e-3);
 
-    const auto embeddings = encoder.prediction(MLDictionaryFeatureProvider(
-        {{"melspectrogram_features", reference(speech, "melspectrogram_features")}}));
-    EXPECT_LT(distance(*embeddings->multiArray("encoder_output_embeds"),
-                       reference(speech, "encoder_output_embeds")),
+    const auto embeddings = encoder.prediction(
+        Inputs({{"melspectrogram_features", reference(speech, "melspectrogram_features")}}));
+    EXPECT_LT(relativeError(*embeddings->multiArray("encoder_output_embeds"),
+                            reference(speech, "encoder_output_embeds")),
               2e-3);
 
+    // The decoder's first step: every position but the first is still empty, and masked.
     const auto half = MLMultiArrayDataType::float16, integer = MLMultiArrayDataType::int32;
-    const MLMultiArray place({1, 224}, integer), padding({1, 224}, half);
-    place.set(0, 1);
-    padding.fill(-10000);
-    padding.set(0, 0);
-    const auto step = decoder.prediction(
-        MLDictionaryFeatureProvider({{"input_ids", MLMultiArray::ofInts({1}, {698})},
-                                     {"cache_length", MLMultiArray::ofInts({1}, {0})},
-                                     {"key_cache", MLMultiArray({1, 256, 1, 224}, half)},
-                                     {"value_cache", MLMultiArray({1, 256, 1, 224}, half)},
-                                     {"kv_cache_update_mask", place},
-                                     {"encoder_output_embeds", reference(speech, "encoder_output_embeds")},
-                                     {"decoder_key_padding_mask", padding}}));
+    constexpr int startOfTranscript = 698, positions = 224;
+    const MLMultiArray updateMask({1, positions}, integer), paddingMask({1, positions}, half);
+    updateMask.set(0, 1);
+    paddingMask.fill(-10000);
+    paddingMask.set(0, 0);
+    const auto step =
+        decoder.prediction(Inputs({{"input_ids", MLMultiArray::ofInts({1}, {startOfTranscript})},
+                                   {"cache_length", MLMultiArray::ofInts({1}, {0})},
+                                   {"key_cache", MLMultiArray({1, 256, 1, positions}, half)},
+                                   {"value_cache", MLMultiArray({1, 256, 1, positions}, half)},
+                                   {"kv_cache_update_mask", updateMask},
+                                   {"encoder_output_embeds", reference(speech, "encoder_output_embeds")},
+                                   {"decoder_key_padding_mask", paddingMask}}));
     for (const char* name :
          {"logits", "key_cache_updates", "value_cache_updates", "alignment_heads_weights"}) {
         EXPECT_EQ(step->multiArray(name)->dataType(), half) << name;
-        EXPECT_LT(distance(*step->multiArray(name), reference(speech, std::string("first-step.") + name)),
-                  2e-3)
+        EXPECT_LT(
+            relativeError(*step->multiArray(name), reference(speech, std::string("first-step.") + name)),
+            2e-3)
             << name;
     }
 }
 
 TEST(ReferenceNetworks, SpeakerDiarizationMatchesTheOriginal) {
     const auto network = [](const char* name) { return MLModel(voices / "speaker-diarization" / name); };
-    const MLMultiArray sound = recording(voices / "meetings" / "meeting1.flac", 160000);
-    const MLMultiArray audio(sound.memory(), {1, 1, 160000}, MLMultiArrayDataType::float32,
-                             {160000, 160000, 1});
-    const MLMultiArray weights({1, 589}, MLMultiArrayDataType::float32);
+    constexpr int samples = 10 * 16000, frames = 589; // ten seconds
+    const MLMultiArray sound = recording(voices / "meetings" / "meeting1.flac", samples);
+    const MLMultiArray audio(sound.memory(), {1, 1, samples}, MLMultiArrayDataType::float32,
+                             /*strides=*/{samples, samples, 1});
+    const MLMultiArray weights({1, frames}, MLMultiArrayDataType::float32); // how much each frame counts
     weights.fill(1);
 
-    const auto segments =
-        network("Segmentation.mlmodelc").prediction(MLDictionaryFeatureProvider({{"audio", audio}}));
-    EXPECT_LT(distance(*segments->multiArray("segments"), reference(voices, "segments")), 1e-4);
-    const auto features =
-        network("FBank.mlmodelc").prediction(MLDictionaryFeatureProvider({{"audio", audio}}));
-    EXPECT_LT(distance(*features->multiArray("fbank_features"), reference(voices, "fbank_features")), 1e-4);
-    const auto embedding =
-        network("Embedding.mlmodelc")
-            .prediction(MLDictionaryFeatureProvider(
-                {{"fbank_features", reference(voices, "fbank_features")}, {"weights", weights}}));
-    EXPECT_LT(distance(*embedding->multiArray("embedding"), reference(voices, "embedding")), 1e-4);
+    const auto segments = network("Segmentation.mlmodelc").prediction(Inputs({{"audio", audio}}));
+    EXPECT_LT(relativeError(*segments->multiArray("segments"), reference(voices, "segments")), 1e-4);
+    const auto features = network("FBank.mlmodelc").prediction(Inputs({{"audio", audio}}));
+    EXPECT_LT(relativeError(*features->multiArray("fbank_features"), reference(voices, "fbank_features")),
+              1e-4);
+    const auto embedding = network("Embedding.mlmodelc")
+                               .prediction(Inputs({{"fbank_features", reference(voices, "fbank_features")},
+                                                   {"weights", weights}}));
+    EXPECT_LT(relativeError(*embedding->multiArray("embedding"), reference(voices, "embedding")), 1e-4);
     const auto rho =
-        network("PldaRho.mlmodelc")
-            .prediction(MLDictionaryFeatureProvider({{"embeddings", reference(voices, "embedding")}}));
-    EXPECT_LT(distance(*rho->multiArray("rho"), reference(voices, "rho")), 1e-4);
+        network("PldaRho.mlmodelc").prediction(Inputs({{"embeddings", reference(voices, "embedding")}}));
+    EXPECT_LT(relativeError(*rho->multiArray("rho"), reference(voices, "rho")), 1e-4);
 }

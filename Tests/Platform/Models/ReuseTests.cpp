@@ -7,24 +7,25 @@
 using namespace platform;
 
 TEST(Reuse, FingerprintsDetectAnyChangeInALargeArray) {
-    const MLMultiArray array({300001}, MLMultiArrayDataType::float32);
-    const std::uint64_t zeros = network::fingerprint(array);
-    std::set<std::uint64_t> all{zeros};
-    for (const std::int64_t place : {0, 16383, 16384, 200000, 300000}) {
+    constexpr std::int64_t count = 300001, chunk = 16384; // elements that are hashed together
+    const MLMultiArray array({count}, MLMultiArrayDataType::float32);
+    const std::uint64_t ofZeros = network::fingerprint(array);
+    std::set<std::uint64_t> fingerprints{ofZeros};
+    for (const std::int64_t place : {std::int64_t{0}, chunk - 1, chunk, count / 2, count - 1}) {
         array.set(place, 1);
-        all.insert(network::fingerprint(array));
+        fingerprints.insert(network::fingerprint(array));
         array.set(place, 0);
     }
-    EXPECT_EQ(all.size(), 6u);
-    EXPECT_EQ(network::fingerprint(array), zeros);
+    EXPECT_EQ(fingerprints.size(), 1u + 5u) << "all differ";
+    EXPECT_EQ(network::fingerprint(array), ofZeros);
 }
 
-TEST(Reuse, AnImmutableArrayIsReadOncePerHandle) {
-    const MLMultiArray array({1000}, MLMultiArrayDataType::float16), window = array.asImmutable();
-    const std::uint64_t first = network::fingerprint(window);
-    EXPECT_EQ(network::fingerprint(array), first);
-    array.set(999, 1); // the next window, in the same memory
-    EXPECT_EQ(network::fingerprint(window), first);
-    EXPECT_NE(network::fingerprint(array), first);
-    EXPECT_NE(network::fingerprint(array.asImmutable()), first);
+TEST(Reuse, TheFingerprintOfAnImmutableArrayIsComputedOnce) {
+    const MLMultiArray array({1000}, MLMultiArrayDataType::float16), immutable = array.asImmutable();
+    const std::uint64_t before = network::fingerprint(immutable);
+    EXPECT_EQ(network::fingerprint(array), before);
+    array.set(999, 1); // breaks the promise, to show that `immutable` isn't read again
+    EXPECT_EQ(network::fingerprint(immutable), before);
+    EXPECT_NE(network::fingerprint(array), before);
+    EXPECT_NE(network::fingerprint(array.asImmutable()), before);
 }

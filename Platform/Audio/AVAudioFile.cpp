@@ -45,20 +45,22 @@ public:
         // The library reports errors by return codes; its messages would only end up in the terminal.
         av_log_set_level(AV_LOG_QUIET);
         open();
-        if (!decodeFrame()) atEnd_ = true;
+        if (!decodeBlock()) atEnd_ = true;
         const auto* parameters = format_->streams[stream_]->codecpar;
-        // Takes the rate from the first decoded frame, as some codecs double the rate stated in the header.
-        const int rate = atEnd_ ? parameters->sample_rate : frame_->sample_rate;
-        const int channels = atEnd_ ? parameters->ch_layout.nb_channels : frame_->ch_layout.nb_channels;
+        // Takes the rate from the first decoded block, as some codecs double the rate stated in the header.
+        const int rate = atEnd_ ? parameters->sample_rate : block_->sample_rate;
+        const int channels = atEnd_ ? parameters->ch_layout.nb_channels : block_->ch_layout.nb_channels;
         processingFormat_ = AVAudioFormat::standard(rate, std::max(channels, 0));
         if (!processingFormat_.isValid())
             throw unsupported("no sound is like that: " + processingFormat_.description());
-        // An MP4 file may have its index at the end. A pipe can't be rewound, so by the time the index
-        // arrives, the audio is gone.
-        if (atEnd_ && format_->pb->seekable == 0 && isMp4(*format_->iformat) && isTruncated())
+        // An MP4 file may have its index at the end. A pipe can't be rewound, so the audio is gone when the
+        // index arrives. The file then promises sound, but none can be decoded.
+        const bool isPipe = format_->pb->seekable == 0;
+        const bool isSoundMissing = atEnd_ && isTruncated();
+        if (isPipe && isMp4(*format_->iformat) && isSoundMissing)
             throw unsupported("this kind of file can't come through a pipe");
         samples_.resize(processingFormat_.channelCount);
-        if (!atEnd_) convertFrame();
+        if (!atEnd_) convertBlock();
     }
 
     const AVAudioFormat& processingFormat() const { return processingFormat_; }
@@ -74,17 +76,17 @@ public:
             streams, [](const auto* each) { return each->codecpar->codec_type == AVMEDIA_TYPE_AUDIO; }));
     }
 
-    /// Returns how many frames can be copied now. If there are none left, decodes the next ones first.
-    /// Returns 0 at the end of the audio.
+    /// Returns how many frames can be copied now: the rest of the inserted silence or, after it, of the
+    /// decoded block. If none are left, decodes the next block first. Returns 0 at the end of the audio.
     std::size_t available() {
-        while (pauseFrames_ == 0 && consumed_ == length_ && !atEnd_) {
-            if (decodeFrame()) {
-                convertFrame();
+        while (silentFrames_ == 0 && consumed_ == length_ && !atEnd_) {
+            if (decodeBlock()) {
+                convertBlock();
             } else {
                 atEnd_ = true;
             }
         }
-        return pauseFrames_ > 0 ? std::min(pauseFrames_, silence.size()) : length_ - consumed_;
+        return silentFrames_ > 0 ? std::min(silentFrames_, silence.size()) : length_ - consumed_;
     }
 
     bool isTruncated() const {
@@ -117,9 +119,14 @@ public:
     }
 
     /// Skips frames that have been copied. `count` must not exceed available().
-    void consume(std::size_t count) { pauseFrames_ > 0 ? pauseFrames_ -= count : consumed_ += count; }
+    void consume(std::size_t count) {
+        if (silentFrames_ > 0)
+            silentFrames_ -= count;
+        else
+            consumed_ += count;
+    }
     const float* channel(std::size_t index) const {
-        return pauseFrames_ > 0 ? silence.data() : samples_[index].data() + consumed_;
+        return silentFrames_ > 0 ? silence.data() : samples_[index].data() + consumed_;
     }
 
 private:
@@ -131,7 +138,7 @@ private:
     void open() {
         const AVInputFormat* kind = nullptr;
         av_probe_input_buffer(input_.context(), &kind, path_.c_str(), nullptr, 0, 0);
-        input_.rethrowFailure(); // otherwise the next step would wait for a pipe's writer again
+        input_.rethrowFailure(); // if a pipe has no writer, the next step would also wait for one
         AVFormatContext* format = avformat_alloc_context();
         format->pb = input_.context();
         // A playlist in a file may refer to other files, but not to the network.
@@ -142,10 +149,11 @@ private:
         format_.reset(format); // after a failure, the library has freed it and set it to null
         if (status >= 0) status = avformat_find_stream_info(format, nullptr);
         input_.rethrowFailure();
-        if (status < 0)
-            throw unsupported(kind && isMp4(*kind)
-                                  ? "it breaks off before its end, which tells where the sound lies"
-                                  : "no known kind of sound file");
+        if (status < 0) {
+            const bool lacksIndex = kind && isMp4(*kind); // which is often at the end of an MP4 file
+            throw unsupported(lacksIndex ? "it breaks off before its end, which tells where the sound lies"
+                                         : "no known kind of sound file");
+        }
 
         const AVCodec* codec = nullptr;
         stream_ = av_find_best_stream(format, AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
@@ -164,14 +172,14 @@ private:
         }
         if (status < 0) throw unsupported("its sound is damaged");
         packet_.reset(av_packet_alloc());
-        frame_.reset(av_frame_alloc());
+        block_.reset(av_frame_alloc());
     }
 
-    /// Decodes the next frame into frame_. Returns false at the end of the audio. Skips damaged parts. If the
-    /// end of the file is damaged, the audio ends before it.
-    bool decodeFrame() {
+    /// Decodes the next frames into block_. Returns false at the end of the audio. Skips damaged parts. If
+    /// the end of the file is damaged, the audio ends before it.
+    bool decodeBlock() {
         for (;;) {
-            const int status = avcodec_receive_frame(codec_.get(), frame_.get());
+            const int status = avcodec_receive_frame(codec_.get(), block_.get());
             if (status >= 0) return true;
             if (status == AVERROR_EOF) return false;
             sendPacket();
@@ -198,74 +206,75 @@ private:
         avcodec_send_packet(codec_.get(), packet_.get());
     }
 
-    /// Converts frame_ to the processing format and stores the result in samples_. Also determines the length
-    /// of the pause before it.
-    void convertFrame() {
-        const Resampler::Layout layout{static_cast<AVSampleFormat>(frame_->format), frame_->sample_rate,
-                                       frame_->ch_layout.nb_channels};
+    /// Converts block_ to the processing format and stores the result in samples_. Also determines how much
+    /// silence to insert before it.
+    void convertBlock() {
+        const Resampler::Format blockFormat{static_cast<AVSampleFormat>(block_->format), block_->sample_rate,
+                                            block_->ch_layout.nb_channels};
         consumed_ = length_ = 0;
-        if (!AVAudioFormat::standard(layout.rate, static_cast<std::size_t>(layout.channels)).isValid())
-            return; // a damaged frame
-        if (!resampler_ || layout != layout_) {
-            const Resampler::Layout target{AV_SAMPLE_FMT_FLTP, static_cast<int>(processingFormat_.sampleRate),
+        if (!AVAudioFormat::standard(blockFormat.rate, static_cast<std::size_t>(blockFormat.channels))
+                 .isValid())
+            return; // a damaged block
+        if (!resampler_ || blockFormat != resamplerInput_) {
+            const Resampler::Format target{AV_SAMPLE_FMT_FLTP, static_cast<int>(processingFormat_.sampleRate),
                                            static_cast<int>(processingFormat_.channelCount)};
-            resampler_.emplace(layout, target);
-            layout_ = layout;
+            resampler_.emplace(blockFormat, target);
+            resamplerInput_ = blockFormat;
         }
-        const auto capacity =
-            static_cast<std::size_t>(
-                std::ceil(static_cast<double>(soundFrames()) * processingFormat_.sampleRate / layout.rate)) +
-            1;
+        const double maxFrames =
+            std::ceil(static_cast<double>(blockFrames()) * processingFormat_.sampleRate / blockFormat.rate);
+        const auto capacity = static_cast<std::size_t>(maxFrames) + 1;
         std::vector<std::uint8_t*> pointers;
-        for (auto& run : samples_) {
-            if (run.size() < capacity) run.resize(capacity);
-            pointers.push_back(reinterpret_cast<std::uint8_t*>(run.data()));
+        for (auto& channel : samples_) {
+            if (channel.size() < capacity) channel.resize(capacity);
+            pointers.push_back(reinterpret_cast<std::uint8_t*>(channel.data()));
         }
-        length_ = resampler_->convert(pointers.data(), static_cast<int>(capacity), frame_->extended_data,
-                                      soundFrames());
-        for (auto& run : samples_) replaceInvalidSamples({run.data(), length_});
+        length_ = resampler_->convert(pointers.data(), static_cast<int>(capacity), block_->extended_data,
+                                      blockFrames());
+        for (auto& channel : samples_) replaceInvalidSamples({channel.data(), length_});
         decoded_ += length_;
-        pauseFrames_ = pauseBefore(*frame_);
+        silentFrames_ = silenceBeforeBlock();
     }
 
-    /// Returns how many frames of silence to insert before this frame. Browsers, for example, record nothing
+    /// Returns how many frames of silence to insert before block_. Browsers, for example, record nothing
     /// while the microphone is off, which shows only as a gap between two timestamps. Returns 0 for kinds of
     /// files whose timestamps have gaps for other reasons.
-    std::size_t pauseBefore(const AVFrame& frame) {
+    std::size_t silenceBeforeBlock() {
         const std::string_view kind = format_->iformat->name;
         // In voice memos from phones, it's the decoder that leaves out the pauses, even short ones.
         const bool isMemo = codec_->codec_id == AV_CODEC_ID_AMR_NB || codec_->codec_id == AV_CODEC_ID_AMR_WB;
-        if (frame.pts == AV_NOPTS_VALUE ||
+        if (block_->pts == AV_NOPTS_VALUE ||
             !(isMemo || kind.starts_with("matroska") || kind.starts_with("mov")))
             return 0;
-        const double time = static_cast<double>(frame.pts) * av_q2d(format_->streams[stream_]->time_base);
-        const double duration = static_cast<double>(frame.nb_samples) / frame.sample_rate;
-        // The first frame has no predecessor, so it's compared with the start of the file. In a film, the
+        const double time = static_cast<double>(block_->pts) * av_q2d(format_->streams[stream_]->time_base);
+        const double duration = static_cast<double>(block_->nb_samples) / block_->sample_rate;
+        // The first block has no predecessor, so it's compared with the start of the file. In a film, the
         // audio may begin after the video.
         const double start = format_->start_time == AV_NOPTS_VALUE
                                  ? time
                                  : static_cast<double>(format_->start_time) / AV_TIME_BASE;
-        const double gap = time - std::exchange(frameEnd_, time + duration).value_or(start);
-        // Some recorders write down when a batch of frames arrived. Their timestamps have gaps and overlaps,
-        // which cancel each other out in this sum.
+        const double gap = time - blockEnd_.value_or(start);
+        blockEnd_ = time + duration;
+        // Some recorders receive several blocks at once and give them nearly the same timestamp. This results
+        // in gaps and overlaps, which cancel each other out in this sum. So a gap only counts as far as sound
+        // is missing in total.
         missingSeconds_ += gap;
         const double pause = std::min(gap, missingSeconds_);
-        // A shorter gap, in seconds, only means that the timestamps are inexact.
-        if (pause < (isMemo ? 0.015 : 0.2) || pause > silenceSecondsLeft_) return 0;
+        const double minPause = isMemo ? 0.015 : 0.2; // a shorter gap only means that timestamps are inexact
+        if (pause < minPause || pause > silenceBudgetSeconds_) return 0;
         missingSeconds_ -= pause;
-        silenceSecondsLeft_ -= pause;
+        silenceBudgetSeconds_ -= pause;
         return static_cast<std::size_t>(std::lround(pause * processingFormat_.sampleRate));
     }
 
-    /// Returns the number of samples per channel in frame_, without the padding that the encoder added at the
-    /// end of an MP4 file. The duration of the last packet excludes the padding, but the decoder ignores
-    /// that.
-    int soundFrames() const {
+    /// Returns the number of frames in block_, without the padding that the encoder added at the end of an
+    /// MP4 file. The duration of the last packet excludes the padding, but the decoder ignores that.
+    int blockFrames() const {
         const auto* stream = format_->streams[stream_];
         const bool isLast = packets_ == stream->nb_frames;
-        if (!isLast || packet_->duration <= 0 || !isMp4(*format_->iformat)) return frame_->nb_samples;
-        const auto duration = av_rescale_q(packet_->duration, stream->time_base, {1, frame_->sample_rate});
-        return static_cast<int>(std::min<std::int64_t>(frame_->nb_samples, duration));
+        if (!isLast || packet_->duration <= 0 || !isMp4(*format_->iformat)) return block_->nb_samples;
+        const auto duration = av_rescale_q(packet_->duration, stream->time_base, {1, block_->sample_rate});
+        return static_cast<int>(std::min<std::int64_t>(block_->nb_samples, duration));
     }
 
     Path path_;
@@ -273,23 +282,25 @@ private:
     std::unique_ptr<AVFormatContext, Release<AVFormatContext, avformat_close_input>> format_;
     std::unique_ptr<AVCodecContext, Release<AVCodecContext, avcodec_free_context>> codec_;
     std::unique_ptr<AVPacket, Release<AVPacket, av_packet_free>> packet_;
-    std::unique_ptr<AVFrame, Release<AVFrame, av_frame_free>> frame_;
+    /// A block of decoded frames. The library calls it a frame, but here, a frame is one sample per channel.
+    std::unique_ptr<AVFrame, Release<AVFrame, av_frame_free>> block_;
     int stream_ = -1;
     AVAudioFormat processingFormat_;
 
     std::optional<Resampler> resampler_;
-    Resampler::Layout layout_; ///< the input of resampler_
+    Resampler::Format resamplerInput_;
     std::vector<std::vector<float>> samples_;
     std::size_t length_ = 0, consumed_ = 0; ///< frames in samples_, and how many of them are consumed
     std::size_t decoded_ = 0;               ///< frames decoded in total
     std::int64_t packets_ = 0;              ///< packets sent to the decoder
     double packetEnd_ = 0;                  ///< end of the last packet, in seconds
-    std::optional<double> frameEnd_;        ///< end of the last frame, in seconds
+    std::optional<double> blockEnd_;        ///< end of the last block, in seconds
     double missingSeconds_ = 0;             ///< seconds by which the timestamps are ahead of the audio
-    /// The seconds of silence that may still be inserted. The limit of three hours protects the memory, as
+    /// The seconds of silence that may still be inserted, three hours in total. This protects the memory, as
     /// even a tiny file can claim a pause of any length.
-    double silenceSecondsLeft_ = 3 * 3600;
-    std::size_t pauseFrames_ = 0; ///< frames of silence before those in samples_
+    double silenceBudgetSeconds_ = 3 * 3600;
+    /// Frames of silence to deliver before those in samples_, because the recorder left out a pause.
+    std::size_t silentFrames_ = 0;
     bool atEnd_ = false;
 };
 

@@ -19,7 +19,10 @@ struct AVAudioFormat {
     /// Returns false if the rate or the number of channels is impossible. A machine without a microphone
     /// reports such a format. Buffers and converters reject it with AudioError::formatUnsupported.
     bool isValid() const {
-        return sampleRate >= 1000 && sampleRate <= 3'072'000 && channelCount > 0 && channelCount <= 63;
+        constexpr double maxSampleRate = 64 * 48'000; // far more than any recording has
+        constexpr std::size_t maxChannels = 63;       // Resampler can't handle more
+        return sampleRate >= 1000 && sampleRate <= maxSampleRate && channelCount > 0 &&
+               channelCount <= maxChannels;
     }
 
     /// For logs and error messages: "2 ch, 44100 Hz".

@@ -10,7 +10,8 @@ namespace platform {
 
 namespace {
 
-float power(std::span<const float> samples) {
+/// Returns the sum of the squares, which measures loudness.
+float energy(std::span<const float> samples) {
     float sum = 0;
     for (const float sample : samples) sum += sample * sample;
     return sum;
@@ -48,23 +49,24 @@ std::vector<float> AVAudioPCMBuffer::mean() const {
 std::vector<float> AVAudioPCMBuffer::meanKeepingLoudness() const {
     std::vector<float> mean = this->mean();
     if (format_.channelCount == 1) return mean;
-    // Works in blocks of 50 ms, because the next speaker may be closer to another microphone.
+    // Works in blocks of 50 ms: each channel may be a microphone, and the next speaker closer to another one.
     const auto blockLength = static_cast<std::size_t>(format_.sampleRate / 20);
     for (std::size_t at = 0; at < mean.size(); at += blockLength) {
         const std::span samples(mean.data() + at, std::min(blockLength, mean.size() - at));
-        float loudest = 0;
+        float maxEnergy = 0; // of the loudest channel
         for (std::size_t channel = 0; channel < format_.channelCount; ++channel)
-            loudest = std::max(loudest, power({floatChannelData(channel) + at, samples.size()}));
-        if (loudest == 0) continue;
+            maxEnergy = std::max(maxEnergy, energy({floatChannelData(channel) + at, samples.size()}));
+        if (maxEnergy == 0) continue;
         if (format_.channelCount == 2) {
-            // The average of two unrelated channels has at least a quarter of the louder one's power. If less
-            // than a sixteenth is left, the channels cancel each other out.
-            if (power(samples) < loudest / 16)
+            // The average of two unrelated channels has at least a quarter of the louder one's energy. If
+            // less than a sixteenth is left, the channels cancel each other out. They are equally loud then,
+            // so the first one will do.
+            if (energy(samples) < maxEnergy / 16)
                 std::copy_n(floatChannelData(0) + at, samples.size(), samples.begin());
             continue;
         }
         // The limit of 16 prevents extreme amplification if the channels cancel each other out.
-        const float gain = std::min(std::sqrt(loudest / power(samples)), 16.0f);
+        const float gain = std::min(std::sqrt(maxEnergy / energy(samples)), 16.0f);
         for (float& sample : samples) sample *= gain;
     }
     return mean;

@@ -29,13 +29,13 @@ public:
 
     /// Returns the average of all channels, frame by frame.
     std::vector<float> mean() const;
-    /// Returns the average of all channels at the loudness that a listener expects. A voice is often in a
-    /// single channel, such as the centre of a film or one of a laptop's microphones, so the plain average is
-    /// too quiet.
+    /// Returns the average of all channels, but about as loud as the channels themselves. A voice is often in
+    /// a single channel, such as the centre of a film or one of a laptop's microphones, and the plain average
+    /// would be much quieter.
     ///
-    /// With three or more channels, amplifies the average to the loudness of the loudest channel. With two
-    /// channels, returns the plain average. Only if they cancel each other out, as with some laptops and
-    /// wrong cables, returns the first channel.
+    /// With three or more channels, amplifies the average to the loudness of the loudest channel. The average
+    /// of two channels is loud enough. Only if they cancel each other out, as with some laptops and wrong
+    /// cables, returns the first channel.
     std::vector<float> meanKeepingLoudness() const;
 
 private:

@@ -35,7 +35,7 @@ Command commandOf(const std::string& entry) {
     for (std::string word; words >> std::quoted(word);) {
         if (!command.program.empty()) {
             if (!word.starts_with('-') && !word.starts_with('%')) command.operands.push_back(word);
-        } else if (word != "env" && word.find('=') == std::string::npos) {
+        } else if (word != "env" && word.find('=') == std::string::npos) { // skips "env NAME=value"
             command.program = Path(word).filename();
         }
     }
@@ -44,7 +44,8 @@ Command commandOf(const std::string& entry) {
 
 /// Returns whether the entry's command starts this program. Its arguments must match, too: an interpreter
 /// such as Python runs many scripts, each with an entry of its own.
-bool starts(const std::string& entry, const std::string& program, const std::vector<std::string>& arguments) {
+bool launches(const std::string& entry, const std::string& program,
+              const std::vector<std::string>& arguments) {
     const Command command = commandOf(entry);
     return command.program == program && std::ranges::all_of(command.operands, [&](const auto& operand) {
                return std::ranges::find(arguments, operand) != arguments.end();
@@ -53,16 +54,16 @@ bool starts(const std::string& entry, const std::string& program, const std::vec
 
 std::vector<Path> entryFolders() {
     std::istringstream shared(environment::get("XDG_DATA_DIRS").value_or("/usr/local/share:/usr/share"));
-    std::vector<Path> folders{folders::applicationSupport() / "applications"};
+    std::vector<Path> result{folders::applicationSupport() / "applications"};
     for (std::string folder; std::getline(shared, folder, ':');)
-        folders.push_back(Path(folder) / "applications");
+        result.push_back(Path(folder) / "applications");
     // These folders have the entries of Flatpak and Snap packages. After the first such package is installed,
     // XDG_DATA_DIRS lacks them until the user logs in again.
     for (const Path& folder :
          {folders::applicationSupport() / "flatpak/exports/share/applications",
           Path("/var/lib/flatpak/exports/share/applications"), Path("/var/lib/snapd/desktop/applications")})
-        if (std::ranges::find(folders, folder) == folders.end()) folders.push_back(folder);
-    return folders;
+        if (std::ranges::find(result, folder) == result.end()) result.push_back(folder);
+    return result;
 }
 
 std::vector<Path> entriesOf(const std::vector<Path>& folders) {
@@ -89,12 +90,13 @@ std::optional<Application> applicationOfEntry(const Path& file, const std::strin
 
 /// Returns the application of a running AppImage: a mounted or unpacked folder with "AppRun" and a desktop
 /// entry at the top.
-std::optional<Application> applicationOfImage(const Path& executable, const ApplicationLookup& known) {
+std::optional<Application> applicationOfAppImage(const Path& executable, const ApplicationLookup& lookUp) {
     Path folder = executable.parent_path();
     while (folder.has_relative_path() && !files::exists(folder / "AppRun")) folder = folder.parent_path();
     if (!folder.has_relative_path()) return std::nullopt;
     for (const auto& file : entriesOf({folder})) {
-        if (auto application = known(file.stem())) return application;
+        // The caller may know the application by another identifier or name than its entry gives.
+        if (auto application = lookUp(file.stem())) return application;
         if (auto application = applicationOfEntry(file, files::readIfPossible(file))) return application;
     }
     return std::nullopt;
@@ -104,12 +106,12 @@ std::optional<Application> applicationOfImage(const Path& executable, const Appl
 /// its desktop entry.
 std::optional<Application> applicationNamed(const std::string& name,
                                             const std::vector<std::string>& arguments,
-                                            const ApplicationLookup& known) {
+                                            const ApplicationLookup& lookUp) {
     if (name.empty()) return std::nullopt;
-    if (auto application = known(name)) return application;
+    if (auto application = lookUp(name)) return application;
     for (const auto& file : entries()) {
         const auto entry = files::readIfPossible(file);
-        if (file.stem() != name && !starts(entry, name, arguments)) continue;
+        if (file.stem() != name && !launches(entry, name, arguments)) continue;
         if (auto application = applicationOfEntry(file, entry)) return application;
     }
     return std::nullopt;
@@ -119,29 +121,31 @@ std::optional<Application> applicationNamed(const std::string& name,
 
 std::optional<Application> applicationOfExecutable(const Path& path,
                                                    const std::vector<std::string>& arguments,
-                                                   const ApplicationLookup& known) {
+                                                   const ApplicationLookup& lookUp) {
     // A Snap package is in a folder with its name: /snap/name/revision/...
     if (path.string().starts_with("/snap/")) {
-        if (auto application = applicationNamed(*std::next(path.begin(), 2), {}, known)) return application;
+        if (auto application = applicationNamed(*std::next(path.begin(), 2), {}, lookUp)) return application;
     }
-    if (auto application = applicationNamed(path.filename(), arguments, known)) return application;
-    // The process of a script runs its interpreter, such as Python. The first argument that isn't an option
-    // is the path of the script.
-    const auto script = std::find_if(arguments.begin() + !arguments.empty(), arguments.end(),
+    if (auto application = applicationNamed(path.filename(), arguments, lookUp)) return application;
+    // The process of a script runs its interpreter, such as Python. After its name, the first argument that
+    // isn't an option is the path of the script.
+    const auto afterName = arguments.empty() ? arguments.end() : arguments.begin() + 1;
+    const auto script = std::find_if(afterName, arguments.end(),
                                      [](const auto& argument) { return !argument.starts_with('-'); });
     if (script != arguments.end() && script->starts_with('/')) {
-        if (auto application = applicationNamed(Path(*script).filename(), {}, known)) return application;
+        if (auto application = applicationNamed(Path(*script).filename(), {}, lookUp)) return application;
     }
-    // If a process hides its path, the first word of its command line may still have it.
-    const bool isHidden = !path.has_parent_path() && !arguments.empty();
-    return applicationOfImage(isHidden ? Path(arguments[0]) : path, known);
+    // If a process hides its path, `path` is only a name. The command line may still begin with the full
+    // path.
+    const bool isPathHidden = !path.has_parent_path();
+    return applicationOfAppImage(isPathHidden && !arguments.empty() ? Path(arguments[0]) : path, lookUp);
 }
 
-std::set<std::string> installedApplications(const ApplicationLookup& known) {
+std::set<std::string> installedApplications(const ApplicationLookup& lookUp) {
     std::set<std::string> identifiers;
     for (const auto& entry : entries()) {
-        auto application = known(entry.stem());
-        if (!application) application = known(commandOf(files::readIfPossible(entry)).program);
+        auto application = lookUp(entry.stem());
+        if (!application) application = lookUp(commandOf(files::readIfPossible(entry)).program);
         if (application) identifiers.insert(application->identifier);
     }
     return identifiers;
@@ -155,15 +159,15 @@ Path executableOfProcess(std::int32_t pid) {
     return name.substr(0, name.find('\n'));
 }
 
-std::optional<Application> applicationOfProcess(std::int32_t pid, const ApplicationLookup& known) {
+std::optional<Application> applicationOfProcess(std::int32_t pid, const ApplicationLookup& lookUp) {
     const Path process = "/proc/" + std::to_string(pid);
     // A file at the root of a Flatpak sandbox names the package.
     const auto sandbox = files::readIfPossible(process / "root/.flatpak-info");
-    if (auto application = applicationNamed(valueOf("name", sandbox), {}, known)) return application;
+    if (auto application = applicationNamed(valueOf("name", sandbox), {}, lookUp)) return application;
     std::vector<std::string> arguments;
     std::istringstream words(files::readIfPossible(process / "cmdline"));
     for (std::string word; std::getline(words, word, '\0');) arguments.push_back(word);
-    return applicationOfExecutable(executableOfProcess(pid), arguments, known);
+    return applicationOfExecutable(executableOfProcess(pid), arguments, lookUp);
 }
 
 } // namespace platform

@@ -26,14 +26,14 @@ using ApplicationLookup = std::function<std::optional<Application>(const std::st
 
 /// Returns the application that a process or an executable belongs to, or nullopt if it's neither known nor
 /// has a desktop entry. Reads files, so keep the result. Never fails. Thread-safe.
-std::optional<Application> applicationOfProcess(std::int32_t pid, const ApplicationLookup& known);
+std::optional<Application> applicationOfProcess(std::int32_t pid, const ApplicationLookup& lookUp);
 std::optional<Application> applicationOfExecutable(const Path& path,
                                                    const std::vector<std::string>& arguments,
-                                                   const ApplicationLookup& known);
+                                                   const ApplicationLookup& lookUp);
 
 /// Returns the identifiers of the known applications that have a desktop entry. Reads many files. Never
 /// fails. Thread-safe.
-std::set<std::string> installedApplications(const ApplicationLookup& known);
+std::set<std::string> installedApplications(const ApplicationLookup& lookUp);
 
 /// Returns the program file that a process runs. If the path is hidden, returns only the first 15 bytes of
 /// the file's name. Empty if there is no such process.

@@ -45,9 +45,9 @@ std::optional<std::int32_t> pidOf(const SoundServer::Program& program) {
     return std::nullopt;
 }
 
-std::string identifierOf(const SoundServer::Program& program, const ApplicationLookup& known) {
+std::string identifierOf(const SoundServer::Program& program, const ApplicationLookup& lookUp) {
     for (const auto& name : {program.identifier, program.executable}) {
-        if (const auto application = known(name)) return application->identifier;
+        if (const auto application = lookUp(name)) return application->identifier;
     }
     return program.identifier.empty() ? program.executable : program.identifier;
 }
@@ -74,7 +74,7 @@ std::map<std::uint32_t, Usage> usageByClient(SoundServer& server) {
 
 } // namespace
 
-std::vector<AudioProcess> audioProcesses(const ApplicationLookup& known) {
+std::vector<AudioProcess> audioProcesses(const ApplicationLookup& lookUp) {
     static std::mutex mutex;
     static ReconnectingSoundServer connection; // kept open, as this function is called every few seconds
     std::lock_guard lock(mutex);
@@ -86,7 +86,7 @@ std::vector<AudioProcess> audioProcesses(const ApplicationLookup& known) {
     for (const auto& [client, use] : usageByClient(*server)) {
         const auto program = programs.find(client);
         if (program == programs.end()) continue; // a stream of the sound server itself
-        const AudioProcess found{pidOf(program->second), identifierOf(program->second, known), use.input,
+        const AudioProcess found{pidOf(program->second), identifierOf(program->second, lookUp), use.input,
                                  use.output};
         const auto same = std::find_if(processes.begin(), processes.end(), [&](const auto& process) {
             return found.pid && process.pid == found.pid;

@@ -21,9 +21,9 @@ struct AudioProcess {
     bool operator==(const AudioProcess&) const = default;
 };
 
-/// Returns all processes that have audio streams, sorted by ID. Never fails: what can't be determined is
-/// missing or false. Takes a few milliseconds, or half a minute if the sound server hangs, so don't call it
-/// on the UI thread. Thread-safe.
-std::vector<AudioProcess> audioProcesses(const ApplicationLookup& known);
+/// Returns all processes that have audio streams, sorted by process ID. Never fails: what can't be determined
+/// is missing or false. Takes a few milliseconds, or half a minute if the sound server hangs, so don't call
+/// it on the UI thread. Thread-safe.
+std::vector<AudioProcess> audioProcesses(const ApplicationLookup& lookUp);
 
 } // namespace platform

@@ -53,8 +53,10 @@ FileInput::FileInput(const Path& path)
         if (whence & AVSEEK_SIZE) return input.size_;
         const std::int64_t position = lseek(input.file_.get(), offset, whence & ~AVSEEK_FORCE);
         if (position < 0) return std::int64_t{AVERROR(errno)};
-        return input.position_ = position;
+        input.position_ = position;
+        return position;
     };
+    // Without a function to seek, the library knows that it's a pipe.
     context_ = avio_alloc_context(static_cast<unsigned char*>(av_malloc(bufferSize)), bufferSize, 0, this,
                                   readPacket, nullptr, size_ < 0 ? nullptr : +seek);
 }
@@ -82,7 +84,8 @@ std::size_t FileInput::read(std::uint8_t* buffer, std::size_t size) {
         if (count == 0 && position_ < size_)
             throw AudioError(AudioError::Case::fileUnreadable,
                              path_.string() + " was cut while it was read.");
-        if (count == 0 && (size_ >= 0 || position_ > 0)) return 0;
+        const bool isPipe = size_ < 0;
+        if (count == 0 && (!isPipe || position_ > 0)) return 0;
 
         // This is a pipe without data. Until another program opens it for writing, read() returns 0, as at
         // the end. So wait up to 100 ms, and end only if the writer has closed the pipe.

@@ -12,8 +12,8 @@ struct AVIOContext;
 namespace platform {
 
 /// Reads a file for the decoding library. Internal to this folder. Unlike the library's own input, it stops
-/// when the task is cancelled, doesn't wait forever for a pipe without a writer, and notices if a file is
-/// truncated while it's being read.
+/// when the task is cancelled, doesn't wait forever for a pipe without a writer, and notices if a file
+/// shrinks while it's being read.
 class FileInput {
 public:
     /// Throws AudioError: fileMissing or fileUnreadable.

@@ -36,7 +36,7 @@ struct Microphone::Recording {
             open(id);
         } catch (const AudioError& error) {
             if (error.kind != AudioError::Case::captureFailed) throw;
-            open(id); // tries once more, as the microphone may have been unplugged after it was chosen
+            open(id); // if the default microphone has just been unplugged, there may be another one
         }
         thread = std::thread([this] { run(); });
     }
@@ -73,13 +73,13 @@ struct Microphone::Recording {
         AVAudioPCMBuffer buffer(format, static_cast<std::size_t>(format.sampleRate / 10));
         buffer.setFrameLength(buffer.frameCapacity());
         const std::size_t samples = buffer.frameCapacity() * format.channelCount;
-        for (std::optional<double> end; waitForSound();) {
-            end = stream->read(recorded);
-            if (paused || !end) recorded.clear();
+        while (waitForSound()) {
+            const std::optional<double> recordedUntil = stream->read(recorded);
+            if (paused || !recordedUntil) recorded.clear();
             while (recorded.size() >= samples) {
-                const double rest = static_cast<double>(recorded.size()) /
-                                    static_cast<double>(format.channelCount) / format.sampleRate;
-                deliver(buffer, *end - rest);
+                const double recordedSeconds = static_cast<double>(recorded.size()) /
+                                               static_cast<double>(format.channelCount) / format.sampleRate;
+                deliver(buffer, *recordedUntil - recordedSeconds);
                 recorded.erase(recorded.begin(), recorded.begin() + static_cast<std::ptrdiff_t>(samples));
             }
         }
@@ -154,6 +154,7 @@ void Microphone::stop() { recording_.reset(); }
 struct MicrophoneObserver::State {
     explicit State(std::function<void()> handler)
         : onChange(std::move(handler)),
+          // Also observes playback (SINK_INPUT): microphoneInCall() prefers programs that play sound.
           connection(PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SOURCE_OUTPUT |
                          PA_SUBSCRIPTION_MASK_SINK_INPUT | PA_SUBSCRIPTION_MASK_SERVER,
                      [this] {
@@ -161,7 +162,7 @@ struct MicrophoneObserver::State {
                          changed = true;
                          wake.notify_all();
                      }) {
-        current = select();
+        current = selectMicrophone();
         thread = std::jthread([this](const std::stop_token& stop) { run(stop); });
     }
 
@@ -176,7 +177,7 @@ struct MicrophoneObserver::State {
         std::optional<std::uint32_t> device;
         bool operator==(const Selection&) const = default;
     };
-    Selection select() {
+    Selection selectMicrophone() {
         auto server = connection.get();
         isConnected = server != nullptr;
         const auto microphone = server ? server->microphoneInCall(programInCall) : std::nullopt;
@@ -186,10 +187,12 @@ struct MicrophoneObserver::State {
 
     void run(const std::stop_token& stop) {
         while (!stop.stop_requested()) {
-            Selection selection = select();
+            Selection selection = selectMicrophone();
             const bool mayComeBack = !selection.device && connection.isRecovering();
             if (selection != current && !mayComeBack && !stop.stop_requested()) {
                 std::unique_lock lock(mutex);
+                // Swaps, so that the old server isn't destroyed under the lock. Its destructor waits for
+                // callbacks, which take the lock.
                 std::swap(current, selection);
                 lock.unlock();
                 onChange();
@@ -212,7 +215,7 @@ struct MicrophoneObserver::State {
     bool changed = false;
     ReconnectingSoundServer connection;
     bool isConnected = false;
-    std::string programInCall; ///< the program that uses the microphone
+    std::string programInCall; ///< the program that records a microphone
     Selection current;         ///< written by the thread, under the mutex
     std::jthread thread;
 };

@@ -50,10 +50,9 @@ public:
     /// Starts to record, after stopping a running recording. Returns once the sound server is recording.
     /// Throws AudioError: noInputDevice, serverUnavailable, captureDenied or captureFailed.
     void start(BufferHandler onBuffer, EndHandler onEnd = {});
-    /// Suspends the recording until resume(). A buffer already on its way still arrives. Both are no-ops when
-    /// stopped.
+    /// Suspends the recording until resume(). A buffer already on its way still arrives. No-op when stopped.
     void pause();
-    void resume();
+    void resume(); ///< no-op when stopped
     /// Stops the recording, if any. Waits for a running handler to end, and calls none afterwards.
     void stop();
 

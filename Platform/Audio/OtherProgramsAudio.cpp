@@ -29,30 +29,33 @@ namespace {
 constexpr std::size_t bufferFrames = 1600;
 constexpr double bufferSeconds = bufferFrames / SoundTrack::sampleRate;
 /// The mix ends this many seconds before the present, so that the sound of all programs has time to arrive.
-/// The server sends it in pieces of about 50 ms.
+/// The sound server sends it in pieces of about 50 ms.
 constexpr double mixDelay = 0.2;
+
+/// The server applies a change of a program's volume to the recorded samples within this time.
+constexpr double volumeChangeSeconds = 0.2;
 
 /// One playback stream of another program.
 struct Playback {
     SoundStream::Source source;
-    pa_channel_map output{}; ///< all channels of the output it plays on
-    /// Whether samples arrive all the time. If so, a second without any means that the recording has stalled.
-    bool deliversSamples = false;
-    float level = 1; ///< gain that undoes the program's volume setting
+    pa_channel_map outputChannels{}; ///< all channels of the output it plays on
+    /// Whether samples must arrive all the time. If none arrive for a second, the recording has stalled.
+    bool mustDeliverSamples = false;
+    float gain = 1; ///< the factor that undoes the program's volume setting
 };
 
 /// The recording of one playback stream, on its way into the mix.
 class StreamRecording {
 public:
-    /// Records a stream for the mix, which has already been delivered up to the time `mixed`.
-    StreamRecording(std::shared_ptr<SoundServer> server, const Playback& playback, double mixed)
+    /// Records a stream for the mix, which has already been delivered up to the time `mixedUntil`.
+    StreamRecording(std::shared_ptr<SoundServer> server, const Playback& playback, double mixedUntil)
         : stream_(std::move(server), "Other programs", playback.source),
           rate_(playback.source.format.rate),
           channels_(playback.source.channels.channels),
-          output_(playback.output),
-          level_(playback.level),
-          nextLevel_(playback.level),
-          track_(mixed) {}
+          outputChannels_(playback.outputChannels),
+          gain_(playback.gain),
+          nextGain_(playback.gain),
+          track_(mixedUntil) {}
 
     bool hasEnded() const { return stream_.hasEnded(); }
     bool isFinished() const { return hasEnded() && track_.isEmpty(); }
@@ -60,43 +63,46 @@ public:
     /// recording stalls, without ending, when its program moves to an output with different channels: from a
     /// headset to the loudspeakers, for example.
     bool isStalled(const Playback& now) const {
-        return !pa_channel_map_equal(&now.output, &output_) || (now.deliversSamples && isIdle());
+        const bool hasMoved = !pa_channel_map_equal(&now.outputChannels, &outputChannels_);
+        // If the program has moved back since, only the missing samples show that the recording has stalled.
+        return hasMoved || (now.mustDeliverSamples && isIdle());
     }
-    /// Returns whether nothing has arrived for a second. Either the program is paused, or it has moved to
-    /// another output and back.
-    bool isIdle() const { return clocks::steadySeconds() - receivedAt_ > 1; }
-    /// Call this while the program is paused, so that its silence doesn't count as a stalled recording.
-    void rest() { receivedAt_ = clocks::steadySeconds(); }
+    /// Returns whether no samples have arrived for a second.
+    bool isIdle() const { return clocks::steadySeconds() - idleSince_ > 1; }
+    /// Call this while the program is paused, so that the recording doesn't count as stalled afterwards.
+    void restartIdleTime() { idleSince_ = clocks::steadySeconds(); }
 
     /// Changes the gain. The next samples may have been recorded before the change, so the lower gain applies
     /// at first: better too quiet for a moment than a hundred times too loud.
-    void setLevel(float level) {
-        if (level == nextLevel_) return;
-        level_ = std::min(level_, level);
-        nextLevel_ = level;
-        levelChangedAt_ = clocks::steadySeconds();
+    void setGain(float gain) {
+        if (gain == nextGain_) return;
+        gain_ = std::min(gain_, gain);
+        nextGain_ = gain;
+        gainChangedAt_ = clocks::steadySeconds();
     }
 
     /// Fetches the samples that have arrived.
     void receive() {
         recorded_.clear();
-        end_ = stream_.read(recorded_);
-        if (!recorded_.empty()) receivedAt_ = clocks::steadySeconds();
+        recordedUntil_ = stream_.read(recorded_);
+        if (!recorded_.empty()) restartIdleTime();
     }
 
-    /// Converts the received samples for the mix and adds them to this recording's track. Returns the time up
-    /// to which the track is complete. If the recording isn't running, returns infinity, so that the mix
-    /// doesn't wait for it.
-    double prepare() {
-        if (!end_) return std::numeric_limits<double>::infinity();
+    /// Converts the received samples for the mix and adds them to this recording's track.
+    void addToTrack() {
+        if (!recordedUntil_) return;
         std::vector<float> mono(recorded_.size() / channels_), converted;
         for (std::size_t i = 0; i < mono.size() * channels_; ++i) mono[i / channels_] += recorded_[i];
-        for (float& sample : mono) sample *= level_ / static_cast<float>(channels_);
-        // 0.2 s after the change, all samples have been recorded with the new volume.
-        if (*end_ > levelChangedAt_ + 0.2) level_ = nextLevel_;
+        for (float& sample : mono) sample *= gain_ / static_cast<float>(channels_);
+        // The next samples will have been recorded at the program's new volume, which the new gain undoes.
+        if (*recordedUntil_ > gainChangedAt_ + volumeChangeSeconds) gain_ = nextGain_;
         converter_.convert(mono, rate_, converted);
-        track_.add(converted, *end_);
-        return track_.completeUntil();
+        track_.add(converted, *recordedUntil_);
+    }
+    /// Returns the time up to which the track is complete. If the recording isn't running, returns infinity,
+    /// so that the mix doesn't wait for it.
+    double completeUntil() const {
+        return recordedUntil_ ? track_.completeUntil() : std::numeric_limits<double>::infinity();
     }
 
     void mixInto(std::span<float> mix) { track_.mixInto(mix); }
@@ -106,23 +112,22 @@ private:
     SampleConverter converter_{SoundTrack::sampleRate};
     double rate_;
     std::size_t channels_;
-    pa_channel_map output_;
-    float level_, nextLevel_;
-    double levelChangedAt_ = 0; ///< when the change was noticed
-    double receivedAt_ = clocks::steadySeconds();
-    std::vector<float> recorded_; ///< interleaved samples, as the server sent them
-    std::optional<double> end_;   ///< the time at which the sample after `recorded_` is heard
+    pa_channel_map outputChannels_;
+    float gain_, nextGain_;
+    double gainChangedAt_ = 0;                   ///< when the change was noticed
+    double idleSince_ = clocks::steadySeconds(); ///< when the last samples arrived
+    std::vector<float> recorded_;                ///< interleaved samples, as the server sent them
+    std::optional<double> recordedUntil_; ///< when `recorded_` ends; nullopt unless the recording is running
     SoundTrack track_;
 };
 
 struct Output {
     SoundStream::Source source; ///< the output's monitor, which records everything that is played there
-    /// The server applies a program's volume before the sound is recorded. This is the volume at which it
-    /// leaves the samples unchanged. It's normally 100 %. On an output with flat volumes, where the loudest
-    /// program determines the volume of the output, it's the volume of that program.
+    /// The volume at which a program's samples are recorded unchanged; the server scales down those of
+    /// quieter programs. It's normally 100 %. With flat volumes, an option of PulseAudio, the output gets the
+    /// volume of its loudest program, and that program's samples are the unchanged ones.
     pa_volume_t fullScale = PA_VOLUME_NORM;
-    /// Whether the server buffers up to two seconds of a program's sound while nobody records it.
-    bool buffersAhead = true;
+    bool isPipeWire = false; ///< or else PulseAudio
 };
 
 /// Returns the outputs by index.
@@ -130,9 +135,11 @@ std::map<std::uint32_t, Output> outputsOf(SoundServer& server) {
     std::map<std::uint32_t, Output> outputs;
     server.each<pa_sink_info>(pa_context_get_sink_info_list, [&](const pa_sink_info& sink) {
         const bool hasFlatVolumes = (sink.flags & PA_SINK_FLAT_VOLUME) != 0;
-        outputs[sink.index] = {{sink.monitor_source_name, sink.sample_spec, sink.channel_map},
-                               hasFlatVolumes ? PA_VOLUME_MUTED : PA_VOLUME_NORM,
-                               std::string_view(sink.driver ? sink.driver : "") != "PipeWire"};
+        const bool isPipeWire = std::string_view(sink.driver ? sink.driver : "") == "PipeWire";
+        // With flat volumes, playbacks() raises the full scale from 0 to the volume of the loudest program.
+        outputs[sink.index] = {.source = {sink.monitor_source_name, sink.sample_spec, sink.channel_map},
+                               .fullScale = hasFlatVolumes ? PA_VOLUME_MUTED : PA_VOLUME_NORM,
+                               .isPipeWire = isPipeWire};
     });
     return outputs;
 }
@@ -141,6 +148,7 @@ std::map<std::uint32_t, Output> outputsOf(SoundServer& server) {
 std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::uint32_t, Output> outputs) {
     const auto programs = server.programs();
 
+    // Collects all streams first, as each gain depends on the loudest program.
     struct Stream {
         std::uint32_t index;
         const Output& output;
@@ -155,8 +163,9 @@ std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::u
             const auto program = programs.find(stream.client);
             if (output == outputs.end()) return;
             const pa_volume_t volume = pa_cvolume_max(&stream.volume);
-            if (output->second.fullScale != PA_VOLUME_NORM)
-                output->second.fullScale = std::max(output->second.fullScale, volume);
+            // Only with flat volumes does the full scale depend on the programs; see outputsOf().
+            pa_volume_t& fullScale = output->second.fullScale;
+            if (fullScale != PA_VOLUME_NORM) fullScale = std::max(fullScale, volume);
             // A stream that belongs to no program, or to a filter such as an equaliser, repeats what a
             // program plays into it. Recording both would double the sound.
             const bool repeats =
@@ -169,14 +178,14 @@ std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::u
     for (const auto& [index, output, channels, volume, isPaused] : streams) {
         Playback& playback = found[index];
         playback.source = output.source;
-        playback.output = output.source.channels;
-        playback.deliversSamples = !output.buffersAhead && !isPaused;
+        playback.outputChannels = output.source.channels;
+        playback.mustDeliverSamples = output.isPipeWire && !isPaused; // on PulseAudio, recordings don't stall
         playback.source.channels = playedChannels(channels, output.source.channels);
-        playback.source.program = index;
+        playback.source.playbackStream = index;
         const double loudness = pa_sw_volume_to_linear(volume);
         // Amplifies at most 100-fold, which is 40 dB. A muted stream has no loudness, and is silent anyway.
         if (loudness > 0)
-            playback.level =
+            playback.gain =
                 static_cast<float>(std::min(pa_sw_volume_to_linear(output.fullScale) / loudness, 100.0));
     }
     return found;
@@ -202,7 +211,7 @@ struct OtherProgramsAudio::Capture {
     void run(const std::stop_token& stop) {
         AVAudioPCMBuffer mix(AVAudioFormat::standard(SoundTrack::sampleRate, 1), bufferFrames);
         mix.setFrameLength(bufferFrames);
-        while (rest(stop)) {
+        while (waitForMoreSound(stop)) {
             const auto server = connection.get();
             if (!server && !connection.isRecovering()) {
                 onError(AudioError(AudioError::Case::serverLost, "The sound server has gone away."));
@@ -210,21 +219,26 @@ struct OtherProgramsAudio::Capture {
             }
             // If the server doesn't answer, the mix waits here, and the missing sound arrives later.
             for (auto& [index, recording] : recordings) recording.receive();
-            const bool isIdle =
+            // An idle recording may have stalled, so updateRecordings() looks at it once a second.
+            const bool isAnyIdle =
                 std::ranges::any_of(recordings, [](const auto& each) { return each.second.isIdle(); });
-            if (server && (changed.exchange(false) || (isIdle && clocks::steadySeconds() > updatedAt + 1)))
+            if (server && (changed.exchange(false) || (isAnyIdle && clocks::steadySeconds() > updatedAt + 1)))
                 updateRecordings(server);
-            double known = clocks::steadySeconds() - mixDelay;
-            for (auto& [index, recording] : recordings) known = std::min(known, recording.prepare());
-            for (; mixed + bufferSeconds <= known && !stop.stop_requested(); mixed += bufferSeconds) {
+            double completeUntil = clocks::steadySeconds() - mixDelay;
+            for (auto& [index, recording] : recordings) {
+                recording.addToTrack();
+                completeUntil = std::min(completeUntil, recording.completeUntil());
+            }
+            while (mixedUntil + bufferSeconds <= completeUntil && !stop.stop_requested()) {
                 fill({mix.floatChannelData(0), bufferFrames});
-                onBuffer(mix, mixed);
+                onBuffer(mix, mixedUntil);
+                mixedUntil += bufferSeconds;
             }
         }
     }
 
-    /// Waits 50 ms for more sound. Returns false if the capture is to stop.
-    bool rest(const std::stop_token& stop) {
+    /// Waits 50 ms. Returns false if the capture is to stop.
+    bool waitForMoreSound(const std::stop_token& stop) {
         std::mutex mutex;
         std::unique_lock lock(mutex);
         std::condition_variable_any().wait_for(lock, stop, std::chrono::milliseconds(50),
@@ -237,27 +251,36 @@ struct OtherProgramsAudio::Capture {
     void updateRecordings(const std::shared_ptr<SoundServer>& server) {
         updatedAt = clocks::steadySeconds();
         const auto outputs = outputsOf(*server);
-        if (std::exchange(listenersServer, server) != server) listeners.clear();
-        std::erase_if(listeners, [&](const auto& each) { return !outputs.contains(each.first); });
-        for (const auto& [index, output] : outputs) {
-            if (!output.buffersAhead) continue;
-            SoundStream::Source source = output.source;
-            source.isPaused = true;
-            listeners.try_emplace(index, server, "Other programs", source);
-        }
+        updatePausedRecordings(server, outputs);
         for (const auto& [index, playback] : playbacks(*server, outputs)) {
-            const auto known = recordings.find(index);
-            if (known != recordings.end() && !known->second.hasEnded() &&
-                !known->second.isStalled(playback)) {
-                known->second.setLevel(playback.level);
-                if (!playback.deliversSamples) known->second.rest();
+            const auto existing = recordings.find(index);
+            const bool isRecording = existing != recordings.end() && !existing->second.hasEnded() &&
+                                     !existing->second.isStalled(playback);
+            if (isRecording) {
+                existing->second.setGain(playback.gain);
+                if (!playback.mustDeliverSamples) existing->second.restartIdleTime();
                 continue;
             }
             recordings.erase(index);
-            recordings.try_emplace(index, server, playback, mixed);
+            recordings.try_emplace(index, server, playback, mixedUntil);
         }
     }
 
+    /// Opens a paused recording of each new output that needs one; see `pausedRecordings`.
+    void updatePausedRecordings(const std::shared_ptr<SoundServer>& server,
+                                const std::map<std::uint32_t, Output>& outputs) {
+        if (server != pausedRecordingsServer) pausedRecordings.clear();
+        pausedRecordingsServer = server;
+        std::erase_if(pausedRecordings, [&](const auto& each) { return !outputs.contains(each.first); });
+        for (const auto& [index, output] : outputs) {
+            if (output.isPipeWire) continue;
+            SoundStream::Source source = output.source;
+            source.isPaused = true;
+            pausedRecordings.try_emplace(index, server, "Other programs", source);
+        }
+    }
+
+    /// Fills the buffer with the next part of the mix.
     void fill(std::span<float> mix) {
         std::ranges::fill(mix, 0.0f);
         for (auto& [index, recording] : recordings) recording.mixInto(mix);
@@ -270,15 +293,16 @@ struct OtherProgramsAudio::Capture {
     double updatedAt = 0;             ///< when updateRecordings() was last called
     ReconnectingSoundServer connection;
     std::map<std::uint32_t, StreamRecording> recordings; ///< by the index of the playback stream
-    std::shared_ptr<SoundServer> listenersServer;        ///< the server that `listeners` belong to
-    /// A paused recording for each output that buffers ahead. While nobody records an output, up to two
-    /// seconds of sound are buffered, and a new recording would miss them. A paused recording prevents that.
+    std::shared_ptr<SoundServer> pausedRecordingsServer; ///< the server that `pausedRecordings` belong to
+    /// A paused recording for each output of PulseAudio, by the index of the output. While nobody records an
+    /// output, PulseAudio fetches up to two seconds of sound from a program in advance, and a new recording
+    /// would miss them. A paused recording prevents that. If one fails, it isn't retried: retrying wakes the
+    /// output, which counts as another change.
     ///
-    /// If one fails, it isn't retried: retrying wakes the output, which counts as another change. On
-    /// PipeWire, which doesn't buffer ahead, there are none. After a restart of PipeWire, they could even
-    /// make it hang for all programs.
-    std::map<std::uint32_t, SoundStream> listeners;
-    double mixed = clocks::steadySeconds() - mixDelay; ///< the mix has been delivered up to this time
+    /// PipeWire doesn't need paused recordings. After a restart of PipeWire, they could even make it hang for
+    /// all programs.
+    std::map<std::uint32_t, SoundStream> pausedRecordings;
+    double mixedUntil = clocks::steadySeconds() - mixDelay; ///< the mix has been delivered up to this time
     std::jthread thread;
 };
 

@@ -9,8 +9,8 @@ class AVAudioPCMBuffer;
 class AudioError;
 
 /// Records what other programs play on any output, mixed to 16 kHz mono 32-bit float. This process's own
-/// sound isn't included. The volume that the user has set for a program has no effect unless it's very low.
-/// Muted programs are silent.
+/// sound isn't included. Undoes the volume that the user has set for a program, by amplifying its sound up to
+/// 100-fold. Muted programs are silent.
 ///
 /// Not thread-safe. Don't call the methods from the handlers.
 class OtherProgramsAudio {

@@ -45,7 +45,7 @@ AudioError unsupported() {
 
 } // namespace
 
-Resampler::Resampler(const Layout& source, const Layout& target)
+Resampler::Resampler(const Format& source, const Format& target)
     : context_(nullptr, [](SwrContext* context) { swr_free(&context); }) {
     AVChannelLayout from = layoutOf(source.channels), to = layoutOf(target.channels);
     SwrContext* context = nullptr;

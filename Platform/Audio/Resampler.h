@@ -15,16 +15,16 @@ namespace platform {
 /// Internal to this folder. Not thread-safe.
 class Resampler {
 public:
-    struct Layout {
+    struct Format { // unlike AVAudioFormat, with the type of the samples
         AVSampleFormat type = AV_SAMPLE_FMT_NONE;
         int rate = 0;
         int channels = 0;
 
-        bool operator==(const Layout&) const = default;
+        bool operator==(const Format&) const = default;
     };
 
     /// Throws AudioError::formatUnsupported.
-    Resampler(const Layout& source, const Layout& target);
+    Resampler(const Format& source, const Format& target);
     ~Resampler();
     Resampler(Resampler&&) noexcept;
     Resampler& operator=(Resampler&&) noexcept;

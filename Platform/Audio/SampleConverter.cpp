@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 namespace platform {
 
@@ -27,10 +26,10 @@ int validRate(double rate) {
 } // namespace
 
 void replaceInvalidSamples(std::span<float> samples) {
-    for (float& sample : samples) {
-        const bool isFinite = std::abs(sample) <= std::numeric_limits<float>::max();
-        sample = isFinite ? std::clamp(sample, -50.0f, 50.0f) : 0;
-    }
+    // Real sound hardly exceeds 1. The limit needn't be exact.
+    constexpr float maxSample = 50;
+    for (float& sample : samples)
+        sample = std::isfinite(sample) ? std::clamp(sample, -maxSample, maxSample) : 0;
 }
 
 SampleConverter::SampleConverter(double targetRate)
@@ -54,15 +53,15 @@ void SampleConverter::convert(std::span<const float> samples, double sourceRate,
         piece_.assign(piece.begin(), piece.end());
         replaceInvalidSamples(piece_);
         inputCount_ += std::ssize(piece);
-        run(converted);
+        convertPiece(converted);
     }
 }
 
 void SampleConverter::changeSourceRate(int sourceRate, std::vector<float>& converted) {
     std::unique_ptr<Resampler> next;
     if (sourceRate != targetRate_)
-        next = std::make_unique<Resampler>(Resampler::Layout{AV_SAMPLE_FMT_FLT, sourceRate, 1},
-                                           Resampler::Layout{AV_SAMPLE_FMT_FLT, targetRate_, 1});
+        next = std::make_unique<Resampler>(Resampler::Format{AV_SAMPLE_FMT_FLT, sourceRate, 1},
+                                           Resampler::Format{AV_SAMPLE_FMT_FLT, targetRate_, 1});
     finish(converted);
     resampler_ = std::move(next);
     sourceRate_ = sourceRate;
@@ -74,7 +73,7 @@ void SampleConverter::finish(std::vector<float>& converted) {
         const auto rest = static_cast<std::size_t>(std::nearbyint(std::max(0.0, pendingSamples())));
         const std::size_t end = converted.size() + rest;
         piece_.assign(pieceLength, 0.0f);
-        while (converted.size() < end) run(converted);
+        while (converted.size() < end) convertPiece(converted);
         converted.resize(end);
     }
     reset();
@@ -85,7 +84,7 @@ void SampleConverter::reset() {
     inputCount_ = outputCount_ = 0;
 }
 
-void SampleConverter::run(std::vector<float>& converted) {
+void SampleConverter::convertPiece(std::vector<float>& converted) {
     const std::size_t length = converted.size();
     if (!resampler_) {
         converted.insert(converted.end(), piece_.begin(), piece_.end());
@@ -95,8 +94,8 @@ void SampleConverter::run(std::vector<float>& converted) {
         converted.resize(length + static_cast<std::size_t>(capacity));
         auto* output = reinterpret_cast<std::uint8_t*>(converted.data() + length);
         const auto* input = reinterpret_cast<const std::uint8_t*>(piece_.data());
-        converted.resize(length +
-                         static_cast<std::size_t>(resampler_->convert(&output, capacity, &input, count)));
+        const int outputFrames = resampler_->convert(&output, capacity, &input, count);
+        converted.resize(length + static_cast<std::size_t>(outputFrames));
     }
     outputCount_ += static_cast<std::int64_t>(converted.size() - length);
 }

@@ -9,12 +9,12 @@ namespace platform {
 
 class Resampler;
 
-/// Replaces NaN and infinity by silence and clips samples at 50 times full scale. A single bad sample would
-/// spoil everything calculated from it.
+/// Replaces NaN and infinity by silence and clips samples at 50 times full scale, far above any real sound. A
+/// single bad sample would spoil everything calculated from it.
 void replaceInvalidSamples(std::span<float> samples);
 
 /// Converts mono sound to another sample rate, piece by piece. Pieces with the same rate form one signal,
-/// without seams, delay or drift. A different rate starts a new signal. Also cleans the samples. Not
+/// without seams, delay or drift. A different rate starts a new signal. Also replaces invalid samples. Not
 /// thread-safe.
 class SampleConverter {
 public:
@@ -33,16 +33,16 @@ public:
     void finish(std::vector<float>& converted);
     /// Discards the samples held back. The next sample starts a new signal.
     void reset();
-    /// Returns the number of samples held back, including fractions.
+    /// Returns how many samples of the result are held back. It may be a fraction, as the rates differ.
     double pendingSamples() const;
 
 private:
     void changeSourceRate(int sourceRate, std::vector<float>& converted);
-    void run(std::vector<float>& converted);
+    void convertPiece(std::vector<float>& converted);
 
     int targetRate_, sourceRate_;
     std::unique_ptr<Resampler> resampler_;          ///< null if the rates are equal
-    std::vector<float> piece_;                      ///< samples being converted
+    std::vector<float> piece_;                      ///< samples that convertPiece() converts
     std::int64_t inputCount_ = 0, outputCount_ = 0; ///< input and output samples of this signal
 };
 

@@ -29,10 +29,10 @@ SampleReader::SampleReader(const Path& path, double sampleRate, Mix mix, double 
       mix_(std::move(mix)),
       converter_(sampleRate),
       framesToSkip_(frameAt(startSeconds, file_.processingFormat().sampleRate)),
-      framesLeft_(std::numeric_limits<std::int64_t>::max()) {
+      framesToRead_(std::numeric_limits<std::int64_t>::max()) {
     if (endSeconds) {
         const std::int64_t end = frameAt(*endSeconds, file_.processingFormat().sampleRate);
-        framesLeft_ = std::max<std::int64_t>(end - framesToSkip_, 0);
+        framesToRead_ = std::max<std::int64_t>(end - framesToSkip_, 0);
     }
 }
 
@@ -41,13 +41,13 @@ void SampleReader::read(std::vector<float>& samples) {
     checkCancellation();
     file_.skip(std::exchange(framesToSkip_, 0));
     const AVAudioFormat& format = file_.processingFormat();
-    const auto length = std::min(static_cast<std::size_t>(pieceSeconds * format.sampleRate),
-                                 maxPieceSamples / format.channelCount);
-    AVAudioPCMBuffer piece(format, static_cast<std::size_t>(std::min<std::int64_t>(
-                                       static_cast<std::int64_t>(length), framesLeft_)));
+    const auto maxFrames = std::min(static_cast<std::size_t>(pieceSeconds * format.sampleRate),
+                                    maxPieceSamples / format.channelCount);
+    const auto frames = std::min(static_cast<std::int64_t>(maxFrames), framesToRead_);
+    AVAudioPCMBuffer piece(format, static_cast<std::size_t>(frames));
     file_.read(piece);
-    framesLeft_ -= static_cast<std::int64_t>(piece.frameLength());
-    isAtEnd_ = framesLeft_ == 0 || piece.frameLength() == 0;
+    framesToRead_ -= static_cast<std::int64_t>(piece.frameLength());
+    isAtEnd_ = framesToRead_ == 0 || piece.frameLength() == 0;
     if (piece.frameLength() > 0) converter_.convert(mix_(piece), format.sampleRate, samples);
     if (isAtEnd_) converter_.finish(samples);
 }
@@ -58,7 +58,7 @@ std::vector<float> SampleReader::readAll() {
         // Reserves the memory at once. A growing vector would be copied, and a long recording would need
         // twice its size.
         const std::int64_t frames =
-            std::clamp<std::int64_t>(file_.estimatedLength() - framesToSkip_, 0, framesLeft_);
+            std::clamp<std::int64_t>(file_.estimatedLength() - framesToSkip_, 0, framesToRead_);
         const double seconds = static_cast<double>(frames) / file_.processingFormat().sampleRate + 1;
         samples.reserve(static_cast<std::size_t>(seconds * converter_.targetRate()));
     } catch (const std::exception&) {

@@ -26,7 +26,10 @@ public:
     void read(std::vector<float>& samples);
     bool isAtEnd() const { return isAtEnd_; }
     /// Returns whether the file is incomplete, once everything has been read; see AVAudioFile.
-    bool isTruncated() const { return isAtEnd_ && framesLeft_ > 0 && file_.isTruncated(); }
+    bool isTruncated() const {
+        const bool endedEarly = isAtEnd_ && framesToRead_ > 0;
+        return endedEarly && file_.isTruncated();
+    }
     /// Returns everything that hasn't been read yet.
     std::vector<float> readAll();
 
@@ -36,8 +39,8 @@ private:
     AVAudioFile file_;
     Mix mix_;
     SampleConverter converter_;
-    /// The frames before the part to be read, and those of the part that haven't been read yet.
-    std::int64_t framesToSkip_, framesLeft_;
+    std::int64_t framesToSkip_; ///< before the first frame to be read
+    std::int64_t framesToRead_; ///< as many as were asked for, even if the file has fewer
     bool isAtEnd_ = false;
 };
 

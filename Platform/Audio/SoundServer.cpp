@@ -28,7 +28,7 @@ SoundServer::SoundServer() : loop_(pa_threaded_mainloop_new()) {
 void SoundServer::connect() {
     std::lock_guard guard(*this);
     // Gives up after 10 s. The library itself would wait half a minute for a server that hangs.
-    pa_time_event* const limit = pa_context_rttime_new(
+    pa_time_event* const timeLimit = pa_context_rttime_new(
         context_, pa_rtclock_now() + 10'000'000,
         [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
             static_cast<SoundServer*>(self)->isAborted_ = true;
@@ -39,8 +39,9 @@ void SoundServer::connect() {
            pa_context_get_state(context_) != PA_CONTEXT_READY && !isAborted_) {
         wait();
     }
-    pa_threaded_mainloop_get_api(loop_)->time_free(limit);
+    pa_threaded_mainloop_get_api(loop_)->time_free(timeLimit);
     if (isConnected()) return;
+    // Usually, it's the time limit above that has aborted the wait.
     const int reason = isAborted_ ? PA_ERR_TIMEOUT : pa_context_errno(context_);
     throw AudioError(reason == PA_ERR_ACCESS ? AudioError::Case::captureDenied
                                              : AudioError::Case::serverUnavailable,
@@ -70,7 +71,7 @@ void SoundServer::abortWaits() {
     wake();
 }
 
-void SoundServer::observe(int kinds, std::function<void()> onChange) {
+void SoundServer::observe(int subscriptionMask, std::function<void()> onChange) {
     std::lock_guard guard(*this);
     onChange_ = std::move(onChange);
     pa_context_set_state_callback(
@@ -87,7 +88,8 @@ void SoundServer::observe(int kinds, std::function<void()> onChange) {
             static_cast<SoundServer*>(self)->onChange_();
         },
         this);
-    finish(pa_context_subscribe(context_, static_cast<pa_subscription_mask_t>(kinds), nullptr, nullptr));
+    finish(pa_context_subscribe(context_, static_cast<pa_subscription_mask_t>(subscriptionMask), nullptr,
+                                nullptr));
 }
 
 void SoundServer::finish(pa_operation* operation) {
@@ -95,7 +97,9 @@ void SoundServer::finish(pa_operation* operation) {
     pa_operation_set_state_callback(
         operation, [](pa_operation*, void* self) { static_cast<SoundServer*>(self)->wake(); }, this);
     while (pa_operation_get_state(operation) == PA_OPERATION_RUNNING && !isAborted_) wait();
-    pa_operation_cancel(operation); // after an abort, the callback's data is about to vanish
+    // After an abort, the operation's callback must not run any more, as the caller is about to destroy its
+    // data.
+    pa_operation_cancel(operation);
     pa_operation_unref(operation);
 }
 
@@ -116,7 +120,7 @@ std::optional<SoundServer::Microphone> SoundServer::defaultMicrophone() {
 
 std::optional<SoundServer::Microphone> SoundServer::defaultAmong(const std::vector<Microphone>& all) {
     if (all.empty()) return std::nullopt;
-    std::string choice;
+    std::string defaultName;
     {
         std::lock_guard guard(*this);
         finish(pa_context_get_server_info(
@@ -126,11 +130,10 @@ std::optional<SoundServer::Microphone> SoundServer::defaultAmong(const std::vect
                     *static_cast<std::string*>(name) = info->default_source_name;
                 }
             },
-            &choice));
+            &defaultName));
     }
-    const auto chosen =
-        std::find_if(all.begin(), all.end(), [&](const auto& each) { return each.name == choice; });
-    return chosen == all.end() ? all.front() : *chosen;
+    const auto found = std::ranges::find(all, defaultName, &Microphone::name);
+    return found == all.end() ? all.front() : *found;
 }
 
 std::optional<SoundServer::Microphone> SoundServer::microphoneInCall(std::string& programInCall) {
@@ -147,16 +150,16 @@ std::optional<SoundServer::Microphone> SoundServer::microphoneInCall(std::string
         if (program != clients.end() && !stream.corked) playing.insert(program->second.executable);
     });
 
-    /// When compared, a running recording is greater than a paused one, and then a newer one than an older
-    /// one.
+    /// Ordered by preference: running recordings are greater than paused ones, and newer than older ones.
     struct Recording {
         bool runs = false;
-        std::uint32_t index = 0, microphone = 0;
+        std::uint32_t index = 0; ///< newer recordings have greater indices
+        std::uint32_t microphone = 0;
         auto operator<=>(const Recording&) const = default;
     };
     struct Recorder {
         bool plays = false, usesDefault = false;
-        Recording latest; ///< a program may leave the recording of its previous microphone open
+        Recording preferred; ///< the program may have left another recording open, of its previous microphone
     };
     std::map<std::string, Recorder> recorders;
     each<pa_source_output_info>(
@@ -174,16 +177,16 @@ std::optional<SoundServer::Microphone> SoundServer::microphoneInCall(std::string
             Recorder& recorder = recorders[name];
             recorder.plays = plays;
             recorder.usesDefault |= stream.source == defaultDevice->index;
-            recorder.latest = std::max(recorder.latest, {!stream.corked, stream.index, stream.source});
+            recorder.preferred = std::max(recorder.preferred, {!stream.corked, stream.index, stream.source});
         });
     // Chooses the program by these criteria, the most important one first.
     const auto call = std::ranges::max_element(recorders, {}, [&](const auto& each) {
         const auto& [name, recorder] = each;
-        return std::tuple(recorder.plays, name == programInCall, recorder.usesDefault, recorder.latest);
+        return std::tuple(recorder.plays, name == programInCall, recorder.usesDefault, recorder.preferred);
     });
     if (call == recorders.end()) return defaultDevice;
     programInCall = call->first;
-    return *find(call->second.latest.microphone);
+    return *find(call->second.preferred.microphone);
 }
 
 bool SoundServer::isLevelMeter(const pa_source_output_info& stream) {
@@ -229,7 +232,7 @@ std::shared_ptr<SoundServer> ReconnectingSoundServer::connect() {
         throw;
     }
     if (onChange_) {
-        server_->observe(kinds_, onChange_);
+        server_->observe(subscriptionMask_, onChange_);
         onChange_();
     }
     return server_;
@@ -250,7 +253,8 @@ std::shared_ptr<SoundServer> ReconnectingSoundServer::get() {
 }
 
 bool ReconnectingSoundServer::isRecovering() const {
-    return lostAt_ && clocks::steadySeconds() - *lostAt_ < 10;
+    constexpr double recoverySeconds = 10; // devices and programs may take some seconds to come back
+    return lostAt_ && clocks::steadySeconds() - *lostAt_ < recoverySeconds;
 }
 
 void ReconnectingSoundServer::abortWaits() {
@@ -263,7 +267,7 @@ SoundStream::SoundStream(std::shared_ptr<SoundServer> server, const char* title,
     : server_(std::move(server)), format_{PA_SAMPLE_FLOAT32NE, source.format.rate, source.channels.channels} {
     std::lock_guard guard(*server_);
     pa_proplist* const properties = pa_proplist_new();
-    if (source.program != PA_INVALID_INDEX) {
+    if (source.playbackStream != PA_INVALID_INDEX) {
         // Marks the stream as the recording of an output. Otherwise, programs that add effects to the
         // recordings of all microphones would add them to this one, too.
         pa_proplist_sets(properties, "stream.capture.sink", "true");
@@ -279,7 +283,8 @@ SoundStream::SoundStream(std::shared_ptr<SoundServer> server, const char* title,
     pa_stream_set_read_callback(
         stream_, [](pa_stream*, std::size_t, void* to) { static_cast<SoundServer*>(to)->wake(); },
         server_.get());
-    if (source.program != PA_INVALID_INDEX) pa_stream_set_monitor_stream(stream_, source.program);
+    if (source.playbackStream != PA_INVALID_INDEX)
+        pa_stream_set_monitor_stream(stream_, source.playbackStream);
     // Asks for pieces of 50 ms. A maximum length of -1 lets the server choose.
     pa_buffer_attr buffers{};
     buffers.maxlength = static_cast<std::uint32_t>(-1);
@@ -335,7 +340,8 @@ std::optional<double> SoundStream::read(std::vector<float>& samples) {
     replaceInvalidSamples(std::span(samples).subspan(start));
 
     // Converts the time of the server's report to clocks::steadySeconds(). The report has the time of the
-    // wall clock, which may have been adjusted since. So the result is limited to the duration of this call.
+    // wall clock, which may have been adjusted since. So `measuredAt` is clamped to the time that has passed
+    // since the request.
     timeval now{};
     pa_gettimeofday(&now);
     const auto seconds = [](const timeval& time) {

@@ -14,8 +14,8 @@
 namespace platform {
 
 /// A connection to the user's sound server, with an event loop on its own thread. While using the server's
-/// objects, hold the connection's lock: std::lock_guard guard(server). Callbacks already hold it. Internal to
-/// this folder.
+/// objects, hold the connection's lock: std::lock_guard guard(server). Callbacks already hold it. A thread
+/// may lock it several times. Internal to this folder.
 class SoundServer {
 public:
     /// Call connect() before anything else.
@@ -37,22 +37,28 @@ public:
     void wake() { pa_threaded_mainloop_signal(loop_, 0); }
 
     bool isConnected();
-    /// Ends all current and future waits for the server. Call this when it's no longer needed. Thread-safe.
+    /// Ends all current and future waits for the server. Call this when you no longer need the connection.
+    /// Thread-safe.
     void abortWaits();
     bool isAborted() const { return isAborted_; } ///< call with the lock held
-    /// Calls `onChange` on the loop's thread whenever something of these kinds (pa_subscription_mask_t)
-    /// changes, and when the server goes away.
-    void observe(int kinds, std::function<void()> onChange);
+    /// Calls `onChange` on the loop's thread when the server goes away, and whenever one of the given kinds
+    /// of objects changes. The mask consists of bits of pa_subscription_mask_t.
+    void observe(int subscriptionMask, std::function<void()> onChange);
 
+    /// A function of the sound server's library that requests a list, and the callback that gets each object.
+    template<class Info>
+    using ListCallback = void (*)(pa_context*, const Info*, int end, void* userdata);
+    template<class Info>
+    using ListRequest = pa_operation* (*)(pa_context*, ListCallback<Info>, void* userdata);
     /// Passes every object of a kind to the visitor, as in each<pa_sink_info>(pa_context_get_sink_info_list,
     /// …). Passes none if the server doesn't answer. Don't call it under the lock.
     template<class Info>
-    void each(pa_operation* (*request)(pa_context*, void (*)(pa_context*, const Info*, int, void*), void*),
-              const std::function<void(const Info&)>& visitor) {
+    void each(ListRequest<Info> request, const std::function<void(const Info&)>& visitor) {
         std::lock_guard guard(*this);
         finish(request(
             context_,
             [](pa_context*, const Info* info, int end, void* userdata) {
+                // After the last object or a failure, `end` isn't 0, and there is no info.
                 if (end == 0) (*static_cast<const std::function<void(const Info&)>*>(userdata))(*info);
             },
             const_cast<std::function<void(const Info&)>*>(&visitor)));
@@ -67,9 +73,10 @@ public:
     std::vector<Microphone> microphones();
     /// Returns the server's default source. If that isn't a microphone, returns the first microphone instead.
     std::optional<Microphone> defaultMicrophone();
-    /// Returns the microphone that another program is recording, usually for a call, or the default one if
-    /// none is. If several programs record, prefers one that also plays sound, then the previous
-    /// `programInCall`, then one that uses the default microphone. Updates `programInCall`.
+    /// Returns the microphone that another program is recording, usually for a call. If no program is
+    /// recording, returns the default microphone. If several are, prefers one that also plays sound, then the
+    /// one from the previous result, then one that uses the default microphone. `programInCall` keeps the
+    /// program's name from one call of this function to the next.
     std::optional<Microphone> microphoneInCall(std::string& programInCall);
     /// Returns whether a stream is the level meter of a volume control, which doesn't count as a recording.
     static bool isLevelMeter(const pa_source_output_info& stream);
@@ -82,7 +89,7 @@ public:
 
         bool isThisProcess() const;
     };
-    /// Returns all programs by their index, to which the field `client` of their streams refers.
+    /// Returns all programs by their client index, which their streams have in the field `client`.
     std::map<std::uint32_t, Program> programs();
 
     /// Waits for an operation to end and releases it. Call it under the lock, but not from callbacks.
@@ -101,9 +108,9 @@ private:
 class ReconnectingSoundServer {
 public:
     ReconnectingSoundServer() = default;
-    /// `onChange` as in SoundServer::observe(); also called for each new connection.
-    ReconnectingSoundServer(int kinds, std::function<void()> onChange)
-        : kinds_(kinds), onChange_(std::move(onChange)) {}
+    /// The arguments are those of SoundServer::observe(). Also calls `onChange` for each new connection.
+    ReconnectingSoundServer(int subscriptionMask, std::function<void()> onChange)
+        : subscriptionMask_(subscriptionMask), onChange_(std::move(onChange)) {}
 
     /// Returns the server, reconnecting if necessary. Throws like SoundServer::connect().
     std::shared_ptr<SoundServer> connect();
@@ -112,12 +119,13 @@ public:
     /// Returns whether the server was lost in the last 10 s. Its devices and programs may still be coming
     /// back.
     bool isRecovering() const;
+    /// Calls SoundServer::abortWaits() for this connection and all later ones.
     void abortWaits();
 
 private:
     void setServer(std::shared_ptr<SoundServer> server);
 
-    int kinds_ = 0;
+    int subscriptionMask_ = 0;
     std::function<void()> onChange_;
     std::mutex mutex_; ///< protects server_ and isAborted_
     std::shared_ptr<SoundServer> server_;
@@ -136,7 +144,7 @@ public:
         pa_channel_map channels{};
         /// If the source is a monitor, records only this playback stream instead of everything that is
         /// played.
-        std::uint32_t program = PA_INVALID_INDEX;
+        std::uint32_t playbackStream = PA_INVALID_INDEX;
         bool isPaused = false; ///< whether it begins paused
     };
     SoundStream(std::shared_ptr<SoundServer> server, const char* title, const Source& source);
@@ -148,10 +156,10 @@ public:
     pa_stream_state_t state() const;
     bool hasEnded() const { return !PA_STREAM_IS_GOOD(state()); }
     bool hasSamples() const;
-    /// Appends the samples received. Returns the time when the sample after them is heard: for a microphone,
-    /// when it was recorded, and for an output's monitor, when it is played, which may be in the future. The
-    /// time is in clocks::steadySeconds(), and correct even if the samples arrive late. Returns nullopt
-    /// unless the recording is running.
+    /// Appends the samples received, and returns the time at which they end. For a microphone, that's when
+    /// the sound was recorded. For an output's monitor, it's when the sound is played, which may be in the
+    /// future. The time is in clocks::steadySeconds(), and correct even if the samples arrive late. Returns
+    /// nullopt unless the recording is running.
     std::optional<double> read(std::vector<float>& samples);
     void setPaused(bool paused);
 

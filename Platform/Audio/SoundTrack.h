@@ -12,25 +12,27 @@ public:
     static constexpr double sampleRate = 16'000;
 
     /// The mix begins at `start`.
-    explicit SoundTrack(double start) : mixedUntil_(start), knownUntil_(start) {}
+    explicit SoundTrack(double start) : mixedUntil_(start), completeUntil_(start) {}
 
-    /// Appends the next samples, which end at the time `end`. Call it without samples to say that nothing
-    /// else was heard before `end`.
-    void add(std::span<const float> samples, double end);
+    /// Appends the next samples, which end at the time `samplesEnd`. Call it without samples to say that
+    /// nothing else was heard before that time.
+    void add(std::span<const float> samples, double samplesEnd);
     /// Returns the time up to which the mix can be made without further samples.
-    double completeUntil() const { return knownUntil_; }
+    double completeUntil() const { return completeUntil_; }
     bool isEmpty() const { return pending_.empty(); }
 
-    /// Adds the next part of this track, as long as `mix`, to the mix.
+    /// Adds the next samples of this track to those in `mix`, one to each.
     void mixInto(std::span<float> mix);
 
 private:
-    double end() const { return mixedUntil_ + static_cast<double>(pending_.size()) / sampleRate; }
+    double trackEnd() const { return mixedUntil_ + static_cast<double>(pending_.size()) / sampleRate; }
 
     std::vector<float> pending_; ///< starts at the time `mixedUntil_`
-    double mixedUntil_, knownUntil_;
-    bool isPlaying_ = false; ///< the next samples directly follow `pending_`, unless their time is far off
-    double drift_ = 0;       ///< seconds by which the sound was heard later than it's mixed, on average
+    double mixedUntil_, completeUntil_;
+    bool isContinuous_ = false; ///< the next samples directly follow `pending_`, unless their time is far off
+    /// By how much samples are mixed too early, compared with their given times, on average. Negative if they
+    /// are late.
+    double secondsEarly_ = 0;
 };
 
 } // namespace platform

@@ -26,7 +26,7 @@ std::string inQuotes(std::string_view argument) {
     return result + '"';
 }
 
-bool flag(GKeyFile* entry, const char* key, bool fallback) {
+bool booleanOr(bool fallback, GKeyFile* entry, const char* key) {
     desktop::Failure failure;
     const bool value = g_key_file_get_boolean(entry, group, key, failure.out());
     return failure ? fallback : value;
@@ -38,23 +38,26 @@ AutostartEntry::AutostartEntry(Path program, std::string desktopEntry, std::vect
     : program_(std::move(program)), fileName_(desktopEntry + ".desktop"), arguments_(std::move(arguments)) {}
 
 Path AutostartEntry::menuEntry() const {
-    return program_.parent_path().parent_path() / "share/applications" / fileName_;
+    const Path prefix = program_.parent_path().parent_path(); // "/usr" for "/usr/bin/program"
+    return prefix / "share/applications" / fileName_;
 }
-Path AutostartEntry::file() const { return folders::configuration() / "autostart" / fileName_; }
+Path AutostartEntry::autostartFile() const { return folders::configuration() / "autostart" / fileName_; }
 
 bool AutostartEntry::isProgramInstalled() const { return files::exists(menuEntry()); }
 
 bool AutostartEntry::isOn() const {
     const KeyFile entry(g_key_file_new());
-    if (!g_key_file_load_from_file(entry.get(), file().c_str(), G_KEY_FILE_NONE, nullptr)) return false;
+    if (!g_key_file_load_from_file(entry.get(), autostartFile().c_str(), G_KEY_FILE_NONE, nullptr))
+        return false;
     const Text program(g_key_file_get_string(entry.get(), group, G_KEY_FILE_DESKTOP_KEY_TRY_EXEC, nullptr));
-    return !flag(entry.get(), G_KEY_FILE_DESKTOP_KEY_HIDDEN, false) && flag(entry.get(), enabledKey, true) &&
-           program && files::isExecutable(program.get());
+    const bool isHidden = booleanOr(false, entry.get(), G_KEY_FILE_DESKTOP_KEY_HIDDEN);
+    const bool isEnabled = booleanOr(true, entry.get(), enabledKey);
+    return !isHidden && isEnabled && program && files::isExecutable(program.get());
 }
 
 void AutostartEntry::set(bool on) {
     if (!on) {
-        files::remove(file());
+        files::remove(autostartFile());
         return;
     }
     // Start from the menu entry, which has the name and the icon.
@@ -72,8 +75,8 @@ void AutostartEntry::set(bool on) {
 
     gsize length = 0;
     const Text text(g_key_file_to_data(entry.get(), &length, nullptr));
-    files::createFolder(file().parent_path());
-    files::write(file(), {text.get(), length});
+    files::createFolder(autostartFile().parent_path());
+    files::write(autostartFile(), {text.get(), length});
 }
 
 } // namespace platform

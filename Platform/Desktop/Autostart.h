@@ -34,7 +34,7 @@ public:
 
 private:
     Path menuEntry() const;
-    Path file() const;
+    Path autostartFile() const; ///< exists only if autostart is on, or has been on
 
     const Path program_;
     const std::string fileName_;

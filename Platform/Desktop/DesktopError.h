@@ -15,7 +15,7 @@ public:
         refused,      ///< the service refused, or the user did when asked
         locked,       ///< the user hasn't unlocked the keyring
         noProgram,    ///< no program can open the file or the link
-        notInstalled, ///< this program must be installed first
+        notInstalled, ///< the calling program isn't installed
     };
     DesktopError(Case kind, const std::string& message) : Error(message), kind(kind) {}
     Case kind;

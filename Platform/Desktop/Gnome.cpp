@@ -30,7 +30,7 @@ double textScale() {
     return interface ? g_settings_get_double(interface.get(), "text-scaling-factor") : 1;
 }
 
-std::string proxyExceptions() {
+std::string hostsWithoutProxy() {
     const auto proxy = settings("org.gnome.system.proxy");
     if (!proxy) return "";
     const std::unique_ptr<char*, Release<g_strfreev>> hosts(g_settings_get_strv(proxy.get(), "ignore-hosts"));
@@ -49,12 +49,12 @@ bool hasFileDialog(double limitSeconds) {
         GioLoop loop;
         const auto connection = loop.sharedConnection();
         // Reads any setting, only to see whether the service answers.
-        const auto result = loop.wait(limitSeconds, [&](auto... arguments) {
+        const auto result = loop.wait(limitSeconds, [&](auto... cancellableCallbackAndData) {
             g_dbus_connection_call(connection.get(), "org.freedesktop.portal.Desktop",
                                    "/org/freedesktop/portal/desktop", "org.freedesktop.portal.Settings",
                                    "Read",
                                    g_variant_new("(ss)", "org.freedesktop.appearance", "color-scheme"),
-                                   nullptr, G_DBUS_CALL_FLAGS_NONE, G_MAXINT, arguments...);
+                                   nullptr, G_DBUS_CALL_FLAGS_NONE, G_MAXINT, cancellableCallbackAndData...);
         });
         return bool(Variant(g_dbus_connection_call_finish(connection.get(), result.get(), nullptr)));
     } catch (const DesktopError&) {

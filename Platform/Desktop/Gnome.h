@@ -10,7 +10,7 @@ namespace platform::gnome {
 double textScale();
 
 /// Returns the servers to be reached without the user's proxy, in the format of the variable NO_PROXY.
-std::string proxyExceptions();
+std::string hostsWithoutProxy();
 
 /// Returns whether the service behind the desktop's own file dialog answers within this time.
 bool hasFileDialog(double limitSeconds);

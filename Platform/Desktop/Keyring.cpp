@@ -23,7 +23,7 @@ const SecretSchema schema{
     "org.freedesktop.Secret.Generic",
     SECRET_SCHEMA_DONT_MATCH_NAME,
     {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"account", SECRET_SCHEMA_ATTRIBUTE_STRING}},
-    0,
+    0, // this and the other fields are reserved
     nullptr,
     nullptr,
     nullptr,
@@ -42,8 +42,8 @@ using Value = std::unique_ptr<SecretValue, desktop::Release<secret_value_unref>>
                        "Keyring: " + failure.message());
 }
 
-/// One access to the keyring. Its connection and state end with it, so the next access works even if the
-/// keyring has been restarted.
+/// One access to the keyring, in a session of its own. So the next access works even if the keyring has been
+/// restarted.
 class KeyringConnection {
 public:
     explicit KeyringConnection(const Keyring::Name& name)
@@ -51,8 +51,9 @@ public:
           connection_(loop_.sharedConnection()),
           attributes_(secret_attributes_build(&schema, "service", name.service.c_str(), "account",
                                               name.account.c_str(), nullptr)) {
-        const auto result = wait(desktop::serviceTimeoutSeconds, [](auto... arguments) {
-            secret_service_open(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION, arguments...);
+        const auto result = wait(desktop::serviceTimeoutSeconds, [](auto... cancellableCallbackAndData) {
+            secret_service_open(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION,
+                                cancellableCallbackAndData...);
         });
         Failure failure;
         service_.reset(secret_service_open_finish(result.get(), failure.out()));
@@ -60,9 +61,9 @@ public:
     }
 
     std::vector<Object<SecretItem>> search() {
-        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... arguments) {
+        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... cancellableCallbackAndData) {
             secret_service_search(service_.get(), &schema, attributes_.get(), SECRET_SEARCH_ALL,
-                                  arguments...);
+                                  cancellableCallbackAndData...);
         });
         Failure failure;
         GList* list = secret_service_search_finish(service_.get(), result.get(), failure.out());
@@ -80,8 +81,8 @@ public:
             if (secret_item_get_locked(item.get())) locked = g_list_prepend(locked, item.get());
         if (!locked) return;
         const std::unique_ptr<GList, desktop::Release<g_list_free>> owner(locked);
-        const auto result = wait(promptSeconds, [&](auto... arguments) {
-            secret_service_unlock(service_.get(), locked, arguments...);
+        const auto result = wait(promptSeconds, [&](auto... cancellableCallbackAndData) {
+            secret_service_unlock(service_.get(), locked, cancellableCallbackAndData...);
         });
         Failure failure;
         const int unlocked =
@@ -91,8 +92,9 @@ public:
     }
 
     std::string read(SecretItem* item) {
-        const auto result = wait(desktop::serviceTimeoutSeconds,
-                                 [&](auto... arguments) { secret_item_load_secret(item, arguments...); });
+        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... cancellableCallbackAndData) {
+            secret_item_load_secret(item, cancellableCallbackAndData...);
+        });
         Failure failure;
         if (!secret_item_load_secret_finish(item, result.get(), failure.out())) fail(failure);
         const Value value(secret_item_get_secret(item));
@@ -103,17 +105,18 @@ public:
     }
 
     void remove(SecretItem* item) {
-        const auto result =
-            wait(promptSeconds, [&](auto... arguments) { secret_item_delete(item, arguments...); });
+        const auto result = wait(promptSeconds, [&](auto... cancellableCallbackAndData) {
+            secret_item_delete(item, cancellableCallbackAndData...);
+        });
         Failure failure;
         if (!secret_item_delete_finish(item, result.get(), failure.out())) fail(failure);
     }
 
     void store(std::string_view secret) {
         const Value value(secret_value_new(secret.data(), gssize(secret.size()), "text/plain"));
-        const auto result = wait(storeSeconds(), [&](auto... arguments) {
+        const auto result = wait(storeTimeoutSeconds(), [&](auto... cancellableCallbackAndData) {
             secret_service_store(service_.get(), &schema, attributes_.get(), SECRET_COLLECTION_DEFAULT,
-                                 name_.service.c_str(), value.get(), arguments...);
+                                 name_.service.c_str(), value.get(), cancellableCallbackAndData...);
         });
         Failure failure;
         if (!secret_service_store_finish(service_.get(), result.get(), failure.out())) fail(failure);
@@ -131,10 +134,10 @@ private:
 
     /// Returns how long storing may take. If the default collection is locked or doesn't exist yet, the user
     /// is asked for a password, so allow more time.
-    double storeSeconds() {
-        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... arguments) {
+    double storeTimeoutSeconds() {
+        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... cancellableCallbackAndData) {
             secret_collection_for_alias(service_.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE,
-                                        arguments...);
+                                        cancellableCallbackAndData...);
         });
         Failure failure;
         const Object<SecretCollection> collection(
@@ -157,10 +160,10 @@ std::optional<std::string> SessionKeyring::read(const Name& name) {
     KeyringConnection connection(name);
     auto items = connection.search();
     if (items.empty()) return std::nullopt;
-    // Several keyrings may contain a secret with this name. Uses the one that was changed last.
-    std::swap(items.front(), *std::max_element(items.begin(), items.end(), [](const auto& a, const auto& b) {
-                  return secret_item_get_modified(a.get()) < secret_item_get_modified(b.get());
-              }));
+    // Several keyrings may contain a secret with this name. Uses only the one that was changed last.
+    const auto newest = std::ranges::max_element(
+        items, {}, [](const auto& item) { return secret_item_get_modified(item.get()); });
+    std::swap(items.front(), *newest);
     items.resize(1);
     connection.unlock(items);
     return connection.read(items.front().get());

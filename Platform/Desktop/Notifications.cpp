@@ -18,7 +18,7 @@ namespace {
 using desktop::Object;
 using desktop::Variant;
 
-constexpr const char* service = "org.freedesktop.Notifications";
+constexpr const char* service = "org.freedesktop.Notifications"; ///< also the name of its interface
 constexpr const char* path = "/org/freedesktop/Notifications";
 
 std::string escapeMarkup(std::string_view text) {
@@ -49,7 +49,8 @@ struct SessionNotifications::State {
           thread([this] { run(); }) {}
 
     ~State() {
-        invoke([this] { isEnding = true; });
+        invoke([this] { isEnding = true; }); // runs after the pending notifications have been sent
+        // If the notification service hangs, stops waiting for its answer.
         if (ended.get_future().wait_for(std::chrono::seconds(1)) == std::future_status::timeout)
             g_cancellable_cancel(cancellable.get());
         thread.join();
@@ -144,14 +145,13 @@ struct SessionNotifications::State {
     }
 
     void handleSignal(std::string_view signal, GVariant* values) {
-        if (!g_variant_is_of_type(values, G_VARIANT_TYPE("(us)"))) {
-            if (signal != "NotificationClosed" || !g_variant_is_of_type(values, G_VARIANT_TYPE("(uu)")))
-                return;
+        if (signal == "NotificationClosed" && g_variant_is_of_type(values, G_VARIANT_TYPE("(uu)"))) {
             guint32 id = 0, reason = 0;
             g_variant_get(values, "(uu)", &id, &reason);
             targets.erase(id);
-            return;
         }
+        // The signals for a click have a notification's ID and a text.
+        if (!g_variant_is_of_type(values, G_VARIANT_TYPE("(us)"))) return;
         guint32 id = 0;
         const char* text = nullptr;
         g_variant_get(values, "(u&s)", &id, &text);
@@ -178,7 +178,7 @@ struct SessionNotifications::State {
     ClickHandler handler;
 
     Object<GDBusConnection> connection;
-    std::map<guint32, std::string> targets; ///< by notification ID
+    std::map<guint32, std::string> targets; ///< `Notification::target`, by the notification's ID
     std::string activationToken;
     bool isEnding = false;
     std::thread thread; ///< declared last, as it uses all of the above

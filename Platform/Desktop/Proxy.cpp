@@ -17,15 +17,16 @@ std::string desktopProxy(const std::string& url) {
     static std::atomic<double> retryAt = 0;
     if (busAddress().empty() || clocks::steadySeconds() < retryAt) return "";
 
-    // Must be created before the loop. It goes on listening for changes on the main context that is current
-    // now, and the loop's context ends with this function.
+    // GLib keeps this object, which listens for changes on the main context that is current when it's
+    // created. So create it before the loop, whose own context ends with this function.
     GProxyResolver* settings = g_proxy_resolver_get_default();
     GioLoop loop;
     try {
-        // GIO alone would wait forever for a bus that hangs, and couldn't be cancelled.
+        // The lookup uses the shared connection to the session bus. So this opens it first, with a time
+        // limit: the lookup itself would wait forever for a bus that hangs, and couldn't be cancelled.
         const auto bus = loop.sharedConnection();
-        const auto result = loop.wait(serviceTimeoutSeconds, [&](auto... arguments) {
-            g_proxy_resolver_lookup_async(settings, url.c_str(), arguments...);
+        const auto result = loop.wait(serviceTimeoutSeconds, [&](auto... cancellableCallbackAndData) {
+            g_proxy_resolver_lookup_async(settings, url.c_str(), cancellableCallbackAndData...);
         });
         const std::unique_ptr<char*, Release<g_strfreev>> proxies(
             g_proxy_resolver_lookup_finish(settings, result.get(), nullptr));

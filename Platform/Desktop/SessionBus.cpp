@@ -32,8 +32,8 @@ Object<GAsyncResult> GioLoop::wait(double limitSeconds, const Start& start) {
     const CancellationHandler wake([this] { g_main_context_wakeup(context_); });
     const Object<GCancellable> cancellable(g_cancellable_new());
 
-    // The answer is shared with the operation. If that neither completes nor reacts to cancellation, it
-    // outlives this call.
+    // The answer is shared with the operation, which outlives this call if it neither completes nor reacts to
+    // cancellation.
     using Answer = std::shared_ptr<Object<GAsyncResult>>;
     const Answer answer = std::make_shared<Object<GAsyncResult>>();
     start(
@@ -44,10 +44,11 @@ Object<GAsyncResult> GioLoop::wait(double limitSeconds, const Start& start) {
         },
         new Answer(answer));
 
-    const auto runUntil = [&](double end, bool stopsOnCancel) {
-        while (!*answer && !(stopsOnCancel && isCancelled())) {
+    const auto runUntil = [&](double end, bool (*shouldStop)()) {
+        while (!*answer && !shouldStop()) {
             const double left = end - clocks::steadySeconds();
             if (left <= 0) return;
+            // The timer does nothing but end the iteration in time.
             GSource* timer = g_timeout_source_new(guint(left * 1000) + 1);
             g_source_set_callback(
                 timer, [](gpointer) -> gboolean { return G_SOURCE_REMOVE; }, nullptr, nullptr);
@@ -57,12 +58,12 @@ Object<GAsyncResult> GioLoop::wait(double limitSeconds, const Start& start) {
             g_source_unref(timer);
         }
     };
-    runUntil(clocks::steadySeconds() + limitSeconds, true);
+    runUntil(clocks::steadySeconds() + limitSeconds, isCancelled);
     if (!*answer) {
         // Cancels on this thread, because the operation reports its end on the thread that cancels it. Gives
         // it a second to do so.
         g_cancellable_cancel(cancellable.get());
-        runUntil(clocks::steadySeconds() + 1, false);
+        runUntil(clocks::steadySeconds() + 1, [] { return false; });
         checkCancellation();
         throw DesktopError(DesktopError::Case::unavailable, "The session's service doesn't answer.");
     }
@@ -71,8 +72,9 @@ Object<GAsyncResult> GioLoop::wait(double limitSeconds, const Start& start) {
 
 Object<GDBusConnection> GioLoop::sharedConnection() {
     if (busAddress().empty()) throw DesktopError(DesktopError::Case::unavailable, "There is no session bus.");
-    const auto result =
-        wait(serviceTimeoutSeconds, [](auto... arguments) { g_bus_get(G_BUS_TYPE_SESSION, arguments...); });
+    const auto result = wait(serviceTimeoutSeconds, [](auto... cancellableCallbackAndData) {
+        g_bus_get(G_BUS_TYPE_SESSION, cancellableCallbackAndData...);
+    });
     Failure failure;
     Object<GDBusConnection> connection(g_bus_get_finish(result.get(), failure.out()));
     if (!connection)

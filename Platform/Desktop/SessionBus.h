@@ -40,7 +40,7 @@ private:
     GError* error_ = nullptr;
 };
 
-/// How long to wait for a service. One that works answers sooner.
+/// How long to wait for a service's answer. One that works answers sooner.
 constexpr double serviceTimeoutSeconds = 5;
 
 /// Returns the address of the session bus, or "" if there is none. In that case, GLib's own function might
@@ -54,13 +54,16 @@ public:
     GioLoop(const GioLoop&) = delete;
     ~GioLoop();
 
+    /// Gets what every asynchronous GIO function takes as its last arguments: a cancellable, a callback and
+    /// the callback's data.
     using Start = std::function<void(GCancellable*, GAsyncReadyCallback, gpointer)>;
     /// Starts an operation and returns its result. Throws DesktopError on a timeout, and CancellationError if
     /// the task is cancelled.
     Object<GAsyncResult> wait(double limitSeconds, const Start& start);
 
-    /// Returns the connection to the session bus that GLib's own libraries share. Hold it while you use them:
-    /// otherwise, GLib would end this process if the bus went away. Throws like wait().
+    /// Returns the connection to the session bus that GLib's own libraries share. Hold it while you use such
+    /// a library. Otherwise, the library would open a connection itself, and GLib would end this process if
+    /// the bus went away. For the returned connection, that is switched off. Throws like wait().
     Object<GDBusConnection> sharedConnection();
 
 private:

@@ -27,7 +27,7 @@ namespace {
 
 constexpr int answerSeconds = 3;   ///< how long to wait for the other instance's answer
 constexpr double exitSeconds = 60; ///< how long to keep asking an instance that is starting or ending
-constexpr std::size_t maxTokenLength = 4096;
+constexpr std::size_t maxActivationTokenLength = 4096; ///< any desktop's tokens are much shorter
 
 Path runtimeFolder() {
     const Path folder = folders::runtime();
@@ -72,7 +72,7 @@ struct SingleInstance::State {
         ucred peer{};
         socklen_t size = sizeof peer;
         getsockopt(connection.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
-        if (activationToken.size() < maxTokenLength)
+        if (activationToken.size() < maxActivationTokenLength)
             send(connection.get(), activationToken.data(), activationToken.size(), MSG_NOSIGNAL);
         shutdown(connection.get(), SHUT_WR);
         char answer;
@@ -109,9 +109,9 @@ struct SingleInstance::State {
             char buffer[512];
             ssize_t count;
             while ((count = recv(connection.get(), buffer, sizeof buffer, 0)) > 0 &&
-                   token.size() < maxTokenLength)
+                   token.size() < maxActivationTokenLength)
                 token.append(buffer, std::size_t(count));
-            if (count != 0) continue;
+            if (count != 0) continue; // the connection has failed, or the token is too long
             auto request = std::make_shared<ShowRequest>(std::move(connection), std::move(token));
             ShowHandler show;
             {
@@ -146,8 +146,7 @@ struct SingleInstance::State {
 
 SingleInstance::SingleInstance(std::string_view name, std::string_view activationToken)
     : state_(std::make_unique<State>(name)) {
-    // Thrown to stop waiting for the lock.
-    struct HandedOver {};
+    struct StopWaiting {}; // thrown to stop waiting for the lock
     const Path file = Path(state_->path).replace_extension("lock");
     const double end = clocks::steadySeconds() + exitSeconds;
     try {
@@ -156,10 +155,10 @@ SingleInstance::SingleInstance(std::string_view name, std::string_view activatio
         state_->lock.emplace(file, [&] {
             state_->runningInstance = state_->ask(activationToken);
             if (!state_->runningInstance && clocks::steadySeconds() > end)
-                state_->runningInstance = RunningInstance{};
-            if (state_->runningInstance) throw HandedOver();
+                state_->runningInstance = RunningInstance{}; // there is one, but it can't be reached
+            if (state_->runningInstance) throw StopWaiting();
         });
-    } catch (const HandedOver&) {
+    } catch (const StopWaiting&) {
         return;
     }
     // The sticky bit protects the file from programs that clean up old files.
@@ -185,11 +184,12 @@ void SingleInstance::setShowHandler(ShowHandler handler) {
 
 void SingleInstance::stopAnswering() { state_->stop(); }
 
-namespace relaunch {
+bool relaunch::isPossible() {
+    const Path programFile = folders::executable();
+    return files::isExecutable(programFile);
+}
 
-bool isPossible() { return files::isExecutable(folders::executable()); }
-
-void now(const std::vector<std::string>& arguments) {
+void relaunch::now(const std::vector<std::string>& arguments) {
     const std::string program = folders::executable().string();
     std::vector<char*> list{const_cast<char*>(program.c_str())};
     for (const auto& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
@@ -202,7 +202,5 @@ void now(const std::vector<std::string>& arguments) {
     close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
     execv(program.c_str(), list.data());
 }
-
-} // namespace relaunch
 
 } // namespace platform

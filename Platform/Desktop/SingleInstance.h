@@ -50,8 +50,8 @@ public:
 
     /// Returns the other instance that holds the lock, or nullopt if this one has it.
     const std::optional<RunningInstance>& runningInstance() const;
-    /// Sets the function that handles requests. It's called on this thread for those already received, and on
-    /// another one for later ones.
+    /// Sets the function that handles requests. Calls it at once for all requests that have already arrived.
+    /// Later requests are handled on another thread.
     void setShowHandler(ShowHandler handler);
     /// Call this after closing the last window. A new instance then waits for this process to end and takes
     /// the lock.

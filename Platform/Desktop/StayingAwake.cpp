@@ -14,21 +14,22 @@ std::shared_ptr<void> stayAwake(const std::string& application, const std::strin
     try {
         GioLoop loop;
         // The request lasts as long as its connection, so it gets a connection of its own.
-        const auto connectResult = loop.wait(serviceTimeoutSeconds, [&](auto... arguments) {
+        const auto connectResult = loop.wait(serviceTimeoutSeconds, [&](auto... cancellableCallbackAndData) {
             g_dbus_connection_new_for_address(
                 address.c_str(),
                 GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
                                      G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
-                nullptr, arguments...);
+                nullptr, cancellableCallbackAndData...);
         });
         Object<GDBusConnection> connection(
             g_dbus_connection_new_for_address_finish(connectResult.get(), nullptr));
         if (!connection) return nullptr;
         const auto inhibit = [&](const char* service, const char* path, const char* interface,
                                  GVariant* request) {
-            const auto answer = loop.wait(serviceTimeoutSeconds, [&](auto... arguments) {
+            const auto answer = loop.wait(serviceTimeoutSeconds, [&](auto... cancellableCallbackAndData) {
                 g_dbus_connection_call(connection.get(), service, path, interface, "Inhibit", request,
-                                       nullptr, G_DBUS_CALL_FLAGS_NONE, G_MAXINT, arguments...);
+                                       nullptr, G_DBUS_CALL_FLAGS_NONE, G_MAXINT,
+                                       cancellableCallbackAndData...);
             });
             return bool(Variant(g_dbus_connection_call_finish(connection.get(), answer.get(), nullptr)));
         };
@@ -36,7 +37,7 @@ std::shared_ptr<void> stayAwake(const std::string& application, const std::strin
         // program started in a terminal, but reports success all the same.
         constexpr const char* gnome = "org.gnome.SessionManager";
         if (inhibit(gnome, "/org/gnome/SessionManager", gnome,
-                    g_variant_new("(susu)", application.c_str(), 0, reason.c_str(), suspend)) ||
+                    g_variant_new("(susu)", application.c_str(), /*window=*/0, reason.c_str(), suspend)) ||
             inhibit("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
                     "org.freedesktop.portal.Inhibit",
                     g_variant_new_parsed("('', %u, {'reason': <%s>})", suspend, reason.c_str())))

@@ -7,6 +7,7 @@
 
 namespace platform {
 
+// Goes by way of the shortest text: a plain conversion would turn 0.1f into 0.10000000149011612.
 Json::Json(float value)
     : value_(std::isfinite(value) ? *numbers::parseDecimal(numbers::toText(value)) : double{value}) {}
 
@@ -43,6 +44,7 @@ bool Json::operator==(const Json& other) const {
     if (members->size() != others->size()) return false;
     for (std::size_t i = 0; i < members->size(); ++i) {
         const auto& [key, value] = (*members)[i];
+        // The keys are usually in the same order, so look at the same place first.
         const Json* counterpart = (*others)[i].first == key ? &(*others)[i].second : other.find(key);
         if (!counterpart || value != *counterpart) return false;
     }

@@ -71,6 +71,7 @@ public:
     const bool* boolean() const { return std::get_if<bool>(&value_); }
     /// For a number that fits into 64 signed bits and was written without a fraction or an exponent.
     const std::int64_t* integer() const { return std::get_if<std::int64_t>(&value_); }
+    /// For any other number, such as 1.5, 1.0 or 1e3.
     const double* fraction() const { return std::get_if<double>(&value_); }
     const std::string* string() const { return std::get_if<std::string>(&value_); }
     const Array* array() const { return std::get_if<Array>(&value_); }

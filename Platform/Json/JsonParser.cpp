@@ -18,13 +18,13 @@ public:
         : text_(text), repeatedKeys_(repeatedKeys) {}
 
     Json document() {
-        Json result = first();
+        Json result = firstValue();
         skipSpace();
         if (at_ != text_.size()) fail("text follows the value");
         return result;
     }
 
-    Json first() {
+    Json firstValue() {
         // Skips the byte-order mark, which has three bytes.
         if (text_.starts_with("\uFEFF")) at_ = 3;
         Json result = value();
@@ -133,7 +133,8 @@ private:
     /// Reads a string, from its opening to its closing quotation mark.
     std::string string() {
         std::string result;
-        for (++at_;; ++at_) {
+        ++at_; // the opening quotation mark
+        while (true) {
             const std::size_t begin = at_;
             while (at_ < text_.size() && text_[at_] != '"' && text_[at_] != '\\' &&
                    static_cast<unsigned char>(text_[at_]) >= 0x20)
@@ -142,10 +143,11 @@ private:
             if (peek() == '"') break;
             if (peek() != '\\')
                 fail(at_ < text_.size() ? "a control character in a text" : "a text has no end");
-            ++at_;
+            ++at_; // the backslash
             escape(result);
+            ++at_; // the escape's last character
         }
-        ++at_;
+        ++at_; // the closing quotation mark
         return result;
     }
 
@@ -207,9 +209,10 @@ private:
     Json number() {
         const std::size_t begin = at_;
         if (peek() == '-') ++at_;
-        const bool leadingZero = peek() == '0';
+        const bool startsWithZero = peek() == '0';
         const std::size_t digits = skipDigits();
-        if (digits == 0 || (leadingZero && digits > 1)) fail("a value is missing");
+        const bool isNoNumber = digits == 0 || (startsWithZero && digits > 1); // JSON has no "01"
+        if (isNoNumber) fail("a value is missing");
         bool whole = true;
         if (peek() == '.') {
             whole = false;
@@ -244,7 +247,7 @@ Json Json::parse(std::string_view text, RepeatedKeys repeatedKeys) {
 
 Json Json::takeFirst(std::string_view& text, RepeatedKeys repeatedKeys) {
     Parser parser(text, repeatedKeys);
-    Json result = parser.first();
+    Json result = parser.firstValue();
     text.remove_prefix(parser.end());
     return result;
 }

@@ -9,12 +9,12 @@ namespace {
 /// The location of a value in the JSON text. The path, such as "models[2].name", is only put together when
 /// it's needed.
 struct Location {
-    const std::string& record;
+    const std::string& parentPath; ///< location of the enclosing object, such as "models[2]"
     std::string_view key;
     std::optional<std::size_t> index = std::nullopt;
 
     std::string path() const {
-        std::string result = record;
+        std::string result = parentPath;
         if (!result.empty() && !key.empty()) result += '.';
         result += key;
         if (index) result += "[" + std::to_string(*index) + "]";
@@ -86,7 +86,7 @@ void read(const Json& json, const Location& location, std::vector<T>& values) {
     const Json::Array& elements = arrayAt(json, location);
     values.reserve(elements.size());
     for (const Json& element : elements)
-        values.push_back(valueOf<T>(element, {location.record, location.key, values.size()}));
+        values.push_back(valueOf<T>(element, {location.parentPath, location.key, values.size()}));
 }
 
 const Json& memberAt(const Json& object, const Location& location) {

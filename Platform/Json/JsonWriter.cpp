@@ -57,7 +57,8 @@ private:
         text += open;
         ++level_;
         for (const auto& element : elements) {
-            if (&element != elements.data()) text += ',';
+            const bool isFirst = &element == elements.data();
+            if (!isFirst) text += ',';
             newLine();
             write(element);
         }

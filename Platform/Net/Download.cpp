@@ -19,6 +19,7 @@ std::string lowercased(std::string text) {
     return text;
 }
 
+/// Throws the error for an empty file, or for a web page instead of the file.
 [[noreturn]] void throwNotAFile(std::string_view start) {
     throw DownloadFailure(Case::invalid,
                           start.empty() ? "empty file" : "response body begins with HTML markup");
@@ -30,7 +31,7 @@ public:
     explicit PartialFile(const Download& download)
         : path_(download.partialFile),
           validatorFile_(Path(path_) += ".etag"),
-          isNamedByVersion_(download.isVersionInFileName) {}
+          isVersionInFileName_(download.isVersionInFileName) {}
 
     std::uint64_t size() const {
         const auto info = files::info(path_);
@@ -39,7 +40,7 @@ public:
     /// Returns what identifies the version of the remote file to which the partial file belongs: the server's
     /// tag for it, or its date. Empty if unknown.
     std::string validator() const {
-        if (isNamedByVersion_) return "";
+        if (isVersionInFileName_) return "";
         std::string text = files::readIfPresent(validatorFile_).value_or("");
         text.erase(text.find_last_not_of(" \t\r\n") + 1);
         // Text that is invalid in a header wasn't written by this program.
@@ -48,7 +49,7 @@ public:
         return isValid ? text : "";
     }
     void saveValidator(const HttpResponse& response) const {
-        if (isNamedByVersion_) return;
+        if (isVersionInFileName_) return;
         auto validator = response.headers.get("ETag");
         // A tag that begins with "W/" is weak: versions with slightly different bytes may share it.
         if (!validator || validator->starts_with("W/")) validator = response.headers.get("Last-Modified");
@@ -68,7 +69,7 @@ public:
 private:
     const Path& path_;
     const Path validatorFile_;
-    const bool isNamedByVersion_;
+    const bool isVersionInFileName_;
 };
 
 /// One request and its answer.
@@ -85,22 +86,22 @@ public:
         const bool timeoutIsStall = watchesForStalls_ && download_.stallWindow <= request.idleTimeoutSeconds;
         if (timeoutIsStall) request.idleTimeoutSeconds = download_.stallWindow;
         windowStart_ = clocks::steadySeconds();
+        HttpClient::Receiver receiver;
+        receiver.onResponse = [this](const HttpResponse& answer) {
+            handleResponse(answer);
+            return true;
+        };
+        receiver.onData = [this](std::string_view piece) {
+            handleData(piece);
+            return true;
+        };
         try {
-            HttpClient::shared().stream(request, {.onResponse =
-                                                      [this](const HttpResponse& answer) {
-                                                          handleResponse(answer);
-                                                          return true;
-                                                      },
-                                                  .onData =
-                                                      [this](std::string_view piece) {
-                                                          handleData(piece);
-                                                          return true;
-                                                      }});
+            HttpClient::shared().stream(request, receiver);
         } catch (const HttpError& error) {
-            if (timeoutIsStall && error.kind == HttpError::Case::timedOut) stalled();
+            if (timeoutIsStall && error.kind == HttpError::Case::timedOut) throwStalled();
             throw;
         }
-        if (!file_) throwWrongSize(""); // the size was wrong, and no body came
+        if (hasWrongSize()) throwWrongSize(""); // without a body, handleData() hasn't thrown this
         file_->flushToDisk();
         file_->close();
         // Without an announced length, the end looks the same as a lost connection.
@@ -116,7 +117,8 @@ private:
         }
         if (answer.status < 200 || answer.status > 299)
             throw DownloadFailure(Case::status, "HTTP error " + std::to_string(answer.status), answer);
-        // A network that wants a sign-in answers with its own page, which mustn't replace the partial file.
+        // A public Wi-Fi that wants a sign-in answers with its own page, which mustn't replace the partial
+        // file. If a length is announced, hasWrongSize() notices it, too.
         const std::string type = lowercased(answer.headers.get("Content-Type").value_or(""));
         if ((download_.refusesWebPages || !answer.contentLength) && type.find("text/html") != type.npos)
             throw DownloadFailure(Case::invalid, "server returned Content-Type: " + type);
@@ -130,13 +132,13 @@ private:
             }
             if (answer.contentLength) announcedSize_ = offset_ + *answer.contentLength;
             if (range->total) announcedSize_ = range->total;
-            if (hasWrongSize()) return;
+            if (hasWrongSize()) return; // handleData() throws
             file_.emplace(download_.partialFile, File::Mode::write);
             file_->seek(offset_);
             written_ = offset_;
         } else {
             announcedSize_ = answer.contentLength;
-            if (hasWrongSize()) return;
+            if (hasWrongSize()) return; // handleData() throws
             // Truncate the file before saving the new validator, which must never vouch for the old bytes.
             file_.emplace(download_.partialFile, File::Mode::create);
             partial_.saveValidator(answer);
@@ -146,13 +148,12 @@ private:
     }
 
     void handleData(std::string_view piece) {
-        if (!file_) throwWrongSize(piece);
+        if (hasWrongSize()) throwWrongSize(piece);
         if (download_.expectedSize && piece.size() > *download_.expectedSize - written_) {
             // The partial file belongs to a longer file. It may already have the expected size and would seem
             // complete.
             partial_.clear();
-            announcedSize_ = written_ + piece.size();
-            throwWrongSize("");
+            throwSizeMismatch(written_ + piece.size());
         }
         file_->write(piece);
         written_ += piece.size();
@@ -161,26 +162,31 @@ private:
     }
 
     /// Returns whether the server has announced another size than expected. If so, the partial file is kept,
-    /// and the answer's body is only examined to find the reason.
+    /// and the error waits for the first piece of the body, which may be a web page that tells the reason.
     bool hasWrongSize() const {
         return announcedSize_ && download_.expectedSize && announcedSize_ != download_.expectedSize;
     }
-    [[noreturn]] void throwWrongSize(std::string_view start) const {
-        if (download_.refusesWebPages && (announcedSize_ == 0u || looksLikeWebPage(start)))
-            throwNotAFile(start);
+    [[noreturn]] void throwWrongSize(std::string_view bodyStart) const {
+        const bool isEmpty = announcedSize_ == 0u;
+        if (download_.refusesWebPages && (isEmpty || looksLikeWebPage(bodyStart))) throwNotAFile(bodyStart);
+        throwSizeMismatch(*announcedSize_);
+    }
+    [[noreturn]] void throwSizeMismatch(std::uint64_t size) const {
         throw DownloadFailure(Case::invalid, "size mismatch (expected " +
                                                  std::to_string(*download_.expectedSize) + " bytes, got " +
-                                                 std::to_string(*announcedSize_) + ")");
+                                                 std::to_string(size) + ")");
     }
 
     void checkStall() {
         const double now = clocks::steadySeconds();
         if (now - windowStart_ < download_.stallWindow) return;
-        if (written_ - writtenAtWindowStart_ < download_.minStallBytes) stalled();
+        if (written_ - writtenAtWindowStart_ < download_.minStallBytes) throwStalled();
         windowStart_ = now;
         writtenAtWindowStart_ = written_;
     }
-    [[noreturn]] static void stalled() { throw DownloadFailure(Case::stalled, "no meaningful progress"); }
+    [[noreturn]] static void throwStalled() {
+        throw DownloadFailure(Case::stalled, "no meaningful progress");
+    }
 
     const Download& download_;
     const PartialFile& partial_;
@@ -189,11 +195,13 @@ private:
     std::optional<File> file_;
     std::uint64_t written_ = 0;
     std::optional<std::uint64_t> announcedSize_;
-    std::uint64_t writtenAtWindowStart_ = 0;
+    /// The current period of `Download::stallWindow` seconds, in which enough data must arrive.
     double windowStart_ = 0;
+    std::uint64_t writtenAtWindowStart_ = 0;
 };
 
-void refuseMarkup(const Path& file) {
+/// Throws if the file is empty, or a sign-in form or an error page in HTML or XML.
+void refuseWebPage(const Path& file) {
     char start[512];
     const std::size_t size = File(file, File::Mode::read).read(start, sizeof start);
     if (size == 0 || looksLikeWebPage({start, size})) throwNotAFile({start, size});
@@ -217,11 +225,11 @@ bool looksLikeWebPage(std::string_view start) {
 
 void Download::run() const {
     const PartialFile partial(*this);
-    for (bool canRetry = true;;) {
+    for (bool hasRetried = false;;) {
         std::uint64_t offset = partial.size();
         const std::string validator = partial.validator();
-        const bool canResume =
-            isVersionInFileName || !validator.empty() || content; // `content` can verify the whole file
+        // The checksum in `content` will verify the whole file.
+        const bool canResume = isVersionInFileName || !validator.empty() || content;
         if (offset > 0 && (!canResume || (expectedSize && offset > *expectedSize))) {
             partial.clear();
             offset = 0;
@@ -247,7 +255,7 @@ void Download::run() const {
         }
 
         try {
-            if (refusesWebPages) refuseMarkup(partialFile);
+            if (refusesWebPages) refuseWebPage(partialFile);
             if (content && !content->matches(partialFile, checkCancellation))
                 throw DownloadFailure(Case::content, "its content is not the published one");
             return partial.complete();
@@ -255,7 +263,8 @@ void Download::run() const {
             partial.clear();
             // The file was left by an earlier attempt, so download it again.
             if (wasComplete) continue;
-            if (failure.kind != Case::content || !std::exchange(canRetry, false)) throw;
+            if (failure.kind != Case::content || hasRetried) throw;
+            hasRetried = true;
         }
     }
 }

@@ -42,22 +42,23 @@ struct Download {
     /// Receives the data. When it's complete, the caller moves it to its destination. After an interruption,
     /// it's kept for the next attempt, unless the disk is full. Nobody else may write to it.
     Path partialFile;
-    /// Whether the name of `partialFile` identifies the version of the remote file. If so, a partial file can
-    /// always be continued.
+    /// Whether the name of `partialFile` is different for each version of the remote file. If so, a partial
+    /// file can always be continued.
     ///
     /// If not, the server's tag for the version is kept in "<partialFile>.etag", and the download only
-    /// continues while the tag is the same. A partial file without a tag is discarded, unless `content` can
-    /// verify the complete file.
+    /// continues while the tag is the same. A partial file without a tag is discarded, unless the checksum in
+    /// `content` can verify the complete file.
     bool isVersionInFileName = false;
 
     std::optional<std::uint64_t> expectedSize = {}; ///< in bytes; the partial file never grows beyond it
     /// The published checksum, if known. A file that doesn't match it is downloaded once more.
     std::optional<ContentID> content = {};
-    /// Whether to refuse web pages and empty files. A web page without an announced length is always refused.
+    /// Whether to refuse web pages and empty files. Even if this is false, a web page is refused if the
+    /// server doesn't announce its length, which would otherwise be compared with `expectedSize`.
     bool refusesWebPages = false;
 
-    /// The download fails if fewer than `minStallBytes` arrive in `stallWindow` seconds. No limit if either
-    /// is 0.
+    /// A download counts as stalled, and fails, if fewer than `minStallBytes` arrive in `stallWindow`
+    /// seconds. No limit if either is 0.
     std::uint64_t minStallBytes = 0;
     double stallWindow = 0;
 
@@ -65,7 +66,9 @@ struct Download {
     std::function<void(std::uint64_t written)> onProgress = {};
 
     /// Returns when the file is complete. Throws DownloadFailure, HttpError, FileError or CancellationError.
-    /// An error status or a sign-in page usually leaves an existing partial file intact.
+    /// If the server answers with an error status, an existing partial file is kept, except after the status
+    /// 416, which means that it doesn't fit the remote file. It is also kept if a public Wi-Fi answers with
+    /// its sign-in page, provided that the type or size of the page shows that it isn't the file.
     void run() const;
 };
 

@@ -43,7 +43,7 @@ std::string_view trimmed(std::string_view text) {
 /// Replaces spaces by "%20": some servers don't encode file names in redirects.
 std::string encodeSpaces(std::string_view address) {
     std::string result;
-    for (const char c : address) c == ' ' ? result += "%20" : result += c;
+    for (const char c : address) result += c == ' ' ? "%20" : std::string(1, c);
     return result;
 }
 
@@ -72,7 +72,7 @@ std::string describe(Case kind, std::string_view detail) {
             return "The server redirects without end.";
         case Case::badAnswer:
             return "The server's answer makes no sense.";
-        case Case::proxy:
+        case Case::proxy: // or isBlockedByNetwork(), perhaps because a token isn't valid
             return "The network refused the connection, or the server a token.";
         case Case::proxyMissing:
             return "The proxy was not found.";
@@ -115,7 +115,7 @@ Case kindOf(CURLcode code, long systemError) {
         return Case::badAddress;
     case CURLE_PROXY:
         return Case::proxy;
-    case CURLE_UNSUPPORTED_PROTOCOL: // the URL was checked before, so this is an answer without headers
+    case CURLE_UNSUPPORTED_PROTOCOL: // what curl calls an answer without headers
     case CURLE_WEIRD_SERVER_REPLY:
     case CURLE_BAD_CONTENT_ENCODING:
         return Case::badAnswer;
@@ -126,11 +126,12 @@ Case kindOf(CURLcode code, long systemError) {
 
 /// Returns whether the host is this machine: "localhost", "a.localhost", "127.0.0.1" or "[::1]", for example.
 bool isLocalhost(std::string_view host) {
+    if (host == "[::1]" || host.starts_with("127.")) return true;
     constexpr std::string_view local = "localhost";
-    return host == "[::1]" || host.starts_with("127.") ||
-           (host.size() >= local.size() &&
-            equalsIgnoringCase(host.substr(host.size() - local.size()), local) &&
-            (host.size() == local.size() || host[host.size() - local.size() - 1] == '.'));
+    if (host.size() < local.size()) return false;
+    const std::string_view subdomain = host.substr(0, host.size() - local.size());
+    return equalsIgnoringCase(host.substr(subdomain.size()), local) &&
+           (subdomain.empty() || subdomain.ends_with('.'));
 }
 
 std::optional<std::string> firstVariable(std::initializer_list<const char*> names) {
@@ -187,7 +188,8 @@ curl_socket_t openSocket(void* connectionTimeoutSeconds, curlsocktype, curl_sock
     };
     const double seconds = *static_cast<const double*>(connectionTimeoutSeconds);
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, int(seconds * 1000));
-    // While waiting for an answer, there is nothing to acknowledge, so probes are sent.
+    // While waiting for an answer, there is nothing to acknowledge. So lets the system send probes, the
+    // second of which is due when the time is up.
     set(SOL_SOCKET, SO_KEEPALIVE, 1);
     for (const int option : {TCP_KEEPIDLE, TCP_KEEPINTVL})
         set(IPPROTO_TCP, option, std::max(1, int(seconds / 2)));
@@ -208,18 +210,19 @@ public:
         set(CURLOPT_QUICK_EXIT, 1L); // abandons a name look-up instead of waiting for it
         set(CURLOPT_OPENSOCKETFUNCTION, openSocket);
         set(CURLOPT_OPENSOCKETDATA, &connectionTimeoutSeconds);
-        // The limit for connecting, including the name look-up and the TLS handshake. Curl's default is five
-        // minutes.
+        // Connecting includes the name look-up and the TLS handshake, so allows twice as long as for a single
+        // answer. Curl's default is five minutes.
         set(CURLOPT_CONNECTTIMEOUT_MS, long(2000 * connectionTimeoutSeconds));
         set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
         set(CURLOPT_USERAGENT, "Lavena");
-        // Always set both: otherwise curl would read the environment, which other threads may be changing.
-        const std::string proxy = proxyFor(hop.url),
-                          exceptedHosts = firstVariable({"no_proxy", "NO_PROXY"}).value_or("");
+        // Sets these two options even if they're empty: otherwise curl would read the environment, which
+        // other threads may be changing.
+        const std::string proxy = proxyFor(hop.url);
+        const std::string hostsWithoutProxy = firstVariable({"no_proxy", "NO_PROXY"}).value_or("");
         usesProxy_ = !proxy.empty();
-        hasProxyExceptions_ = !exceptedHosts.empty();
+        mayBypassProxy_ = !hostsWithoutProxy.empty();
         set(CURLOPT_PROXY, proxy.c_str());
-        set(CURLOPT_NOPROXY, exceptedHosts.c_str());
+        set(CURLOPT_NOPROXY, hostsWithoutProxy.c_str());
         set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
 
         if (hop.method == "HEAD") {
@@ -265,12 +268,14 @@ public:
             const double left =
                 std::min(lastByteSeconds_ + request_.idleTimeoutSeconds, deadline_) - clocks::steadySeconds();
             if (left <= 0) throw HttpError(Case::timedOut);
+            // Waits for more data. If the task is cancelled, curl_multi_wakeup() ends this; see stream(). The
+            // limit of a minute keeps the milliseconds from overflowing.
             curl_multi_poll(multi_, nullptr, 0, int(std::ceil(std::min(left, 60.0) * 1000)), nullptr);
         }
     }
 
     /// The target of a redirect that is to be followed.
-    const std::optional<std::string>& redirect() const { return redirect_; }
+    const std::optional<std::string>& redirectTarget() const { return redirectTarget_; }
 
 private:
     template<class T>
@@ -297,7 +302,7 @@ private:
         if (stopped_) throw HttpError(Case::stopped);
         // If the body of a redirect is too long, onData() ends the transfer, which curl reports as a write
         // error.
-        if (code == CURLE_OK || (redirect_ && code == CURLE_WRITE_ERROR)) return;
+        if (code == CURLE_OK || (redirectTarget_ && code == CURLE_WRITE_ERROR)) return;
         // `tunnelStatus` is the proxy's answer when it was asked to connect to the server.
         long systemError = 0, tunnelStatus = 0;
         curl_easy_getinfo(easy_.get(), CURLINFO_OS_ERRNO, &systemError);
@@ -311,9 +316,10 @@ private:
         const bool reachedNobody =
             code == CURLE_COULDNT_CONNECT || (code == CURLE_OPERATION_TIMEDOUT && connectSeconds == 0);
         const bool isAboutProxy =
-            code == CURLE_COULDNT_RESOLVE_PROXY || (reachedNobody && usesProxy_ && !hasProxyExceptions_);
+            code == CURLE_COULDNT_RESOLVE_PROXY || (reachedNobody && usesProxy_ && !mayBypassProxy_);
+        // Without a network, a proxy can't be reached either. That doesn't mean that it's missing.
         if (isAboutProxy && (kind != Case::offline || isNetworkReachable())) kind = Case::proxyMissing;
-        // The detailed text may contain the proxy's address, or the rest of its password after a "#".
+        // With a proxy, the detailed text may contain its address, or even a part of its password.
         throw HttpError(kind, *detail_ && !usesProxy_ ? detail_ : curl_easy_strerror(code));
     }
 
@@ -326,15 +332,17 @@ private:
             thrown_ = std::current_exception();
         }
         lastByteSeconds_ = clocks::steadySeconds(); // time spent in the receiver doesn't count as silence
-        // Returning anything but `size` ends the transfer.
-        return stopped_ || thrown_ ? size + 1 : size;
+        return callbackResult(size, !stopped_ && !thrown_);
     }
+    /// Returns what tells curl whether to go on: any number but `size` ends the transfer.
+    static std::size_t callbackResult(std::size_t size, bool goesOn) { return goesOn ? size : size + 1; }
 
     static std::size_t onHeader(char* text, std::size_t, std::size_t size, void* self) {
         auto& transfer = *static_cast<Transfer*>(self);
         return transfer.guarded(size, [&] { return transfer.parseHeader({text, size}); });
     }
 
+    /// Returns false if the receiver wants to stop.
     bool parseHeader(std::string_view line) {
         if (hasAllHeaders_) return true; // trailers, which follow the body
         if (line.starts_with("HTTP/")) {
@@ -352,6 +360,7 @@ private:
         return true;
     }
 
+    /// Returns false if the receiver wants to stop.
     bool finishHeaders() {
         hasAllHeaders_ = true;
         if (const auto length = response_.headers.get("Content-Length")) {
@@ -362,13 +371,16 @@ private:
         // The status 304 means "not modified" and isn't a redirect.
         if (request_.redirects != HttpRequest::Redirects::manual && response_.status >= 300 &&
             response_.status < 400 && response_.status != 304)
-            redirect_ = response_.headers.get("Location");
-        return redirect_ || !receiver_.onResponse || receiver_.onResponse(response_);
+            redirectTarget_ = response_.headers.get("Location");
+        return redirectTarget_ || !receiver_.onResponse || receiver_.onResponse(response_);
     }
 
     static std::size_t onData(char* bytes, std::size_t, std::size_t size, void* self) {
         auto& transfer = *static_cast<Transfer*>(self);
-        if (transfer.redirect_) return (transfer.ignored_ += size) > maxIgnoredBytes ? size + 1 : size;
+        if (transfer.redirectTarget_) {
+            transfer.ignoredBytes_ += size;
+            return callbackResult(size, transfer.ignoredBytes_ <= maxIgnoredBytes);
+        }
         return transfer.guarded(size, [&] {
             return !transfer.receiver_.onData || transfer.receiver_.onData({bytes, size});
         });
@@ -376,8 +388,9 @@ private:
 
     static int onProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
         auto& transfer = *static_cast<Transfer*>(self);
-        if (std::exchange(transfer.transferred_, received + sent) != received + sent)
-            transfer.lastByteSeconds_ = clocks::steadySeconds();
+        const curl_off_t transferred = received + sent;
+        if (transferred != transfer.transferred_) transfer.lastByteSeconds_ = clocks::steadySeconds();
+        transfer.transferred_ = transferred;
         return 0;
     }
 
@@ -385,15 +398,15 @@ private:
     const HttpRequest& request_;
     const double deadline_;
     const HttpClient::Receiver& receiver_;
-    bool usesProxy_ = false, hasProxyExceptions_ = false;
+    bool usesProxy_ = false, mayBypassProxy_ = false;
     char detail_[CURL_ERROR_SIZE] = "";
     std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers_{nullptr, curl_slist_free_all};
     std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> easy_{curl_easy_init(), curl_easy_cleanup};
 
     HttpResponse response_;
     bool hasAllHeaders_ = false;
-    std::optional<std::string> redirect_;
-    std::size_t ignored_ = 0;
+    std::optional<std::string> redirectTarget_;
+    std::size_t ignoredBytes_ = 0; ///< of a redirect's body
     double lastByteSeconds_ = 0;
     curl_off_t transferred_ = 0;
     bool stopped_ = false;
@@ -503,19 +516,21 @@ std::map<std::string, std::string> proxyVariables() {
     if (environmentProxy(remoteUrl)) return {};
     const std::string proxy = desktopProxy(remoteUrl.text());
     if (!proxy.starts_with("http")) return {}; // many programs fail with other kinds of proxy
-    // Always name this machine, whose servers the proxy can't reach: not every desktop reports its
-    // exceptions, and not every program understands "127.0.0.0/8".
-    return {{"HTTPS_PROXY", proxy}, {"NO_PROXY", "localhost,127.0.0.1,::1," + gnome::proxyExceptions()}};
+    // The proxy can't reach servers on this machine, so NO_PROXY always names it. Not every desktop's
+    // settings do, or only as "127.0.0.0/8", which not every program understands.
+    return {{"HTTPS_PROXY", proxy}, {"NO_PROXY", "localhost,127.0.0.1,::1," + gnome::hostsWithoutProxy()}};
 }
 
 HttpResponse HttpClient::send(const HttpRequest& request) {
     std::string body;
-    HttpResponse response = stream(request, {.onResponse = {}, .onData = [&](std::string_view piece) {
-                                                 if (piece.size() > request.maximumBodyBytes - body.size())
-                                                     throw HttpError(Case::badAnswer, "too long");
-                                                 body += piece;
-                                                 return true;
-                                             }});
+    Receiver receiver;
+    receiver.onData = [&](std::string_view piece) {
+        if (piece.size() > request.maximumBodyBytes - body.size())
+            throw HttpError(Case::badAnswer, "too long");
+        body += piece;
+        return true;
+    };
+    HttpResponse response = stream(request, receiver);
     response.body = std::move(body);
     return response;
 }
@@ -526,7 +541,10 @@ HttpResponse HttpClient::stream(const HttpRequest& request, const Receiver& rece
             throw HttpError(Case::badAddress);
         return *std::move(url);
     };
-    Hop hop{requireHttp(Url::parse(request.url)), request.method, request.headers, !request.body.empty()};
+    Hop hop{.url = requireHttp(Url::parse(request.url)),
+            .method = request.method,
+            .headers = request.headers,
+            .sendsBody = !request.body.empty()};
 
     Pool::Lease multi(*pool_);
     CancellationHandler wake([&] { curl_multi_wakeup(multi.get()); });
@@ -536,8 +554,8 @@ HttpResponse HttpClient::stream(const HttpRequest& request, const Receiver& rece
         checkCancellation();
         Transfer transfer(multi.get(), pool_->connectionTimeoutSeconds, request, deadline, hop, receiver);
         HttpResponse response = transfer.run();
-        if (!transfer.redirect()) return response;
-        Url to = requireHttp(hop.url.resolving(encodeSpaces(*transfer.redirect())));
+        if (!transfer.redirectTarget()) return response;
+        Url to = requireHttp(hop.url.resolving(encodeSpaces(*transfer.redirectTarget())));
         if (request.redirects == HttpRequest::Redirects::followSecurely &&
             equalsIgnoringCase(hop.url.scheme, "https") && !equalsIgnoringCase(to.scheme, "https"))
             throw HttpError(Case::badAddress, to.text());

@@ -59,7 +59,7 @@ public:
     Case kind;
 };
 
-/// Says which part of a file an answer contains, as in "bytes 500-999/1000".
+/// The part of a file that an answer contains, from a header such as "bytes 500-999/1000".
 struct ContentRange {
     std::uint64_t first = 0;            ///< position of the first byte
     std::optional<std::uint64_t> total; ///< size of the whole file, if known
@@ -103,15 +103,15 @@ struct HttpRequest {
     std::uint64_t maximumBodyBytes = std::uint64_t{1} << 30; ///< `send` throws badAnswer for a longer one
 };
 
-/// Sends HTTP requests, and keeps connections open for the next ones. Uses the proxy that hasProxy() finds,
-/// except for hosts in NO_PROXY. Uses no cookies and no cache. Calls block their thread. They throw
-/// HttpError, or CancellationError as soon as the current task is cancelled. Thread-safe, even for many
-/// requests at once.
+/// Sends HTTP requests, and keeps connections open for the next ones. Uses the proxy in the environment
+/// variables or, without them, in the desktop's settings, but none for hosts in NO_PROXY. Uses no cookies and
+/// no cache. Calls block their thread. They throw HttpError, or CancellationError as soon as the current task
+/// is cancelled. Thread-safe, even for many requests at once.
 class HttpClient {
 public:
     /// A connection counts as lost if the other end acknowledges nothing for this long. Open connections are
-    /// lost, for example, when this machine's address changes. A request that was to reuse one gets a new one
-    /// automatically.
+    /// lost, for example, when this machine's address changes. A request that was to use a lost connection
+    /// gets a new connection automatically.
     explicit HttpClient(double connectionTimeoutSeconds = 30);
     ~HttpClient();
     HttpClient(const HttpClient&) = delete;
@@ -123,7 +123,8 @@ public:
 
     /// Functions that receive an answer in pieces.
     struct Receiver {
-        /// Called once, before any data, with the final answer's status and headers. Returns false to stop.
+        /// Called once, before any data, with the answer's status and headers, but not for redirects that are
+        /// followed. Returns false to stop.
         std::function<bool(const HttpResponse&)> onResponse;
         /// Called with each piece as it arrives. Returns false to stop. An exception also stops, and `stream`
         /// rethrows it.

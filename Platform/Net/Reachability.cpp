@@ -12,11 +12,13 @@ namespace platform {
 
 namespace {
 
-/// Returns whether the kernel knows a route to the address. Connecting a datagram socket sends nothing.
+/// Returns whether the kernel knows a route to the address, or true if that can't be determined. Connecting a
+/// datagram socket sends nothing.
 template<class Address>
 bool hasRoute(const Address& address, int family) {
     const Descriptor socket(::socket(family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    if (socket.get() < 0) return errno != EAFNOSUPPORT;
+    if (socket.get() < 0)
+        return errno != EAFNOSUPPORT; // a kernel without IPv6, for example, has no IPv6 routes
     return ::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 ||
            (errno != ENETUNREACH && errno != EHOSTUNREACH && errno != ENETDOWN && errno != EADDRNOTAVAIL);
 }

@@ -2,6 +2,7 @@
 
 #include "Platform/Tasks/Cancellation.h"
 
+#include <algorithm>
 #include <charconv>
 #include <string>
 
@@ -19,7 +20,7 @@ std::optional<double> readProgress(const Path& file) {
 }
 
 /// Writes the progress into the lock file. Doesn't replace the file, as a new one would be a different lock.
-void note(const Path& file, const std::string& text) {
+void writeProgress(const Path& file, const std::string& text) {
     try {
         File lock(file, File::Mode::write);
         lock.truncate(0);
@@ -32,7 +33,7 @@ void note(const Path& file, const std::string& text) {
 FileLock acquire(const Path& file, const std::function<void(std::optional<double>)>& onWait) {
     bool hasWaited = false;
     std::optional<double> last;
-    return FileLock(file, [&] {
+    const auto beforeRetry = [&] {
         checkCancellation();
         if (!onWait) return;
         const auto fraction = readProgress(file);
@@ -40,22 +41,23 @@ FileLock acquire(const Path& file, const std::function<void(std::optional<double
         hasWaited = true;
         last = fraction;
         onWait(fraction);
-    });
+    };
+    return FileLock(file, beforeRetry);
 }
 
 } // namespace
 
 TransferLock::TransferLock(const Path& file, const std::function<void(std::optional<double>)>& onWait)
     : file_(file), lock_(acquire(file, onWait)) {
-    note(file_, "");
+    writeProgress(file_, ""); // removes the progress of the previous holder
 }
 
 void TransferLock::report(double fraction) const {
-    const int percent = fraction > 0 ? int(fraction < 1 ? fraction * 100 : 100) : 0;
+    const int percent = fraction > 0 ? int(std::min(fraction, 1.0) * 100) : 0;
     std::lock_guard lock(mutex_);
     if (percent == lastPercent_) return;
     lastPercent_ = percent;
-    note(file_, std::to_string(percent));
+    writeProgress(file_, std::to_string(percent));
 }
 
 } // namespace platform

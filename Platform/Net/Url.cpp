@@ -18,10 +18,10 @@ bool isScheme(std::string_view text) {
     });
 }
 
-/// Cuts the text at the first character `at`, and returns what followed it. With '?', "a?b" becomes "a", and
-/// "b" is returned.
-std::optional<std::string> cutOff(std::string_view& text, char at) {
-    const auto position = text.find(at);
+/// Returns what follows the first `separator`, and removes it from the text, together with the separator.
+/// With '?', returns "b" for "a?b", and the text becomes "a".
+std::optional<std::string> takePartAfter(std::string_view& text, char separator) {
+    const auto position = text.find(separator);
     if (position == std::string_view::npos) return std::nullopt;
     std::string rest(text.substr(position + 1));
     text = text.substr(0, position);
@@ -36,7 +36,8 @@ std::string withoutDotSegments(std::string_view path) {
         const std::string_view segment = path.substr(0, end);
         path.remove_prefix(end);
         if (segment == "/." || segment == "/..") {
-            if (segment == "/..") result.erase(std::min(result.rfind('/'), result.size()));
+            const std::size_t previousSegment = std::min(result.rfind('/'), result.size());
+            if (segment == "/..") result.erase(previousSegment);
             if (path.empty()) result += '/';
         } else {
             result += segment;
@@ -61,8 +62,8 @@ std::optional<Url> Url::parse(std::string_view text) {
     if (schemeEnd == std::string_view::npos || !isScheme(text.substr(0, schemeEnd))) return std::nullopt;
     url.scheme = text.substr(0, schemeEnd);
     text.remove_prefix(schemeEnd + 3);
-    url.fragment = cutOff(text, '#');
-    url.query = cutOff(text, '?');
+    url.fragment = takePartAfter(text, '#');
+    url.query = takePartAfter(text, '?');
 
     std::string_view authority = text.substr(0, text.find('/'));
     url.path = text.substr(authority.size());
@@ -89,16 +90,17 @@ std::optional<Url> Url::parse(std::string_view text) {
 
 std::optional<Url> Url::resolving(std::string_view reference) const {
     // A reference with a scheme, such as "https:", is a complete URL.
-    const auto special = reference.find_first_of(":/?#");
-    if (special != std::string_view::npos && reference[special] == ':' &&
-        isScheme(reference.substr(0, special)))
+    const auto delimiter = reference.find_first_of(":/?#");
+    if (delimiter != std::string_view::npos && reference[delimiter] == ':' &&
+        isScheme(reference.substr(0, delimiter)))
         return parse(reference);
     if (reference.starts_with("//")) return parse(scheme + ":" + std::string(reference));
 
     Url url = *this;
-    url.fragment = cutOff(reference, '#');
-    const auto newQuery = cutOff(reference, '?');
-    if (newQuery || !reference.empty()) url.query = newQuery;
+    url.fragment = takePartAfter(reference, '#');
+    const auto newQuery = takePartAfter(reference, '?');
+    const bool isOnlyFragment = !newQuery && reference.empty(); // such as "#b"
+    if (!isOnlyFragment) url.query = newQuery;
     if (reference.starts_with('/'))
         url.path = withoutDotSegments(reference);
     else if (!reference.empty())

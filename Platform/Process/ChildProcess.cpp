@@ -27,12 +27,12 @@ namespace {
 /// Our end of a pipe. Only one thread at a time may read or write, but any thread may stop it.
 class PipeEnd {
 public:
-    void open(Descriptor end) {
-        end_ = std::move(end);
-        wake_ = Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
-        if (wake_.get() < 0) throw LaunchError("The system has no descriptor left.", errno);
+    void open(Descriptor pipe) {
+        pipe_ = std::move(pipe);
+        wakeEvent_ = Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+        if (wakeEvent_.get() < 0) throw LaunchError("The system has no descriptor left.", errno);
     }
-    void close() { end_.close(); }
+    void close() { pipe_.close(); }
     void stop() {
         stopped_ = true;
         wake();
@@ -40,7 +40,7 @@ public:
 
     std::size_t read(void* buffer, std::size_t size) {
         while (size > 0 && waitUntilReady(POLLIN)) {
-            ssize_t got = ::read(end_.get(), buffer, size);
+            ssize_t got = ::read(pipe_.get(), buffer, size);
             if (got >= 0) return static_cast<std::size_t>(got);
             if (errno != EINTR && errno != EAGAIN) return 0;
         }
@@ -49,47 +49,47 @@ public:
     bool write(std::string_view data) {
         while (!data.empty()) {
             if (!waitUntilReady(POLLOUT)) return false;
-            ssize_t bytesWritten = ::write(end_.get(), data.data(), data.size());
+            ssize_t bytesWritten = ::write(pipe_.get(), data.data(), data.size());
             if (bytesWritten >= 0)
                 data.remove_prefix(static_cast<std::size_t>(bytesWritten));
             else if (errno != EINTR && errno != EAGAIN)
                 return false;
         }
-        return end_.get() >= 0;
+        return pipe_.get() >= 0; // even writing nothing fails if the pipe is closed
     }
 
 private:
     /// Reads what was in the pipe when it was stopped, without waiting for processes that are still writing.
     std::size_t readRest(void* buffer, std::size_t size) {
-        if (int left = 0; !rest_ && ioctl(end_.get(), FIONREAD, &left) == 0) rest_ = std::size_t(left);
+        if (int left = 0; !rest_ && ioctl(pipe_.get(), FIONREAD, &left) == 0) rest_ = std::size_t(left);
         size = std::min(size, rest_.value_or(0));
-        const ssize_t got = size > 0 ? ::read(end_.get(), buffer, size) : 0;
+        const ssize_t got = size > 0 ? ::read(pipe_.get(), buffer, size) : 0;
         if (got <= 0) return 0;
         *rest_ -= std::size_t(got);
         return std::size_t(got);
     }
     void wake() {
-        if (wake_.get() >= 0) eventfd_write(wake_.get(), 1);
+        if (wakeEvent_.get() >= 0) eventfd_write(wakeEvent_.get(), 1);
     }
     /// Waits until the pipe can be used. Returns false if it's closed or stopped.
     bool waitUntilReady(short event) {
         CancellationHandler onCancel([this] { wake(); });
         for (;;) {
             checkCancellation();
-            if (end_.get() < 0 || stopped_) return false;
-            pollfd waits[] = {{end_.get(), event, 0}, {wake_.get(), POLLIN, 0}};
+            if (pipe_.get() < 0 || stopped_) return false;
+            pollfd waits[] = {{pipe_.get(), event, 0}, {wakeEvent_.get(), POLLIN, 0}};
             if (poll(waits, 2, -1) < 0) continue; // interrupted by a signal
             if (waits[1].revents) {
                 eventfd_t ignored;
-                eventfd_read(wake_.get(), &ignored);
+                eventfd_read(wakeEvent_.get(), &ignored);
             } else if (waits[0].revents) {
                 return true;
             }
         }
     }
 
-    /// `wake_` is an event that ends a wait for the pipe, `end_`.
-    Descriptor end_, wake_;
+    Descriptor pipe_;
+    Descriptor wakeEvent_; ///< ends a wait for the pipe
     std::atomic<bool> stopped_{false};
     std::optional<std::size_t> rest_; ///< bytes left in the pipe, once stopped
 };
@@ -129,7 +129,7 @@ struct SpawnPlan {
 
 /// Makes the system keep our children's exit codes. It discards them if our parent has made us ignore
 /// SIGCHLD.
-void restoreChildSignal() {
+void makeSystemKeepExitCodes() {
     struct sigaction action {};
     sigaction(SIGCHLD, nullptr, &action);
     if (action.sa_handler != SIG_IGN && !(action.sa_flags & SA_NOCLDWAIT)) return;
@@ -152,9 +152,8 @@ struct SharedExit {
     std::optional<ChildProcess::Exit> exit;
 };
 
-/// Waits for the process to end, but doesn't reap it (fetch its exit code for good). The destructor of
-/// ChildProcess does that. Until then, its ID stays reserved, so that no signal can hit another process by
-/// mistake.
+/// Waits for the process to end, but leaves it to the destructor of ChildProcess to reap it (fetch its exit
+/// code for good). Until then, its ID stays reserved, so that no signal can hit another process by mistake.
 ChildProcess::Exit waitForEnd(pid_t process) {
     siginfo_t info{};
     while (waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOWAIT) != 0)
@@ -170,7 +169,7 @@ struct ChildProcess::State {
     pid_t process = 0;
     bool ownSession = false;
     PipeEnd input, output, errors;
-    std::shared_ptr<SharedExit> end = std::make_shared<SharedExit>();
+    std::shared_ptr<SharedExit> sharedExit = std::make_shared<SharedExit>();
 };
 
 ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_unique<State>()) {
@@ -180,7 +179,7 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
     const Path program = std::filesystem::absolute(options.program, failure);
     if (options.program.empty() || failure) failToStart(options.program, ENOENT);
 
-    restoreChildSignal();
+    makeSystemKeepExitCodes();
     SpawnPlan plan;
     PipePair pipes[3];
     const ChildOptions::Pipe kinds[] = {options.input, options.output, options.errors};
@@ -222,22 +221,24 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
     if (options.input == ChildOptions::Pipe::pipe) {
         ignoreBrokenPipes();
         // A write to a full pipe must not block, or it would hold up a cancelled task.
-        fcntl(pipes[0].writing.get(), F_SETFL, O_NONBLOCK);
-        state_->input.open(std::move(pipes[0].writing));
+        fcntl(pipes[STDIN_FILENO].writing.get(), F_SETFL, O_NONBLOCK);
+        state_->input.open(std::move(pipes[STDIN_FILENO].writing));
     }
-    if (options.output == ChildOptions::Pipe::pipe) state_->output.open(std::move(pipes[1].reading));
-    if (options.errors == ChildOptions::Pipe::pipe) state_->errors.open(std::move(pipes[2].reading));
+    if (options.output == ChildOptions::Pipe::pipe)
+        state_->output.open(std::move(pipes[STDOUT_FILENO].reading));
+    if (options.errors == ChildOptions::Pipe::pipe)
+        state_->errors.open(std::move(pipes[STDERR_FILENO].reading));
 
-    int number = posix_spawn(&state_->process, program.c_str(), &plan.files, &plan.attributes,
-                             pointersTo(arguments).data(), pointersTo(variables).data());
-    if (number != 0) failToStart(options.program, number);
+    int spawnError = posix_spawn(&state_->process, program.c_str(), &plan.files, &plan.attributes,
+                                 pointersTo(arguments).data(), pointersTo(variables).data());
+    if (spawnError != 0) failToStart(options.program, spawnError);
     state_->ownSession = options.ownSession;
     try {
-        detail::startThread([end = state_->end, process = state_->process] {
+        detail::startThread([sharedExit = state_->sharedExit, process = state_->process] {
             auto exit = waitForEnd(process);
-            std::lock_guard lock(end->mutex);
-            end->exit = exit;
-            end->changed.notify_all();
+            std::lock_guard lock(sharedExit->mutex);
+            sharedExit->exit = exit;
+            sharedExit->changed.notify_all();
         });
     } catch (const Error& error) {
         kill();
@@ -247,10 +248,10 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
 }
 
 ChildProcess::~ChildProcess() {
-    std::unique_lock lock(state_->end->mutex);
-    if (!state_->end->exit) kill();
-    state_->end->changed.wait(lock, [&] { return state_->end->exit.has_value(); });
-    waitpid(state_->process, nullptr, 0);
+    std::unique_lock lock(state_->sharedExit->mutex);
+    if (!state_->sharedExit->exit) kill();
+    state_->sharedExit->changed.wait(lock, [&] { return state_->sharedExit->exit.has_value(); });
+    waitpid(state_->process, nullptr, 0); // frees the process's ID; see waitForEnd()
 }
 
 int ChildProcess::id() const { return state_->process; }
@@ -270,6 +271,7 @@ void ChildProcess::stopPipes() {
 void ChildProcess::terminate() { send(SIGTERM); }
 void ChildProcess::kill() { send(SIGKILL); }
 void ChildProcess::send(int signal) {
+    // A negative ID also reaches the processes that the program has started.
     ::kill(state_->ownSession ? -state_->process : state_->process, signal);
 }
 
@@ -279,16 +281,16 @@ ChildProcess::Exit ChildProcess::wait() {
 }
 
 std::optional<ChildProcess::Exit> ChildProcess::waitFor(double seconds) {
-    auto end = state_->end;
-    CancellationHandler wake([end] {
-        std::lock_guard lock(end->mutex);
-        end->changed.notify_all();
+    auto sharedExit = state_->sharedExit;
+    CancellationHandler wake([sharedExit] {
+        std::lock_guard lock(sharedExit->mutex);
+        sharedExit->changed.notify_all();
     });
-    std::unique_lock lock(end->mutex);
-    end->changed.wait_for(lock, std::chrono::duration<double>(std::clamp(seconds, 0.0, 1e9)),
-                          [&] { return end->exit || isCancelled(); });
+    std::unique_lock lock(sharedExit->mutex);
+    sharedExit->changed.wait_for(lock, std::chrono::duration<double>(std::clamp(seconds, 0.0, 1e9)),
+                                 [&] { return sharedExit->exit || isCancelled(); });
     checkCancellation();
-    return end->exit;
+    return sharedExit->exit;
 }
 
 ChildResult run(ChildOptions options, std::string_view input, const RunOptions& runOptions) {
@@ -302,7 +304,8 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
     ChildProcess child(options);
     const CancellationHandler onCancel(
         [&child] {
-            const CancellationScope own{Cancellation()};
+            // This runs on the thread that cancels the caller. That thread's own task may be cancelled, too.
+            const CancellationScope ownScope{Cancellation()};
             child.terminate();
             // If the program has already ended, only processes that it started can still hold the pipes open.
             if (child.waitFor(0)) child.stopPipes();
@@ -312,7 +315,7 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
     ChildResult result;
     std::atomic<bool> timedOut = false;
     TaskGroup<> timers, transfers;
-    const auto endPipes = [&child](double seconds) {
+    const auto stopPipesAfter = [&child](double seconds) {
         sleepSeconds(seconds);
         child.stopPipes();
     };
@@ -327,15 +330,18 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
         });
     timers.add([&] {
         // Waits for the program to end. If it's still running 3 s after the caller was cancelled, kills it.
-        for (int seconds = 0; !child.waitFor(1);)
-            if (caller.isCancelled() && ++seconds == gracePeriodSeconds) child.kill();
+        int secondsSinceCancellation = 0;
+        while (!child.waitFor(1)) {
+            if (caller.isCancelled()) ++secondsSinceCancellation;
+            if (secondsSinceCancellation == gracePeriodSeconds) child.kill();
+        }
         if (caller.isCancelled())
-            endPipes(0);
+            stopPipesAfter(0);
         else if (runOptions.maxSecondsAfterEnd)
-            endPipes(*runOptions.maxSecondsAfterEnd);
+            stopPipesAfter(*runOptions.maxSecondsAfterEnd);
     });
     transfers.add([&] {
-        child.write(input); // the program need not read its input
+        child.write(input); // may fail, as the program need not read its input
         child.closeInput();
     });
     transfers.add([&] {
@@ -353,7 +359,7 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
         else
             result.output.append(buffer, size);
     result.exit = child.wait();
-    transfers.results();
+    transfers.results(); // waits for the tasks, and rethrows their exceptions
     result.timedOut = timedOut;
     if (caller.isCancelled()) {
         child.kill(); // ends processes that the program started and left running

@@ -34,8 +34,8 @@ struct ChildOptions {
     bool ownSession = false;
 };
 
-/// A program that runs as a child of this process, started without a shell. It has no open files but the
-/// three standard streams, and default signal handling. Each pipe may be used by a different thread.
+/// A program that runs as a child of this process, started without a shell. It begins with default signal
+/// handling, and only the three standard streams are open. Each pipe may be used by a different thread.
 ///
 /// The first child with an input pipe makes this process ignore broken pipes from then on; see
 /// ignoreBrokenPipes().
@@ -71,8 +71,8 @@ public:
         bool operator==(const Exit&) const = default;
     };
     /// Waits for the program to end. Thread-safe; may be called repeatedly. If the task is cancelled, throws
-    /// CancellationError and leaves the program running. To wait regardless, create a CancellationScope with
-    /// a new flag first.
+    /// CancellationError and leaves the program running. To wait even then, first create a CancellationScope
+    /// with a new Cancellation, which replaces that of the task.
     Exit wait();
     /// Like wait(), but returns nullopt if the program is still running after this time.
     std::optional<Exit> waitFor(double seconds);

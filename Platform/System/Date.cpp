@@ -33,21 +33,21 @@ CalendarTime toCalendarTime(double utcSeconds, int offset) {
     year_month_day date(day);
     double secondOfDay = local - dayNumber * 86400;
     int whole = static_cast<int>(secondOfDay);
-    return {static_cast<int>(date.year()),
-            static_cast<int>(static_cast<unsigned>(date.month())),
-            static_cast<int>(static_cast<unsigned>(date.day())),
-            whole / 3600,
-            whole / 60 % 60,
-            whole % 60 + (secondOfDay - whole),
-            static_cast<int>(weekday(day).c_encoding()) + 1,
-            offset};
+    return {.year = static_cast<int>(date.year()),
+            .month = static_cast<int>(static_cast<unsigned>(date.month())),
+            .day = static_cast<int>(static_cast<unsigned>(date.day())),
+            .hour = whole / 3600,
+            .minute = whole / 60 % 60,
+            .second = whole % 60 + (secondOfDay - whole),
+            .weekday = static_cast<int>(weekday(day).c_encoding()) + 1,
+            .offsetSeconds = offset};
 }
 
 std::string text(Date date, int offset, std::string_view pattern) {
     double seconds = clamped(date.secondsSince1970);
     CalendarTime time = toCalendarTime(seconds, offset);
-    // A time that ends in .123 may be stored as slightly less. If it were truncated first, 122 thousandths
-    // would be left, so it's multiplied first.
+    // A time that ends in .123 may be stored as slightly less. The multiplication rounds the result to .123
+    // again, so truncate only after it.
     int thousandths = static_cast<int>(std::floor(seconds * 1000) - std::floor(seconds) * 1000);
     static constexpr const char* weekdays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
     static constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
@@ -98,23 +98,25 @@ CalendarTime local(Date date) {
 Date fromUtc(const CalendarTime& time) {
     // A month out of range changes the year: month 13 is January of the next one. The division must round
     // down, even if the result is negative.
-    std::int64_t months = std::int64_t{time.year} * 12 + time.month - 1;
-    auto inYear =
-        static_cast<int>(std::clamp<std::int64_t>(months >= 0 ? months / 12 : (months - 11) / 12, 0, 10000));
-    auto inMonth = static_cast<unsigned>((months % 12 + 12) % 12) + 1;
+    const std::int64_t months = std::int64_t{time.year} * 12 + time.month - 1;
+    const std::int64_t years = months >= 0 ? months / 12 : (months - 11) / 12;
+    const auto inMonth = static_cast<unsigned>(months - years * 12) + 1;
+    // The result is clamped to the years 1 to 9999, so 0 and 10000 stand for all others.
+    const auto inYear = static_cast<int>(std::clamp<std::int64_t>(years, 0, 10000));
     sys_days firstOfMonth = year(inYear) / month(inMonth) / 1;
     double dayNumber = static_cast<double>(firstOfMonth.time_since_epoch().count()) + time.day - 1;
     return {clamped(dayNumber * 86400 + time.hour * 3600.0 + time.minute * 60.0 + time.second)};
 }
 
 Date fromLocal(const CalendarTime& time) {
-    double wanted = fromUtc(time).secondsSince1970;
-    // The offsets one day earlier and one day later only differ around a clock change. A local time that
-    // occurs twice then, or never, is understood with the offset before the change.
-    int before = localOffset(wanted - 86400), after = localOffset(wanted + 86400);
-    if (localOffset(wanted - before) != before && localOffset(wanted - after) == after)
-        return {wanted - after};
-    return {wanted - before};
+    const double localSeconds = fromUtc(time).secondsSince1970; // as if the local time were UTC
+    // The offsets one day earlier and one day later only differ around a clock change.
+    const int oldOffset = localOffset(localSeconds - 86400), newOffset = localOffset(localSeconds + 86400);
+    const bool oldFits = localOffset(localSeconds - oldOffset) == oldOffset;
+    const bool newFits = localOffset(localSeconds - newOffset) == newOffset;
+    // When the clock is set back, an hour occurs twice, and both offsets fit. When it's set forward, an hour
+    // is left out, and neither offset fits. In both cases, uses the old one.
+    return {localSeconds - (newFits && !oldFits ? newOffset : oldOffset)};
 }
 
 std::string format(Date date, std::string_view pattern) {

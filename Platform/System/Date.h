@@ -21,7 +21,7 @@ struct Date {
 struct CalendarTime {
     int year = 1970, month = 1, day = 1, hour = 0, minute = 0;
     double second = 0;
-    int weekday = 5;
+    int weekday = 5;       ///< 1 January 1970 was a Thursday
     int offsetSeconds = 0; ///< local time minus UTC
     bool operator==(const CalendarTime&) const = default;
 };

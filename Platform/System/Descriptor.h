@@ -15,12 +15,12 @@ public:
         std::swap(number_, other.number_);
         return *this;
     }
-    ~Descriptor() {
-        if (number_ >= 0) ::close(number_);
-    }
+    ~Descriptor() { close(); }
     int get() const { return number_; }
     int release() { return std::exchange(number_, -1); }
-    void close() { Descriptor(std::move(*this)); }
+    void close() {
+        if (number_ >= 0) ::close(release());
+    }
 
 private:
     int number_ = -1; ///< negative if there is none

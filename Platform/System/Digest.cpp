@@ -49,11 +49,12 @@ std::string Digest::hex(Kind kind, std::string_view bytes) {
 
 bool ContentID::matches(const Path& path, const std::function<void()>& betweenPieces) const {
     File file(path, File::Mode::read);
-    Digest content(kind == Kind::gitBlob ? Digest::Kind::sha1 : Digest::Kind::sha256);
-    if (kind == Kind::gitBlob) content.update("blob " + std::to_string(file.size()) + '\0');
-    content.update(file, betweenPieces);
-    const std::string actual = content.finishHex();
-    return std::equal(actual.begin(), actual.end(), digest.begin(), digest.end(),
+    Digest actualDigest(kind == Kind::gitBlob ? Digest::Kind::sha1 : Digest::Kind::sha256);
+    if (kind == Kind::gitBlob) actualDigest.update("blob " + std::to_string(file.size()) + '\0');
+    actualDigest.update(file, betweenPieces);
+    const std::string actualDigits = actualDigest.finishHex();
+    // `digest` may be in upper case.
+    return std::equal(actualDigits.begin(), actualDigits.end(), digest.begin(), digest.end(),
                       [](char a, char b) { return a == (b >= 'A' && b <= 'F' ? char(b - 'A' + 'a') : b); });
 }
 

@@ -43,8 +43,9 @@ struct ContentID {
     } kind;
     std::string digest; ///< hexadecimal digits
 
-    /// Returns whether the file has this content. False if `digest` is malformed. Throws FileError if the
-    /// file can't be read.
+    /// Returns whether the file has this content. False if `digest` is malformed. Reads the file in pieces,
+    /// and calls `betweenPieces` after each one; it may throw to abort. Throws FileError if the file can't be
+    /// read.
     bool matches(const Path& file, const std::function<void()>& betweenPieces = {}) const;
     bool operator==(const ContentID&) const = default;
 };

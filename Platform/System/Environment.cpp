@@ -21,15 +21,15 @@ const char* valueIn(const char* entry, std::string_view name) {
     return entry + name.size() + 1;
 }
 
-/// Everything that `set` has ever installed. Never freed, because other threads, and libraries that call
-/// getenv, may still be reading an older list.
-struct Lists {
+/// All the lists of variables that `set` has ever installed, and their entries. Never freed, because other
+/// threads, and libraries that call getenv, may still be reading an older list.
+struct InstalledLists {
     std::mutex mutex;
     std::deque<std::string> entries;
     std::deque<std::vector<char*>> lists;
 };
-Lists& lists() {
-    static Lists* all = new Lists;
+InstalledLists& installedLists() {
+    static auto* all = new InstalledLists;
     return *all;
 }
 
@@ -56,18 +56,18 @@ std::map<std::string, std::string> all() {
 
 void set(std::string_view name, std::optional<std::string_view> value) {
     if (name.empty() || name.find_first_of(std::string_view("=\0", 2)) != name.npos) return;
-    auto& kept = lists();
-    std::lock_guard lock(kept.mutex);
-    auto& next = kept.lists.emplace_back();
+    auto& installed = installedLists();
+    std::lock_guard lock(installed.mutex);
+    auto& newList = installed.lists.emplace_back();
     for (char** list = variables(); list && *list; ++list)
-        if (!valueIn(*list, name)) next.push_back(*list);
+        if (!valueIn(*list, name)) newList.push_back(*list);
     if (value) {
-        auto& entry = kept.entries.emplace_back(name);
+        auto& entry = installed.entries.emplace_back(name);
         entry.append("=").append(*value);
-        next.push_back(entry.data());
+        newList.push_back(entry.data());
     }
-    next.push_back(nullptr);
-    std::atomic_ref(environ).store(next.data(), std::memory_order_release);
+    newList.push_back(nullptr);
+    std::atomic_ref(environ).store(newList.data(), std::memory_order_release);
 }
 
 } // namespace platform::environment
@@ -79,10 +79,10 @@ void platform::excludeMemoryFromCoreDumps() {
 }
 
 void platform::enableHeapTrimming() {
-    ::mallopt(M_TRIM_THRESHOLD, 1 << 20);
-    // Takes blocks of less than 32 MiB from the heap, and larger ones directly from the system. The C library
-    // normally raises this limit on its own, but not once the other one is set. Neural networks allocate
-    // megabytes for every operation. If these came from the system, the networks would spend a seventh of
-    // their time on it.
-    ::mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    constexpr int mebibyte = 1 << 20;
+    ::mallopt(M_TRIM_THRESHOLD, mebibyte);
+    // Blocks from this size on don't come from the heap, but directly from the system, which is slow. The C
+    // library normally raises this limit on its own, but not once M_TRIM_THRESHOLD is set. Neural networks
+    // allocate megabytes for every operation, and would spend a seventh of their time on that.
+    ::mallopt(M_MMAP_THRESHOLD, 32 * mebibyte);
 }

@@ -20,7 +20,9 @@
 namespace platform {
 namespace {
 
-constexpr mode_t privateFile = 0600, privateFolder = 0700;
+constexpr mode_t privateFileMode = 0600, privateFolderMode = 0700;
+/// The access rights that a copy takes over from the original: only those of the owner, or all.
+constexpr mode_t ownerPermissions = 0700, allPermissions = 07777;
 
 FileError::Case caseOf(int number) {
     switch (number) {
@@ -54,18 +56,16 @@ const char* reason(int number) {
     throw FileError(operation, path, number);
 }
 
-std::optional<files::Info> infoOf(const Path& path, bool followingLinks) {
-    struct stat data;
-    if ((followingLinks ? stat(path.c_str(), &data) : lstat(path.c_str(), &data)) != 0) return std::nullopt;
+files::Info infoOf(const struct stat& status) {
     files::Info info;
-    info.isFolder = S_ISDIR(data.st_mode);
-    info.isFile = S_ISREG(data.st_mode);
-    info.isLink = S_ISLNK(data.st_mode);
-    info.size = static_cast<std::uint64_t>(data.st_size);
-    info.modified = {static_cast<double>(data.st_mtim.tv_sec) +
-                     static_cast<double>(data.st_mtim.tv_nsec) * 1e-9};
-    info.device = data.st_dev;
-    info.inode = data.st_ino;
+    info.isFolder = S_ISDIR(status.st_mode);
+    info.isFile = S_ISREG(status.st_mode);
+    info.isLink = S_ISLNK(status.st_mode);
+    info.size = static_cast<std::uint64_t>(status.st_size);
+    info.modified = {static_cast<double>(status.st_mtim.tv_sec) +
+                     static_cast<double>(status.st_mtim.tv_nsec) * 1e-9};
+    info.device = status.st_dev;
+    info.inode = status.st_ino;
     return info;
 }
 
@@ -142,54 +142,54 @@ std::size_t readFully(const Path& path, std::size_t size, const ReadMore& readMo
 /// disks can't store access rights.
 void setPermissions(const Path& path, mode_t permissions) { chmod(path.c_str(), permissions); }
 
-void copyFile(const Path& from, const Path& to, const struct stat& data, mode_t permissions) {
+void copyFile(const Path& from, const Path& to, mode_t permissions) {
     File source(from, File::Mode::read);
     File target(to, File::Mode::create);
     std::string buffer(1 << 20, '\0');
     while (std::size_t size = source.read(buffer.data(), buffer.size())) target.write(buffer.data(), size);
-    setPermissions(to, data.st_mode & permissions);
+    setPermissions(to, permissions);
     target.flushToDisk();
     target.close();
 }
 
 /// Copies a file, a link or a whole folder to `to`, which must not exist. Keeps the modification times, and
-/// the access rights that are also in `permissions`.
-void copyTree(const Path& from, const Path& to, mode_t permissions) {
-    struct stat data;
-    if (lstat(from.c_str(), &data) != 0) fail("copy", from);
-    if (S_ISLNK(data.st_mode)) {
+/// the access rights that are also in `permissionMask`.
+void copyTree(const Path& from, const Path& to, mode_t permissionMask) {
+    struct stat status;
+    if (lstat(from.c_str(), &status) != 0) fail("copy", from);
+    if (S_ISLNK(status.st_mode)) {
         std::error_code failure;
         std::filesystem::copy_symlink(from, to, failure);
         if (failure) fail("copy", from, failure.value());
         return;
     }
-    if (S_ISDIR(data.st_mode)) {
-        if (mkdir(to.c_str(), privateFolder) != 0) fail("create", to);
-        for (const Path& entry : files::list(from)) copyTree(entry, to / entry.filename(), permissions);
-        setPermissions(to, data.st_mode & permissions);
-    } else if (S_ISREG(data.st_mode)) {
-        copyFile(from, to, data, permissions);
+    if (S_ISDIR(status.st_mode)) {
+        if (mkdir(to.c_str(), privateFolderMode) != 0) fail("create", to);
+        for (const Path& entry : files::list(from)) copyTree(entry, to / entry.filename(), permissionMask);
+        setPermissions(to, status.st_mode & permissionMask);
+    } else if (S_ISREG(status.st_mode)) {
+        copyFile(from, to, status.st_mode & permissionMask);
     } else {
         fail("copy", from, EINVAL); // a device or a pipe has no end
     }
-    timespec times[] = {data.st_atim, data.st_mtim};
+    timespec times[] = {status.st_atim, status.st_mtim};
     utimensat(AT_FDCWD, to.c_str(), times, 0); // a wrong date is no reason to fail
 }
 
 /// Makes a complete copy next to `to`, which can then replace it atomically.
-TemporaryPath copyBeside(const Path& from, const Path& to, mode_t permissions) {
+TemporaryPath copyBeside(const Path& from, const Path& to, mode_t permissionMask) {
     // Refuses to copy a folder into itself, which would never end. Files can't contain their own copy, and a
     // link is copied as a link, wherever it leads.
     if (auto found = files::linkInfo(from); found && found->isFolder) {
         std::error_code failure;
         Path source = std::filesystem::canonical(from, failure);
         Path target = std::filesystem::canonical(folderOf(to), failure);
-        if (!failure &&
-            std::mismatch(source.begin(), source.end(), target.begin(), target.end()).first == source.end())
-            fail("copy into itself", from, EINVAL);
+        const auto [difference, _] = std::ranges::mismatch(source, target);
+        const bool isTargetInSource = difference == source.end();
+        if (!failure && isTargetInSource) fail("copy into itself", from, EINVAL);
     }
     TemporaryPath copy(unusedNameBeside(to));
-    copyTree(from, copy.path(), permissions);
+    copyTree(from, copy.path(), permissionMask);
     return copy;
 }
 
@@ -207,13 +207,14 @@ int renameNoReplace(const Path& from, const Path& to) {
     auto source = files::linkInfo(from);
     if (!source) return ENOENT;
     const int flags = O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC;
-    const bool isReserved = source->isFolder ? mkdir(to.c_str(), privateFolder) == 0
-                                             : Descriptor(open(to.c_str(), flags, privateFile)).get() >= 0;
+    const bool isReserved = source->isFolder
+                                ? mkdir(to.c_str(), privateFolderMode) == 0
+                                : Descriptor(open(to.c_str(), flags, privateFileMode)).get() >= 0;
     if (!isReserved) return errno;
     if (rename(from.c_str(), to.c_str()) == 0) return 0;
-    int number = errno;
+    int error = errno;
     ::remove(to.c_str());
-    return number;
+    return error;
 }
 
 } // namespace
@@ -262,30 +263,31 @@ std::string readIfPossible(const Path& file) {
 
 namespace {
 
-/// Removes temporary entries whose last change is more than an hour ago. Never throws: what can't be removed
-/// now will be tried again next time.
+/// Removes temporary entries whose last change is more than an hour ago. `lastChange` returns nullopt for an
+/// entry to keep. Never throws: what can't be removed now will be tried again next time.
 template<class LastChange>
 void removeStale(const Path& folder, const LastChange& lastChange) {
-    std::error_code ignored;
-    for (std::filesystem::directory_iterator entry(folder, ignored), end; !ignored && entry != end;
-         entry.increment(ignored)) {
+    std::error_code listError, ignored;
+    for (std::filesystem::directory_iterator entry(folder, listError), end; !listError && entry != end;
+         entry.increment(listError)) {
         if (!isTemporaryName(entry->path().filename())) continue;
         const auto found = linkInfo(entry->path());
-        if (found && Date::now() - lastChange(entry->path(), *found) > 3600)
-            std::filesystem::remove_all(entry->path(), ignored);
+        const std::optional<Date> changed = found ? lastChange(entry->path(), *found) : std::nullopt;
+        if (changed && Date::now() - *changed > 3600) std::filesystem::remove_all(entry->path(), ignored);
     }
 }
 
 } // namespace
 
 void removeStaleTemporaryFiles(const Path& folder) {
-    removeStale(folder,
-                [](const Path&, const Info& found) { return found.isFile ? found.modified : Date::now(); });
+    removeStale(folder, [](const Path&, const Info& found) {
+        return found.isFile ? std::optional(found.modified) : std::nullopt;
+    });
 }
 
 void removeStaleTemporaryFolders(const Path& folder) {
-    removeStale(folder, [](const Path& path, const Info& found) {
-        if (!found.isFolder) return Date::now();
+    removeStale(folder, [](const Path& path, const Info& found) -> std::optional<Date> {
+        if (!found.isFolder) return std::nullopt;
         Date last = found.modified;
         try {
             walk(path, [&](const Path&, const Info& inside) {
@@ -293,7 +295,7 @@ void removeStaleTemporaryFolders(const Path& folder) {
                 return Walk::into;
             });
         } catch (const FileError&) {
-            return Date::now(); // somebody else is removing it
+            return std::nullopt; // somebody else is removing it
         }
         return last;
     });
@@ -316,24 +318,31 @@ bool write(const Path& file, std::string_view content, const std::function<bool(
     TemporaryPath temporary(unusedNameBeside(place));
     File target(temporary.path(), File::Mode::create);
     target.write(content);
-    // The mask 07777 selects all access rights.
-    if (exists) setPermissions(temporary.path(), old.st_mode & 07777);
+    if (exists) setPermissions(temporary.path(), old.st_mode & allPermissions);
     target.flushToDisk();
     target.close();
     if (isWanted && !isWanted()) return false;
-    if (exists || !isWanted) {
+    // Callers with `isWanted` don't expect to replace a file that has only appeared in the meantime.
+    const bool mayReplace = exists || !isWanted;
+    if (mayReplace) {
         if (rename(temporary.path().c_str(), place.c_str()) != 0) fail("write", file);
-    } else if (const int number = renameNoReplace(temporary.path(), place)) {
-        if (number == EEXIST) return false;
-        fail("write", file, number);
+    } else if (const int error = renameNoReplace(temporary.path(), place)) {
+        if (error == EEXIST) return false;
+        fail("write", file, error);
     }
     temporary.keep();
     flushFolder(folderOf(place));
     return true;
 }
 
-std::optional<Info> info(const Path& path) { return infoOf(path, true); }
-std::optional<Info> linkInfo(const Path& path) { return infoOf(path, false); }
+std::optional<Info> info(const Path& path) {
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 ? std::optional(infoOf(status)) : std::nullopt;
+}
+std::optional<Info> linkInfo(const Path& path) {
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0 ? std::optional(infoOf(status)) : std::nullopt;
+}
 bool exists(const Path& path) { return info(path).has_value(); }
 bool isFolder(const Path& path) {
     auto found = info(path);
@@ -345,35 +354,36 @@ bool isExecutable(const Path& path) {
 }
 
 void createFolder(const Path& folder) {
-    if (mkdir(folder.c_str(), privateFolder) == 0) return;
-    int number = errno;
+    if (mkdir(folder.c_str(), privateFolderMode) == 0) return;
+    int error = errno;
     if (isFolder(folder)) return;
-    // There is a broken link with this name, for example to a disk that isn't mounted.
-    if (number == EEXIST && !files::exists(folder)) fail("create the folder", folder, ENOENT);
+    const bool isBrokenLink =
+        error == EEXIST && !files::exists(folder); // to a disk that isn't mounted, perhaps
+    if (isBrokenLink) fail("create the folder", folder, ENOENT);
     Path parent = folder.parent_path();
-    if (number != ENOENT || parent.empty() || parent == folder) fail("create the folder", folder, number);
+    if (error != ENOENT || parent.empty() || parent == folder) fail("create the folder", folder, error);
     createFolder(parent);
-    if (mkdir(folder.c_str(), privateFolder) != 0 && !isFolder(folder)) fail("create the folder", folder);
+    if (mkdir(folder.c_str(), privateFolderMode) != 0 && !isFolder(folder)) fail("create the folder", folder);
 }
 
 void move(const Path& from, const Path& to) {
-    int number = renameNoReplace(from, to);
-    if (number == EXDEV) {
-        TemporaryPath copied = copyBeside(from, to, 07777);
-        number = renameNoReplace(copied.path(), to);
-        if (number == 0) {
+    int error = renameNoReplace(from, to);
+    if (error == EXDEV) { // another file system
+        TemporaryPath copied = copyBeside(from, to, allPermissions);
+        error = renameNoReplace(copied.path(), to);
+        if (error == 0) {
             copied.keep();
             files::remove(from);
         }
     }
-    if (number != 0) fail("move", number == EEXIST ? to : from, number);
+    if (error != 0) fail("move", error == EEXIST ? to : from, error);
 }
 
 void replace(const Path& from, const Path& to) {
     if (rename(from.c_str(), to.c_str()) == 0) return;
-    int number = errno;
-    if (number == EXDEV) {
-        TemporaryPath copied = copyBeside(from, to, 07777);
+    int error = errno;
+    if (error == EXDEV) {
+        TemporaryPath copied = copyBeside(from, to, allPermissions);
         replace(copied.path(), to);
         copied.keep();
         files::remove(from);
@@ -381,15 +391,15 @@ void replace(const Path& from, const Path& to) {
     }
     // A non-empty folder, or an entry of a different kind, can't be overwritten. But it can be swapped with
     // the new one and then removed.
-    bool occupied = number == ENOTEMPTY || number == EEXIST || number == EISDIR || number == ENOTDIR;
+    bool occupied = error == ENOTEMPTY || error == EEXIST || error == EISDIR || error == ENOTDIR;
     if (!occupied || renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_EXCHANGE) != 0)
-        fail("replace", to, number);
+        fail("replace", to, error);
     files::remove(from);
 }
 
 void copy(const Path& from, const Path& to) {
-    TemporaryPath copied = copyBeside(from, to, privateFolder);
-    if (int number = renameNoReplace(copied.path(), to)) fail("copy to", to, number);
+    TemporaryPath copied = copyBeside(from, to, ownerPermissions); // only the user can access new files
+    if (int error = renameNoReplace(copied.path(), to)) fail("copy to", to, error);
     copied.keep();
 }
 
@@ -477,10 +487,10 @@ File::File(const Path& file, Mode mode) : path_(file) {
         flags = O_WRONLY | O_CREAT | O_APPEND;
         break;
     case Mode::create:
-        flags = O_WRONLY | O_CREAT | O_TRUNC;
+        flags = O_WRONLY | O_CREAT | O_TRUNC; // empties an existing file
         break;
     }
-    do descriptor_ = Descriptor(open(file.c_str(), flags | O_CLOEXEC, privateFile));
+    do descriptor_ = Descriptor(open(file.c_str(), flags | O_CLOEXEC, privateFileMode));
     while (descriptor_.get() < 0 && errno == EINTR);
     if (descriptor_.get() < 0) fail("open", path_);
 }
@@ -514,9 +524,9 @@ void File::seek(std::uint64_t offset) {
 }
 
 std::uint64_t File::size() const {
-    struct stat data;
-    if (fstat(descriptor_.get(), &data) != 0) fail("look at", path_);
-    return static_cast<std::uint64_t>(data.st_size);
+    struct stat status;
+    if (fstat(descriptor_.get(), &status) != 0) fail("look at", path_);
+    return static_cast<std::uint64_t>(status.st_size);
 }
 
 void File::truncate(std::uint64_t size) {
@@ -532,15 +542,15 @@ void File::close() {
     if (descriptor >= 0 && ::close(descriptor) != 0 && errno != EINTR) fail("write", path_);
 }
 
-FileLock::FileLock(const Path& file, const std::function<void()>& shouldStop, double pollSeconds) {
+FileLock::FileLock(const Path& file, const std::function<void()>& beforeRetry, double pollSeconds) {
     while (!tryLock(file)) {
-        if (shouldStop) shouldStop();
+        if (beforeRetry) beforeRetry();
         std::this_thread::sleep_for(std::chrono::duration<double>(pollSeconds));
     }
 }
 
 bool FileLock::tryLock(const Path& file) {
-    descriptor_ = Descriptor(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, privateFile));
+    descriptor_ = Descriptor(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, privateFileMode));
     if (descriptor_.get() < 0) fail("lock", file);
     if (flock(descriptor_.get(), LOCK_EX | LOCK_NB) == 0) return true;
     if (errno != EWOULDBLOCK && errno != EINTR) fail("lock", file);
@@ -555,7 +565,7 @@ TemporaryFolder::TemporaryFolder(std::string_view prefix) {
 
 TemporaryFolder TemporaryFolder::beside(const Path& target) {
     Path place = unusedNameBeside(target);
-    if (mkdir(place.c_str(), privateFolder) != 0) fail("create", target);
+    if (mkdir(place.c_str(), privateFolderMode) != 0) fail("create", target);
     return TemporaryFolder(Existing{std::move(place)});
 }
 
@@ -569,11 +579,11 @@ TemporaryFolder::~TemporaryFolder() {
 
 MemoryMap::MemoryMap(const Path& file) {
     const Descriptor descriptor(open(file.c_str(), O_RDONLY | O_CLOEXEC));
-    struct stat data;
-    if (descriptor.get() < 0 || fstat(descriptor.get(), &data) != 0) fail("open", file);
-    if (S_ISDIR(data.st_mode)) fail("open", file, EISDIR);
-    if (data.st_size == 0) return;
-    size_ = static_cast<std::size_t>(data.st_size);
+    struct stat status;
+    if (descriptor.get() < 0 || fstat(descriptor.get(), &status) != 0) fail("open", file);
+    if (S_ISDIR(status.st_mode)) fail("open", file, EISDIR);
+    if (status.st_size == 0) return;
+    size_ = static_cast<std::size_t>(status.st_size);
     void* address = mmap(nullptr, size_, PROT_READ, MAP_PRIVATE, descriptor.get(), 0);
     if (address == MAP_FAILED) fail("open", file);
     data_ = static_cast<const std::byte*>(address);

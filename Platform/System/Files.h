@@ -104,7 +104,8 @@ std::string expandingTilde(std::string_view path);
 /// without empty, "." or ".." components. Use this for all names from the network, which might lead out of
 /// the folder.
 std::optional<Path> joinedSafely(const Path& folder, std::string_view child);
-/// Turns "folder/" into "folder". Otherwise the path has no file name, no extension and the wrong parent.
+/// Turns "folder/" into "folder". A path that ends in a slash has no file name, no extension and the wrong
+/// parent.
 Path withoutSlash(const Path& path);
 
 } // namespace files
@@ -143,9 +144,9 @@ private:
 /// Creates the file if missing and leaves it there.
 class FileLock {
 public:
-    /// Waits for the lock, and tries again every `pollSeconds`. Before each new attempt, calls `shouldStop`,
+    /// Waits for the lock, and tries again every `pollSeconds`. Before each new attempt, calls `beforeRetry`,
     /// which may throw to give up, as checkCancellation() does.
-    explicit FileLock(const Path& file, const std::function<void()>& shouldStop = {},
+    explicit FileLock(const Path& file, const std::function<void()>& beforeRetry = {},
                       double pollSeconds = 0.05);
 
 private:
@@ -166,6 +167,7 @@ public:
     Path operator/(std::string_view name) const { return path_ / name; }
 
 private:
+    /// Distinguishes the constructor for a folder that exists from the one that gets a prefix.
     struct Existing {
         Path path;
     };

@@ -17,7 +17,8 @@ std::string valueOf(std::string_view text, std::string_view key, char separator)
         text.remove_prefix(std::min(text.size(), line.size() + 1));
         auto separatorAt = line.find(separator);
         if (separatorAt == line.npos || !line.starts_with(key)) continue;
-        if (line.substr(key.size(), separatorAt - key.size()).find_first_not_of(" \t") != line.npos) continue;
+        const auto afterKey = line.substr(key.size(), separatorAt - key.size());
+        if (afterKey.find_first_not_of(" \t") != line.npos) continue; // a longer key
         auto value = line.substr(separatorAt + 1);
         auto start = value.find_first_not_of(" \t\"'"), end = value.find_last_not_of(" \t\"'");
         return start == value.npos ? "" : std::string(value.substr(start, end - start + 1));

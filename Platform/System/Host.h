@@ -11,7 +11,7 @@ int cores();                        ///< logical processor cores that this proce
 int installedCores();               ///< logical processor cores of the whole machine
 std::uint64_t physicalMemory();     ///< bytes of memory in the machine
 std::uint64_t availableMemory();    ///< bytes that programs could still allocate without displacing others
-std::uint64_t residentMemory();     ///< resident bytes of this process
+std::uint64_t residentMemory();     ///< bytes of this process in the memory, with mapped files
 std::uint64_t peakResidentMemory(); ///< the highest value of residentMemory() so far
 std::uint64_t memoryFootprint();    ///< bytes of this process's data, even if swapped out; no mapped files
 std::string processor();            ///< "AMD EPYC 7B13"; "unknown" if it can't be determined
@@ -21,8 +21,8 @@ std::string architecture();         ///< "x86_64"
 std::string systemName();           ///< "Debian GNU/Linux 12 (bookworm)"
 std::string machineModel();         ///< the manufacturer's model name; empty if unknown
 
-/// The system version with which features and updates compare their requirements. It's the same constant on
-/// every Linux system.
+/// A version of macOS. Some updates and models require a certain one. Linux counts as macOS 15, which is
+/// recent enough for the models.
 struct Version {
     int major = 15, minor = 0, patch = 0;
     auto operator<=>(const Version&) const = default;

@@ -19,7 +19,7 @@ namespace {
 std::atomic<LogCapture*> activeCapture{nullptr};
 std::recursive_mutex captureMutex; // recursive: a receiver may call log()
 
-/// Messages are truncated to this length, as datagrams are limited to about 200 kB.
+/// Messages are truncated to this length. A whole datagram may have about 200 kB, so they are sure to fit.
 constexpr std::size_t maxMessageSize = 100'000;
 
 int syslogPriority(LogLevel level) {
@@ -89,7 +89,7 @@ bool logTransport::sendToSyslog(const char* socketPath, const LogCapture::Entry&
 }
 
 void log(LogLevel level, std::string_view subsystem, std::string_view category, std::string_view message,
-         bool isPrinted) {
+         bool callerPrints) {
     try {
         LogCapture::Entry entry{level, std::string(subsystem), std::string(category),
                                 std::string(message.substr(0, maxMessageSize))};
@@ -99,7 +99,7 @@ void log(LogLevel level, std::string_view subsystem, std::string_view category, 
         }
         if (logTransport::sendToJournal("/run/systemd/journal/socket", entry)) return;
         if (logTransport::sendToSyslog("/dev/log", entry)) return;
-        if (level >= LogLevel::notice && !isPrinted) writeToStandardError(entry);
+        if (level >= LogLevel::notice && !callerPrints) writeToStandardError(entry);
     } catch (...) {
         // Out of memory, or a receiver that throws: logging must not make the caller fail.
     }

@@ -10,10 +10,10 @@ enum class LogLevel { debug, info, notice, warning, error, fault };
 
 /// Writes an entry to the system's log, which is the journal or syslog. If there is neither, writes notices
 /// and worse to standard error. `subsystem` names the program or library, as in "com.example.app", and
-/// `category` a part of it. Set `isPrinted` if the caller writes the entry to standard error itself. Never
+/// `category` a part of it. Set `callerPrints` if the caller writes the entry to standard error itself. Never
 /// throws. Thread-safe.
 void log(LogLevel level, std::string_view subsystem, std::string_view category, std::string_view message,
-         bool isPrinted = false);
+         bool callerPrints = false);
 
 /// For tests: passes log entries to a function instead, one at a time, as long as the object exists. If there
 /// are several such objects, only the latest gets the entries.

@@ -35,7 +35,7 @@ int write(int descriptor, std::string_view text) {
 
 std::optional<std::string> InputLines::next() {
     std::string line;
-    // Moves bytes from read_ to the line. Keeps the line at `maxLength_` + 1 bytes and drops the rest.
+    // Moves bytes from read_ to the line. Drops what is too long, except for one byte that tells the caller.
     const auto moveToLine = [&](std::size_t count) {
         line.append(read_, 0, std::min(count, maxLength_ + 1 - line.size()));
         read_.erase(0, count);

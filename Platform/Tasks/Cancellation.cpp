@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -13,8 +14,8 @@
 namespace platform {
 
 struct CancellationHandler::Entry {
-    std::function<void()> call;
-    std::thread::id runningOn; ///< no thread while it isn't running
+    std::function<void()> onCancel;
+    std::optional<std::thread::id> runningOn; ///< the thread that is calling `onCancel`, if any
 };
 
 struct Cancellation::State {
@@ -37,10 +38,10 @@ struct Cancellation::State {
             handlers.pop_back();
             entry->runningOn = std::this_thread::get_id();
             lock.unlock();
-            entry->call();
+            entry->onCancel();
             lock.lock();
-            entry->runningOn = {};
-            callEnded.notify_all();
+            entry->runningOn.reset();
+            handlerEnded.notify_all();
         }
         lock.unlock();
         for (auto& child : liveChildren) child->set();
@@ -50,12 +51,11 @@ struct Cancellation::State {
 
     const std::shared_ptr<State> parent;
     std::atomic<bool> cancelled{false};
-    /// Protects the fields below. Never held while a handler runs, nor together with the mutex of another
-    /// flag.
+    /// Protects the fields below. Never held while a handler runs, nor together with another State's mutex.
     std::mutex mutex;
     std::map<State*, std::weak_ptr<State>> children;
     std::vector<std::shared_ptr<CancellationHandler::Entry>> handlers;
-    std::condition_variable callEnded;
+    std::condition_variable handlerEnded;
 };
 
 thread_local std::shared_ptr<Cancellation::State> Cancellation::State::current;
@@ -101,9 +101,9 @@ CancellationHandler::~CancellationHandler() {
     if (!entry_) return;
     std::unique_lock lock(state_->mutex);
     std::erase(state_->handlers, entry_);
-    state_->callEnded.wait(lock, [&] {
-        return entry_->runningOn == std::thread::id() || entry_->runningOn == std::this_thread::get_id();
-    });
+    // If `onCancel` itself destroys the handler, waiting for its end would take forever.
+    state_->handlerEnded.wait(
+        lock, [&] { return !entry_->runningOn || entry_->runningOn == std::this_thread::get_id(); });
 }
 
 bool isCancelled() { return Cancellation::current().isCancelled(); }
@@ -121,6 +121,7 @@ void sleepSeconds(double seconds) {
     });
     {
         std::unique_lock lock(mutex);
+        // Much longer waits than 1e9 s would overflow the clock.
         wake.wait_for(lock, std::chrono::duration<double>(std::clamp(seconds, 0.0, 1e9)),
                       [] { return isCancelled(); });
     }

@@ -35,7 +35,7 @@ private:
     std::shared_ptr<State> state_;
 };
 
-/// Makes the given flag the current one of this thread, for as long as the scope exists.
+/// Makes `cancellation` the current flag of this thread, for as long as the scope exists.
 class CancellationScope {
 public:
     explicit CancellationScope(const Cancellation& cancellation);
@@ -46,8 +46,8 @@ private:
     std::shared_ptr<Cancellation::State> previous_;
 };
 
-/// Calls `onCancel` once when the flag is set, on the thread that sets it. If it's already set, calls it
-/// immediately. `onCancel` must not throw. The destructor waits for a call that is running on another thread,
+/// Calls `onCancel` once when `cancellation` is set, on the thread that sets it, or immediately if it's
+/// already set. `onCancel` must not throw. The destructor waits for a call that is running on another thread,
 /// so don't hold a lock that `onCancel` takes.
 class CancellationHandler {
 public:

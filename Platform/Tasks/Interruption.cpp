@@ -35,20 +35,20 @@ Cancellation startHandling() {
         if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
             sigaddset(&signals, signal);
     }
-    // Threads inherit the mask, so only the one below receives these signals.
+    // All threads inherit the mask, so only the thread that waits for these signals receives them.
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-    Cancellation startHandling;
-    std::thread([signals, startHandling] {
+    Cancellation interrupted;
+    std::thread([signals, interrupted] {
         using Clock = std::chrono::steady_clock;
         int signal = 0;
         if (sigwait(&signals, &signal) != 0) return;
         received = signal;
-        startHandling.cancel();
+        interrupted.cancel();
         const auto firstSignalAt = Clock::now();
         while (sigwait(&signals, &signal) == 0)
             if (Clock::now() - firstSignalAt > duplicateWindow) reraise(signal);
     }).detach();
-    return startHandling;
+    return interrupted;
 }
 
 void finish() {

@@ -9,12 +9,12 @@ void ManualMainLoop::post(std::function<void()> function) { after(0, std::move(f
 
 void ManualMainLoop::after(double seconds, std::function<void()> function) {
     std::lock_guard lock(mutex_);
-    queue_.emplace(std::pair(now_ + std::max(seconds, 0.0), nextId_++), std::move(function));
+    queue_.emplace(Position{now_ + std::max(seconds, 0.0), nextId_++}, std::move(function));
     posted_.notify_all();
 }
 
 /// Returns whether a function is due. Call this with the lock held.
-bool ManualMainLoop::isDue() const { return !queue_.empty() && queue_.begin()->first.first <= now_; }
+bool ManualMainLoop::isDue() const { return !queue_.empty() && queue_.begin()->first.dueAt <= now_; }
 
 /// Runs the next function that is due. Returns false if there is none.
 bool ManualMainLoop::runNext() {
@@ -52,11 +52,11 @@ void ManualMainLoop::advance(double seconds) {
     for (;;) {
         runDue();
         std::lock_guard lock(mutex_);
-        if (queue_.empty() || queue_.begin()->first.first > end) {
+        if (queue_.empty() || queue_.begin()->first.dueAt > end) {
             now_ = end;
             return;
         }
-        now_ = queue_.begin()->first.first;
+        now_ = queue_.begin()->first.dueAt;
     }
 }
 

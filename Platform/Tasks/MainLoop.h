@@ -56,8 +56,12 @@ private:
     std::condition_variable posted_;
     double now_ = 0, clockAdjustment_ = 0;
     std::uint64_t nextId_ = 0;
-    /// By the time when a function is due, and then in the order of posting.
-    std::map<std::pair<double, std::uint64_t>, std::function<void()>> queue_;
+    struct Position {
+        double dueAt;
+        std::uint64_t id; ///< keeps the order of posting
+        auto operator<=>(const Position&) const = default;
+    };
+    std::map<Position, std::function<void()>> queue_;
 };
 
 } // namespace platform

@@ -56,8 +56,8 @@ public:
         const Turn turn_;
     };
 
-    /// Call this before waiting in another way for a turn to end: throws std::logic_error if the turn belongs
-    /// to the current thread.
+    /// Throws std::logic_error if the current thread has the turn. Creating a Turn does this, too. Call it
+    /// yourself only if you wait for an operation without creating one.
     void checkNotReentrant() {
         std::lock_guard lock(mutex_);
         if (!queue_.empty() && queue_.front() == std::this_thread::get_id())

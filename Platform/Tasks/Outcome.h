@@ -12,7 +12,7 @@
 
 namespace platform {
 
-/// The result of one of several jobs: a value, or the exception that ended it.
+/// What a function has returned, or the exception that ended it.
 template<class T>
 struct Outcome {
     T value{};
@@ -43,27 +43,32 @@ template<class Work>
 auto runInParallel(std::size_t count, std::size_t batchSize, const Work& work) {
     using Result = Outcome<std::invoke_result_t<const Work&, std::size_t>>;
     std::vector<Result> results(count);
-    if (batchSize == 0) batchSize = 4 * static_cast<std::size_t>(host::cores());
-    for (std::size_t begin = 0; begin < count;) {
-        const std::size_t end = begin + std::min(batchSize, count - begin);
-        std::vector<Task<>> others;
-        others.reserve(end - begin);
-        for (; begin < end; ++begin) {
-            const auto doOne = [&results, &work, i = begin] {
+    constexpr std::size_t callsPerCore = 4; // calls often wait, and others can use the core meanwhile
+    if (batchSize == 0) batchSize = callsPerCore * static_cast<std::size_t>(host::cores());
+    std::size_t next = 0;
+    while (next < count) {
+        const std::size_t end = next + std::min(batchSize, count - next);
+        std::vector<Task<>> tasks;
+        tasks.reserve(end - next);
+        for (; next < end; ++next) {
+            const auto doOne = [&results, &work, i = next] {
                 results[i] = Result::of([&] { return work(i); });
             };
+            // The caller's thread takes the last call of the batch, and those for which the system refuses a
+            // thread.
+            const bool isLastOfBatch = next + 1 == end;
+            bool isStarted = false;
             try {
-                if (begin + 1 < end) {
-                    others.emplace_back(doOne);
-                    continue;
+                if (!isLastOfBatch) {
+                    tasks.emplace_back(doOne);
+                    isStarted = true;
                 }
             } catch (const std::exception&) {
                 // The system has refused the thread.
             }
-            // The last call of a batch always runs on the caller's thread.
-            doOne();
+            if (!isStarted) doOne();
         }
-        for (const Task<>& task : others) task.wait();
+        for (const Task<>& task : tasks) task.wait();
     }
     return results;
 }

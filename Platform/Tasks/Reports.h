@@ -56,7 +56,7 @@ private:
 ///
 /// `report` never waits for the listener. A slow listener misses some reports, but never the last. If the
 /// listener throws, cancels the work and rethrows the exception. Without a listener, runs the work on the
-/// caller's thread, and `report` is an empty function.
+/// caller's thread, with an empty std::function as `report`, which it must not call.
 template<class Report, class Work>
 auto withReports(const std::function<void(const Report&)>& listener, const Work& work) {
     using Reporter = std::function<void(const Report&)>;
@@ -66,9 +66,9 @@ auto withReports(const std::function<void(const Report&)>& listener, const Work&
     detail::Outbox<Report> outbox;
     const Task<Result> task([&]() -> Result {
         struct EndGuard {
-            detail::Outbox<Report>& of;
-            ~EndGuard() { of.end(); }
-        } end{outbox};
+            detail::Outbox<Report>& reports;
+            ~EndGuard() { reports.end(); }
+        } guard{outbox};
         return work([&](const Report& report) { outbox.add(report); });
     });
     try {

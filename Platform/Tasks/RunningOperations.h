@@ -19,8 +19,8 @@ public:
 
     private:
         const Cancellation cancellation_;
-        /// The flag above is set by cancelAll(). This handler also sets it when the thread's own task is
-        /// cancelled.
+        /// Also sets `cancellation_` when the thread's own task is cancelled. Otherwise, only cancelAll()
+        /// sets it.
         const CancellationHandler cancelWithTask_{[this] { cancellation_.cancel(); }};
         const CancellationScope scope_{cancellation_};
     };

@@ -30,7 +30,7 @@ void detail::startThread(std::function<void()> body) {
     try {
         std::thread([&threads, body = std::move(body)]() mutable {
             body();
-            body = nullptr;
+            body = nullptr; // destroy what it owns before the thread counts as ended
             std::unique_lock lock(threads.mutex);
             --threads.count;
             try {

@@ -77,6 +77,7 @@ public:
     /// Returns false on a timeout.
     bool waitFor(double seconds) const {
         std::unique_lock lock(state_->mutex);
+        // Much longer waits than 1e9 s would overflow the clock.
         return state_->changed.wait_for(lock, std::chrono::duration<double>(std::min(seconds, 1e9)),
                                         [&] { return state_->finished; });
     }

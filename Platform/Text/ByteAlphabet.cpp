@@ -8,11 +8,12 @@ namespace platform::text {
 
 namespace {
 
+/// Gives each byte a visible character. Bytes that are printable in Latin-1 stand for themselves, and the
+/// others for characters from U+0100 on.
 struct Alphabet {
-    /// The character of each byte.
-    std::array<std::string, 256> texts;
-    /// The byte of each character up to U+0143, the last one of the alphabet.
-    std::array<std::optional<unsigned char>, 0x144> bytes;
+    std::array<std::string, 256> characterOfByte;
+    /// Ends with U+0143, the last character of the alphabet.
+    std::array<std::optional<unsigned char>, 0x144> byteOfCharacter;
 
     Alphabet() {
         char32_t next = 0x100;
@@ -20,8 +21,8 @@ struct Alphabet {
             // Excludes control characters, spaces and the invisible soft hyphen, 173.
             const bool printable = (byte >= 33 && byte <= 126) || (byte >= 161 && byte != 173);
             const char32_t character = printable ? byte : next++;
-            utf8::append(texts[byte], character);
-            bytes[character] = static_cast<unsigned char>(byte);
+            utf8::append(characterOfByte[byte], character);
+            byteOfCharacter[character] = static_cast<unsigned char>(byte);
         }
     }
 };
@@ -33,10 +34,10 @@ const Alphabet& alphabet() {
 
 } // namespace
 
-std::string_view byteEncoder(unsigned char byte) { return alphabet().texts[byte]; }
+std::string_view byteEncoder(unsigned char byte) { return alphabet().characterOfByte[byte]; }
 
 std::optional<unsigned char> byteDecoder(char32_t character) {
-    const auto& bytes = alphabet().bytes;
+    const auto& bytes = alphabet().byteOfCharacter;
     return character < bytes.size() ? bytes[character] : std::nullopt;
 }
 

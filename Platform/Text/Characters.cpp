@@ -27,30 +27,31 @@ bool isCrLf(std::string_view text, std::size_t at) {
 /// iterator does the same, but takes longer to set up than most texts take to read.
 class ClusterRules {
 public:
-    explicit ClusterRules(char32_t first) { append(first, breakOf(first)); }
+    explicit ClusterRules(char32_t first) { append(first, classOf(first)); }
 
     /// Adds `next` if it belongs to the cluster. Returns whether it does.
     bool tryAppend(char32_t next) {
         // Below U+0300, only CR LF is a character of several code points.
         if (last_ < 0x300 && next < 0x300 && next != '\n') return false;
-        const auto nextBreak = breakOf(next);
-        if (!accepts(next, nextBreak)) return false;
-        append(next, nextBreak);
+        const auto nextClass = classOf(next);
+        if (!accepts(next, nextClass)) return false;
+        append(next, nextClass);
         return true;
     }
 
 private:
-    static int breakOf(char32_t codePoint) {
+    /// Returns the class in which the rules put the code point, such as U_GCB_CONTROL.
+    static int classOf(char32_t codePoint) {
         return u_getIntPropertyValue(static_cast<UChar32>(codePoint), UCHAR_GRAPHEME_CLUSTER_BREAK);
     }
     static bool isPictograph(char32_t codePoint) {
         return u_hasBinaryProperty(static_cast<UChar32>(codePoint), UCHAR_EXTENDED_PICTOGRAPHIC);
     }
 
-    bool accepts(char32_t next, int nextBreak) const {
-        if (lastBreak_ == U_GCB_CR) return nextBreak == U_GCB_LF;
-        if (lastBreak_ == U_GCB_CONTROL || lastBreak_ == U_GCB_LF) return false;
-        switch (nextBreak) {
+    bool accepts(char32_t next, int nextClass) const {
+        if (lastClass_ == U_GCB_CR) return nextClass == U_GCB_LF;
+        if (lastClass_ == U_GCB_CONTROL || lastClass_ == U_GCB_LF) return false;
+        switch (nextClass) {
         case U_GCB_CONTROL:
         case U_GCB_CR:
         case U_GCB_LF:
@@ -63,42 +64,46 @@ private:
         case U_GCB_L:
         case U_GCB_LV:
         case U_GCB_LVT:
-            if (lastBreak_ == U_GCB_L) return true;
+            if (lastClass_ == U_GCB_L) return true;
             break;
         case U_GCB_V:
-            if (lastBreak_ == U_GCB_L || lastBreak_ == U_GCB_LV || lastBreak_ == U_GCB_V) return true;
+            if (lastClass_ == U_GCB_L || lastClass_ == U_GCB_LV || lastClass_ == U_GCB_V) return true;
             break;
         case U_GCB_T:
-            if (lastBreak_ == U_GCB_LV || lastBreak_ == U_GCB_V || lastBreak_ == U_GCB_LVT ||
-                lastBreak_ == U_GCB_T)
+            if (lastClass_ == U_GCB_LV || lastClass_ == U_GCB_V || lastClass_ == U_GCB_LVT ||
+                lastClass_ == U_GCB_T)
                 return true;
             break;
         case U_GCB_REGIONAL_INDICATOR:
-            if (hasHalfFlag_) return true;
+            if (endsWithHalfFlag_) return true;
             break;
         default:
             break;
         }
-        return lastBreak_ == U_GCB_PREPEND || (emoji_ == Emoji::awaitsNext && isPictograph(next));
+        return lastClass_ == U_GCB_PREPEND || (emoji_ == Emoji::pictographAndJoiner && isPictograph(next));
     }
 
-    void append(char32_t next, int nextBreak) {
-        hasHalfFlag_ = nextBreak == U_GCB_REGIONAL_INDICATOR && !hasHalfFlag_;
-        if (emoji_ == Emoji::open && nextBreak == U_GCB_ZWJ)
-            emoji_ = Emoji::awaitsNext;
-        else if (emoji_ != Emoji::open || nextBreak != U_GCB_EXTEND)
-            emoji_ = isPictograph(next) ? Emoji::open : Emoji::none;
+    void append(char32_t next, int nextClass) {
+        endsWithHalfFlag_ = nextClass == U_GCB_REGIONAL_INDICATOR && !endsWithHalfFlag_;
+        const bool followsPictograph = emoji_ == Emoji::pictograph;
+        if (followsPictograph && nextClass == U_GCB_EXTEND) {
+            // The mark belongs to the pictograph, so `emoji_` stays.
+        } else if (followsPictograph && nextClass == U_GCB_ZWJ) {
+            emoji_ = Emoji::pictographAndJoiner;
+        } else {
+            emoji_ = isPictograph(next) ? Emoji::pictograph : Emoji::none;
+        }
         last_ = next;
-        lastBreak_ = nextBreak;
+        lastClass_ = nextClass;
     }
 
-    /// A joiner can connect several pictographs to one emoji, such as a family. `open` means that the cluster
-    /// ends with a pictograph and any marks that extend it, and `awaitsNext` that a joiner has followed.
-    enum class Emoji { none, open, awaitsNext };
+    /// What the cluster ends with, not counting marks that extend a pictograph. A joiner can connect several
+    /// pictographs to one emoji, such as a family.
+    enum class Emoji { none, pictograph, pictographAndJoiner };
     char32_t last_ = 0;
-    int lastBreak_ = U_GCB_OTHER;
+    int lastClass_ = U_GCB_OTHER;
     /// Whether the cluster ends with the first half of a flag. A flag is written as two special letters.
-    bool hasHalfFlag_ = false;
+    bool endsWithHalfFlag_ = false;
     Emoji emoji_ = Emoji::none;
 };
 
@@ -110,8 +115,11 @@ std::size_t characterEnd(std::string_view text, std::size_t begin) {
 
     std::size_t end = begin;
     ClusterRules cluster(utf8::next(text, end));
-    for (std::size_t after = end; after < text.size(); end = after)
-        if (!cluster.tryAppend(utf8::next(text, after))) break;
+    while (end < text.size()) {
+        std::size_t nextEnd = end;
+        if (!cluster.tryAppend(utf8::next(text, nextEnd))) break;
+        end = nextEnd;
+    }
     return end;
 }
 
@@ -122,18 +130,18 @@ std::size_t prefixEnd(std::string_view text, std::size_t count) {
 }
 
 std::size_t suffixBegin(std::string_view text, std::size_t count) {
-    // There is always a break between two ASCII bytes, except CR LF. Go back over `count` such breaks and
-    // count forward from there.
+    // Two neighbouring ASCII bytes always belong to different characters, except CR LF. Goes back over
+    // `count` boundaries between such bytes, and then counts the characters from there.
     std::size_t begin = text.size();
-    for (std::size_t breaks = 0; begin > 0 && breaks < count;) {
+    for (std::size_t boundaries = 0; begin > 0 && boundaries < count;) {
         --begin;
         if (begin > 0 && static_cast<unsigned char>(text[begin - 1]) < 0x80 &&
             static_cast<unsigned char>(text[begin]) < 0x80 && !isCrLf(text, begin - 1))
-            ++breaks;
+            ++boundaries;
     }
     const std::string_view tail = text.substr(begin);
-    const std::size_t there = characterCount(tail);
-    return begin + (there > count ? prefixEnd(tail, there - count) : 0);
+    const std::size_t tailCount = characterCount(tail);
+    return begin + (tailCount > count ? prefixEnd(tail, tailCount - count) : 0);
 }
 
 const icu::Normalizer2& composer() {
@@ -150,9 +158,10 @@ const icu::Normalizer2& composer() {
 /// there is one.
 bool isComposed(std::string_view text) {
     if (isAscii(text)) return true;
+    // ICU would also notice marks in the wrong order, but only by sorting them, which takes hours for
+    // millions of marks.
     std::string storage;
-    const std::string_view ordered = unicode::withMarksInOrder(text, storage);
-    if (ordered.data() != text.data() && ordered != text) return false;
+    if (unicode::withMarksInOrder(text, storage) != text) return false;
     UErrorCode status = U_ZERO_ERROR;
     return utf8::isValid(text) && composer().isNormalizedUTF8(unicode::piece(text), status) &&
            U_SUCCESS(status);
@@ -199,8 +208,8 @@ std::string_view droppingLast(std::string_view text, std::size_t count) {
 bool equal(std::string_view a, std::string_view b) {
     if (a == b) return true;
     if (isAscii(a) && isAscii(b)) return false;
-    std::string composedA, composedB;
-    return composed(a, composedA) == composed(b, composedB);
+    std::string storageA, storageB;
+    return composed(a, storageA) == composed(b, storageB);
 }
 
 std::size_t hash(std::string_view text) {
@@ -220,8 +229,9 @@ std::vector<std::string_view> occurrences(std::string_view text, std::string_vie
     UErrorCode status = U_ZERO_ERROR;
     if (!isComposed(text)) {
         icu::StringByteSink<std::string> sink(&composedText);
-        // Sorts the marks after each letter; see withMarksInOrder(). This moves marks, so it's left out if
-        // the match may begin with one.
+        // ICU might take hours to sort the marks after a letter, so withMarksInOrder() does that first. But
+        // it moves marks, so the offset of a match that begins with one would be wrong. Such a search is
+        // rare, and leaves the sorting to ICU.
         std::string ordered; // has the same length, and letters keep their offsets
         const bool beginsWithLetter = !codepoints::isMark(utf8::first(what));
         composer().normalizeUTF8(

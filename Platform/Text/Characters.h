@@ -21,9 +21,9 @@ std::string_view droppingLast(std::string_view text, std::size_t count);
 bool equal(std::string_view a, std::string_view b);
 std::size_t hash(std::string_view text);
 /// Finds all occurrences of `what`, from left to right and without overlaps. Compares like equal(). Doesn't
-/// find a letter that is followed by a combining accent. Returns nothing for an empty `what`.
+/// find "e" in "é", however that is written. Returns nothing for an empty `what`.
 std::vector<std::string_view> occurrences(std::string_view text, std::string_view what);
-/// Replaces everything that occurrences() finds. To compare bytes, use `replacing` in WhiteSpace.h.
+/// Replaces everything that occurrences() finds. The simpler text::replacing() compares bytes.
 std::string replacingEquivalent(std::string_view text, std::string_view what, std::string_view with);
 
 /// Splits the text into sentences, each with the white space that follows it.

@@ -7,6 +7,7 @@
 
 namespace platform::codepoints {
 
+// The categories have the same values as in ICU. These samples would reveal a missing or misplaced one.
 static_assert(static_cast<int>(Category::unassigned) == U_UNASSIGNED &&
               static_cast<int>(Category::nonspacingMark) == U_NON_SPACING_MARK &&
               static_cast<int>(Category::spacingMark) == U_COMBINING_SPACING_MARK &&

@@ -19,11 +19,14 @@ namespace platform::text {
 
 namespace {
 
-/// Applies one of ICU's mappings. Repairs invalid UTF-8 first, as not all of them do.
+/// Applies one of ICU's mappings. Repairs invalid UTF-8 first, which some of the mappings don't do.
 template<class Map>
 std::string mapped(std::string_view text, Map map) {
     std::string repaired;
-    if (!utf8::isValid(text)) text = repaired = utf8::repaired(text);
+    if (!utf8::isValid(text)) {
+        repaired = utf8::repaired(text);
+        text = repaired;
+    }
     std::string result;
     result.reserve(text.size());
     icu::StringByteSink<std::string> sink(&result);
@@ -33,14 +36,14 @@ std::string mapped(std::string_view text, Map map) {
     return result;
 }
 
-using Form = const icu::Normalizer2* (*)(UErrorCode&);
+using GetNormalizer = const icu::Normalizer2* (*)(UErrorCode&);
 
-std::string normalized(std::string_view text, Form form) {
+std::string normalized(std::string_view text, GetNormalizer getNormalizer) {
     if (isAscii(text)) return std::string(text);
-    std::string ordered;
-    return mapped(unicode::withMarksInOrder(text, ordered),
-                  [form](icu::StringPiece source, icu::ByteSink& sink, UErrorCode& status) {
-                      if (const icu::Normalizer2* normalizer = form(status))
+    std::string storage; // for the text that withMarksInOrder() returns
+    return mapped(unicode::withMarksInOrder(text, storage),
+                  [getNormalizer](icu::StringPiece source, icu::ByteSink& sink, UErrorCode& status) {
+                      if (const icu::Normalizer2* normalizer = getNormalizer(status))
                           normalizer->normalizeUTF8(0, source, sink, nullptr, status);
                   });
 }
@@ -106,35 +109,37 @@ const std::array<std::string, latinEnd>& foldedLatin() {
 } // namespace
 
 std::string_view unicode::withMarksInOrder(std::string_view text, std::string& storage) {
-    constexpr std::size_t maxUnsortedBytes = 512; // the longest row of marks that ICU may sort itself
+    constexpr std::size_t maxUnsortedBytes = 512; // ICU sorts shorter rows of marks fast enough
     if (text.size() <= maxUnsortedBytes) return text;
     struct Mark {
         std::uint8_t combiningClass; ///< determines the canonical order
         std::string_view bytes;
     };
-    std::vector<Mark> marks; // the marks since the last letter
-    std::size_t begin = 0;   // where `marks` begin
-    for (std::size_t at = 0, next = 0; at <= text.size(); at = next) {
-        const char32_t codePoint = at < text.size() ? utf8::next(text, next) : 0;
+    std::vector<Mark> row; // the marks since the last letter
+    std::size_t rowBegin = 0;
+    const auto endRow = [&](std::size_t rowEnd) {
+        if (!row.empty() && rowEnd - rowBegin > maxUnsortedBytes) {
+            std::ranges::stable_sort(row, {}, &Mark::combiningClass);
+            if (storage.empty()) storage = text;
+            auto target = storage.begin() + static_cast<std::ptrdiff_t>(rowBegin);
+            for (const Mark& mark : row) target = std::ranges::copy(mark.bytes, target).out;
+        }
+        row.clear();
+    };
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t begin = at;
+        const char32_t codePoint = utf8::next(text, at);
         // 0 for everything that isn't a mark. There are no marks below U+0300.
         const std::uint8_t combiningClass =
             codePoint < 0x300 ? 0 : u_getCombiningClass(static_cast<UChar32>(codePoint));
-        if (combiningClass != 0) {
-            if (marks.empty()) begin = at;
-            marks.push_back({combiningClass, text.substr(at, next - at)});
+        if (combiningClass == 0) {
+            endRow(begin);
             continue;
         }
-        if (at - begin > maxUnsortedBytes && !marks.empty()) {
-            std::ranges::stable_sort(marks, {}, &Mark::combiningClass);
-            if (storage.empty()) storage = text;
-            for (std::size_t to = begin; const Mark& mark : marks) {
-                std::ranges::copy(mark.bytes, storage.begin() + static_cast<std::ptrdiff_t>(to));
-                to += mark.bytes.size();
-            }
-        }
-        marks.clear();
-        if (at == text.size()) break;
+        if (row.empty()) rowBegin = begin;
+        row.push_back({combiningClass, text.substr(begin, at - begin)});
     }
+    endRow(text.size());
     return storage.empty() ? text : storage;
 }
 
@@ -162,15 +167,20 @@ std::string foldedForSearch(std::string_view text) {
     const auto& latin = foldedLatin();
     std::string result;
     result.reserve(text.size());
+    // Folds a run of non-Latin letters as a whole, as Hangul syllables have to be composed.
+    std::size_t runBegin = 0;
+    const auto addRun = [&](std::size_t end) {
+        if (end > runBegin) result += folded(text.substr(runBegin, end - runBegin));
+    };
     for (std::size_t at = 0; at < text.size();) {
-        // Folds a run of non-Latin letters as a whole, as Hangul syllables have to be composed.
         const std::size_t begin = at;
-        std::size_t end = at;
-        char32_t codePoint = 0;
-        while (at < text.size() && (codePoint = utf8::next(text, at)) >= latinEnd) end = at;
-        if (end > begin) result += folded(text.substr(begin, end - begin));
-        if (codePoint < latinEnd) result += latin[codePoint];
+        const char32_t codePoint = utf8::next(text, at);
+        if (codePoint >= latinEnd) continue;
+        addRun(begin);
+        result += latin[codePoint];
+        runBegin = at;
     }
+    addRun(text.size());
     return result;
 }
 

@@ -31,9 +31,9 @@ icu::Locale locale(std::string_view tag) { return icu::Locale::createCanonical(s
 
 const icu::Collator& collator(std::string_view language, bool numeric) {
     static std::mutex mutex;
-    static std::map<std::pair<std::string, bool>, std::unique_ptr<const icu::Collator>> known;
+    static std::map<std::pair<std::string, bool>, std::unique_ptr<const icu::Collator>> collators;
     std::lock_guard lock(mutex);
-    auto& entry = known[{std::string(language), numeric}];
+    auto& entry = collators[{std::string(language), numeric}];
     if (!entry) {
         UErrorCode status = U_ZERO_ERROR;
         std::unique_ptr<icu::Collator> made(icu::Collator::createInstance(locale(language), status));
@@ -76,20 +76,21 @@ void setPreferredForTesting(std::optional<std::vector<std::string>> tags) {
     testTags = std::move(tags);
 }
 
-std::string name(std::string_view code, std::string_view in) {
+std::string name(std::string_view code, std::string_view displayLanguage) {
     if (code.empty()) return "";
     icu::UnicodeString display;
-    locale(code).getDisplayLanguage(locale(in), display);
+    locale(code).getDisplayLanguage(locale(displayLanguage), display);
     std::string result;
     display.toUTF8String(result);
     return result;
 }
 
-std::string dateAndTime(Date date, std::string_view in) {
+std::string dateAndTime(Date date, std::string_view language) {
     const std::unique_ptr<icu::DateFormat> format(icu::DateFormat::createDateTimeInstance(
-        icu::DateFormat::kMedium, icu::DateFormat::kShort, locale(in)));
+        icu::DateFormat::kMedium, icu::DateFormat::kShort, locale(language)));
     if (!format) throw std::bad_alloc();
-    // ICU would keep the first time zone it found, so the local time is calculated here.
+    // ICU would keep the first time zone it found, so the local time is calculated here and passed off as
+    // UTC.
     format->setTimeZone(*icu::TimeZone::getGMT());
     icu::UnicodeString text;
     format->format(calendar::fromUtc(calendar::local(date)).secondsSince1970 * 1000, text);

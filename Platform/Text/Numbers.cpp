@@ -12,12 +12,13 @@ namespace platform::numbers {
 
 namespace {
 
+/// Writes the value with as few digits as identify it, and from `minWithExponent` on with an exponent.
 template<class Float>
-std::string shortestOf(Float value, Float exponentFrom, bool keepsPointZero) {
+std::string shortestText(Float value, Float minWithExponent, bool keepsPointZero) {
     if (std::isnan(value)) return "nan";
     if (std::isinf(value)) return value < 0 ? "-inf" : "inf";
     const Float size = std::abs(value);
-    const bool plain = size == 0 || (size >= Float(1e-4) && size < exponentFrom);
+    const bool plain = size == 0 || (size >= Float(1e-4) && size < minWithExponent);
     char buffer[64];
     auto end = std::to_chars(buffer, std::end(buffer), value,
                              plain ? std::chars_format::fixed : std::chars_format::scientific)
@@ -27,7 +28,8 @@ std::string shortestOf(Float value, Float exponentFrom, bool keepsPointZero) {
     return text;
 }
 
-/// Removes an allowed "+", after which there must not be another sign.
+/// Removes a leading "+". Returns nullopt if it isn't allowed, or if a "-" follows, which the parser would
+/// accept.
 std::optional<std::string_view> withoutPlus(std::string_view text, bool allowPlus) {
     if (!text.starts_with('+')) return text;
     if (!allowPlus || text.substr(1).starts_with('-')) return std::nullopt;
@@ -36,18 +38,22 @@ std::optional<std::string_view> withoutPlus(std::string_view text, bool allowPlu
 
 } // namespace
 
-std::string toText(double value, bool keepsPointZero) { return shortestOf(value, 1e15, keepsPointZero); }
+std::string toText(double value, bool keepsPointZero) {
+    // The highest power of ten below 2^53. Up to there, a double can hold every whole number.
+    return shortestText(value, 1e15, keepsPointZero);
+}
 std::string toText(float value, bool keepsPointZero) {
-    // This is the first float above 2^24.
-    return shortestOf(value, 0x1.000002p24f, keepsPointZero);
+    // Up to 2^24, a float can hold every whole number.
+    constexpr float firstAbove2To24 = 0x1.000002p24f;
+    return shortestText(value, firstAbove2To24, keepsPointZero);
 }
 
 std::string fixed(double value, int decimals) {
     if (!std::isfinite(value)) return toText(value);
     decimals = std::max(decimals, 0);
-    // The largest double has 309 digits before the point.
-    std::string text(std::numeric_limits<double>::max_exponent10 + 4 + static_cast<std::size_t>(decimals),
-                     '\0');
+    constexpr std::size_t maxWholeDigits = std::numeric_limits<double>::max_exponent10 + 1;
+    const std::size_t maxLength = 1 + maxWholeDigits + 1 + static_cast<std::size_t>(decimals); // "-…123.45"
+    std::string text(maxLength, '\0');
     auto end =
         std::to_chars(text.data(), text.data() + text.size(), value, std::chars_format::fixed, decimals).ptr;
     text.resize(static_cast<std::size_t>(end - text.data()));

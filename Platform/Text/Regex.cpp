@@ -18,7 +18,7 @@ namespace {
 class SearchedText {
 public:
     explicit SearchedText(std::string_view text) : size_(text.size()) {
-        text::unicode::length(text);
+        text::unicode::length(text); // throws if the text is too long for ICU
         units_.reserve(text.size());
         if (text::isAscii(text)) {
             units_.assign(text.begin(), text.end());
@@ -50,6 +50,7 @@ public:
     }
     std::int32_t unitAt(std::size_t byte) const {
         if (byteOffsets_.empty()) return static_cast<std::int32_t>(std::min(byte, size_));
+        // The last offset is that of the end, which the search returns if no unit begins at or after `byte`.
         auto unit = std::lower_bound(byteOffsets_.begin(), byteOffsets_.end() - 1, byte);
         return static_cast<std::int32_t>(unit - byteOffsets_.begin());
     }
@@ -62,9 +63,9 @@ private:
 };
 
 /// Limits the time of a search, as some patterns would take more than a lifetime for thirty letters. ICU
-/// counts in steps of about a millisecond. A search gets 3000 steps, and one more for every 250 letters of
-/// the text, because all matches share the limit. Ordinary patterns need fewer than four steps per thousand
-/// letters.
+/// counts in steps of about a millisecond. The limit covers the search for all matches, so it grows with the
+/// text: 3000 steps, and one more for every 250 letters. Ordinary patterns need fewer than four steps per
+/// thousand letters.
 constexpr std::int32_t maxSearchSteps = 3'000, lettersPerStep = 250;
 
 void check(UErrorCode status) {
@@ -162,10 +163,12 @@ std::string Regex::replacing(std::string_view text, std::string_view replacement
                 result += replacement[at++];
             } else if (byte == '$' && isDigit(at)) {
                 auto group = static_cast<std::size_t>(replacement[at++] - '0');
+                // Another digit belongs to the number only if there are that many groups.
                 while (isDigit(at)) {
-                    const std::size_t longer = group * 10 + static_cast<std::size_t>(replacement[at] - '0');
-                    if (longer > match.groups.size()) break;
-                    group = longer;
+                    const std::size_t longerNumber =
+                        group * 10 + static_cast<std::size_t>(replacement[at] - '0');
+                    if (longerNumber > match.groups.size()) break;
+                    group = longerNumber;
                     ++at;
                 }
                 if (group == 0)

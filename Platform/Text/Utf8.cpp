@@ -21,7 +21,7 @@ bool isValid(std::string_view text) {
 std::string repaired(std::string_view text) {
     if (isValid(text)) return std::string(text);
     std::string result;
-    result.reserve(text.size() + 8);
+    result.reserve(text.size() + 8); // U+FFFD is longer than the few bytes that it usually replaces
     for (std::size_t at = 0; at < text.size();) append(result, next(text, at));
     return result;
 }

@@ -18,7 +18,8 @@ template<class Pieces>
 std::string joinedPieces(const Pieces& pieces, std::string_view separator) {
     std::string result;
     for (const auto& piece : pieces) {
-        if (&piece != pieces.data()) result += separator;
+        const bool isFirst = &piece == pieces.data();
+        if (!isFirst) result += separator;
         result += piece;
     }
     return result;
@@ -46,19 +47,23 @@ std::string_view trimmed(std::string_view text, Space set) {
 }
 
 std::string_view trimmedStart(std::string_view text, Space set) {
-    std::size_t begin = 0;
-    for (std::size_t at = 0; at < text.size(); begin = at)
-        if (!isSpace(utf8::next(text, at), set)) break;
-    return text.substr(begin);
+    while (!text.empty()) {
+        std::size_t firstLength = 0;
+        if (!isSpace(utf8::next(text, firstLength), set)) break;
+        text.remove_prefix(firstLength);
+    }
+    return text;
 }
 
 std::string_view trimmedEnd(std::string_view text, Space set) {
     while (!text.empty()) {
-        // No white space is longer than three bytes.
+        // Go back to the start of the last code point. No white space is longer than three bytes.
         std::size_t last = text.size() - 1;
         while (last > 0 && text.size() - last < 3 && U8_IS_TRAIL(text[last])) --last;
         std::size_t end = last;
-        if (!isSpace(utf8::next(text, end), set) || end != text.size()) break;
+        const bool endsWithSpace = isSpace(utf8::next(text, end), set);
+        const bool hasInvalidRest = end != text.size(); // bytes that don't belong to any code point
+        if (!endsWithSpace || hasInvalidRest) break;
         text = text.substr(0, last);
     }
     return text;

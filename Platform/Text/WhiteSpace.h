@@ -10,7 +10,7 @@ namespace platform::text {
 enum class Space {
     blanks,          ///< space separators (Zs) and the tab; no line breaks
     blanksAndBreaks, ///< blanks, and U+000A to U+000D, U+0085, U+2028, U+2029
-    unicode,         ///< code points with the property White_Space
+    unicode,         ///< Unicode's property White_Space; at present the same characters as blanksAndBreaks
     ascii,           ///< space, tab, LF, VT, FF, CR
 };
 

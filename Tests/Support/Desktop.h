@@ -22,24 +22,26 @@ public:
     std::optional<platform::DesktopError> failure;
 
     std::optional<std::string> read(const Name& name) override {
-        std::lock_guard lock(begin());
+        throwFailure();
+        std::lock_guard lock(mutex_);
         const auto found = secrets_.find(key(name));
         return found == secrets_.end() ? std::nullopt : std::optional(found->second);
     }
     bool has(const Name& name) override { return read(name).has_value(); }
     void store(const Name& name, std::string_view secret) override {
-        std::lock_guard lock(begin());
+        throwFailure();
+        std::lock_guard lock(mutex_);
         secrets_[key(name)] = secret;
     }
     void remove(const Name& name) override {
-        std::lock_guard lock(begin());
+        throwFailure();
+        std::lock_guard lock(mutex_);
         secrets_.erase(key(name));
     }
 
 private:
-    std::mutex& begin() {
+    void throwFailure() const {
         if (failure) throw *failure;
-        return mutex_;
     }
     static std::pair<std::string, std::string> key(const Name& name) { return {name.service, name.account}; }
 

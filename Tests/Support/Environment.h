@@ -32,13 +32,14 @@ public:
 class ScopedLanguage {
 public:
     explicit ScopedLanguage(const std::string& languages)
-        : list_("LANGUAGE", languages.find(':') == languages.npos ? std::nullopt : std::optional(languages)),
-          all_("LC_ALL", std::nullopt),
-          messages_("LC_MESSAGES", std::nullopt),
-          base_("LANG", languages.substr(0, languages.find(':'))) {}
+        : language_("LANGUAGE",
+                    languages.find(':') == languages.npos ? std::nullopt : std::optional(languages)),
+          lcAll_("LC_ALL", std::nullopt),
+          lcMessages_("LC_MESSAGES", std::nullopt),
+          lang_("LANG", languages.substr(0, languages.find(':'))) {}
 
 private:
-    ScopedEnvironment list_, all_, messages_, base_;
+    ScopedEnvironment language_, lcAll_, lcMessages_, lang_;
 };
 
 } // namespace test

@@ -78,12 +78,12 @@ struct Connection {
 
         HttpServer::Request request;
         std::size_t lineStart = received.find("\r\n") + 2;
-        const std::string first = received.substr(0, lineStart - 2);
-        const auto methodEnd = first.find(' ');
-        const auto targetEnd = first.find(' ', methodEnd + 1);
+        const std::string requestLine = received.substr(0, lineStart - 2); // "GET /a?b=c HTTP/1.1"
+        const auto methodEnd = requestLine.find(' ');
+        const auto targetEnd = requestLine.find(' ', methodEnd + 1);
         if (methodEnd == std::string::npos || targetEnd == std::string::npos) return std::nullopt;
-        request.method = first.substr(0, methodEnd);
-        request.target = first.substr(methodEnd + 1, targetEnd - methodEnd - 1);
+        request.method = requestLine.substr(0, methodEnd);
+        request.target = requestLine.substr(methodEnd + 1, targetEnd - methodEnd - 1);
         request.path = request.target.substr(0, request.target.find('?'));
         while (lineStart < headEnd + 2) {
             const auto lineEnd = received.find("\r\n", lineStart);
@@ -101,8 +101,9 @@ struct Connection {
         return request;
     }
 
-    /// Returns false if the connection can't serve another request.
-    bool play(HttpServer::Answer answer, const HttpServer::Request& request) {
+    /// Sends the answer, with all the faults that it asks for. Returns false if the connection can't serve
+    /// another request.
+    bool sendAnswer(HttpServer::Answer answer, const HttpServer::Request& request) {
         if (answer.sendsNothing) {
             if (answer.stallAfter) waitUntilClientLeaves();
             return false;
@@ -223,7 +224,7 @@ struct HttpServer::State {
             }
             Answer answer = decide ? decide(*request) : Answer{.status = 404};
             if (intercept) intercept(*request, answer);
-            if (!connection.play(std::move(answer), *request)) break;
+            if (!connection.sendAnswer(std::move(answer), *request)) break;
         }
         // The descriptor stays open until the destructor, which may be shutting it down right now.
         ::shutdown(connection.socket, SHUT_RDWR);

@@ -23,7 +23,7 @@ public:
                 data / "models" / "models" / lavena::ModelLocator::repo / "openai_whisper-mini");
         install("voices-mini/speaker-diarization", data / "models" / "diarization" / "speaker-diarization");
         files::write(data / "settings.json", R"({"speechModel": "mini"})");
-        test::program(home / "shell", "printf '%s' \"$HOME/.local/bin\"");
+        test::program(home / "shell", "printf '%s' \"$HOME/.local/bin\""); // answers with the search path
     }
 
     platform::ChildResult run(const std::vector<std::string>& arguments) const {

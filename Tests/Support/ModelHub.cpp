@@ -20,14 +20,15 @@ void ModelHub::add(const std::string& repository, const std::map<std::string, st
                                 {"X-Linked-Etag", '"' + hash + '"'},
                                 {"X-Linked-Size", std::to_string(bytes.size())}}});
 
+        // Lists the file in its folder, that folder in its own parent, and so on.
         std::string entry = R"({"type":"file","path":")" + path + R"(","size":)" +
                             std::to_string(bytes.size()) + R"(,"lfs":{"oid":")" + hash + R"("}})";
-        for (std::string name = path; !name.empty();) {
-            const auto slash = name.rfind('/');
-            const std::string folder = slash == name.npos ? "" : name.substr(0, slash);
-            entriesOfFolder[folder][name] = entry;
+        for (std::string child = path; !child.empty();) {
+            const auto slash = child.rfind('/');
+            const std::string folder = slash == child.npos ? "" : child.substr(0, slash);
+            entriesOfFolder[folder][child] = entry;
             entry = R"({"type":"directory","path":")" + folder + R"("})";
-            name = folder;
+            child = folder;
         }
     }
     const std::string api = "/api/models/" + repository;

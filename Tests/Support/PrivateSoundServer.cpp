@@ -32,12 +32,13 @@ using platform::Path;
 
 constexpr const char* busAddress = "DBUS_SESSION_BUS_ADDRESS";
 
-/// A session bus, without which PipeWire's session manager won't run. Only the sound server sees it.
+/// A session bus, without which PipeWire's session manager won't run. Only the sound server sees it: the
+/// tests keep the bus that they have.
 struct HiddenBus {
-    std::optional<std::string> usual = platform::environment::get(busAddress);
-    PrivateSessionBus bus;
+    std::optional<std::string> testsAddress = platform::environment::get(busAddress);
+    PrivateSessionBus bus; // changes the variable
     std::optional<std::string> address = platform::environment::get(busAddress);
-    ScopedEnvironment hidden{busAddress, usual};
+    ScopedEnvironment restored{busAddress, testsAddress};
 };
 
 } // namespace
@@ -50,16 +51,16 @@ struct PrivateSoundServer::State {
     ScopedEnvironment cookie{"PULSE_COOKIE", (folder / "cookie").string()};
     std::optional<HiddenBus> bus;
     std::vector<std::unique_ptr<ChildProcess>> processes;
-    int names = 0;
-    int silent = -1;
+    int pathCount = 0;
+    int silentSocket = -1; ///< accepts connections after ignoreClients(), but never answers
 
     ~State() {
         // PipeWire 1.4 may crash when a microphone of this kind is unplugged while a program records it.
         for (const auto& process : processes)
             if (const auto exit = process->waitFor(0); exit && exit->signal == SIGSEGV) isDisturbed = true;
-        if (silent >= 0) close(silent);
+        if (silentSocket >= 0) close(silentSocket);
     }
-    Path newPath() { return folder / std::to_string(++names); }
+    Path newPath() { return folder / std::to_string(++pathCount); }
     void start(std::vector<std::string> command) {
         processes.push_back(startServer(std::move(command), folder.path()));
     }
@@ -120,9 +121,9 @@ void PrivateSoundServer::ignoreClients() {
     sockaddr_un address{.sun_family = AF_UNIX};
     state_->socket.string().copy(address.sun_path, sizeof address.sun_path - 1);
     unlink(state_->socket.c_str());
-    state_->silent = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (bind(state_->silent, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
-        listen(state_->silent, 100) != 0)
+    state_->silentSocket = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (bind(state_->silentSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+        listen(state_->silentSocket, 100) != 0)
         throw std::runtime_error("Private sound server: no socket");
 }
 
@@ -195,20 +196,20 @@ struct PrivateSoundServer::Microphone::State {
 
     /// Feeds the server in real time, as hardware does.
     void run(const std::stop_token& stop) {
-        const std::size_t frames = sampleRate / 100;
+        const std::size_t frames = sampleRate / 100; // for 10 ms
         std::vector<float> piece;
-        int unread = 0;
+        int unreadBefore = 0;
         Clock::time_point lastRead;
         for (auto next = Clock::now(); !stop.stop_requested(); next += std::chrono::milliseconds(10)) {
             std::this_thread::sleep_until(next);
             if (sleeps) {
                 const auto now = Clock::now();
-                if (waiting() < unread) lastRead = now;
-                // Discards what was heard before a program began to record, but not all of it: the server
-                // doesn't start to read from an empty pipe.
-                const int over = waiting() - static_cast<int>(8 * frames * channels * sizeof(float));
-                if (now - lastRead > std::chrono::seconds(1) && over > 0) {
-                    piece.resize(over / sizeof(float));
+                if (unreadBytes() < unreadBefore) lastRead = now;
+                // Discards what was heard before a program began to record, except for the last 80 ms: the
+                // server doesn't start to read from an empty pipe.
+                const int excess = unreadBytes() - static_cast<int>(8 * frames * channels * sizeof(float));
+                if (now - lastRead > std::chrono::seconds(1) && excess > 0) {
+                    piece.resize(excess / sizeof(float));
                     [[maybe_unused]] const auto count =
                         read(pipe, piece.data(), piece.size() * sizeof(float));
                 }
@@ -223,11 +224,11 @@ struct PrivateSoundServer::Microphone::State {
             }
             // If the pipe is full, no program records: the sound is lost, as in a room.
             [[maybe_unused]] const auto written = write(pipe, piece.data(), piece.size() * sizeof(float));
-            unread = waiting();
+            unreadBefore = unreadBytes();
         }
     }
 
-    int waiting() const {
+    int unreadBytes() const {
         int bytes = 0;
         ioctl(pipe, FIONREAD, &bytes);
         return bytes;
@@ -258,10 +259,10 @@ PrivateSoundServer::plugInMicrophone(const std::string& name, int sampleRate, in
     const Path pipe = state_->newPath();
     state->server = this;
     // PipeWire's default is the source with the highest priority.
-    state->module = control({"load-module", "module-pipe-source", "source_name=" + name,
-                             "file=" + pipe.string(), "format=float32le",
-                             "rate=" + std::to_string(sampleRate), "channels=" + std::to_string(channels),
-                             "source_properties=priority.session=" + std::to_string(2000 - state_->names)});
+    state->module = control(
+        {"load-module", "module-pipe-source", "source_name=" + name, "file=" + pipe.string(),
+         "format=float32le", "rate=" + std::to_string(sampleRate), "channels=" + std::to_string(channels),
+         "source_properties=priority.session=" + std::to_string(2000 - state_->pathCount)});
     while (!state->module.empty() && state->module.back() == '\n') state->module.pop_back();
     // Opened for reading too, so that the pipe doesn't break when the server goes away.
     state->pipe = open(pipe.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);

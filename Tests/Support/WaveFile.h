@@ -14,15 +14,15 @@ inline void writeWave(const platform::Path& path, const std::vector<float>& samp
     const auto bytes = static_cast<std::uint32_t>(samples.size() * sizeof(float));
     std::string file = "RIFF";
     const auto add = [&](auto number) { file.append(reinterpret_cast<const char*>(&number), sizeof number); };
-    const auto frame = static_cast<std::uint16_t>(channels * sizeof(float));
+    const auto frameBytes = static_cast<std::uint16_t>(channels * sizeof(float));
     add(36 + bytes);
     file += "WAVEfmt ";
     add(std::uint32_t{16});
     add(std::uint16_t{3}); // floats
     add(channels);
     add(rate);
-    add(rate * frame);
-    add(frame);
+    add(rate * frameBytes);
+    add(frameBytes);
     add(std::uint16_t{32});
     file += "data";
     add(bytes);

@@ -23,7 +23,10 @@ using platform::AVAudioFile;
 using platform::AVAudioPCMBuffer;
 using platform::SampleReader;
 
-/// A folder with `original.wav`: 1.9 s at 48 kHz, a rising tone on the left and a steady one on the right.
+constexpr double originalSeconds = 1.9;
+constexpr std::size_t originalFrames = 91200; // at 48 kHz
+
+/// A folder with `original.wav`: a rising tone on the left and a steady one on the right.
 class AVAudioFileTest : public testing::Test {
 protected:
     AVAudioFileTest() {
@@ -38,6 +41,7 @@ protected:
         ASSERT_EQ(result.exit.code, 0) << result.errors;
     }
 
+    /// Converts the original to the format that the new file's extension stands for.
     void encode(std::vector<std::string> arguments, const std::string& name) {
         arguments.insert(arguments.begin(), {"-v", "error", "-i", file("original.wav")});
         arguments.push_back(file(name));
@@ -47,8 +51,9 @@ protected:
     platform::TemporaryFolder folder_;
 };
 
-std::vector<float> readAll(AVAudioFile& file, std::size_t piece = 10000, std::size_t channel = 0) {
-    AVAudioPCMBuffer buffer(file.processingFormat(), piece);
+/// Returns one channel of the whole file, read in pieces of this many frames.
+std::vector<float> readAll(AVAudioFile& file, std::size_t pieceFrames = 10000, std::size_t channel = 0) {
+    AVAudioPCMBuffer buffer(file.processingFormat(), pieceFrames);
     std::vector<float> samples;
     for (;;) {
         file.read(buffer);
@@ -72,14 +77,16 @@ double correlation(const std::vector<float>& a, const std::vector<float>& b) {
 TEST_F(AVAudioFileTest, DecodesEveryFormatCompletely) {
     AVAudioFile original(file("original.wav"));
     const auto expected = readAll(original);
-    ASSERT_EQ(expected.size(), 91200u);
+    ASSERT_EQ(expected.size(), originalFrames);
 
     struct Case {
         std::string name;
         std::vector<std::string> arguments;
-        bool hasLength = true; ///< otherwise the encoder's last block isn't trimmed
+        /// Whether the file states its exact length. If not, the sound ends with the padding that the encoder
+        /// added to the last block.
+        bool statesLength = true;
     };
-    for (const auto& [name, arguments, hasLength] : std::vector<Case>{
+    for (const auto& [name, arguments, statesLength] : std::vector<Case>{
              {"a.flac", {}},
              {"a.mp3", {}},
              {"a.m4a", {}},
@@ -96,35 +103,45 @@ TEST_F(AVAudioFileTest, DecodesEveryFormatCompletely) {
         AVAudioFile encoded(file(name));
         EXPECT_EQ(encoded.processingFormat(), platform::AVAudioFormat::standard(48000, 2));
         const auto samples = readAll(encoded);
-        EXPECT_NEAR(static_cast<double>(samples.size()), 91200, hasLength ? 0 : 1000);
-        EXPECT_NEAR(static_cast<double>(encoded.estimatedLength()), 91200, 5000);
+        const double maxPadding = statesLength ? 0 : 1000;
+        EXPECT_NEAR(static_cast<double>(samples.size()), originalFrames, maxPadding);
+        EXPECT_NEAR(static_cast<double>(encoded.estimatedLength()), originalFrames, 5000);
         EXPECT_GT(correlation(samples, expected), 0.99);
     }
 }
 
-/// As in a browser's recording of somebody who muted their microphone for a while.
 TEST_F(AVAudioFileTest, RestoresOmittedSilence) {
+    // Like a browser's recording of somebody who muted their microphone from 0.5 to 1.2 s.
     for (const char* name : {"a.mka", "a.webm", "a.m4a"}) {
         SCOPED_TRACE(name);
         encode({"-af", "aselect='not(between(t,0.5,1.2))'"}, name);
         AVAudioFile sound(file(name));
         const auto samples = readAll(sound);
-        EXPECT_NEAR(static_cast<double>(samples.size()), 91200, 1000);
-        const auto isSilent = [](float sample) { return std::abs(sample) < 0.01f; };
-        EXPECT_TRUE(std::all_of(samples.begin() + 30000, samples.begin() + 50000, isSilent));
-        EXPECT_FALSE(std::all_of(samples.begin() + 70000, samples.begin() + 72000, isSilent));
+        EXPECT_NEAR(static_cast<double>(samples.size()), originalFrames, 1000);
+        const auto isSilent = [&](double startSeconds, double endSeconds) {
+            return std::all_of(samples.begin() + std::lround(startSeconds * 48000),
+                               samples.begin() + std::lround(endSeconds * 48000),
+                               [](float sample) { return std::abs(sample) < 0.01f; });
+        };
+        EXPECT_TRUE(isSilent(0.6, 1.1));
+        EXPECT_FALSE(isSilent(1.46, 1.5));
     }
+
+    // A film whose sound begins a second after the picture.
     run("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=d=3:s=64x64", "-itsoffset", "1", "-i",
                    file("original.wav"), "-c:v", "mpeg4", file("late.mp4")});
     AVAudioFile film(file("late.mp4"));
-    EXPECT_NEAR(static_cast<double>(readAll(film).size()), 91200 + 48000, 1100);
+    EXPECT_NEAR(static_cast<double>(readAll(film).size()), 48000 + originalFrames, 1100);
 
-    const std::string sound = '\x04' + std::string(12, 'x'), nothing = "\x7C"; // 20 ms each
+    // A phone's voice memo (AMR) consists of blocks of 20 ms. The first byte of each says whether 12 bytes of
+    // sound follow, or nothing.
+    const std::string sound = '\x04' + std::string(12, 'x'), pause = "\x7C";
     std::string memo = "#!AMR\n";
-    for (int i = 0; i < 20; ++i) memo += sound + sound + nothing + nothing + nothing;
+    for (int i = 0; i < 20; ++i) memo += sound + sound + pause + pause + pause;
     platform::files::write(file("memo.amr"), memo + sound);
     AVAudioFile telephone(file("memo.amr"));
-    EXPECT_EQ(readAll(telephone).size(), 101u * 160);
+    constexpr std::size_t blocks = 20 * 5 + 1, framesPerBlock = 160; // 20 ms at 8 kHz
+    EXPECT_EQ(readAll(telephone).size(), blocks * framesPerBlock);
 }
 
 TEST_F(AVAudioFileTest, ReadsAPartAsMono) {
@@ -134,63 +151,75 @@ TEST_F(AVAudioFileTest, ReadsAPartAsMono) {
         return std::vector<float>(samples, samples + piece.frameLength());
     };
     AVAudioFile sound(file("a.mp3"));
-    const auto all = readAll(sound, 777, 1);
-    for (const auto& [start, end] : {std::pair{0.0, 1.9}, {0.5, 0.6}, {1.8, 99.0}, {0.3, 0.3}, {5.0, 6.0}}) {
+    const auto whole = readAll(sound, /*pieceFrames=*/777, /*channel=*/1);
+    const auto frameAt = [](double seconds) {
+        return std::lround(std::min(seconds, originalSeconds) * 48000);
+    };
+    for (const auto& [start, end] :
+         {std::pair{0.0, originalSeconds}, {0.5, 0.6}, {1.8, 99.0}, {0.3, 0.3}, {5.0, 6.0}}) {
         SCOPED_TRACE(start);
         const auto part = SampleReader(file("a.mp3"), 48000, right, start, end).readAll();
-        const auto first = std::lround(std::min(start, 1.9) * 48000);
-        ASSERT_EQ(part.size(), static_cast<std::size_t>(std::lround(std::min(end, 1.9) * 48000) - first));
-        EXPECT_TRUE(std::equal(part.begin(), part.end(), all.begin() + first));
+        ASSERT_EQ(part.size(), static_cast<std::size_t>(frameAt(end) - frameAt(start)));
+        EXPECT_TRUE(std::equal(part.begin(), part.end(), whole.begin() + frameAt(start)));
     }
 }
 
+// The header of original.wav, and where it states the sizes of the rest of the file and of the sound.
+constexpr std::size_t headerSize = 44, fileSizeAt = 4, soundSizeAt = 40;
+
 TEST_F(AVAudioFileTest, IgnoresWrongHeaders) {
     auto bytes = platform::files::read(file("original.wav"));
-    platform::files::write(file("cut.wav"), bytes.substr(0, 44 + 4 * 1000));
+    constexpr std::size_t bytesPerFrame = 4;
+    platform::files::write(file("cut.wav"), bytes.substr(0, headerSize + 1000 * bytesPerFrame));
     AVAudioFile cut(file("cut.wav"));
     EXPECT_EQ(readAll(cut).size(), 1000u);
-    bytes.replace(40, 4, 4, '\0'); // as left by a recorder that never got to write the size
+    bytes.replace(soundSizeAt, 4, 4, '\0'); // as left by a recorder that never got to write the size
     platform::files::write(file("unfinished.wav"), bytes);
     AVAudioFile unfinished(file("unfinished.wav"));
-    EXPECT_EQ(readAll(unfinished).size(), 91200u);
+    EXPECT_EQ(readAll(unfinished).size(), originalFrames);
 
     run("sox", {"-n", "-r", "8000", "-c", "1", file("empty.wav"), "trim", "0", "0"});
     AVAudioFile empty(file("empty.wav"));
     EXPECT_EQ(empty.processingFormat().sampleRate, 8000);
     EXPECT_TRUE(readAll(empty).empty());
 
-    // Two extreme headers: a very low sample rate, and a very high one with many channels.
+    // The same samples with two extreme headers: the lowest sample rate, and the highest with the most
+    // channels.
     const std::vector<float> samples(63 * 1000, 0.25f);
-    test::writeWave(file("slow.wav"), samples, 1000);
+    test::writeWave(file("slow.wav"), samples, /*rate=*/1000);
     EXPECT_EQ(SampleReader(file("slow.wav"), 16000).readAll().size(), 63u * 16000);
-    test::writeWave(file("wide.wav"), samples, 3'072'000, 63);
-    EXPECT_EQ(SampleReader(file("wide.wav"), 16000).readAll().size(), 5u);
+    test::writeWave(file("wide.wav"), samples, /*rate=*/3'072'000, /*channels=*/63);
+    EXPECT_EQ(SampleReader(file("wide.wav"), 16000).readAll().size(), 1000u * 16000 / 3'072'000);
 }
 
 TEST_F(AVAudioFileTest, DetectsTruncatedFiles) {
     encode({"-movflags", "+faststart"}, "a.m4a");
     encode({}, "a.flac");
     encode({}, "a.mp3");
-    const struct {
-        const char* name;
-        bool hasLength;
-    } cases[] = {{"original.wav", true}, {"a.m4a", true},  {"a.flac", true},
-                 {"a.mp3", true},        {"a.wav", false}, {"b.wav", false}};
+    // Programs that write a WAV file to a pipe don't know its size, and state one of these instead.
     auto bytes = platform::files::read(file("original.wav"));
-    for (const auto& [name, size] : {std::pair{"a.wav", "\xFF\xFF\xFF\xFF"}, {"b.wav", "\x24\xF0\xFF\x7F"}}) {
-        bytes.replace(4, 4, size).replace(40, 4, size); // placeholders, as programs write them to a pipe
+    for (const auto& [name, placeholder] :
+         {std::pair{"piped1.wav", "\xFF\xFF\xFF\xFF"}, {"piped2.wav", "\x24\xF0\xFF\x7F"}}) {
+        bytes.replace(fileSizeAt, 4, placeholder).replace(soundSizeAt, 4, placeholder);
         platform::files::write(file(name), bytes);
     }
-    for (const auto& [name, hasLength] : cases) {
+    const struct {
+        const char* name;
+        bool statesLength;
+    } cases[] = {{"original.wav", true}, {"a.m4a", true},       {"a.flac", true},
+                 {"a.mp3", true},        {"piped1.wav", false}, {"piped2.wav", false}};
+    for (const auto& [name, statesLength] : cases) {
         SCOPED_TRACE(name);
         SampleReader whole(file(name), 16000);
-        EXPECT_NEAR(static_cast<double>(whole.readAll().size()), 1.9 * 16000, 1);
+        EXPECT_NEAR(static_cast<double>(whole.readAll().size()), originalSeconds * 16000, 1);
         EXPECT_FALSE(whole.isTruncated());
         std::filesystem::resize_file(file(name), std::filesystem::file_size(file(name)) / 4);
         SampleReader part(file(name), 16000);
         EXPECT_GT(part.readAll().size(), 3000u);
-        EXPECT_EQ(part.isTruncated(), hasLength);
+        EXPECT_EQ(part.isTruncated(), statesLength);
     }
+
+    // A file that leaves out most of its sound as silence is complete, too.
     encode({"-af", "aselect='not(between(t,0.2,1.7))'", "-movflags", "+faststart"}, "pause.m4a");
     SampleReader pause(file("pause.m4a"), 16000);
     pause.readAll();
@@ -205,29 +234,31 @@ TEST_F(AVAudioFileTest, DetectsTruncatedFiles) {
 }
 
 TEST_F(AVAudioFileTest, TreatsNanAsSilence) {
-    std::vector<float> samples(32000, 0.25f);
-    samples[16000] = std::nanf("");
-    test::writeWave(file("nan.wav"), samples, 16000, 2);
+    constexpr std::size_t frames = 16000, damagedFrame = 8000;
+    std::vector<float> stereo(2 * frames, 0.25f);
+    stereo[2 * damagedFrame] = std::nanf("");
+    test::writeWave(file("nan.wav"), stereo, /*rate=*/16000, /*channels=*/2);
     AVAudioFile sound(file("nan.wav"));
-    samples = readAll(sound);
-    EXPECT_EQ(samples[8000], 0);
-    EXPECT_EQ(std::count(samples.begin(), samples.end(), 0.25f), 15999);
+    const auto left = readAll(sound);
+    EXPECT_EQ(left[damagedFrame], 0);
+    EXPECT_EQ(std::count(left.begin(), left.end(), 0.25f), frames - 1);
 }
 
 TEST_F(AVAudioFileTest, ThrowsIfTheFileIsTruncatedWhileReading) {
-    test::writeWave(file("long.wav"), std::vector<float>(16000 * 60, 0.25f), 16000);
-    AVAudioFile sound(file("long.wav"));
-    AVAudioPCMBuffer second(sound.processingFormat(), 16000);
-    sound.read(second);
-    std::filesystem::resize_file(file("long.wav"), 16000 * 4 * 10);
+    constexpr std::size_t rate = 16000;
+    test::writeWave(file("minute.wav"), std::vector<float>(60 * rate, 0.25f), rate);
+    AVAudioFile sound(file("minute.wav"));
+    AVAudioPCMBuffer buffer(sound.processingFormat(), rate); // for one second
+    sound.read(buffer);
+    std::filesystem::resize_file(file("minute.wav"), 10 * rate * sizeof(float));
     const auto readOn = [&] {
-        for (int i = 1; i < 60; ++i) {
-            sound.read(second);
-            ASSERT_EQ(second.floatChannelData(0)[0], 0.25f);
+        for (int second = 1; second < 60; ++second) {
+            sound.read(buffer);
+            ASSERT_EQ(buffer.floatChannelData(0)[0], 0.25f);
         }
     };
     EXPECT_THROW(readOn(), AudioError);
-    EXPECT_THROW(sound.read(second), AudioError);
+    EXPECT_THROW(sound.read(buffer), AudioError);
 }
 
 TEST_F(AVAudioFileTest, ReadsAPipeAndCanBeCancelled) {
@@ -237,9 +268,10 @@ TEST_F(AVAudioFileTest, ReadsAPipeAndCanBeCancelled) {
             run("sh", {"-c", "sleep 0.2; cat '" + file("original.wav") + "' > '" + file("pipe") + "'"});
         });
         AVAudioFile sound(file("pipe"));
-        EXPECT_EQ(readAll(sound).size(), 91200u);
+        EXPECT_EQ(readAll(sound).size(), originalFrames);
         writer.wait();
     }
+    // Without a writer, the reader waits.
     const platform::Task<> reader([&] { AVAudioFile sound(file("pipe")); });
     EXPECT_FALSE(reader.waitFor(0.3));
     reader.cancel();
@@ -252,13 +284,13 @@ TEST_F(AVAudioFileTest, ReportsWhyAFileCannotBeRead) {
     run("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=d=1:s=64x64", file("silent.mp4")});
     encode({}, "part.m4a");
     std::filesystem::resize_file(file("part.m4a"), std::filesystem::file_size(file("part.m4a")) / 2);
-    test::writeWave(file("crawling.wav"), std::vector<float>(200'000), 1);
+    test::writeWave(file("crawling.wav"), std::vector<float>(200'000), /*rate=*/1);
     const struct {
         const char* name;
         AudioError::Case kind;
         const char* cause;
     } cases[] = {{"missing.wav", AudioError::Case::fileMissing, "no file"},
-                 {"", AudioError::Case::fileUnreadable, ""},
+                 {"", AudioError::Case::fileUnreadable, ""}, // the folder itself
                  {"text.wav", AudioError::Case::fileUnsupported, "no known kind"},
                  {"list.m3u8", AudioError::Case::fileUnsupported, ""},
                  {"silent.mp4", AudioError::Case::fileUnsupported, "no sound"},

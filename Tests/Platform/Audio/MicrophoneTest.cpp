@@ -17,6 +17,10 @@ using platform::AVAudioPCMBuffer;
 using platform::Microphone;
 using platform::MicrophoneObserver;
 
+// Each microphone has a sample rate of its own, which tells the tests which one was chosen.
+constexpr int deskRate = 48000, headsetRate = 16000, spareRate = 44100;
+constexpr int noMicrophone = 0;
+
 std::optional<AudioError::Case> failureOfStart(Microphone& microphone) {
     try {
         microphone.start([](const AVAudioPCMBuffer&, double) {});
@@ -37,10 +41,11 @@ TEST_P(MicrophoneTest, DeliversEverySample) {
     EXPECT_EQ(microphone.format(), AVAudioFormat::standard(48000, 2));
 
     SoundProbe probe;
-    std::atomic<bool> wholeTenths = true;
+    std::atomic<bool> areBuffersComplete = true;
     microphone.start([&](const AVAudioPCMBuffer& buffer, double) {
-        if (buffer.frameLength() != 4800 || buffer.format() != AVAudioFormat::standard(48000, 2))
-            wholeTenths = false;
+        constexpr std::size_t tenthOfASecond = 4800;
+        if (buffer.frameLength() != tenthOfASecond || buffer.format() != AVAudioFormat::standard(48000, 2))
+            areBuffersComplete = false;
         probe.add(buffer);
     });
     ASSERT_TRUE(probe.waitFor([](const auto& samples) { return !samples.empty(); }));
@@ -49,12 +54,12 @@ TEST_P(MicrophoneTest, DeliversEverySample) {
     EXPECT_TRUE(
         probe.waitFor([&](const auto& samples) { return !std::ranges::search(samples, spoken).empty(); }));
     microphone.stop();
-    EXPECT_TRUE(wholeTenths);
+    EXPECT_TRUE(areBuffersComplete);
 
     const auto count = probe.samples().size();
     device->feed(spoken);
     device->wait();
-    EXPECT_EQ(probe.samples().size(), count);
+    EXPECT_EQ(probe.samples().size(), count) << "heard after stop()";
 }
 
 TEST_P(MicrophoneTest, PausesAndResumes) {
@@ -65,12 +70,14 @@ TEST_P(MicrophoneTest, PausesAndResumes) {
     microphone.start([&](const AVAudioPCMBuffer& buffer, double) { probe.add(buffer); });
     ASSERT_TRUE(probe.waitFor([](const auto& samples) { return !samples.empty(); }));
     microphone.pause();
-    device->feed(tone(440, 48000, 0.5));
+    device->feed(tone(440, 48000, 0.5)); // louder than what follows the pause
     device->feed(std::vector<float>(24000));
     device->wait();
     microphone.resume();
-    device->feed(std::vector<float>(4800, 0.25f));
-    ASSERT_TRUE(probe.waitFor([](const auto& samples) { return countAbove(0.2f, samples) >= 4800; }));
+    const std::vector<float> quietSound(4800, 0.25f);
+    device->feed(quietSound);
+    ASSERT_TRUE(
+        probe.waitFor([&](const auto& samples) { return countAbove(0.2f, samples) >= quietSound.size(); }));
     EXPECT_EQ(countAbove(0.26f, probe.samples()), 0u) << "heard during the pause";
 }
 
@@ -82,15 +89,16 @@ TEST_P(MicrophoneTest, IgnoresMonitorsOfOutputs) {
     EXPECT_EQ(failureOfStart(microphone), AudioError::Case::noInputDevice);
     EXPECT_TRUE(Microphone::devices().empty());
 
-    const auto desk = server.plugInMicrophone("desk", 48000), head = server.plugInMicrophone("head", 16000);
+    const auto desk = server.plugInMicrophone("desk", deskRate);
+    const auto headset = server.plugInMicrophone("headset", headsetRate);
     server.control({"set-default-source", "output.monitor"});
-    EXPECT_EQ(microphone.format().sampleRate, 48000);
-    server.control({"set-default-source", "head"});
-    EXPECT_EQ(microphone.format().sampleRate, 16000);
+    EXPECT_EQ(microphone.format().sampleRate, deskRate) << "the first microphone instead";
+    server.control({"set-default-source", "headset"});
+    EXPECT_EQ(microphone.format().sampleRate, headsetRate);
 
     const auto devices = Microphone::devices();
     ASSERT_EQ(devices.size(), 2u);
-    EXPECT_EQ(Microphone(devices[0].id).format().sampleRate, 48000);
+    EXPECT_EQ(Microphone(devices[0].id).format().sampleRate, deskRate);
     Microphone absent(devices[1].id + 100);
     EXPECT_EQ(failureOfStart(absent), AudioError::Case::noInputDevice);
 }
@@ -103,33 +111,37 @@ TEST_P(MicrophoneTest, HasNoneWithoutASoundServer) {
     EXPECT_THROW(Microphone::devices(), AudioError);
 }
 
-/// Returns the sample rate that a new recording would have, which tells the microphones apart.
+/// Returns the sample rate of the microphone that the observer chooses.
 double rateOf(const MicrophoneObserver& observer) {
     return Microphone(observer.device()).format().sampleRate;
 }
 
 TEST_P(MicrophoneTest, FindsTheMicrophoneOfACall) {
-    const auto desk = server.plugInMicrophone("desk", 48000), head = server.plugInMicrophone("head", 16000);
+    const auto desk = server.plugInMicrophone("desk", deskRate); // the user's default
+    const auto headset = server.plugInMicrophone("headset", headsetRate);
     const auto rate = [] { return rateOf(MicrophoneObserver([] {})); };
-    EXPECT_EQ(rate(), 48000);
-    const auto call = server.record("zoom", "head");
-    EXPECT_EQ(rate(), 16000);
-    const auto assistant = server.record("assistant");
-    EXPECT_EQ(rate(), 48000) << "the user's choice among equals";
-    const auto voices = server.play(std::vector<float>(16000 * 60), 16000, "zoom");
-    EXPECT_EQ(rate(), 16000) << "a call plays, too";
-    const auto spare = server.plugInMicrophone("spare", 44100);
-    auto next = server.record("zoom", "spare");
-    EXPECT_EQ(rate(), 44100) << "the one before is still open";
-    next.reset();
-    EXPECT_EQ(rate(), 16000);
-    const auto browser = server.record("browser"),
-               video = server.play(std::vector<float>(16000 * 60), 16000, "browser");
-    EXPECT_EQ(rate(), 48000);
+    EXPECT_EQ(rate(), deskRate) << "without a call, the default";
+    const auto call = server.record("zoom", "headset");
+    EXPECT_EQ(rate(), headsetRate);
+    const auto assistant = server.record("assistant"); // the default microphone
+    EXPECT_EQ(rate(), deskRate) << "of two programs that only record, the one with the default";
+
+    const std::vector<float> minute(16000 * 60); // silence is sound, too
+    const auto callSound = server.play(minute, 16000, "zoom");
+    EXPECT_EQ(rate(), headsetRate) << "only the call also plays sound";
+    const auto spare = server.plugInMicrophone("spare", spareRate);
+    auto newerRecording = server.record("zoom", "spare");
+    EXPECT_EQ(rate(), spareRate) << "the call has changed its microphone, but left the old recording open";
+    newerRecording.reset();
+    EXPECT_EQ(rate(), headsetRate);
+
+    const auto browser = server.record("browser"); // the default microphone, too
+    const auto browserSound = server.play(minute, 16000, "browser");
+    EXPECT_EQ(rate(), deskRate) << "of two calls, the one with the default";
 }
 
 TEST_P(MicrophoneTest, ReportsWhenARecordingMustRestart) {
-    auto desk = server.plugInMicrophone("desk", 48000);
+    auto desk = server.plugInMicrophone("desk", deskRate);
 
     std::mutex mutex;
     std::condition_variable notified;
@@ -149,30 +161,30 @@ TEST_P(MicrophoneTest, ReportsWhenARecordingMustRestart) {
     Microphone microphone;
     SoundProbe probe;
     microphone.start([&](const AVAudioPCMBuffer& buffer, double) { probe.add(buffer); });
-    desk.reset(); // in the middle of the recording
-    EXPECT_TRUE(waitForRate(0));
+    desk.reset(); // unplugged in the middle of the recording
+    EXPECT_TRUE(waitForRate(noMicrophone));
     microphone.stop();
-    const auto head = server.plugInMicrophone("head", 16000);
-    EXPECT_TRUE(waitForRate(16000));
+    const auto headset = server.plugInMicrophone("headset", headsetRate); // becomes the default
+    EXPECT_TRUE(waitForRate(headsetRate));
     microphone.start([&](const AVAudioPCMBuffer& buffer, double) { probe.add(buffer); });
 
     {
-        const auto second = server.plugInMicrophone("second", 44100);
-        const auto call = server.record("zoom", "second");
-        EXPECT_TRUE(waitForRate(44100));
-        const auto assistant = server.record("assistant");
+        const auto spare = server.plugInMicrophone("spare", spareRate);
+        const auto call = server.record("zoom", "spare");
+        EXPECT_TRUE(waitForRate(spareRate));
+        const auto assistant = server.record("assistant"); // the default microphone
         std::this_thread::sleep_for(std::chrono::milliseconds(300));
         std::lock_guard lock(mutex);
-        EXPECT_EQ(rates.back(), 44100) << "no reason to go to the default one";
+        EXPECT_EQ(rates.back(), spareRate) << "another program that records doesn't end the call";
     }
-    EXPECT_TRUE(waitForRate(16000));
+    EXPECT_TRUE(waitForRate(headsetRate));
 
-    server.control({"set-source-volume", "head", "50%"}); // no reason to restart the recording
-    server.control({"set-sink-mute", "output", "1"});
+    server.control({"set-source-volume", "headset", "50%"}); // no reason to restart the recording
+    server.control({"set-sink-mute", "output", "1"});        // nor is this
     server.crash();
-    EXPECT_TRUE(waitForRate(0));
+    EXPECT_TRUE(waitForRate(noMicrophone));
     std::lock_guard lock(mutex);
-    EXPECT_EQ(rates, (std::vector<double>{0, 16000, 44100, 16000, 0}));
+    EXPECT_EQ(rates, (std::vector<double>{noMicrophone, headsetRate, spareRate, headsetRate, noMicrophone}));
 }
 
 ON_BOTH_SOUND_SERVERS(MicrophoneTest);

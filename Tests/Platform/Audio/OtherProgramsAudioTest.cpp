@@ -36,13 +36,17 @@ protected:
         ASSERT_TRUE(probe_.waitFor([](const auto& samples) { return !samples.empty(); }));
     }
 
-    /// Waits until the latest half second contains tones of 300 and 1000 Hz at these levels.
-    bool waitForLevels(double low, double high) const {
+    struct ToneLevels {
+        double at300Hz = 0, at1000Hz = 0;
+    };
+    /// Waits until the latest half second contains tones at these levels.
+    bool waitForTones(const ToneLevels& expected) const {
         return probe_.waitFor([&](const auto& samples) {
-            if (samples.size() < 8000) return false;
-            const auto* latest = samples.data() + samples.size() - 8000;
-            return std::abs(levelOf(300, latest, 8000, 16000) - low) < 0.01 &&
-                   std::abs(levelOf(1000, latest, 8000, 16000) - high) < 0.01;
+            constexpr std::size_t halfASecond = 8000;
+            if (samples.size() < halfASecond) return false;
+            const auto* latest = samples.data() + samples.size() - halfASecond;
+            return std::abs(levelOf(300, latest, halfASecond, 16000) - expected.at300Hz) < 0.01 &&
+                   std::abs(levelOf(1000, latest, halfASecond, 16000) - expected.at1000Hz) < 0.01;
         });
     }
     bool waitForMore(double seconds) const {
@@ -71,14 +75,15 @@ TEST_P(OtherProgramsAudioTest, DeliversAllSoundInRealTime) {
     const auto before = probe_.samples().size();
     server_.play(tone(440, 16000, 2))->wait();
     ASSERT_TRUE(probe_.waitFor([](const auto& samples) {
-        return countAbove(0.1f, samples) > 1000 &&
-               countAbove(0.0f, {samples.end() - 1600, samples.end()}) == 0;
+        const bool hasBegun = countAbove(0.1f, samples) > 1000;
+        const bool hasEnded = countAbove(0.0f, {samples.end() - 1600, samples.end()}) == 0;
+        return hasBegun && hasEnded;
     }));
     const auto samples = probe_.samples();
-    // Silence is delivered too.
+    // Silence is delivered, too.
     EXPECT_NEAR(static_cast<double>(samples.size() - before), (steadySeconds() - begun) * 16000, 4000);
 
-    // The capture misses the start of a program's sound, and a busy machine may drop a moment anywhere.
+    // The capture needs a moment to notice a program, and a busy machine may drop a moment anywhere.
     const auto isSound = [](float sample) { return std::abs(sample) > 0.001f; };
     EXPECT_NEAR(static_cast<double>(std::count_if(samples.begin(), samples.end(), isSound)), 32000, 8000);
     double level = 0;
@@ -88,10 +93,11 @@ TEST_P(OtherProgramsAudioTest, DeliversAllSoundInRealTime) {
     EXPECT_NEAR(level, 0.5, 0.01);
 }
 
-/// An output may buffer two seconds of sound, some of it before the capture notices the program.
-TEST_P(OtherProgramsAudioTest, RecordsTheStartOnABufferingOutput) {
-    server_.control({"load-module", "module-null-sink", "sink_name=patient"});
-    server_.control({"set-default-sink", "patient"});
+/// An output may fetch two seconds of sound in advance. Here, that's all of it, before the capture can notice
+/// the program.
+TEST_P(OtherProgramsAudioTest, RecordsWhatAnOutputHasFetchedInAdvance) {
+    server_.control({"load-module", "module-null-sink", "sink_name=buffering"});
+    server_.control({"set-default-sink", "buffering"});
     start();
     server_.play(std::vector<float>(16000 * 2, 0.5f))->wait();
     ASSERT_TRUE(waitForMore(1));
@@ -101,10 +107,12 @@ TEST_P(OtherProgramsAudioTest, RecordsTheStartOnABufferingOutput) {
 /// A beep every half second shows whether the sound keeps its place in time.
 TEST_P(OtherProgramsAudioTest, DeliversDelayedSoundWithItsOriginalTimes) {
     start();
-    std::vector<float> beats(16000 * 60);
-    for (std::size_t i = 0; i < beats.size(); ++i)
-        if (i % 8000 >= 7200) beats[i] = 0.5f; // silence first: the capture misses a program's first moment
-    const auto program = server_.play(beats);
+    constexpr std::size_t interval = 8000, beepLength = 800;
+    std::vector<float> beeps(16000 * 60);
+    // Each half second begins with silence, as the capture misses a program's first moment.
+    for (std::size_t i = 0; i < beeps.size(); ++i)
+        if (i % interval >= interval - beepLength) beeps[i] = 0.5f;
+    const auto program = server_.play(beeps);
     ASSERT_TRUE(waitForMore(1));
     test::pauseThisProcess(2.5);
     ASSERT_TRUE(waitForMore(3));
@@ -121,7 +129,7 @@ TEST_P(OtherProgramsAudioTest, DeliversDelayedSoundWithItsOriginalTimes) {
         if (samples[i] > 0.25f && samples[i - 1] <= 0.25f)
             beginnings.push_back(static_cast<double>(i) / 16000);
     ASSERT_FALSE(beginnings.empty());
-    EXPECT_GT(beginnings.back() + 1.5, static_cast<double>(samples.size()) / 16000) << "and until the end";
+    EXPECT_GT(beginnings.back() + 1.5, static_cast<double>(samples.size()) / 16000) << "no beeps at the end";
     for (std::size_t i = 1; i < beginnings.size(); ++i)
         EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.03) << "at " << beginnings[i];
 }
@@ -143,23 +151,23 @@ TEST_P(OtherProgramsAudioTest, FailsIfTheServerNeverAnswers) {
     start();
     server_.ignoreClients();
     std::this_thread::sleep_for(std::chrono::seconds(1));
-    const double stopped = steadySeconds();
+    const double begun = steadySeconds();
     audio_.stop();
-    EXPECT_LT(steadySeconds() - stopped, 5) << "still waiting for it";
+    EXPECT_LT(steadySeconds() - begun, 5) << "waited for the server";
     EXPECT_THROW(audio_.start({}, {}), AudioError);
-    EXPECT_LT(steadySeconds() - stopped, 20);
+    EXPECT_LT(steadySeconds() - begun, 20);
 }
 
 TEST_P(OtherProgramsAudioTest, FollowsProgramsToAnyOutput) {
     const auto low = server_.play(tone(300, 16000, 240, 0.2), 16000, "low");
     const auto playback = newestPlayback();
     start();
-    EXPECT_TRUE(waitForLevels(0.2, 0));
+    EXPECT_TRUE(waitForTones({.at300Hz = 0.2}));
     auto high = server_.play(tone(1000, 44100, 60, 0.4), 44100, "high");
-    EXPECT_TRUE(waitForLevels(0.2, 0.4));
+    EXPECT_TRUE(waitForTones({.at300Hz = 0.2, .at1000Hz = 0.4}));
 
     high.reset();
-    // Back and forth between the outputs.
+    // Moves the program between outputs with different channels.
     server_.control({"load-module", "module-null-sink", "sink_name=headset", "norewinds=1", "channels=1",
                      "channel_map=mono"});
     server_.control({"load-module", "module-null-sink", "sink_name=television", "rate=44100", "norewinds=1",
@@ -169,19 +177,20 @@ TEST_P(OtherProgramsAudioTest, FollowsProgramsToAnyOutput) {
     for (const char* output : {"headset", "television", "studio", "output", "headset", "television"}) {
         server_.control({"move-sink-input", playback, output});
         ASSERT_TRUE(waitForMore(1));
-        ASSERT_TRUE(waitForLevels(0.2, 0)) << output;
+        ASSERT_TRUE(waitForTones({.at300Hz = 0.2})) << output;
     }
-    // There and back, too fast for the capture to notice. PipeWire 1.4 may then leave the program without an
-    // output, so that nobody hears it until it is moved again.
+    // Moves it to another output and back, too fast for the capture to notice. PipeWire 1.4 may then leave
+    // the program without an output, so that nobody hears it until it is moved again.
     const auto playsNowhere = [&] {
-        return server_.control({"list", "sink-inputs"}).find("Sink: 4294967295") != std::string::npos;
+        const std::string noOutput = "Sink: " + std::to_string(PA_INVALID_INDEX);
+        return server_.control({"list", "sink-inputs"}).find(noOutput) != std::string::npos;
     };
     bool isHeard = false;
     do {
         for (const char* output : {"headset", "television"})
             server_.control({"move-sink-input", playback, output});
         ASSERT_TRUE(waitForMore(1));
-        isHeard = waitForLevels(0.2, 0);
+        isHeard = waitForTones({.at300Hz = 0.2});
     } while (!isHeard && playsNowhere());
     EXPECT_TRUE(isHeard);
 }
@@ -193,15 +202,18 @@ TEST_P(OtherProgramsAudioTest, IgnoresTheProgramsVolume) {
     const struct {
         const char *volume, *mute;
         double level;
-    } cases[] = {{"35%", "0", 0.2}, {"5%", "0", 0.2 * 0.0125}, {"150%", "0", 0.2}, {"50%", "1", 0}};
+    } cases[] = {{"35%", "0", 0.2},
+                 {"5%", "0", 0.2 * 0.05 * 0.05 * 0.05 * 100}, // volumes are cubic; amplified at most 100-fold
+                 {"150%", "0", 0.2},
+                 {"50%", "1", 0}};
     for (const auto& [volume, mute, level] : cases) {
         SCOPED_TRACE(volume);
         server_.control({"set-sink-input-mute", playback, mute});
         server_.control({"set-sink-input-volume", playback, volume});
         server_.control({"set-sink-volume", "output", volume});
-        EXPECT_TRUE(waitForLevels(level, 0));
+        EXPECT_TRUE(waitForTones({.at300Hz = level}));
     }
-    EXPECT_LT(countAbove(0.7f, probe_.samples()), 1u) << "no bang while it changes";
+    EXPECT_EQ(countAbove(0.7f, probe_.samples()), 0u) << "a bang while the volume changed";
 }
 
 TEST_P(OtherProgramsAudioTest, TreatsNanAsSilence) {
@@ -212,7 +224,7 @@ TEST_P(OtherProgramsAudioTest, TreatsNanAsSilence) {
     for (std::size_t i = 0; i < sound.size(); i += 7777) sound[i] = std::nanf("");
     const auto low = server_.play(sound);
     start();
-    EXPECT_TRUE(waitForLevels(0.2, 0));
+    EXPECT_TRUE(waitForTones({.at300Hz = 0.2}));
 }
 
 TEST_P(OtherProgramsAudioTest, ExcludesThisProcess) {
@@ -228,8 +240,8 @@ TEST_P(OtherProgramsAudioTest, ExcludesThisProcess) {
     });
     start();
     const auto other = server_.play(tone(300, 16000, 60, 0.2));
-    EXPECT_TRUE(waitForLevels(0.2, 0));
-    EXPECT_LT(countAbove(0.25f, probe_.samples()), 1u);
+    EXPECT_TRUE(waitForTones({.at300Hz = 0.2}));
+    EXPECT_EQ(countAbove(0.25f, probe_.samples()), 0u) << "heard its own sound";
 }
 
 TEST_P(OtherProgramsAudioTest, FrequentVolumeChangesDontDelayIt) {
@@ -238,7 +250,8 @@ TEST_P(OtherProgramsAudioTest, FrequentVolumeChangesDontDelayIt) {
     const std::jthread restless([playback = std::stoi(newestPlayback())](const std::stop_token& stop) {
         platform::SoundServer server;
         server.connect();
-        for (pa_volume_t volume = 10'000; !stop.stop_requested(); volume = 50'000 - volume) {
+        for (int i = 0; !stop.stop_requested(); ++i) {
+            const pa_volume_t volume = i % 2 == 0 ? 10'000 : 40'000;
             std::this_thread::sleep_for(std::chrono::milliseconds(2)); // the capture always sees a new change
             pa_cvolume volumes;
             pa_cvolume_set(&volumes, 1, volume);
@@ -256,17 +269,17 @@ TEST_P(OtherProgramsAudioTest, SurvivesAServerRestart) {
     ASSERT_TRUE(waitForMore(1)) << "silence";
     server_.restart();
     const auto low = server_.play(tone(300, 16000, 60, 0.2));
-    EXPECT_TRUE(waitForLevels(0.2, 0));
+    EXPECT_TRUE(waitForTones({.at300Hz = 0.2}));
 
     server_.crash();
     const double crashed = steadySeconds();
     while (lostAt_ == 0 && steadySeconds() < crashed + 60)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_NEAR(lostAt_ - crashed, 10, 2);
+    EXPECT_NEAR(lostAt_ - crashed, 10, 2); // a server that restarts gets this time
     const auto size = probe_.samples().size();
     server_.restart();
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
-    EXPECT_EQ(probe_.samples().size(), size);
+    EXPECT_EQ(probe_.samples().size(), size) << "the capture has ended for good";
     audio_.stop();
     server_.crash();
     EXPECT_THROW(audio_.start({}, {}), AudioError);

@@ -45,13 +45,15 @@ TEST(SampleConverterTest, ResultDoesNotDependOnThePieceSize) {
         const auto result = converted(converter, samples, from, piece);
         const auto expected = tone(300, to, static_cast<double>(count) / from);
         ASSERT_NEAR(static_cast<double>(result.size()), static_cast<double>(count) * to / from, 0.5);
+        // The converter's filter covers 128 samples at the lower rate, and is incomplete at both ends.
+        const std::size_t filterLength = from == to ? 0 : 128 * to / from + 128;
+        const std::size_t edge = std::min(expected.size() / 4, filterLength);
         double worst = 0;
-        // The filter is incomplete at both ends.
-        const auto edge = from == to ? 0 : std::min<std::size_t>(expected.size() / 4, 128 * to / from + 128);
         for (std::size_t i = edge; i + edge < result.size(); ++i)
             worst = std::max<double>(worst, std::abs(result[i] - expected[i]));
-        EXPECT_LT(worst, count == 100 ? 0.05 : 0.001);
-        EXPECT_EQ(converted(converter, samples, from, piece), result) << "a new stream";
+        EXPECT_LT(worst, count < 128 ? 0.05 : 0.001);
+        EXPECT_EQ(converted(converter, samples, from, piece), result)
+            << "the second signal is converted alike";
     }
 }
 
@@ -64,9 +66,10 @@ TEST(SampleConverterTest, ConvertsAnHourWithoutDriftOrSeams) {
         for (std::size_t at = 0; at < minute.size(); at += 1024) // as devices deliver it
             converter.convert(std::span(minute).subspan(at, std::min<std::size_t>(1024, minute.size() - at)),
                               44100, result);
-        EXPECT_LT(std::abs(converter.pendingSamples()), 100);
+        EXPECT_LT(std::abs(converter.pendingSamples()), 100); // rounding may put the result slightly ahead
         float worst = 0;
-        for (std::size_t at = i == 0 ? 100 : 0; at < result.size(); ++at)
+        const std::size_t incomplete = i == 0 ? 100 : 0; // the filter lacks the samples before the first one
+        for (std::size_t at = incomplete; at < result.size(); ++at)
             worst = std::max(worst, std::abs(result[at] - expected[(count + at) % expected.size()]));
         EXPECT_LT(worst, 0.001f) << "minute " << i;
         count += result.size();
@@ -90,7 +93,7 @@ TEST(SampleConverterTest, StartsANewSignalWhenTheRateChanges) {
     };
     convert(first, 44100.4); // a device's clock is never exact
     EXPECT_THROW(converter.convert(second, 0, result), platform::AudioError);
-    converter.convert({}, 8000, result);
+    converter.convert({}, 8000, result); // without samples, a rate changes nothing
     convert(second, 48000);
     converter.finish(result);
     EXPECT_EQ(result, expected);
@@ -104,18 +107,18 @@ TEST(SampleConverterTest, StartsANewSignalWhenTheRateChanges) {
 
 TEST(SampleConverterTest, RemovesFrequenciesThatWouldAlias) {
     SampleConverter converter(16000);
-    auto result = converted(converter, tone(8500, 44100, 1), 44100, 4410);
-    result.erase(result.begin(), result.begin() + 200);
-    result.resize(result.size() - 200);
-    EXPECT_LT(*std::max_element(result.begin(), result.end()), 0.0001f);
+    // 16,000 samples per second can't represent 8500 Hz.
+    const auto result = converted(converter, tone(8500, 44100, 1), 44100, 4410);
+    constexpr std::ptrdiff_t edge = 200; // the tone's sudden start and end contain all frequencies
+    EXPECT_LT(*std::max_element(result.begin() + edge, result.end() - edge), 0.0001f);
 }
 
 TEST(SampleConverterTest, HandlesInvalidSamplesAndFormats) {
     constexpr float infinity = std::numeric_limits<float>::infinity();
     SampleConverter converter(16000);
-    EXPECT_THAT(
-        converted(converter, std::vector{0.5f, std::nanf(""), infinity, -infinity, 1e30f, -70.0f}, 16000, 6),
-        ElementsAre(0.5f, 0, 0, 0, 50, -50));
+    const std::vector invalid{0.5f, std::nanf(""), infinity, -infinity, 1e30f, -70.0f};
+    EXPECT_THAT(converted(converter, invalid, 16000, invalid.size()),
+                ElementsAre(0.5f, 0, 0, 0, 50, -50)); // clipped at 50
 
     auto samples = tone(300, 48000, 1);
     samples[24000] = std::nanf("");
@@ -137,30 +140,31 @@ TEST(AVAudioPCMBufferTest, AveragesItsChannels) {
     EXPECT_THAT(buffer.mean(), ElementsAre(0, 0.5f));
 }
 
-TEST(AVAudioPCMBufferTest, LoudMeanKeepsTheLevelOfASingleChannel) {
+TEST(AVAudioPCMBufferTest, MeanKeepsTheLoudnessOfASingleChannel) {
     const struct {
-        std::vector<double> levels; ///< of one tone, in each channel
-        double mixed;
+        std::vector<double> levels; ///< of the same tone in each channel; negative if it's inverted
+        double expected;            ///< level of the tone in the mean
     } cases[] = {
         {{0.2}, 0.2},
-        {{0.2, 0}, 0.1},
-        {{0.2, -0.18}, 0.2},
+        {{0.2, 0}, 0.1},     // for two channels, the plain average is loud enough
+        {{0.2, -0.18}, 0.2}, // they would cancel each other out
         {{0, 0, 0.2, 0, 0, 0}, 0.2},
         {{0.2, 0.2, 0.2, 0.2}, 0.2},
-        {{0.2, -0.2, 0, 0.002}, 0.008}, // amplified at most 16 times
+        {{0.2, -0.2, 0, 0.002}, 16 * 0.002 / 4}, // the average is amplified at most 16 times
         {{0, 0, 0}, 0},
     };
-    for (const auto& [levels, mixed] : cases) {
-        SCOPED_TRACE(testing::Message() << levels.size() << " channels, " << mixed);
-        AVAudioPCMBuffer buffer(AVAudioFormat::standard(44100, levels.size()), 10000);
-        buffer.setFrameLength(9999);
+    constexpr std::size_t length = 9999; // isn't a multiple of the 50 ms in which the function works
+    for (const auto& [levels, expected] : cases) {
+        SCOPED_TRACE(testing::Message() << levels.size() << " channels, " << expected);
+        AVAudioPCMBuffer buffer(AVAudioFormat::standard(44100, levels.size()), length + 1);
+        buffer.setFrameLength(length);
         for (std::size_t channel = 0; channel < levels.size(); ++channel)
-            std::ranges::copy(tone(441, 44100, 9999 / 44100.0, levels[channel]),
+            std::ranges::copy(tone(441, 44100, length / 44100.0, levels[channel]),
                               buffer.floatChannelData(channel));
         const auto mono = buffer.meanKeepingLoudness();
-        ASSERT_EQ(mono.size(), 9999u);
+        ASSERT_EQ(mono.size(), length);
         for (std::size_t at = 0; at < 9900; at += 2200)
-            EXPECT_NEAR(levelOf(441, mono.data() + at, 1000, 44100), mixed, 0.001) << at;
+            EXPECT_NEAR(levelOf(441, mono.data() + at, 1000, 44100), expected, 0.001) << at;
     }
 }
 

@@ -27,7 +27,7 @@ protected:
         return program;
     }
     static platform::AutostartEntry entryOf(const platform::Path& program) {
-        return {program, "local.lavena.Lavena", {"--at-login", "100%"}};
+        return {program, "local.lavena.Lavena", {"--at-login", "100%"}}; // "%" has to be escaped
     }
 
     platform::TemporaryFolder folder_;
@@ -51,8 +51,8 @@ TEST_F(AutostartTest, StartsTheProgramWithItsArguments) {
     char** arguments = nullptr;
     ASSERT_TRUE(g_shell_parse_argv(value("Exec").c_str(), nullptr, &arguments, nullptr));
     const std::unique_ptr<char*, platform::desktop::Release<g_strfreev>> owner(arguments);
-    const auto literal = [](const std::string& text) { return platform::text::replacing(text, "%", "%%"); };
-    EXPECT_EQ(arguments[0], literal(program));
+    // In a desktop entry, "%%" stands for "%".
+    EXPECT_EQ(arguments[0], platform::text::replacing(program.string(), "%", "%%"));
     EXPECT_STREQ(arguments[1], "--at-login");
     EXPECT_STREQ(arguments[2], "100%%");
     EXPECT_EQ(value("Name[pl]"), "Lavena po polsku");
@@ -60,7 +60,7 @@ TEST_F(AutostartTest, StartsTheProgramWithItsArguments) {
 
     entry.set(false);
     EXPECT_FALSE(entry.isOn());
-    entry.set(false);
+    entry.set(false); // does nothing
 }
 
 TEST_F(AutostartTest, RespectsTheDesktopsSettings) {
@@ -75,7 +75,7 @@ TEST_F(AutostartTest, RespectsTheDesktopsSettings) {
         EXPECT_TRUE(entry.isOn()) << off;
     }
     files::remove(program);
-    EXPECT_FALSE(entry.isOn()) << "what is gone can't start";
+    EXPECT_FALSE(entry.isOn()) << "the program has been removed";
 }
 
 TEST_F(AutostartTest, NeedsAnInstalledProgram) {

@@ -43,7 +43,7 @@ public:
         g_dbus_connection_close_sync(connection_.get(), nullptr, nullptr);
     }
 
-    /// Whether the call that is being answered would have started the service.
+    /// Whether the call that is being answered allows the bus to start the service if it isn't running.
     bool starts = false;
 
     /// Emits a signal. The interface is named like the service, unless given.

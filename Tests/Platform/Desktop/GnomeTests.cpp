@@ -6,7 +6,7 @@
 
 namespace {
 
-/// Qt, which is then told to use the service, would wait much longer for one that hangs.
+/// Only a service that answers may be used for the dialog: Qt would wait much longer for one that hangs.
 TEST(Gnome, HasAFileDialogOnlyIfItsServiceAnswers) {
     const test::PrivateSessionBus bus;
     const test::ScopedEnvironment desktop("XDG_CURRENT_DESKTOP", "ubuntu:GNOME");

@@ -40,12 +40,13 @@ TEST(Keyring, StoresOneSecretPerName) {
     EXPECT_TRUE(keyring.has(name));
     EXPECT_EQ(keyring.read(name), secret);
 
-    keyring.remove(name); // an older secret would show now
-    EXPECT_FALSE(keyring.has(name));
+    keyring.remove(name);
+    EXPECT_FALSE(keyring.has(name)) << "the old secret is still there";
     EXPECT_EQ(keyring.read(neighbour), "kept");
 }
 
-/// A keyring that can't ask the user for its password refuses all changes.
+/// Reading and removing try to unlock the secret first. Here, the keyring can't ask the user for the
+/// password, so it stays locked. The keyring itself refuses to store a new secret.
 TEST(Keyring, RefusesChangesWhileLocked) {
     test::PrivateSessionBus bus;
     bus.startKeyring();

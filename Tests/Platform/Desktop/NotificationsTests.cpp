@@ -19,26 +19,27 @@ namespace {
 constexpr const char* service = "org.freedesktop.Notifications";
 constexpr const char* path = "/org/freedesktop/Notifications";
 
-/// A thread-safe list of notes.
-class Notes {
+/// A list of texts that several threads may use.
+class Texts {
 public:
-    void add(std::string note) {
+    void add(std::string text) {
         std::lock_guard lock(mutex_);
-        notes_.push_back(std::move(note));
+        texts_.push_back(std::move(text));
     }
     std::vector<std::string> all() const {
         std::lock_guard lock(mutex_);
-        return notes_;
+        return texts_;
     }
 
 private:
     mutable std::mutex mutex_;
-    std::vector<std::string> notes_;
+    std::vector<std::string> texts_;
 };
 
 TEST(Notifications, ShowPlainTextAndReportClicks) {
     test::PrivateSessionBus bus;
-    Notes shown, clicked;
+    constexpr guint32 firstId = 11, secondId = 12, otherProgramsId = 99;
+    Texts shown, clicked;
     bool supportsMarkup = true;
     test::BusService desktop(service, path, [&](std::string_view method, GVariant* arguments) {
         if (method == "GetCapabilities")
@@ -53,7 +54,7 @@ TEST(Notifications, ShowPlainTextAndReportClicks) {
         EXPECT_TRUE(g_variant_lookup(hints, "suppress-sound", "b", &isSilent) && isSilent);
         g_variant_unref(hints);
         shown.add(std::string(application) + "|" + title + "|" + body);
-        return g_variant_new("(u)", guint32(10 + shown.all().size()));
+        return g_variant_new("(u)", shown.all().size() == 1 ? firstId : secondId);
     });
 
     SessionNotifications notifications("Lavena", "local.lavena.Lavena");
@@ -67,19 +68,19 @@ TEST(Notifications, ShowPlainTextAndReportClicks) {
     EXPECT_THAT(shown.all(),
                 ElementsAre("Lavena|Call <b>|1 &lt; 2 &amp; 3", "Lavena|Rozmowa zakończona|1 < 2 & 3"));
 
-    desktop.emitSignal("ActionInvoked", g_variant_new("(us)", 99, "default")); // another program's
-    desktop.emitSignal("ActivationToken", g_variant_new("(us)", 12, "forward"));
-    desktop.emitSignal("ActionInvoked", g_variant_new("(us)", 12, "default"));
-    desktop.emitSignal("NotificationClosed", g_variant_new("(uu)", 11, 1));
-    desktop.emitSignal("ActionInvoked", g_variant_new("(us)", 11, "default"));
-    desktop.emitSignal("ActionInvoked", g_variant_new("(us)", 12, "default"));
+    desktop.emitSignal("ActionInvoked", g_variant_new("(us)", otherProgramsId, "default"));
+    desktop.emitSignal("ActivationToken", g_variant_new("(us)", secondId, "token"));
+    desktop.emitSignal("ActionInvoked", g_variant_new("(us)", secondId, "default"));
+    desktop.emitSignal("NotificationClosed", g_variant_new("(uu)", firstId, 1));
+    desktop.emitSignal("ActionInvoked", g_variant_new("(us)", firstId, "default")); // too late
+    desktop.emitSignal("ActionInvoked", g_variant_new("(us)", secondId, "default"));
     test::waitUntil("the clicks", [&] { return clicked.all().size() == 2; });
-    EXPECT_THAT(clicked.all(), ElementsAre("second|forward", "second|"));
+    EXPECT_THAT(clicked.all(), ElementsAre("second|token", "second|"));
 }
 
 /// A desktop without notifications, or whose service hangs, delays neither the caller nor the program's exit.
 TEST(Notifications, NeverBlockTheProgram) {
-    const auto secondsOf = [](int count) {
+    const auto secondsToPost = [](int count) {
         const double start = platform::clocks::steadySeconds();
         {
             SessionNotifications notifications("Lavena", "local.lavena.Lavena");
@@ -88,9 +89,9 @@ TEST(Notifications, NeverBlockTheProgram) {
         return platform::clocks::steadySeconds() - start;
     };
     test::PrivateSessionBus bus;
-    secondsOf(100);
+    secondsToPost(100); // without a service, this must end
     test::BusService silent(service, path, [](auto...) { return nullptr; });
-    EXPECT_LT(secondsOf(100), 4); // to wait for the first alone would take five
+    EXPECT_LT(secondsToPost(100), 4) << "waited until the service's answer to the first was overdue";
 }
 
 /// At login, the desktop may start later than the program.
@@ -110,7 +111,7 @@ TEST(Notifications, WaitForTheirService) {
 /// A notification that is posted as the program ends still appears.
 TEST(Notifications, AreSentEvenIfTheProgramEnds) {
     test::PrivateSessionBus bus;
-    Notes shown;
+    Texts shown;
     test::BusService desktop(service, path, [&](std::string_view method, GVariant*) {
         shown.add(std::string(method));
         return method == "Notify" ? g_variant_new("(u)", 1) : g_variant_new_parsed("(@as [],)");

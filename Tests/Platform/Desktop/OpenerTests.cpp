@@ -16,8 +16,8 @@ using platform::DesktopError;
 
 namespace {
 
-/// On this desktop one program opens everything, and notes what it was given. GLib looks for programs once
-/// per process, so all cases share this one.
+/// Sets up a desktop on which one program opens everything, and writes down what it was given. GLib looks for
+/// programs only once per process, so all cases are in this test.
 TEST(Opener, OpensFilesFoldersAndLinksWithTheUsersPrograms) {
     platform::TemporaryFolder folder;
     const test::ScopedEnvironment home("HOME", folder.path().string());
@@ -27,10 +27,10 @@ TEST(Opener, OpensFilesFoldersAndLinksWithTheUsersPrograms) {
     const test::ScopedEnvironment system("XDG_DATA_DIRS", (folder / "system").string());
     files::createFolder(folder / "system");
     std::filesystem::create_symlink("/usr/share/mime", folder / "system/mime");
-    const auto given = folder / "given";
+    const auto openedByViewer = folder / "given";
     const auto program =
-        test::program(folder / "viewer", "printf '%s' \"$1\" >" + given.string() + ".new && mv " +
-                                             given.string() + ".new " + given.string());
+        test::program(folder / "viewer", "printf '%s' \"$1\" >" + openedByViewer.string() + ".new && mv " +
+                                             openedByViewer.string() + ".new " + openedByViewer.string());
     files::createFolder(folder / "data/applications");
     files::write(folder / "data/applications/viewer.desktop",
                  "[Desktop Entry]\nType=Application\nName=Viewer\nExec=" + program.string() +
@@ -43,18 +43,19 @@ TEST(Opener, OpensFilesFoldersAndLinksWithTheUsersPrograms) {
     files::write(file, "# Rozmowa\n");
 
     platform::SessionOpener opener;
-    const auto expectGiven = [&](const std::string& what) {
-        test::waitUntil(what, [&] { return files::exists(given); });
-        const platform::desktop::Text path(g_filename_from_uri(files::read(given).c_str(), nullptr, nullptr));
-        EXPECT_EQ(path ? path.get() : files::read(given), what);
-        files::remove(given);
+    const auto expectOpened = [&](const std::string& what) {
+        test::waitUntil(what, [&] { return files::exists(openedByViewer); });
+        const platform::desktop::Text path(
+            g_filename_from_uri(files::read(openedByViewer).c_str(), nullptr, nullptr));
+        EXPECT_EQ(path ? path.get() : files::read(openedByViewer), what);
+        files::remove(openedByViewer);
     };
     opener.open(file);
-    expectGiven(file);
+    expectOpened(file);
     opener.openLink("https://lavena.example/support?a=b&c=d");
-    expectGiven("https://lavena.example/support?a=b&c=d");
-    opener.show(file); // no file manager could select it
-    expectGiven(folder.path());
+    expectOpened("https://lavena.example/support?a=b&c=d");
+    opener.show(file);
+    expectOpened(folder.path()); // as there is no file manager that could select the file
 
     EXPECT_THROW(opener.openLink("file:///etc/passwd"), DesktopError);
     EXPECT_THROW(opener.openLink("http://nobody.opens.this"), DesktopError);
@@ -75,7 +76,7 @@ TEST(Opener, OpensFilesFoldersAndLinksWithTheUsersPrograms) {
         });
     opener.show(file);
     EXPECT_EQ(shown, "ShowItems " + file.string());
-    EXPECT_FALSE(files::exists(given));
+    EXPECT_FALSE(files::exists(openedByViewer));
 }
 
 } // namespace

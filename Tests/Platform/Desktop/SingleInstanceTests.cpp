@@ -32,17 +32,17 @@ public:
     int id() const { return id_; }
     /// Waits for the process and returns its exit code, or minus the signal that ended it.
     int end(int signal = 0) {
-        if (id_ <= 0) return ended_;
+        if (id_ <= 0) return result_;
         if (signal) kill(id_, signal);
         int status = 0;
         waitpid(id_, &status, 0);
         id_ = 0;
-        return ended_ = WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+        return result_ = WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
     }
 
 private:
     pid_t id_;
-    int ended_ = 0;
+    int result_ = 0; ///< what end() returns
 };
 
 class SingleInstanceTest : public testing::Test {
@@ -62,12 +62,13 @@ protected:
     test::ScopedEnvironment runtime_{"XDG_RUNTIME_DIR", folder_.path().string()};
 };
 
-/// Hundreds of instances start at once, while the running one keeps being killed or quitting. There is never
-/// more than one, and the request of every other reaches one that runs.
+/// Starts hundreds of instances at once. One of them runs. After some requests, it quits or is killed, and
+/// another one takes its place. Two must never run at the same time, and each of the others' requests must be
+/// answered.
 TEST_F(SingleInstanceTest, OneInstanceReceivesAllRequests) {
-    constexpr int starts = 300, requestsInALife = 20;
+    constexpr int starts = 300, requestsPerInstance = 20;
     std::vector<std::unique_ptr<ForkedProcess>> copies;
-    int gate[2]; // releases all at once, when its writing end is closed
+    int gate[2]; // a pipe: closing its writing end starts all instances at once
     ASSERT_EQ(pipe(gate), 0);
     for (int start = 0; start < starts; ++start)
         copies.push_back(std::make_unique<ForkedProcess>([&] {
@@ -76,12 +77,13 @@ TEST_F(SingleInstanceTest, OneInstanceReceivesAllRequests) {
             if (read(gate[0], &nothing, 1) != 0) return 1;
             SingleInstance instance(name, std::to_string(start));
             if (instance.runningInstance()) return 0;
-            note(fmt::format("lives {}", start));
+            note(fmt::format("runs {}", start));
             std::promise<void> enough;
             int heard = 0;
             instance.setShowHandler([&](const std::shared_ptr<SingleInstance::ShowRequest>& request) {
-                if (++heard == requestsInALife) enough.set_value();
-                if (heard >= requestsInALife) return; // no window is left to show
+                if (++heard == requestsPerInstance) enough.set_value();
+                if (heard >= requestsPerInstance)
+                    return; // is quitting, so the other instance has to ask again
                 note("shown " + request->activationToken);
                 request->confirm();
             });
@@ -95,23 +97,23 @@ TEST_F(SingleInstanceTest, OneInstanceReceivesAllRequests) {
     for (auto& copy : copies) EXPECT_THAT(copy->end(), testing::AnyOf(0, -SIGKILL));
     close(gate[0]);
 
-    std::set<std::string> seen;
-    std::string living;
-    int lives = 0;
+    std::set<std::string> seen; // every start has run itself or was answered
+    std::string running;        // the number of the start that runs at this point
+    int instances = 0;
     for (const auto& line : notes()) {
         const auto number = line.substr(line.find(' ') + 1);
-        if (line.starts_with("lives")) {
-            EXPECT_EQ(living, "") << "beside " << number;
-            living = number;
-            ++lives;
+        if (line.starts_with("runs")) {
+            EXPECT_EQ(running, "") << "runs at the same time as " << number;
+            running = number;
+            ++instances;
         } else if (line.starts_with("ends")) {
-            EXPECT_EQ(living, number);
-            living = "";
+            EXPECT_EQ(running, number);
+            running = "";
         }
         seen.insert(number);
     }
     EXPECT_EQ(seen.size(), starts);
-    EXPECT_GE(lives, starts / requestsInALife);
+    EXPECT_GE(instances, starts / requestsPerInstance);
 }
 
 /// An instance that hangs delays others only for a while, and shows itself once it continues.
@@ -120,7 +122,7 @@ TEST_F(SingleInstanceTest, SuspendedInstanceReceivesTheRequestLater) {
         SingleInstance instance(name, "");
         std::promise<std::string> token;
         instance.setShowHandler([&](const auto& request) { token.set_value(request->activationToken); });
-        note("lives");
+        note("runs");
         note("shown " + token.get_future().get());
         return 0;
     });
@@ -134,21 +136,21 @@ TEST_F(SingleInstanceTest, SuspendedInstanceReceivesTheRequestLater) {
     EXPECT_EQ(second.runningInstance()->program, std::filesystem::read_symlink("/proc/self/exe"));
     kill(first.id(), SIGCONT);
     EXPECT_EQ(first.end(), 0);
-    EXPECT_THAT(notes(), testing::ElementsAre("lives", "shown come-forward"));
+    EXPECT_THAT(notes(), testing::ElementsAre("runs", "shown come-forward"));
 }
 
 /// The restarted program takes over the old one's process, and finds the lock free.
 TEST_F(SingleInstanceTest, RelaunchReplacesTheProcess) {
-    constexpr const char* folder = "LAVENA_TEST_RUNTIME_FOLDER";
-    if (const auto old = platform::environment::get(folder)) { // this is the restarted program
-        platform::environment::set("XDG_RUNTIME_DIR", *old);
+    constexpr const char* folderVariable = "LAVENA_TEST_RUNTIME_FOLDER";
+    if (const auto folder = platform::environment::get(folderVariable)) { // this is the restarted program
+        platform::environment::set("XDG_RUNTIME_DIR", *folder);
         EXPECT_FALSE(SingleInstance(name, "").runningInstance());
         return;
     }
     ForkedProcess copy([&] {
         const SingleInstance instance(name, "");
         if (instance.runningInstance() || !platform::relaunch::isPossible()) return 2;
-        platform::environment::set(folder, folder_.path().string());
+        platform::environment::set(folderVariable, folder_.path().string());
         platform::relaunch::now({"--gtest_filter=SingleInstanceTest.RelaunchReplacesTheProcess"});
         return 3;
     });

@@ -19,7 +19,7 @@ TEST(StayingAwake, LastsAsLongAsTheResult) {
                                          "org.freedesktop.DBus.ListNames"}},
                           "")
                 .output;
-        return std::count(names.begin(), names.end(), ':');
+        return std::count(names.begin(), names.end(), ':'); // each connection has a name like ":1.5"
     };
     const auto before = connections();
     EXPECT_FALSE(platform::stayAwake("lavena", "Transcribing")) << "nobody to ask";
@@ -31,12 +31,13 @@ TEST(StayingAwake, LastsAsLongAsTheResult) {
     };
     const test::BusService desktop("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
                                    agree);
+    const auto withDesktop = before + 1;
     auto awake = platform::stayAwake("lavena", "Transcribing");
     EXPECT_TRUE(awake);
     EXPECT_EQ(asked, "Inhibit('', 4, {'reason': <'Transcribing'>})");
-    test::waitUntil("its connection beside the desktop's", [&] { return connections() == before + 2; });
+    test::waitUntil("the request's connection", [&] { return connections() == withDesktop + 1; });
     awake.reset();
-    test::waitUntil("the end of the request", [&] { return connections() == before + 1; });
+    test::waitUntil("the end of the request", [&] { return connections() == withDesktop; });
 
     // The portal doesn't know the name of a program that was started in a terminal, and GNOME requires one.
     const test::BusService gnome("org.gnome.SessionManager", "/org/gnome/SessionManager", agree);

@@ -16,6 +16,7 @@ namespace {
 
 std::string nested(int levels) { return std::string(levels, '[') + std::string(levels, ']'); }
 
+/// Returns the kind and the path of the action's error, to compare with expected().
 template<class Action>
 std::string failure(Action action) {
     try {
@@ -46,7 +47,7 @@ TEST(JsonTests, DistinguishesTypes) {
     EXPECT_EQ(*values[2].integer(), 12);
     EXPECT_EQ(*values[3].fraction(), -0.5);
     EXPECT_FALSE(values[3].wholeNumber());
-    EXPECT_FALSE(values[4].integer());
+    EXPECT_FALSE(values[4].integer()); // written as 12.0
     EXPECT_EQ(values[4].wholeNumber(), 12);
     EXPECT_EQ(values[5].wholeNumber(), 1000);
     EXPECT_EQ(json.find("c")->number(), 0x1p63);
@@ -62,55 +63,20 @@ TEST(JsonTests, ParsesStrings) {
 }
 
 TEST(JsonTests, RejectsInvalidJson) {
-    for (const std::string& text : std::vector<std::string>{"",
-                                                            " ",
-                                                            "{",
-                                                            "[1",
-                                                            "[1,]",
-                                                            "[,]",
-                                                            "{\"a\":1,}",
-                                                            "{\"a\"}",
-                                                            "{\"a\" 1}",
-                                                            "{a:1}",
-                                                            "{1:1}",
-                                                            "1 2",
-                                                            "[1]]",
-                                                            "01",
-                                                            "-",
-                                                            "-01",
-                                                            "+1",
-                                                            ".5",
-                                                            "1.",
-                                                            "1e",
-                                                            "1e+",
-                                                            "1.e2",
-                                                            "0x1",
-                                                            "NaN",
-                                                            "Infinity",
-                                                            "-inf",
-                                                            "tru",
-                                                            "True",
-                                                            "nulll",
-                                                            "1e999",
-                                                            "\"a",
-                                                            "\"\\",
-                                                            "\"\\x\"",
-                                                            "\"\\u12\"",
-                                                            "\"\\u+123\"",
-                                                            "\"\\u12g4\"",
-                                                            "\"\\ud83d\"",
-                                                            "\"\\ud83d\\u0041\"",
-                                                            "\"\\ude00\"",
-                                                            "\"a\nb\"",
-                                                            "'a'",
-                                                            "\"\xFF\"",
-                                                            "\"\xC0\xAF\"",
-                                                            "// a\n1",
-                                                            std::string("1\0", 2),
-                                                            std::string("\0", 1),
-                                                            "{\"a\":1,\"b\":2,\"\\u0061\":3}",
-                                                            nested(513)})
-        EXPECT_THROW(Json::parse(text), JsonError) << text.substr(0, 40);
+    const std::vector<std::string> structures{
+        "",           " ",     "{",     "[1",  "[1,]", "[,]",     R"({"a":1,})", R"({"a"})",
+        R"({"a" 1})", "{a:1}", "{1:1}", "1 2", "[1]]", "// a\n1", "1\0"s,        "\0"s};
+    const std::vector<std::string> numbers{"01",  "-",    "-01", "+1",  ".5",       "1.",   "1e",
+                                           "1e+", "1.e2", "0x1", "NaN", "Infinity", "-inf", "1e999"};
+    const std::vector<std::string> words{"tru", "True", "nulll"};
+    const std::vector<std::string> strings{R"("a)",       R"("\)",       R"("\x")",     R"("\u12")",
+                                           R"("\u+123")", R"("\u12g4")", R"("\ud83d")", R"("\ud83d\u0041")",
+                                           R"("\ude00")", "\"a\nb\"",    "'a'",         "\"\xFF\"",
+                                           "\"\xC0\xAF\""};
+    for (const auto& texts : {structures, numbers, words, strings})
+        for (const std::string& text : texts) EXPECT_THROW(Json::parse(text), JsonError) << text;
+    EXPECT_THROW(Json::parse(R"({"a":1,"b":2,"\u0061":3})"), JsonError); // "\u0061" is "a" again
+    EXPECT_THROW(Json::parse(nested(513)), JsonError);
     EXPECT_NO_THROW(Json::parse(nested(512)));
 
     Json::Object many;
@@ -145,47 +111,48 @@ TEST(JsonTests, FractionsHaveAPointInEveryLocale) {
 }
 
 TEST(JsonTests, ObjectsAreEqualInAnyOrder) {
-    EXPECT_EQ(Json::parse("{\"a\":1,\"b\":[{\"c\":2,\"d\":3}]}"),
-              Json::parse("{\"b\":[{\"d\":3,\"c\":2}],\"a\":1}"));
-    EXPECT_NE(Json::parse("{\"a\":1}"), Json::parse("{\"b\":1}"));
+    EXPECT_EQ(Json::parse(R"({"a":1,"b":[{"c":2,"d":3}]})"), Json::parse(R"({"b":[{"d":3,"c":2}],"a":1})"));
+    EXPECT_NE(Json::parse(R"({"a":1})"), Json::parse(R"({"b":1})"));
     EXPECT_NE(Json::parse("[1,2]"), Json::parse("[2,1]"));
     Json json;
     json.set("a", 1);
     json.set("b", 2);
     json.set("a", "x");
-    EXPECT_EQ(json.write(), "{\"a\":\"x\",\"b\":2}");
+    EXPECT_EQ(json.write(), R"({"a":"x","b":2})");
 }
 
 TEST(JsonRecordTests, DistinguishesFailures) {
-    const Json json =
-        Json::parse(R"({"n":480,"w":480.0,"f":480.5,"t":"480","y":true,"z":null,"big":3e9,"huge":1e300,
-                                      "list":[1,"a"],"floats":[1,0.5],"models":[{"name":"a"},{"name":null}]})");
+    const Json json = Json::parse(R"({
+        "whole": 480, "point zero": 480.0, "fraction": 480.5, "big": 3e9, "huge": 1e300,
+        "text": "480", "boolean": true, "null": null, "list": [1, "a"], "floats": [1, 0.5],
+        "models": [{"name": "a"}, {"name": null}]
+    })");
     const JsonRecord record(json);
-    EXPECT_EQ(record.required<int>("n"), 480);
-    EXPECT_EQ(record.required<int>("w"), 480);
-    EXPECT_EQ(record.required<double>("n"), 480.0);
+    EXPECT_EQ(record.required<int>("whole"), 480);
+    EXPECT_EQ(record.required<int>("point zero"), 480);
+    EXPECT_EQ(record.required<double>("whole"), 480.0);
     EXPECT_EQ(record.required<std::int64_t>("big"), 3'000'000'000);
-    EXPECT_EQ(record.valueOr("z", 7), 7);
+    EXPECT_EQ(record.valueOr("null", 7), 7);
     EXPECT_EQ(record.valueOr("none", std::string("x")), "x");
-    EXPECT_EQ(record.valueOr("y", false), true);
+    EXPECT_EQ(record.valueOr("boolean", false), true);
     EXPECT_EQ(record.required<std::vector<float>>("floats"), (std::vector<float>{1, 0.5f}));
     EXPECT_EQ(record.records("models")[0].required<std::string>("name"), "a");
 
     using Case = JsonError::Case;
     EXPECT_EQ(failure([&] { record.required<int>("none"); }), expected(Case::missingKey, "none"));
-    EXPECT_EQ(failure([&] { record.required<int>("z"); }), expected(Case::nullValue, "z"));
-    EXPECT_EQ(failure([&] { record.required<int>("f"); }), expected(Case::wrongType, "f"));
+    EXPECT_EQ(failure([&] { record.required<int>("null"); }), expected(Case::nullValue, "null"));
+    EXPECT_EQ(failure([&] { record.required<int>("fraction"); }), expected(Case::wrongType, "fraction"));
     EXPECT_EQ(failure([&] { record.required<int>("big"); }), expected(Case::wrongType, "big"));
     EXPECT_EQ(failure([&] { record.required<float>("huge"); }), expected(Case::wrongType, "huge"));
-    EXPECT_EQ(failure([&] { record.valueOr("t", 1); }), expected(Case::wrongType, "t"));
-    EXPECT_EQ(failure([&] { record.valueOr("y", 1.0); }), expected(Case::wrongType, "y"));
-    EXPECT_EQ(failure([&] { record.valueOr("n", true); }), expected(Case::wrongType, "n"));
+    EXPECT_EQ(failure([&] { record.valueOr("text", 1); }), expected(Case::wrongType, "text"));
+    EXPECT_EQ(failure([&] { record.valueOr("boolean", 1.0); }), expected(Case::wrongType, "boolean"));
+    EXPECT_EQ(failure([&] { record.valueOr("whole", true); }), expected(Case::wrongType, "whole"));
     EXPECT_EQ(failure([&] { record.required<std::vector<int>>("list"); }),
               expected(Case::wrongType, "list[1]"));
     EXPECT_EQ(failure([&] { record.records("models")[1].required<std::string>("name"); }),
               expected(Case::nullValue, "models[1].name"));
-    EXPECT_EQ(failure([&] { record.record("n"); }), expected(Case::wrongType, "n"));
-    EXPECT_EQ(failure([&] { JsonRecord{*json.find("n")}; }), expected(Case::wrongType, ""));
+    EXPECT_EQ(failure([&] { record.record("whole"); }), expected(Case::wrongType, "whole"));
+    EXPECT_EQ(failure([&] { JsonRecord{*json.find("whole")}; }), expected(Case::wrongType, ""));
 }
 
 } // namespace

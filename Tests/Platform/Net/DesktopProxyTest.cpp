@@ -13,8 +13,8 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-/// The proxy settings of a GNOME user. GIO picks its source of settings once per process, so no other test of
-/// this program may need any.
+/// The proxy settings of a GNOME user. GIO decides only once per process where the settings come from, so no
+/// other test in this program may need any.
 class DesktopProxy : public testing::Test {
 protected:
     DesktopProxy() {
@@ -45,14 +45,14 @@ protected:
 };
 
 TEST_F(DesktopProxy, FollowsTheUsersSettings) {
-    EXPECT_EQ(answer(), "none") << "entered, but switched off";
+    EXPECT_EQ(answer(), "none") << "the proxy is set, but switched off";
     g_settings_set_string(settings, "mode", "manual");
     EXPECT_EQ(answer(), "by proxy");
     g_settings_set_boolean(http, "use-authentication", true);
     g_settings_set_string(http, "authentication-user", "me");
     g_settings_set_string(http, "authentication-password", "s@cret");
     EXPECT_EQ(answer(), "by proxy");
-    EXPECT_EQ(proxy.requests().at(1).header("proxy-authorization"), "Basic bWU6c0BjcmV0");
+    EXPECT_EQ(proxy.requests().at(1).header("proxy-authorization"), "Basic bWU6c0BjcmV0"); // "me:s@cret"
 
     const char* exceptions[] = {"*.invalid", nullptr};
     g_settings_set_strv(settings, "ignore-hosts", exceptions);
@@ -60,7 +60,7 @@ TEST_F(DesktopProxy, FollowsTheUsersSettings) {
     EXPECT_THAT(proxyVariables(),
                 UnorderedElementsAre(
                     Pair("HTTPS_PROXY", "http://me:s%40cret@127.0.0.1:" + std::to_string(proxy.port())),
-                    Pair("NO_PROXY", "localhost,127.0.0.1,::1,.invalid,")));
+                    Pair("NO_PROXY", "localhost,127.0.0.1,::1,.invalid,"))); // the last comma is harmless
 }
 
 TEST_F(DesktopProxy, EnvironmentTakesPrecedence) {

@@ -39,10 +39,13 @@ protected:
             return error.what();
         }
     }
+    /// Returns the range that each request asked for, and its condition, if any: "bytes=400- if "v1"".
     std::vector<std::string> ranges() const {
         std::vector<std::string> ranges;
-        for (const auto& request : server.requests())
-            ranges.push_back(request.header("range") + request.header("if-range"));
+        for (const auto& request : server.requests()) {
+            const auto condition = request.header("if-range");
+            ranges.push_back(request.header("range") + (condition.empty() ? "" : " if " + condition));
+        }
         return ranges;
     }
 };
@@ -58,13 +61,13 @@ TEST_F(DownloadTest, ResumesOnlyTheSameVersion) {
 
     files::write(partial, std::string(300, 'x'));
     files::write(validator, "\"v0\"");
-    EXPECT_EQ(run(), bytes);
+    EXPECT_EQ(run(), bytes) << "the partial file belongs to an older version";
     files::write(partial, std::string(300, 'x'));
-    EXPECT_EQ(run(), bytes) << "nobody knows what the rest belongs to";
+    EXPECT_EQ(run(), bytes) << "the partial file has no version";
     download.isVersionInFileName = true;
     files::write(partial, bytes.substr(0, 300));
     EXPECT_EQ(run(), bytes);
-    EXPECT_THAT(ranges(), ElementsAre("", "bytes=400-\"v1\"", "bytes=300-\"v0\"", "", "bytes=300-"));
+    EXPECT_THAT(ranges(), ElementsAre("", "bytes=400- if \"v1\"", "bytes=300- if \"v0\"", "", "bytes=300-"));
 }
 
 TEST_F(DownloadTest, WrongResponseKeepsThePartialFile) {
@@ -84,7 +87,7 @@ TEST_F(DownloadTest, WrongResponseKeepsThePartialFile) {
         EXPECT_THAT(run(), HasSubstr(reason));
         EXPECT_EQ(files::read(partial), bytes.substr(0, 400)) << reason;
     }
-    // A page without a length is refused even if the file may be markup.
+    // A web page without a length is refused in any case.
     download.refusesWebPages = false;
     server.on("/file", {.headers = {{"Content-Type", "text/html"}}, .body = bytes, .chunked = true});
     files::write(partial, bytes.substr(0, 400));
@@ -94,7 +97,7 @@ TEST_F(DownloadTest, WrongResponseKeepsThePartialFile) {
     download.refusesWebPages = true;
     server.on("/file", {.body = bytes + bytes, .ranges = false, .chunked = true, .pieceBytes = 400});
     EXPECT_THAT(run(), HasSubstr("size mismatch"));
-    EXPECT_FALSE(files::exists(partial)) << "1000 bytes of it would pass for the file";
+    EXPECT_FALSE(files::exists(partial)) << "its first 1000 bytes would seem to be the whole file";
     server.on("/file", {.headers = {tag}, .body = bytes});
     EXPECT_EQ(run(), bytes);
 }
@@ -103,12 +106,12 @@ TEST_F(DownloadTest, DiscardsAPartialFileThatCannotBeResumed) {
     const HttpServer::Answer refusals[] = {
         {.status = 416},
         {.status = 206, .headers = {{"Content-Range", "bytes 300-999/1000"}}, .body = bytes.substr(300)},
-        {.status = 206, .body = bytes.substr(400)}};
+        {.status = 206, .body = bytes.substr(400)}}; // doesn't say which part it is
     for (const auto& refusal : refusals) {
         files::write(partial, bytes.substr(0, 400));
         files::write(validator, "\"v1\"");
         server.onSequence("/file", {refusal, {.body = bytes}});
-        EXPECT_THAT(run(), HasSubstr("server "));
+        EXPECT_THAT(run(), HasSubstr("server ")); // "server rejected …" or "server sent …"
         EXPECT_EQ(run(), bytes);
     }
 }
@@ -116,21 +119,22 @@ TEST_F(DownloadTest, DiscardsAPartialFileThatCannotBeResumed) {
 TEST_F(DownloadTest, VerifiesTheContent) {
     download.content = ContentID{ContentID::Kind::sha256, Digest::hex(Digest::Kind::sha256, bytes)};
     const std::string wrong(1000, 'x');
-    const auto requestsFor = [&](const std::string& left, const HttpServer::Answer& first,
-                                 const std::string& end) {
-        files::write(partial, left);
+    // Continues a partial file. All answers after the first have the right content. Returns how many requests
+    // it takes to get the file.
+    const auto requestsFor = [&](const std::string& partialContent, const HttpServer::Answer& firstAnswer) {
+        files::write(partial, partialContent);
         files::write(validator, "\"v1\"");
-        server.onSequence("/file", {first, {.headers = {tag}, .body = bytes}});
+        server.onSequence("/file", {firstAnswer, {.headers = {tag}, .body = bytes}});
         const std::size_t before = server.requests().size();
-        EXPECT_THAT(run(), HasSubstr(end));
+        EXPECT_EQ(run(), bytes);
         return server.requests().size() - before;
     };
-    EXPECT_EQ(requestsFor(bytes, {}, bytes), 0u);
-    EXPECT_EQ(requestsFor(wrong, {.body = bytes}, bytes), 1u);
-    EXPECT_EQ(requestsFor(wrong, {.body = wrong}, bytes), 2u);
-    EXPECT_EQ(requestsFor(wrong.substr(0, 400), {.headers = {tag}, .body = bytes}, bytes), 2u);
+    EXPECT_EQ(requestsFor(bytes, {}), 0u);
+    EXPECT_EQ(requestsFor(wrong, {.body = bytes}), 1u);
+    EXPECT_EQ(requestsFor(wrong, {.body = wrong}), 2u);
+    EXPECT_EQ(requestsFor(wrong.substr(0, 400), {.headers = {tag}, .body = bytes}), 2u);
     server.on("/file", {.body = wrong});
-    EXPECT_EQ(run(), bytes) << "complete";
+    EXPECT_EQ(run(), bytes) << "the partial file is complete, so there is no request";
     files::remove(partial);
     EXPECT_THAT(run(), HasSubstr("its content is not the published one"));
     EXPECT_FALSE(files::exists(partial));
@@ -144,7 +148,7 @@ TEST_F(DownloadTest, RemovesThePartialFileOnAFullDisk) {
         test::mountDisk(folder.path(), large.size() / 2);
         EXPECT_THAT(run(), HasSubstr("No space left"));
         EXPECT_THAT(files::list(folder.path()), testing::IsEmpty());
-        files::write(folder / "settings", std::string(large.size() / 4, 'x'));
+        files::write(folder / "other", std::string(large.size() / 4, 'x')); // there is room again
     });
 }
 
@@ -153,13 +157,13 @@ TEST_F(DownloadTest, AcceptsEmptyFiles) {
     EXPECT_EQ(run(), "");
     EXPECT_TRUE(files::exists(partial));
     EXPECT_TRUE(server.requests().empty());
-    download.refusesWebPages = true;
+    download.refusesWebPages = true; // refuses empty files, too
     EXPECT_EQ(run(), "empty file");
 }
 
 TEST_F(DownloadTest, AbortsStalledTransfers) {
     download.stallWindow = 0.2;
-    download.minStallBytes = 600;
+    download.minStallBytes = 600; // fewer within 0.2 s count as a stall
     for (const auto& answer : {HttpServer::Answer{.body = bytes, .pieceBytes = 1, .pauseSeconds = 0.01},
                                HttpServer::Answer{.body = bytes, .stallAfter = 100}}) {
         server.on("/file", answer);
@@ -179,11 +183,11 @@ TEST(TransferLock, ReportsProgressToWaitingTasks) {
         });
         EXPECT_EQ(seen.next().value(), std::nullopt);
         first.report(0.371);
-        first.report(0.379);
+        first.report(0.379); // the same percentage, so it's no change
         EXPECT_EQ(seen.next().value(), 0.37);
     }
     second.value();
     EXPECT_EQ(seen.pendingCount(), 0u);
     const TransferLock third(folder / "lock");
-    EXPECT_EQ(files::read(folder / "lock"), "");
+    EXPECT_EQ(files::read(folder / "lock"), "") << "still has the progress of the previous holder";
 }

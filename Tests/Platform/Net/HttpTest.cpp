@@ -30,7 +30,7 @@ std::optional<Case> failureOf(const HttpRequest& request) {
     }
 }
 
-constexpr auto inMemory = [](std::string_view) { return true; };
+constexpr auto ignoreData = [](std::string_view) { return true; };
 
 } // namespace
 
@@ -50,8 +50,8 @@ TEST(Http, ReturnsTheWholeResponse) {
     EXPECT_EQ(request.target, "/a?b=c");
     EXPECT_EQ(request.body, "sent");
     EXPECT_EQ(request.header("x-mine"), "v");
-    for (const char* ofCurl : {"content-type", "expect", "cookie"})
-        EXPECT_FALSE(request.headers.contains(ofCurl)) << ofCurl;
+    for (const char* unwanted : {"content-type", "expect", "cookie"}) // curl might add them on its own
+        EXPECT_FALSE(request.headers.contains(unwanted)) << unwanted;
 }
 
 TEST(Http, HeadHasALengthAndNoBody) {
@@ -74,7 +74,7 @@ TEST(Http, UsesTheProxyFromTheEnvironment) {
     EXPECT_EQ(HttpClient().send({.url = local}).body, "direct");
     EXPECT_EQ(HttpClient().send({.url = "http://example.invalid/a"}).body, "by proxy");
     EXPECT_EQ(proxy.requests().at(0).target, "http://example.invalid/a");
-    EXPECT_EQ(proxy.requests().at(0).header("proxy-authorization"), "Basic bWU6c2VjcmV0");
+    EXPECT_EQ(proxy.requests().at(0).header("proxy-authorization"), "Basic bWU6c2VjcmV0"); // "me:secret"
 
     EXPECT_NE(failureOf({.url = "http://a.far.invalid/"}), std::nullopt);
     EXPECT_EQ(proxy.requests().size(), 1u);
@@ -85,10 +85,11 @@ TEST(Http, ProxyErrorsDoNotRevealThePassword) {
     proxy.setDefaultAnswer([](const HttpServer::Request&) { return HttpServer::Answer{.status = 407}; });
     proxy.on("far.invalid:443", {.status = 503});
     const std::string port = std::to_string(proxy.port());
-    const Case unknown = isNetworkReachable() ? Case::proxyMissing : Case::offline;
+    // A "#" ends the address, so the first two seem to mean a host "anna", in the second case with port 17.
+    const Case unknownHost = isNetworkReachable() ? Case::proxyMissing : Case::offline;
     const std::tuple<std::string, Case> cases[] = {
-        {"http://anna:taj#ne@127.0.0.1:" + port, unknown},
-        {"http://anna:17#ne@127.0.0.1:" + port, unknown}, // looks like a host "anna" with port 17
+        {"http://anna:taj#ne@127.0.0.1:" + port, unknownHost},
+        {"http://anna:17#ne@127.0.0.1:" + port, unknownHost},
         {"ftp://anna:tajne@127.0.0.1:" + port, Case::proxyMissing},
         {"http://anna:tajne@127.0.0.1:" + port, Case::proxy},
     };
@@ -163,11 +164,7 @@ TEST(Http, DistinguishesFailures) {
     server.on("/toFile", HttpServer::redirect("file:///etc/passwd"));
     server.on("/toFtp", HttpServer::redirect("ftp://127.0.0.1/x"));
     server.on("/badGzip", {.headers = {{"Content-Encoding", "gzip"}}, .body = "no gzip"});
-    std::string unusedPort;
-    {
-        HttpServer gone;
-        unusedPort = gone.url();
-    }
+    const std::string closedServer = HttpServer().url(); // nobody listens there any more
     const std::pair<std::string, Case> cases[] = {
         {server.url("/cut"), Case::connectionLost},
         {server.url("/cutChunk"), Case::connectionLost},
@@ -178,7 +175,7 @@ TEST(Http, DistinguishesFailures) {
         {server.url("/toFile"), Case::badAddress},
         {server.url("/toFtp"), Case::badAddress},
         {server.url("/badGzip"), Case::badAnswer},
-        {unusedPort, Case::refused},
+        {closedServer, Case::refused},
         {"file:///etc/passwd", Case::badAddress},
         {"", Case::badAddress},
         {"https" + server.url("/cut").substr(4), Case::tls},
@@ -218,19 +215,18 @@ TEST(Http, DeliversEachPieceAsItArrives) {
                    while (seen < sent) std::this_thread::yield();
                }});
     std::vector<std::string> pieces;
-    const auto answer =
-        HttpClient().stream({.url = server.url("/a")}, {.onResponse =
-                                                            [&](const HttpResponse& response) {
-                                                                EXPECT_EQ(response.status, 200);
-                                                                EXPECT_TRUE(pieces.empty());
-                                                                return true;
-                                                            },
-                                                        .onData =
-                                                            [&](std::string_view piece) {
-                                                                pieces.emplace_back(piece);
-                                                                seen += piece.size();
-                                                                return true;
-                                                            }});
+    HttpClient::Receiver receiver;
+    receiver.onResponse = [&](const HttpResponse& response) {
+        EXPECT_EQ(response.status, 200);
+        EXPECT_TRUE(pieces.empty());
+        return true;
+    };
+    receiver.onData = [&](std::string_view piece) {
+        pieces.emplace_back(piece);
+        seen += piece.size();
+        return true;
+    };
+    const auto answer = HttpClient().stream({.url = server.url("/a")}, receiver);
     EXPECT_THAT(pieces, ElementsAre("abc", "def", "gh"));
     EXPECT_EQ(answer.contentLength, std::nullopt);
 }
@@ -248,7 +244,7 @@ TEST(Http, ReceiversCanStop) {
         }
         return Case::other;
     };
-    EXPECT_EQ(kindOf({.onResponse = [](auto&) { return false; }, .onData = inMemory}), Case::stopped);
+    EXPECT_EQ(kindOf({.onResponse = [](auto&) { return false; }, .onData = ignoreData}), Case::stopped);
     EXPECT_EQ(kindOf({.onResponse = {}, .onData = [](auto) { return false; }}), Case::stopped);
     EXPECT_THROW(client.stream(request, {.onResponse = {}, .onData = [](auto) -> bool { throw 7; }}), int);
     EXPECT_EQ(client.send(request).body, "abc");
@@ -282,6 +278,7 @@ TEST(Http, CancellingEndsEveryWaitAtOnce) {
 }
 
 TEST(Http, DecompressesOnlyOnRequest) {
+    // "hello, compressed world", compressed by gzip.
     const std::string packed(
         "\x1f\x8b\x08\x00\x00\x00\x00\x00\x02\x03\xcb\x48\xcd\xc9\xc9\xd7\x51\x48\xce\xcf\x2d"
         "\x28\x4a\x2d\x2e\x4e\x4d\x51\x28\xcf\x2f\xca\x49\x01\x00\x08\x9e\x34\x35\x17\x00\x00"
@@ -315,7 +312,7 @@ void ip(const std::string& command) { ASSERT_EQ(std::system(("ip " + command).c_
 // Like a laptop that was taken home from the office.
 TEST(Http, ReportsAnUnreachableProxy) {
     test::runInNamespace(CLONE_NEWNET, [] {
-        ip("route add default dev lo");
+        ip("route add default dev lo"); // so 10.0.0.2 never answers
         ip("route add unreachable 10.0.0.3");
         for (const char* address : {"10.0.0.2", "10.0.0.3"}) {
             const test::ScopedEnvironment proxy("http_proxy", "http://" + std::string(address) + ":3128");
@@ -333,6 +330,7 @@ TEST(Http, ReportsAnUnreachableProxy) {
 // Happens after a change from one network to another.
 TEST(Http, ReplacesAConnectionWhoseAddressHasGone) {
     test::runInNamespace(CLONE_NEWNET, [&] {
+        // Lets the client connect from an address that is deleted later.
         ip("address add 10.0.0.2/32 dev lo");
         ip("route replace local 127.0.0.1 dev lo table local src 10.0.0.2");
         HttpServer server;

@@ -39,7 +39,8 @@ TEST(ChildProcess, InheritsOnlyWhatTheOptionsSay) {
     // ls itself opens the fourth descriptor
     EXPECT_EQ(result.output, folder.path().string() + "\na=b|\n4\n");
     EXPECT_EQ(result.exit.signal, SIGUSR1);
-    EXPECT_EQ(run(shell("kill -PIPE $$"), "").exit.signal, SIGPIPE); // which this process now ignores
+    // run() makes this process ignore SIGPIPE, but not the program.
+    EXPECT_EQ(run(shell("kill -PIPE $$"), "").exit.signal, SIGPIPE);
 }
 
 TEST(ChildProcess, ReportsWhatCannotBeStarted) {
@@ -54,8 +55,9 @@ TEST(ChildProcess, ReportsWhatCannotBeStarted) {
 
 TEST(ChildProcess, TimeLimitAppliesEvenIfAGrandchildKeepsThePipesOpen) {
     ChildResult result;
-    // The input exceeds the pipe's buffer, so that all three transfers hang. On a busy machine the time may
-    // be up before the program has written anything.
+    // The input exceeds the pipe's buffer, so that all three transfers hang. The program writes the ID of its
+    // own child, and a point to show that the ID is complete. On a busy machine, the time may be up before
+    // that.
     for (double limit = 0.3; limit < 60 && !result.output.ends_with(".\n"); limit *= 3) {
         result = run(shell("sleep 1000 & echo $!.; exit 0"), std::string(200'000, 'x'), limit);
         EXPECT_TRUE(result.timedOut);
@@ -89,14 +91,15 @@ TEST(ChildProcess, ACancelledRunLeavesNothingRunning) {
     const Path pipe = folder / "pipe"; // open for as long as the program's own child lives
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
     const std::string child = "sleep 1000 >" + pipe.native() + " 2>&1";
-    for (const std::string& deaf :
+    // Either the program or its child ignores the request to end.
+    for (const std::string& script :
          {"trap '' TERM; " + child + " & wait", "(trap '' TERM; " + child + ") & wait"}) {
-        const Task<> task([&] { run(shell(deaf), ""); });
+        const Task<> task([&] { run(shell(script), ""); });
         const Descriptor reading(open(pipe.c_str(), O_RDONLY));
         task.cancel();
         EXPECT_THROW(task.value(), CancellationError);
         char byte;
-        EXPECT_EQ(read(reading.get(), &byte, 1), 0);
+        EXPECT_EQ(read(reading.get(), &byte, 1), 0); // the end: nobody has the pipe open for writing
     }
 }
 

@@ -59,6 +59,7 @@ TEST(Calendar, ConvertsLocalTimesAroundClockChanges) {
     EXPECT_EQ(at(3, 30, 3, 0), "2025-03-30T03:00:00+02:00");
     EXPECT_EQ(at(10, 26, 2, 30), "2025-10-26T02:30:00+02:00"); // exists twice
     EXPECT_EQ(at(10, 26, 3, 0), "2025-10-26T03:00:00+01:00");
+    // Numbers out of range carry over.
     EXPECT_EQ(at(1, 32, 0, 0), "2025-02-01T00:00:00+01:00");
     EXPECT_EQ(at(14, 1, 0, 0), "2026-02-01T00:00:00+01:00");
     EXPECT_EQ(at(0, 31, 25, -1), "2025-01-01T00:59:00+01:00");
@@ -70,7 +71,7 @@ TEST(Calendar, FormatsWithoutRoundingUp) {
     EXPECT_EQ(calendar::format(date, "EEE, dd MMM yyyy HH-mm-ss.SSS"), "Fri, 14 Mar 2025 10-15-07.123");
     EXPECT_EQ(calendar::format({1741943999.9999}, "yyyy-MM-dd HH:mm:ss.SSS"), "2025-03-14 10:19:59.999");
     EXPECT_EQ(calendar::format({-0.25}, "yyyy-MM-dd HH:mm:ss.SSS"), "1970-01-01 00:59:59.750");
-    EXPECT_EQ(calendar::local(date).weekday, 6);
+    EXPECT_EQ(calendar::local(date).weekday, 6); // a Friday, as 1 is Sunday
     EXPECT_EQ(calendar::fromLocal(calendar::local(date)), date);
 }
 

@@ -48,14 +48,16 @@ TEST(Folders, FollowTheXdgRules) {
     EXPECT_EQ(folders::applicationSupport(), home / ".local/share");
     EXPECT_EQ(folders::caches(), "/elsewhere");
     EXPECT_EQ(folders::runtime(), home);
-    // After "su" the folder belongs to another user, even if this one may write to it.
-    Path others = "/tmp";
+    // After "su", the variable still names the previous user's folder. It mustn't be used, even if it's
+    // writable.
+    Path othersFolder = "/tmp"; // belongs to root
     if (getuid() == 0) {
-        files::createFolder(others = home / "others");
-        ASSERT_EQ(chown(others.c_str(), 1, 1), 0);
+        othersFolder = home / "others";
+        files::createFolder(othersFolder);
+        ASSERT_EQ(chown(othersFolder.c_str(), 1, 1), 0);
     }
-    environment::set("XDG_RUNTIME_DIR", others.string());
-    EXPECT_NE(folders::runtime(), others);
+    environment::set("XDG_RUNTIME_DIR", othersFolder.string());
+    EXPECT_NE(folders::runtime(), othersFolder);
     EXPECT_EQ(files::expandingTilde("~/a"), (home / "a").string());
     EXPECT_EQ(files::expandingTilde("~user/a"), "~user/a");
 
@@ -74,21 +76,24 @@ TEST(Folders, FollowTheXdgRules) {
 }
 
 TEST(Host, ReportsTheMemoryOfThisProcess) {
-    auto before = host::residentMemory(), ownBefore = host::memoryFootprint();
+    const auto residentBefore = host::residentMemory(), footprintBefore = host::memoryFootprint();
     {
-        std::string block(64 << 20, 'x');
-        EXPECT_GT(host::residentMemory(), before + (block.size() / 4 * 3));
-        EXPECT_GT(host::memoryFootprint(), ownBefore + (block.size() / 4 * 3));
+        // Both numbers include memory that the process has allocated.
+        const std::string block(64 << 20, 'x');
+        const std::size_t most = block.size() / 4 * 3, little = block.size() / 4;
+        EXPECT_GT(host::residentMemory(), residentBefore + most);
+        EXPECT_GT(host::memoryFootprint(), footprintBefore + most);
 
+        // Only the resident memory includes mapped files.
         TemporaryFolder folder;
         files::write(folder / "file", block);
-        auto inUse = host::residentMemory(), own = host::memoryFootprint();
+        const auto resident = host::residentMemory(), footprint = host::memoryFootprint();
         MemoryMap file(folder / "file");
         EXPECT_EQ(file.text(), block);
-        EXPECT_GT(host::residentMemory(), inUse + (block.size() / 4 * 3));
-        EXPECT_LT(host::memoryFootprint(), own + (block.size() / 4));
+        EXPECT_GT(host::residentMemory(), resident + most);
+        EXPECT_LT(host::memoryFootprint(), footprint + little);
     }
-    EXPECT_GT(host::peakResidentMemory(), before + (48 << 20));
+    EXPECT_GT(host::peakResidentMemory(), residentBefore + (48 << 20));
     EXPECT_LT(host::peakResidentMemory(), host::physicalMemory());
     EXPECT_LT(host::availableMemory(), host::physicalMemory());
     EXPECT_GE(host::cores(), 1);

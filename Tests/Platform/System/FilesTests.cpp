@@ -82,10 +82,13 @@ TEST(Files, WritesAtomicallyAndKeepsModeAndLink) {
 TEST(Files, ConditionalWriteNeverReplacesAFileCreatedMeanwhile) {
     const TemporaryFolder folder;
     const Path file = folder / "file";
-    const auto makeAnother = [&] { return files::write(file, "another"), true; };
-    EXPECT_FALSE(files::write(file, "ours", makeAnother));
+    const auto createAnother = [&] { // called just before the file appears
+        files::write(file, "another");
+        return true;
+    };
+    EXPECT_FALSE(files::write(file, "ours", createAnother));
     EXPECT_EQ(files::read(file), "another");
-    EXPECT_TRUE(files::write(file, "ours", makeAnother)) << "there was one";
+    EXPECT_TRUE(files::write(file, "ours", createAnother)) << "this time, the file existed from the start";
     EXPECT_THAT(files::list(folder.path()), testing::SizeIs(1));
 }
 
@@ -95,12 +98,14 @@ TEST(Files, RemovesStaleTemporaryFolders) {
     for (const std::string& name : {old, growing}) {
         files::createFolder(folder / name / "inner");
         files::write(folder / name / "inner/weights", "");
-        const auto before = std::filesystem::file_time_type::clock::now() - std::chrono::hours(2);
-        for (const char* part : {name == old ? "inner/weights" : "inner", "inner", ""})
-            std::filesystem::last_write_time(folder / name / part, before);
+        const auto twoHoursAgo = std::filesystem::file_time_type::clock::now() - std::chrono::hours(2);
+        // In the growing folder, the file was changed just now.
+        if (name == old) std::filesystem::last_write_time(folder / name / "inner/weights", twoHoursAgo);
+        for (const char* part : {"inner", ""})
+            std::filesystem::last_write_time(folder / name / part, twoHoursAgo);
     }
     files::removeStaleTemporaryFiles(folder.path());
-    EXPECT_THAT(namesIn(folder.path()), ElementsAre(old, growing)) << "it clears files alone";
+    EXPECT_THAT(namesIn(folder.path()), ElementsAre(old, growing)) << "removed a folder, not only files";
     files::removeStaleTemporaryFolders(folder.path());
     EXPECT_THAT(namesIn(folder.path()), ElementsAre(growing));
 }
@@ -109,9 +114,9 @@ TEST(Files, FailedWriteKeepsTheOldFile) {
     TemporaryFolder folder;
     files::write(folder / "a", "old");
     // A limit on the size of files simulates a full disk.
-    rlimit before, small{1000, RLIM_INFINITY};
+    rlimit before;
     getrlimit(RLIMIT_FSIZE, &before);
-    small.rlim_max = before.rlim_max;
+    const rlimit small{.rlim_cur = 1000, .rlim_max = before.rlim_max};
     signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &small);
     EXPECT_TRUE(failureOf([&] { files::write(folder / "a", std::string(5000, 'x')); }));
@@ -121,7 +126,7 @@ TEST(Files, FailedWriteKeepsTheOldFile) {
     EXPECT_THAT(namesIn(folder.path()), ElementsAre("a"));
 }
 
-TEST(FilesDeathTest, WritesToADiskWithoutPermissions) {
+TEST(FilesDeathTest, WritesToADiskThatCannotStorePermissions) {
     TemporaryFolder folder;
     const auto writeAndCopy = [&] {
         forbidChmod();
@@ -165,7 +170,7 @@ TEST(Files, MovingNeverOverwritesAndReplacingDoes) {
         EXPECT_FALSE(files::exists(tree));
         EXPECT_EQ(files::read(place / "moved/inner/a"), "a");
 
-        files::replace(file, place / "taken");
+        files::replace(file, place / "taken"); // the new file takes the place of the old one
         EXPECT_FALSE(files::exists(file));
         EXPECT_EQ(files::read(place / "taken"), "new");
         EXPECT_EQ(modeOf(place / "taken"), 0640);
@@ -192,7 +197,7 @@ TEST(Files, FoldersArePrivateAndRemovedWithoutFollowingLinks) {
     files::write(folder / "kept", "kept");
     EXPECT_TRUE(failureOf([&] { files::createFolder(folder / "kept"); }));
     EXPECT_TRUE(failureOf([&] { files::createFolder(folder / "kept/below"); }));
-    std::filesystem::create_symlink("away", folder / "disk");
+    std::filesystem::create_symlink("nowhere", folder / "disk"); // like a link to a disk that isn't mounted
     EXPECT_EQ(failureOf([&] { files::createFolder(folder / "disk/below"); }), FileError::Case::notFound);
     std::filesystem::create_directory_symlink(folder.path(), folder / "a/b/up");
     EXPECT_TRUE(files::remove(folder / "a"));
@@ -219,10 +224,11 @@ TEST(Files, WalksParentsFirstAndCanSkipFolders) {
     std::filesystem::create_directory_symlink("b", folder / "a/link");
     std::vector<std::string> seen;
     files::walk(folder.path(), [&](const Path& path, const files::Info&) {
-        seen.push_back(path.lexically_relative(folder.path()));
-        return seen.back() == "b/x"   ? files::Walk::skip
-               : seen.back() == "b/y" ? files::Walk::stop
-                                      : files::Walk::into;
+        const std::string name = path.lexically_relative(folder.path());
+        seen.push_back(name);
+        if (name == "b/x") return files::Walk::skip;
+        if (name == "b/y") return files::Walk::stop;
+        return files::Walk::into;
     });
     EXPECT_THAT(seen, ElementsAre("a", "a/link", "a/z", "b", "b/x", "b/y"));
 }
@@ -241,7 +247,7 @@ TEST(File, KeepsPositionSizeAndEnd) {
     file.write("0123456789");
     file.seek(2);
     file.write("ab");
-    file.truncate(6);
+    file.truncate(6); // leaves "01ab45"
     File(path, File::Mode::append).write("end");
     File(path, File::Mode::write).write("S");
     EXPECT_EQ(file.size(), 9u);
@@ -274,9 +280,8 @@ TEST(FileLock, IsHeldByOneAtATime) {
         }
     };
     EXPECT_FALSE(isFree());
-    std::optional<FileLock> second;
-    second.emplace(
-        path, [&] { first.reset(); }, 0.001);
+    const auto releaseFirst = [&] { first.reset(); };
+    std::optional<FileLock> second(std::in_place, path, /*beforeRetry=*/releaseFirst, /*pollSeconds=*/0.001);
     EXPECT_FALSE(isFree());
     second.reset();
     EXPECT_TRUE(isFree());

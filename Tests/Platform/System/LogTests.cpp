@@ -51,6 +51,7 @@ TEST(Log, SendsToTheJournalAndToSyslog) {
                 AllOf(HasSubstr("PRIORITY=4\n"), HasSubstr("SUBSYSTEM=com.example\n"),
                       HasSubstr(std::string("MESSAGE\n\x0f\0\0\0\0\0\0\0one\nMESSAGE=two\n", 32))));
     ASSERT_TRUE(logTransport::sendToSyslog(listener.path.c_str(), entry));
+    // 12 stands for a warning of an ordinary program.
     EXPECT_THAT(listener.next(), AllOf(StartsWith("<12>"), HasSubstr("]: [com.example:audio] one")));
     EXPECT_FALSE(logTransport::sendToJournal("/none", entry));
 }

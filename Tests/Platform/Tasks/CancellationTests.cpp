@@ -28,6 +28,7 @@ TEST(Cancellation, OutsideOfTasksNothingIsEverCancelled) {
 
 TEST(CancellationHandler, IsCalledAtMostOnceAndNeverAfterItsDestruction) {
     for (int round = 0; round < 300; ++round) {
+        const bool cancelsInTime = round % 2 == 1; // otherwise, perhaps only after the handler's destruction
         Cancellation flag;
         std::atomic<int> calls = 0;
         std::atomic<bool> alive = true, late = false;
@@ -39,13 +40,13 @@ TEST(CancellationHandler, IsCalledAtMostOnceAndNeverAfterItsDestruction) {
                     if (!alive) late = true;
                 },
                 flag);
-            if (round % 2) canceller.wait();
+            if (cancelsInTime) canceller.wait();
         }
         alive = false;
         canceller.wait();
         EXPECT_FALSE(late);
         EXPECT_LE(calls, 1);
-        if (round % 2) {
+        if (cancelsInTime) {
             EXPECT_EQ(calls, 1);
         }
     }

@@ -9,6 +9,7 @@ using namespace platform;
 
 namespace {
 
+/// Sends the signal to this process, and waits until it has set the flag.
 void raiseAndWait(int signal, const Cancellation& flag) {
     kill(getpid(), signal);
     while (!flag.isCancelled()) sleepSeconds(0.001);
@@ -18,7 +19,7 @@ TEST(InterruptionDeathTest, LetsTheProgramCleanUpOnce) {
     EXPECT_EXIT(
         {
             raiseAndWait(SIGTERM, interruption::startHandling());
-            kill(getpid(), SIGHUP); // as at the end of a session
+            kill(getpid(), SIGHUP); // a duplicate, as at the end of a session
             sleepSeconds(0.05);
             interruption::finish();
             std::exit(0);
@@ -26,9 +27,10 @@ TEST(InterruptionDeathTest, LetsTheProgramCleanUpOnce) {
         testing::KilledBySignal(SIGTERM), "");
     EXPECT_EXIT(
         {
-            std::signal(SIGINT, SIG_DFL); // scripts ignore it for background processes
+            std::signal(SIGINT, SIG_DFL); // in case a script has started the tests in the background
             const Cancellation flag = interruption::startHandling();
-            while (true) raiseAndWait(SIGINT, flag);
+            while (true)
+                raiseAndWait(SIGINT, flag); // until a signal is late enough to count as the second one
         },
         testing::KilledBySignal(SIGINT), "");
 }

@@ -12,18 +12,18 @@ using testing::ElementsAre;
 TEST(Reports, WorkNeverWaitsForItsListener) {
     std::atomic<bool> worked = false;
     std::vector<int> received;
-    const auto listener = [&](int report) {
+    const auto slowListener = [&](int report) {
         if (received.empty())
             while (!worked) sleepSeconds(0.001);
         received.push_back(report);
     };
-    const int result = withReports<int>(listener, [&](const auto& report) {
+    const int result = withReports<int>(slowListener, [&](const auto& report) {
         for (int i = 1; i <= 10'000; ++i) report(i);
         worked = true;
         return 7;
     });
     EXPECT_EQ(result, 7);
-    EXPECT_LT(received.size(), 100u);
+    EXPECT_LT(received.size(), 100u); // the listener was busy, and has missed the others
     EXPECT_TRUE(std::is_sorted(received.begin(), received.end()));
     EXPECT_EQ(received.back(), 10'000);
 }

@@ -51,7 +51,7 @@ TEST(TaskGroup, ReturnsResultsInOrderAndNests) {
         });
     auto sums = group.results();
     ASSERT_EQ(sums.size(), 20u);
-    for (int i = 0; i < 20; ++i) EXPECT_EQ(sums[static_cast<std::size_t>(i)], i * 10);
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(sums[static_cast<std::size_t>(i)], i * (0 + 1 + 2 + 3 + 4));
 }
 
 TEST(TaskGroup, ThrowsTheFirstFailureAfterAllHaveEnded) {

@@ -13,8 +13,9 @@ using testing::ElementsAre;
 
 namespace {
 
+/// Splits random texts, and compares the result with that of ICU's iterator. The texts consist of code points
+/// that may combine to characters in various ways.
 TEST(CharactersTests, SplitsLikeIcu) {
-    // Compares texts of code points that combine in every possible way with ICU's own iterator.
     const std::u32string alphabet =
         U"a \r\n\u0001ąé\u00AD©\u0301\u0308\u200D\uFE0F\u0600\u0903\u0E33각가각"
         U"\U0001F1F5\U0001F1F1\U0001F468\U0001F469❤\U0001F3FD中\U000E0020";
@@ -40,10 +41,10 @@ TEST(CharactersTests, SplitsLikeIcu) {
         ASSERT_EQ(text::characterCount(text), expected.size());
         const std::size_t count = random() % (expected.size() + 2);
         const std::size_t kept = std::min(count, expected.size());
-        std::size_t cut = 0;
-        for (std::size_t i = 0; i + kept < expected.size(); ++i) cut += expected[i].size();
-        ASSERT_EQ(text::suffix(text, count), std::string_view(text).substr(cut)) << text << count;
-        ASSERT_EQ(text::droppingLast(text, count), std::string_view(text).substr(0, cut));
+        std::size_t suffixBegin = 0; // in bytes
+        for (std::size_t i = 0; i < expected.size() - kept; ++i) suffixBegin += expected[i].size();
+        ASSERT_EQ(text::suffix(text, count), std::string_view(text).substr(suffixBegin)) << text << count;
+        ASSERT_EQ(text::droppingLast(text, count), std::string_view(text).substr(0, suffixBegin));
         ASSERT_EQ(std::string(text::prefix(text, count)) + std::string(text::droppingFirst(text, count)),
                   text);
         ASSERT_EQ(text::characterCount(text::prefix(text, count)), kept);
@@ -53,8 +54,8 @@ TEST(CharactersTests, SplitsLikeIcu) {
 TEST(CharactersTests, EquivalentTextsAreEqual) {
     EXPECT_TRUE(text::equal("caf\u00E9", "cafe\u0301"));
     EXPECT_FALSE(text::equal("caf\u00E9", "cafe"));
-    EXPECT_TRUE(text::equal("\u212A", "K"));
-    EXPECT_TRUE(text::equal("\xFF", "\uFFFD"));
+    EXPECT_TRUE(text::equal("\u212A", "K"));    // the sign for kelvin
+    EXPECT_TRUE(text::equal("\xFF", "\uFFFD")); // an invalid byte
     std::unordered_set<std::string, text::Hash, text::Equal> names{"Zo\u00EB"};
     EXPECT_TRUE(names.contains(std::string_view("Zoe\u0308")));
     EXPECT_FALSE(names.contains(std::string_view("Zoe")));
@@ -64,7 +65,7 @@ TEST(CharactersTests, FindsEquivalentText) {
     const std::string text = "e\u0301 \u00E9 e, Z\u0307ab \u017B";
     EXPECT_THAT(text::occurrences(text, "\u00E9"), ElementsAre("e\u0301", "\u00E9"));
     EXPECT_THAT(text::occurrences(text, "e\u0301"), ElementsAre("e\u0301", "\u00E9"));
-    EXPECT_THAT(text::occurrences(text, "\u017Ba"), ElementsAre("Z\u0307a"));
+    EXPECT_THAT(text::occurrences(text, "Ża"), ElementsAre("Z\u0307a"));
     const auto plain = text::occurrences(text, "e");
     ASSERT_EQ(plain.size(), 1u);
     EXPECT_EQ(plain[0].data() - text.data(), static_cast<std::ptrdiff_t>(text.find("e,")));

@@ -17,7 +17,8 @@ TEST(FormsTests, FoldsForSearch) {
          {Row{"Za\u017C\u00F3\u0142\u0107 G\u0119\u015Bl\u0105 Ja\u017A\u0144", "zazo\u0142c gesla jazn"},
           Row{"Zaz\u0307o\u0301\u0142c\u0301", "zazo\u0142c"}, Row{"ＡＢＣ ｶﾞ", "abc \u30AB"},
           Row{"STRASSE Straße", "strasse strasse"}, Row{"İI ΟΔΟΣ Ёлка", "ii οδοσ елка"},
-          Row{"각 각", "각 각"}, Row{"a\xFF", "a\uFFFD"}})
+          Row{"각 각", "각 각"}, // taken apart and put together again
+          Row{"a\xFF", "a\uFFFD"}})
         EXPECT_EQ(text::foldedForSearch(row.text), row.expected) << row.text;
 }
 
@@ -31,7 +32,11 @@ TEST(FormsTests, FoldingTwiceChangesNothing) {
 // Without precautions, the underlying library takes time quadratic in the number of marks.
 TEST(FormsTests, NormalisesManyMarksQuickly) {
     std::string text = "a", above, below;
-    for (int i = 0; i < 500'000; ++i) text += "\u0301\u0316", above += "\u0301", below += "\u0316";
+    for (int i = 0; i < 500'000; ++i) {
+        above += "\u0301";
+        below += "\u0316"; // comes before the marks above the letter
+        text += "\u0301\u0316";
+    }
     EXPECT_TRUE(text::nfd(text + "b") == "a" + below + above + "b");
     EXPECT_TRUE(text::replacingEquivalent(text + "b", "b", "c") == text + "c");
 }

@@ -11,7 +11,7 @@ namespace {
 
 TEST(LanguagesTests, ReadsTheUsersLanguages) {
     struct Row {
-        const char *list, *all, *messages, *base;
+        const char *language, *lcAll, *lcMessages, *lang; // the variables LANGUAGE, LC_ALL and so on
         std::vector<std::string> expected;
     };
     for (const Row& row :
@@ -19,9 +19,9 @@ TEST(LanguagesTests, ReadsTheUsersLanguages) {
           Row{"", "", "de_DE@euro", "pl_PL.UTF-8", {"de-DE"}}, Row{"", "C.UTF-8", "de_DE", "pl_PL", {"en"}},
           Row{"pl:en_GB::pl", "", "", "pl_PL.UTF-8", {"pl", "en-GB", "pl-PL"}},
           Row{"pl", "C", "", "pl_PL.UTF-8", {"en"}}, Row{"pl", "", "", "", {"pl"}}}) {
-        test::ScopedEnvironment list("LANGUAGE", row.list), all("LC_ALL", row.all),
-            messages("LC_MESSAGES", row.messages), base("LANG", row.base);
-        EXPECT_EQ(languages::preferred(), row.expected) << row.list << row.all << row.base;
+        test::ScopedEnvironment language("LANGUAGE", row.language), lcAll("LC_ALL", row.lcAll),
+            lcMessages("LC_MESSAGES", row.lcMessages), lang("LANG", row.lang);
+        EXPECT_EQ(languages::preferred(), row.expected) << row.language << row.lcAll << row.lang;
     }
     languages::setPreferredForTesting({{"ja"}});
     EXPECT_THAT(languages::preferred(), ElementsAre("ja"));
@@ -31,12 +31,12 @@ TEST(LanguagesTests, ReadsTheUsersLanguages) {
 
 TEST(LanguagesTests, NamesLanguages) {
     struct Row {
-        const char *code, *in, *name;
+        const char *code, *displayLanguage, *name;
     };
     for (const Row& row : {Row{"de", "pl", "niemiecki"}, Row{"pl", "en", "Polish"},
                            Row{"pl-PL", "en-US", "Polish"}, Row{"yue", "en", "Cantonese"},
                            Row{"jw", "en", "Javanese"}, Row{"xx", "pl", "xx"}, Row{"", "en", ""}})
-        EXPECT_EQ(languages::name(row.code, row.in), row.name) << row.code;
+        EXPECT_EQ(languages::name(row.code, row.displayLanguage), row.name) << row.code;
 }
 
 TEST(LanguagesTests, FormatsDatesForEachLanguage) {

@@ -17,7 +17,7 @@ TEST(NumbersTests, FormatsIndependentlyOfTheLocale) {
     test::PolishLocale locale;
     struct Row {
         double value;
-        const char *text, *withPoint;
+        const char *text, *keepsPointZero;
     };
     const double infinity = std::numeric_limits<double>::infinity();
     for (const Row& row :
@@ -27,11 +27,11 @@ TEST(NumbersTests, FormatsIndependentlyOfTheLocale) {
           Row{0.00001, "1e-05", "1e-05"}, Row{infinity, "inf", "inf"}, Row{-infinity, "-inf", "-inf"},
           Row{std::copysign(std::nan(""), -1), "nan", "nan"}}) {
         EXPECT_EQ(numbers::toText(row.value), row.text);
-        EXPECT_EQ(numbers::toText(row.value, true), row.withPoint);
+        EXPECT_EQ(numbers::toText(row.value, /*keepsPointZero=*/true), row.keepsPointZero);
     }
     EXPECT_EQ(numbers::toText(0.1f), "0.1");
-    EXPECT_EQ(numbers::toText(16777216.f, true), "16777216.0");
-    EXPECT_EQ(numbers::toText(16777218.f, true), "1.6777218e+07");
+    EXPECT_EQ(numbers::toText(0x1p24f, /*keepsPointZero=*/true), "16777216.0");
+    EXPECT_EQ(numbers::toText(0x1p24f + 2, /*keepsPointZero=*/true), "1.6777218e+07"); // the next float
 
     struct FixedRow {
         double value;
@@ -43,6 +43,7 @@ TEST(NumbersTests, FormatsIndependentlyOfTheLocale) {
           FixedRow{1234567.891, 1, "1234567.9"}, FixedRow{2.5, 0, "2"}, FixedRow{-0.001, 2, "-0.00"},
           FixedRow{3, 3, "3.000"}, FixedRow{-std::nan(""), 2, "nan"}})
         EXPECT_EQ(numbers::fixed(row.value, row.decimals), row.text);
+    // A sign, 309 digits, the point and 20 decimals.
     EXPECT_EQ(numbers::fixed(-std::numeric_limits<double>::max(), 20).size(), 1u + 309 + 1 + 20);
 }
 
@@ -50,14 +51,15 @@ TEST(NumbersTests, ParsesStrictlyAndIndependentlyOfTheLocale) {
     test::PolishLocale locale;
     for (const char* text : {"", " 1", "1 ", "+1", "1.0", "1e3", "0x10", "--1", "9223372036854775808", "1,5"})
         EXPECT_FALSE(numbers::parseInteger(text)) << text;
-    for (const char* text : {"+-1", "+", "++1"}) EXPECT_FALSE(numbers::parseInteger(text, true)) << text;
+    for (const char* text : {"+-1", "+", "++1"})
+        EXPECT_FALSE(numbers::parseInteger(text, /*allowPlus=*/true)) << text;
     EXPECT_EQ(numbers::parseInteger("-9223372036854775808"), std::numeric_limits<std::int64_t>::min());
-    EXPECT_EQ(numbers::parseInteger("+007", true), 7);
+    EXPECT_EQ(numbers::parseInteger("+007", /*allowPlus=*/true), 7);
 
     for (const char* text : {"", "1,5", " 1.5", "1.5 ", "+1.5", "inf", "nan", "infinity", "0x1p3", "1e", "e1",
                              ".", "1.5.2", "1e999"})
         EXPECT_FALSE(numbers::parseDecimal(text)) << text;
-    EXPECT_EQ(numbers::parseDecimal("+1.5", true), 1.5);
+    EXPECT_EQ(numbers::parseDecimal("+1.5", /*allowPlus=*/true), 1.5);
     EXPECT_EQ(numbers::parseDecimal("-1.25e-2"), -0.0125);
     EXPECT_EQ(numbers::parseDecimal("1e-999"), 0.0);
 

@@ -28,7 +28,7 @@ TEST(Utf8Tests, ReplacesInvalidBytes) {
 }
 
 TEST(Utf8Tests, PrefixNeverSplitsACodePoint) {
-    const std::string text = "aą中😀";
+    const std::string text = "aą中😀"; // of 1, 2, 3 and 4 bytes
     const std::size_t expected[] = {0, 1, 1, 3, 3, 3, 6, 6, 6, 6, 10, 10};
     for (std::size_t bytes = 0; bytes < std::size(expected); ++bytes)
         EXPECT_EQ(utf8::prefixOfBytes(text, bytes).size(), expected[bytes]) << bytes;

@@ -8,21 +8,18 @@ using testing::ElementsAre;
 namespace {
 
 TEST(WhiteSpaceTests, EachSetHasItsOwnCharacters) {
-    struct Row {
-        char32_t codePoint;
-        bool blanks, blanksAndBreaks, unicode, ascii;
+    const std::u32string candidates = U" \t\n\v\u0085\u00A0\u2003\u2028\u3000\u200B\u001Ca";
+    const std::pair<Space, std::u32string> cases[] = {
+        {Space::blanks, U" \t\u00A0\u2003\u3000"},
+        {Space::blanksAndBreaks, U" \t\n\v\u0085\u00A0\u2003\u2028\u3000"},
+        {Space::unicode, U" \t\n\v\u0085\u00A0\u2003\u2028\u3000"},
+        {Space::ascii, U" \t\n\v"},
     };
-    for (const Row& row : {Row{' ', true, true, true, true}, Row{'\t', true, true, true, true},
-                           Row{'\n', false, true, true, true}, Row{'\v', false, true, true, true},
-                           Row{0x85, false, true, true, false}, Row{0xA0, true, true, true, false},
-                           Row{0x2003, true, true, true, false}, Row{0x2028, false, true, true, false},
-                           Row{0x3000, true, true, true, false}, Row{0x200B, false, false, false, false},
-                           Row{0x1C, false, false, false, false}, Row{'a', false, false, false, false}}) {
-        const auto name = static_cast<unsigned>(row.codePoint);
-        EXPECT_EQ(isSpace(row.codePoint, Space::blanks), row.blanks) << name;
-        EXPECT_EQ(isSpace(row.codePoint, Space::blanksAndBreaks), row.blanksAndBreaks) << name;
-        EXPECT_EQ(isSpace(row.codePoint, Space::unicode), row.unicode) << name;
-        EXPECT_EQ(isSpace(row.codePoint, Space::ascii), row.ascii) << name;
+    for (const auto& [set, expected] : cases) {
+        std::u32string found;
+        for (const char32_t codePoint : candidates)
+            if (isSpace(codePoint, set)) found += codePoint;
+        EXPECT_EQ(found, expected);
     }
 }
 

@@ -26,9 +26,9 @@ public:
         return fmt::format("tensor<fp32, [{}]>", fmt::join(shape, ", "));
     }
 
-    /// Adds random numbers of roughly this magnitude.
+    /// Adds random numbers of roughly this magnitude, and returns their name.
     std::string weight(const std::vector<int>& shape, float scale) {
-        if (next_ < reused_.size()) return reused_[next_++];
+        if (nextReused_ < reused_.size()) return reused_[nextReused_++];
         std::size_t count = 1;
         for (const int size : shape) count *= static_cast<std::size_t>(size);
         constexpr std::size_t large = 1 << 20;
@@ -50,10 +50,10 @@ public:
         const std::string name = newName();
         text_ += fmt::format(
             "tensor<fp16, [{0}]> {1} = constexpr_sparse_to_dense(mask = tensor<uint8, [{2}]>({3}), "
-            "nonzero_data "
-            "= tensor<fp16, [{4}]>({5}), shape = tensor<uint32, [{6}]>([{0}]))[name = string(\"{1}\")];\n",
-            fmt::join(shape, ", "), name, mask.size(), store(mask, 3), others.size(), store(others, 1),
-            shape.size());
+            "nonzero_data = tensor<fp16, [{4}]>({5}), "
+            "shape = tensor<uint32, [{6}]>([{0}]))[name = string(\"{1}\")];\n",
+            fmt::join(shape, ", "), name, mask.size(), store(mask, Element::uint8), others.size(),
+            store(others, Element::float16), shape.size());
         return name;
     }
 
@@ -61,19 +61,19 @@ public:
     void repeatWeights(const std::string& first) {
         const auto start = std::find(names_.begin(), names_.end(), first);
         reused_.assign(start == names_.end() ? start : start + 1, names_.end());
-        next_ = 0;
+        nextReused_ = 0;
     }
 
     std::string constant(const std::vector<int>& shape, const std::vector<float>& elements) {
         const std::string name = newName();
         text_ += fmt::format("{0} {1} = const()[name = string(\"{1}\"), val = {0}({2})];\n", type(shape),
-                             name, store(elements, 2));
+                             name, store(elements, Element::float32));
         return name;
     }
 
     /// Adds an operation with one result and returns its name.
     std::string add(const std::vector<int>& shape, const std::string& operation) {
-        const std::string name = fmt::format("value{}", ++count_);
+        const std::string name = fmt::format("value{}", ++nameCount_);
         text_ += fmt::format("{0} {1} = {2}[name = string(\"{1}\")];\n", type(shape), name, operation);
         return name;
     }
@@ -86,19 +86,20 @@ public:
             << ") {\n"
             << text_ << "} -> (" << results << ");\n}\n";
         // The header: number of constants, version 2.
-        const std::uint32_t header[] = {constants_, 2};
+        const std::uint32_t header[] = {constantCount_, 2};
         weights_.seekp(0);
         weights_.write(reinterpret_cast<const char*>(header), sizeof(header));
         weights_.close();
     }
 
 private:
-    std::string newName() { return names_.emplace_back(fmt::format("weight{}", ++count_)); }
+    std::string newName() { return names_.emplace_back(fmt::format("weight{}", ++nameCount_)); }
 
     std::string packedWeight(const std::vector<int>& shape, std::size_t count, float scale) {
         const std::string name = newName();
-        const std::size_t bits = ++packed_ % 2 == 0 ? 8 : 4, entries = std::size_t{1} << bits;
-        // Distributed roughly like trained weights, with the same variance as the other weights.
+        const std::size_t bits = ++packedWeightCount_ % 2 == 0 ? 8 : 4, entries = std::size_t{1} << bits;
+        // The quantiles of a logistic distribution, which resembles that of trained weights. Its variance is
+        // that of the other weights.
         std::vector<_Float16> table;
         for (std::size_t i = 0; i < entries; ++i) {
             const double part = (static_cast<double>(i) + 0.5) / static_cast<double>(entries);
@@ -111,25 +112,29 @@ private:
         text_ += fmt::format(
             "tensor<fp16, [{}]> {} = constexpr_lut_to_dense(indices = tensor<uint8, [{}]>({}), lut = "
             "tensor<fp16, [{}]>({}), shape = {})[name = string(\"{}\")];\n",
-            fmt::join(shape, ", "), name, indices.size() * 8, store(indices, 3), entries, store(table, 1),
-            dimensions, name);
+            fmt::join(shape, ", "), name, indices.size() * 8, store(indices, Element::uint8), entries,
+            store(table, Element::float16), dimensions, name);
         return name;
     }
 
-    /// Writes a constant and returns the program's reference to it. `element` is the type's number.
+    /// The element types, by their numbers in the weights file.
+    enum class Element : std::uint32_t { float16 = 1, float32 = 2, uint8 = 3 };
+
+    /// Writes a constant and returns the program's reference to it.
     template<typename T>
-    std::string store(const std::vector<T>& elements, std::uint32_t element) {
+    std::string store(const std::vector<T>& elements, Element element) {
         const auto place = static_cast<std::uint64_t>(weights_.tellp());
         const std::size_t bytes = elements.size() * sizeof(T);
         struct {
-            std::uint32_t magic = 0xDEADBEEF, element;
+            std::uint32_t magic = 0xDEADBEEF;
+            Element element;
             std::uint64_t bytes, offset, padding = 0, reserved[4] = {};
         } record{.element = element, .bytes = bytes, .offset = place + 64};
         static_assert(sizeof(record) == 64);
         weights_.write(reinterpret_cast<const char*>(&record), 64);
         weights_.write(reinterpret_cast<const char*>(elements.data()), static_cast<std::streamsize>(bytes));
         weights_ << std::string((64 - bytes % 64) % 64, '\0');
-        ++constants_;
+        ++constantCount_;
         return fmt::format("BLOBFILE(path = string(\"@model_path/weights/weight.bin\"), offset = uint64({}))",
                            place);
     }
@@ -140,9 +145,10 @@ private:
     bool hasTables_;
     std::ofstream weights_;
     std::string text_;
-    std::vector<std::string> names_, reused_; ///< all weights so far; those to reuse
-    std::size_t next_ = 0;
+    std::vector<std::string> names_;  ///< of all weights so far
+    std::vector<std::string> reused_; ///< names of the weights that repeatWeights() has chosen
+    std::size_t nextReused_ = 0;      ///< index in reused_
     std::uint64_t random_ = 1;
-    int count_ = 0, packed_ = 0;
-    std::uint32_t constants_ = 0;
+    int nameCount_ = 0, packedWeightCount_ = 0;
+    std::uint32_t constantCount_ = 0;
 };

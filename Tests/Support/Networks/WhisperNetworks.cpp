@@ -14,7 +14,7 @@ namespace whisper {
 
 namespace {
 
-std::string half(const std::vector<int>& shape) {
+std::string halfType(const std::vector<int>& shape) {
     return fmt::format("tensor<fp16, [{}]>", fmt::join(shape, ", "));
 }
 
@@ -22,19 +22,20 @@ std::string half(const std::vector<int>& shape) {
 std::string parameter(FolderWriter& writer, const std::string& name, const std::vector<int>& shape) {
     writer.line(fmt::format("{0} {1}32 = cast(dtype = string(\"fp32\"), x = {1})[name = string(\"{1}32\")];",
                             writer.type(shape), name));
-    return half(shape) + " " + name;
+    return halfType(shape) + " " + name;
 }
 
 /// Adds a result in half precision.
 std::string result(FolderWriter& writer, const std::string& name, const std::vector<int>& shape,
                    const std::string& value) {
     writer.line(fmt::format("{0} {1} = cast(dtype = string(\"fp16\"), x = {2})[name = string(\"{1}\")];",
-                            half(shape), name, value));
+                            halfType(shape), name, value));
     return name;
 }
 
-/// About one in a hundred is three times a usual weight for this number of channels; the others are 0.
-std::vector<float> fewNumbers(int count, int channels) {
+/// Returns weights of which about one in a hundred is three times as large as usual for this number of
+/// channels. The others are 0.
+std::vector<float> outliers(int count, int channels) {
     std::vector<float> numbers(static_cast<std::size_t>(count), 0);
     std::uint32_t random = 1;
     for (std::size_t i = 0; i < numbers.size(); i += 1 + (random >> 8) % 199) {
@@ -60,10 +61,10 @@ public:
                             "strides = tensor<int32, [2]>([1, 1]), weight = {}, x = {})",
                             begin, by, x));
         };
-        const auto most = product(bias, weight);
-        if (!size_.hasOutliers) return most;
-        const auto few = product("", writer_.sparseConstant({to, from, 1, 1}, fewNumbers(to * from, from)));
-        return binary("add", most, few, to, columns);
+        const auto result = product(bias, weight);
+        if (!size_.hasOutliers) return result;
+        const auto outlierWeights = writer_.sparseConstant({to, from, 1, 1}, outliers(to * from, from));
+        return binary("add", result, product("", outlierWeights), to, columns);
     }
 
     std::string norm(const std::string& x, int columns) {
@@ -87,6 +88,7 @@ public:
     std::string attend(const std::string& query, const std::string& key, const std::string& value,
                        int columns, int length, const std::string& mask = "") {
         const int heads = size_.heads, depth = size_.width / heads;
+        // Scaled by 1/√64, as the heads of real models have a depth of 64.
         const auto scaled =
             writer_.add({1, size_.width, 1, columns}, fmt::format("mul(x = {}, y = fp32(0x1p-3))", query));
         const auto split = [&](const std::string& x, int places) {
@@ -186,7 +188,7 @@ void writeEncoder(const std::filesystem::path& folder, const Size& size) {
         if (size.repeatsWeights && layer > 0) writer.repeatWeights(last);
         const auto norm = layers.norm(x, size.frames);
         const auto query = layers.dense(norm, width, width, size.frames),
-                   key = layers.dense(norm, width, width, size.frames, false),
+                   key = layers.dense(norm, width, width, size.frames, /*hasBias=*/false),
                    value = layers.dense(norm, width, width, size.frames);
         x = layers.binary("add", x, layers.attend(query, key, value, size.frames, size.frames), width,
                           size.frames);
@@ -221,6 +223,7 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size) {
     auto x = writer.add({1, width}, fmt::format("add(x = {}, y = {})", token, place));
     x = writer.add({1, width, 1, 1},
                    fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, 1, 1]), x = {})", width, x));
+    // The mask is 1 at the new token's position in the caches, and 0 elsewhere.
     const auto here = writer.add(
         {1, 1, 1, positions}, "expand_dims(axes = tensor<int32, [2]>([1, 2]), x = kv_cache_update_mask32)");
     const auto elsewhere =
@@ -240,19 +243,21 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size) {
     std::vector<std::string> keys, values;
     for (int layer = 0; layer < size.decoderLayers; ++layer) {
         const auto norm = layers.norm(x, 1);
+        // Puts the new token's column into its place in a cache.
         const auto placed = [&](const std::string& cache, const std::string& column) {
             const auto kept = layers.binary("mul", cache, elsewhere, width, positions);
             return layers.binary("add", kept, layers.binary("mul", column, here, width, positions), width,
                                  positions);
         };
-        keys.push_back(layers.dense(norm, width, width, 1, false));
+        keys.push_back(layers.dense(norm, width, width, 1, /*hasBias=*/false));
         values.push_back(layers.dense(norm, width, width, 1));
         const auto allKeys = placed(fmt::format("old_key{}", layer), keys.back()),
                    allValues = placed(fmt::format("old_value{}", layer), values.back());
         const auto query = layers.dense(norm, width, width, 1);
         x = layers.binary("add", x, layers.attend(query, allKeys, allValues, 1, positions, mask), width, 1);
         const auto crossNorm = layers.norm(x, 1);
-        const auto crossKeys = layers.dense("encoder_output_embeds32", width, width, size.frames, false),
+        const auto crossKeys =
+                       layers.dense("encoder_output_embeds32", width, width, size.frames, /*hasBias=*/false),
                    crossValues = layers.dense("encoder_output_embeds32", width, width, size.frames);
         const auto crossQuery = layers.dense(crossNorm, width, width, 1);
         x = layers.binary("add", x, layers.attend(crossQuery, crossKeys, crossValues, 1, size.frames), width,

@@ -11,7 +11,7 @@ namespace auralex {
 TranscriptionResults
 AudioChunking::updateSeekOffsetsForResults(const std::vector<Outcome<TranscriptionResults>>& chunkedResults,
                                            const std::vector<AudioChunk>& audioChunks) {
-    TranscriptionResults moved;
+    TranscriptionResults shiftedResults;
     for (std::size_t i = 0; i < chunkedResults.size(); ++i) {
         try {
             const float seekTime =
@@ -23,13 +23,13 @@ AudioChunking::updateSeekOffsetsForResults(const std::vector<Outcome<Transcripti
                         segment = TranscriptionUtilities::updateSegmentTimings(std::move(segment), seekTime);
                 });
                 result->seekTime.set(seekTime);
-                moved.push_back(result);
+                shiftedResults.push_back(result);
             }
         } catch (const std::exception& failure) {
             Logging::error(fmt::format("Error transcribing chunk {}: {}", i, failure.what()));
         }
     }
-    return moved;
+    return shiftedResults;
 }
 
 } // namespace auralex

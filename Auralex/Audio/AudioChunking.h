@@ -11,20 +11,21 @@
 
 namespace auralex {
 
-/// Cuts long audio into chunks that fit a window, the stretch of audio (usually 30 s) that the speech model
+/// Cuts long audio into chunks that fit a window: the stretch of audio (usually 30 s) that the model
 /// processes at once.
 class AudioChunking {
 public:
     virtual ~AudioChunking() = default;
 
     /// Returns chunks of at most `maxChunkLength` samples. They refer to `audioArray`, which must outlive
-    /// them. With `clipTimestamps` in the options, returns only these ranges of long audio, in that order.
+    /// them. Audio that fits one chunk is returned whole. From longer audio, `clipTimestamps` in the options
+    /// select the ranges to return, in that order.
     virtual std::vector<AudioChunk> chunkAll(std::span<const float> audioArray, std::int64_t maxChunkLength,
                                              const std::optional<DecodingOptions>& decodeOptions) const = 0;
 
-    /// Shifts the times in each chunk's results by the chunk's position in the audio. A word at 2 s in a
-    /// chunk that begins at 30 s is then at 32 s. Changes the results in place and returns them as one list.
-    /// A failed chunk is logged and left out.
+    /// Adds each chunk's position in the audio to the times in its results. A word at 2 s in a chunk that
+    /// begins at 30 s is then at 32 s. Returns the results as one list: the same objects, not copies. A
+    /// failed chunk is logged and left out.
     static TranscriptionResults
     updateSeekOffsetsForResults(const std::vector<Outcome<TranscriptionResults>>& chunkedResults,
                                 const std::vector<AudioChunk>& audioChunks);

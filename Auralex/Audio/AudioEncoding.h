@@ -14,6 +14,7 @@ public:
     virtual ~AudioEncoding() = default;
     /// Returns how many values describe one frame of audio, or nothing if that isn't known.
     virtual std::optional<std::int64_t> embedSize() const = 0;
+    /// Encodes the spectrogram of one window of audio. The transcription fails if this returns nothing.
     virtual std::optional<AudioEncoderOutputType>
     encodeFeatures(const FeatureExtractorOutputType& features) = 0;
 };

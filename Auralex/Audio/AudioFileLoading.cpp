@@ -29,6 +29,7 @@ std::vector<float> AudioProcessor::loadAudioAsFloatArray(const Path& fromPath, c
         throw WhisperError(WhisperError::Case::loadAudioFailed,
                            std::string("Failed to read audio file: ") + error.what());
     }
+    // The file is shorter than its header says.
     if (reader.isTruncated()) Logging::error(fromPath.string(), "breaks off: it promises more sound");
     Logging::logCurrentMemoryUsage("After loadAudio function");
     return samples;
@@ -50,22 +51,23 @@ AVAudioPCMBuffer AudioProcessor::loadAudio(const Path& fromPath, const ChannelMo
     return buffer;
 }
 
-bool AudioProcessor::appendContents(AVAudioPCMBuffer& to, const AVAudioPCMBuffer& of,
+bool AudioProcessor::appendContents(AVAudioPCMBuffer& target, const AVAudioPCMBuffer& source,
                                     std::size_t startingFrame, std::size_t frameCount) {
-    if (to.format() != of.format()) {
+    if (target.format() != source.format()) {
         Logging::debug("Format mismatch");
         return false;
     }
-    if (startingFrame > of.frameLength() || frameCount > of.frameLength() - startingFrame) {
+    if (startingFrame > source.frameLength() || frameCount > source.frameLength() - startingFrame) {
         Logging::error("Insufficient audio in buffer");
         return false;
     }
-    const std::size_t length = to.frameLength(), count = std::min(frameCount, to.frameCapacity() - length);
-    if (count < frameCount) Logging::debug("Insufficient space in buffer, reducing frame count to fit");
-    for (std::size_t channel = 0; channel < to.format().channelCount; ++channel)
-        std::copy_n(of.floatChannelData(channel) + startingFrame, count,
-                    to.floatChannelData(channel) + length);
-    to.setFrameLength(length + count);
+    const std::size_t oldLength = target.frameLength();
+    const std::size_t copiedCount = std::min(frameCount, target.frameCapacity() - oldLength);
+    if (copiedCount < frameCount) Logging::debug("Insufficient space in buffer, reducing frame count to fit");
+    for (std::size_t channel = 0; channel < target.format().channelCount; ++channel)
+        std::copy_n(source.floatChannelData(channel) + startingFrame, copiedCount,
+                    target.floatChannelData(channel) + oldLength);
+    target.setFrameLength(oldLength + copiedCount);
     return true;
 }
 

@@ -6,7 +6,7 @@ using platform::Json;
 using platform::JsonError;
 using platform::JsonRecord;
 
-// The key "_0" stands for the mode's only argument, as in {"specificChannel": {"_0": 2}}.
+// The value of a mode has no name, so its key is "_0", as in {"specificChannel": {"_0": 2}}.
 Json AudioInputOptions::toJson(const ChannelMode& mode) {
     if (const auto* specific = std::get_if<SpecificChannel>(&mode))
         return Json::object({{"specificChannel", Json::object({{"_0", specific->channel}})}});

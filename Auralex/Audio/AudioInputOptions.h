@@ -26,10 +26,12 @@ struct AudioInputOptions {
     struct FullFile {
         bool operator==(const FullFile&) const = default;
     };
-    /// Reads the file in pieces. Each piece is transcribed while the next ones are read.
+    /// Reads the file piece by piece. Each piece is cut into chunks of at most 30 s, which are transcribed
+    /// while the next piece is read.
     struct Incremental {
-        double chunkDurationSeconds = 120; ///< how much is read at a time
-        int maxBufferedChunks = 2;         ///< most chunks (up to 30 s) that aren't transcribed yet
+        /// Despite the name, the length of a piece. The chunks cut from it are shorter.
+        double chunkDurationSeconds = 120;
+        int maxBufferedChunks = 2; ///< how many chunks may be waiting or in transcription
         bool operator==(const Incremental&) const = default;
     };
     using AudioLoadingMode = std::variant<FullFile, Incremental>;
@@ -39,7 +41,7 @@ struct AudioInputOptions {
 
     bool operator==(const AudioInputOptions&) const = default;
 
-    /// Returns JSON such as {"specificChannel": {"_0": 2}}.
+    /// Returns JSON such as {"specificChannel": {"_0": 2}}. "_0" is the key for a value without a name.
     static platform::Json toJson(const ChannelMode& mode);
     /// Throws platform::JsonError.
     static ChannelMode channelModeFromJson(const platform::Json& json);

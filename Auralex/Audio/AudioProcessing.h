@@ -12,8 +12,8 @@
 
 namespace auralex {
 
-/// The stage of a transcription that provides sound, as 16 kHz mono samples. It cuts windows out of existing
-/// audio, and records a microphone.
+/// The stage of a transcription that provides the sound, as 16 kHz mono samples. It cuts existing audio into
+/// windows, and records a microphone.
 class AudioProcessing {
 public:
     using SampleCallback = std::function<void(const std::vector<float>&)>;
@@ -22,8 +22,8 @@ public:
 
     virtual ~AudioProcessing() = default;
 
-    /// Returns a window of `toLength` samples, starting at index `startAt`. If the audio ends earlier, the
-    /// rest is filled with zeros. Returns nothing if `startAt` isn't in the audio.
+    /// Returns an array of `toLength` samples, which begins with sample `startAt` of the audio. If the audio
+    /// ends earlier, the rest is filled with zeros. Returns nothing if `startAt` isn't in the audio.
     virtual std::optional<AudioProcessorOutputType>
     padOrTrim(std::span<const float> fromArray, std::int64_t startAt, std::int64_t toLength) = 0;
 
@@ -34,7 +34,8 @@ public:
     virtual void purgeAudioSamples(std::size_t keepingLast) = 0;
     /// Returns the loudness of each recorded buffer, from 0 to 1.
     virtual std::vector<float> relativeEnergy() const = 0;
-    /// Returns how many buffers are recorded between two messages in the debug log.
+    /// Despite the name, this has nothing to do with `relativeEnergy`. The debug log gets one message each
+    /// time that this number of buffers has been recorded.
     virtual int relativeEnergyWindow() const = 0;
     virtual void setRelativeEnergyWindow(int buffers) = 0;
 

@@ -23,10 +23,10 @@ class AVAudioPCMBuffer;
 
 namespace auralex {
 
-/// A piece of a sound file that is transcribed while the rest is still being read.
+/// A part of a sound file that is transcribed while the rest is still being read.
 struct IncrementalFileChunk {
     AudioChunk audioChunk;
-    /// Must be called when the piece has been used, so that another one can be read.
+    /// Must be called when the chunk has been transcribed, so that another one can be delivered.
     std::function<void()> completionSignal;
 };
 
@@ -50,12 +50,14 @@ public:
     /// Loads several files at once. Returns one outcome per file, in order.
     static std::vector<Outcome<std::vector<float>>> loadAudio(const std::vector<platform::Path>& fromPaths,
                                                               const ChannelMode& channelMode = {});
-    /// Loads one file as a buffer.
+    /// Does the same as `loadAudioAsFloatArray`, but returns the samples in a buffer.
     static platform::AVAudioPCMBuffer loadAudio(const platform::Path& fromPath,
                                                 const ChannelMode& channelMode = {}, double startTime = 0,
                                                 std::optional<double> endTime = std::nullopt);
-    /// Returns a stream that reads a file in pieces, ahead of their transcription. Each piece has at most
-    /// `maxChunkLength` samples. The file is cut at silences, which `vad` detects (by default, an EnergyVAD).
+    /// Returns a file's sound as a stream of chunks, each with at most `maxChunkLength` samples. Despite its
+    /// name, `chunkDurationSeconds` is how much sound is read from the file at a time, before it is cut into
+    /// chunks. The cuts are at silences, which `vad` detects (by default, an EnergyVAD). No more chunks are
+    /// delivered while `maxBufferedChunks` of them haven't been transcribed yet.
     ///
     /// Throws WhisperError if an argument is invalid or the file doesn't exist. If a later step fails, the
     /// stream ends with the exception.
@@ -64,24 +66,24 @@ public:
                           double chunkDurationSeconds, int maxBufferedChunks, std::int64_t maxChunkLength,
                           std::shared_ptr<const VoiceActivityDetector> vad = nullptr);
 
-    /// Mixes the selected channels into one. Its peak is that of the loudest channel.
+    /// Mixes the selected channels into one, whose peak is as high as that of the loudest channel.
     static std::vector<float> convertToMono(const platform::AVAudioPCMBuffer& buffer,
                                             const ChannelMode& mode);
-    /// Appends `frameCount` frames of another buffer, or as many as fit. Returns false, and changes nothing,
-    /// if the formats differ or the other buffer has too few frames.
-    static bool appendContents(platform::AVAudioPCMBuffer& to, const platform::AVAudioPCMBuffer& of,
+    /// Appends `frameCount` frames of `source` to `target`, or as many as fit. Returns false, and changes
+    /// nothing, if the formats differ or `source` has too few frames.
+    static bool appendContents(platform::AVAudioPCMBuffer& target, const platform::AVAudioPCMBuffer& source,
                                std::size_t startingFrame, std::size_t frameCount);
 
     // Cutting windows out of audio, and measuring loudness. "Energy" is the root mean square of the samples.
 
-    /// Does the same as `padOrTrim`. Invalid samples, such as NaN, become 0.
+    /// Does the work of `padOrTrim`, but needs no object. Invalid samples, such as NaN, become 0.
     static std::optional<platform::MLMultiArray> padOrTrimAudio(std::span<const float> fromArray,
                                                                 std::int64_t startAt, std::int64_t toLength);
     std::optional<AudioProcessorOutputType> padOrTrim(std::span<const float> fromArray, std::int64_t startAt,
                                                       std::int64_t toLength) override;
 
     struct Energy {
-        float avg = 0; ///< root mean square
+        float avg = 0; ///< root mean square, not the average
         float max = 0; ///< greatest magnitude of a sample
         float min = 0; ///< smallest magnitude of a sample
         bool operator==(const Energy&) const = default;
@@ -89,21 +91,22 @@ public:
     static float calculateAverageEnergy(std::span<const float> signal);
     static Energy calculateEnergy(std::span<const float> signal);
     /// Returns the loudness as a number from 0 to 1, linear in decibels. 0 means as quiet as the reference or
-    /// quieter, and 1 means full scale. The default reference is -60 dB.
+    /// quieter, and 1 means full scale. The reference is an amplitude, by default 0.001 (-60 dB).
     static float calculateRelativeEnergy(std::span<const float> signal, std::optional<float> reference = {});
-    /// Returns for each of the `chunkCount` frames whether its energy exceeds the threshold. A new frame
-    /// begins every `frameLengthSamples`, and each one reaches `frameOverlapSamples` into the next.
+    /// Cuts the signal into `frameCount` frames, and returns for each frame whether its energy exceeds the
+    /// threshold. A new frame begins every `frameLengthSamples`. Each frame also includes the first
+    /// `frameOverlapSamples` of the next one.
     static std::vector<bool> calculateVoiceActivityInChunks(std::span<const float> signal,
-                                                            std::size_t chunkCount,
+                                                            std::size_t frameCount,
                                                             std::size_t frameLengthSamples,
                                                             std::size_t frameOverlapSamples,
                                                             float energyThreshold);
     /// Returns the loud stretches of the signal, as found by an EnergyVAD.
     static std::vector<Range> calculateNonSilentChunks(std::span<const float> signal);
-    /// Returns whether somebody spoke in the last `nextBufferInSeconds`: whether a value exceeds the
-    /// threshold. `relativeEnergy` has one value for every 0.1 s. The newest second is left out, but at least
-    /// one second is examined.
-    static bool isVoiceDetected(std::span<const float> relativeEnergy, float nextBufferInSeconds,
+    /// Returns whether somebody has spoken in the last `newSeconds`. `relativeEnergy` has one value for every
+    /// 0.1 s, and a value above the threshold means a voice. The very last second is left to the next call,
+    /// but at least one second is examined.
+    static bool isVoiceDetected(std::span<const float> relativeEnergy, float newSeconds,
                                 float silenceThreshold);
 
     struct Image {
@@ -111,12 +114,14 @@ public:
         int height = 0;
         std::vector<std::uint32_t> pixels; ///< row by row; alpha in the highest byte, then red, green, blue
     };
-    /// Turns the bits of each sample into the colour of one pixel. Returns nothing for too few samples.
+    /// Returns an image that stores samples instead of colours: each pixel has the 32 bits of one sample.
+    /// Despite the function's name, it shows no waveform. Returns nothing if there are fewer samples than
+    /// pixels.
     static std::optional<Image> createWaveformImage(std::span<const float> fromAudio, int width, int height);
 
     // Live recording of the microphone, in buffers of 0.1 s.
 
-    static constexpr std::size_t minBufferLength = 1'600; ///< samples in a recorded buffer: 0.1 s
+    static constexpr std::size_t minBufferLength = 1'600; ///< samples in 0.1 s, the usual length of a buffer
     using AudioDevice = platform::AudioInputDevice;
     static std::vector<AudioDevice> getAudioDevices(); ///< empty if there is no sound server
 
@@ -131,7 +136,7 @@ public:
     void purgeAudioSamples(std::size_t keepingLast) override;
     std::vector<BufferEnergy> audioEnergy() const;
     std::vector<float> relativeEnergy() const override;
-    int relativeEnergyWindow() const override;
+    int relativeEnergyWindow() const override; ///< about messages in the debug log, see AudioProcessing
     void setRelativeEnergyWindow(int buffers) override;
     /// Adds sound from elsewhere as if it had been recorded, whether or not a microphone is recording.
     void processBuffer(const std::vector<float>& buffer);

@@ -21,61 +21,59 @@ using platform::text::characterCount;
 
 namespace {
 
-/// Judges a text that is still being decoded. Returns false, which stops the decoder, if the text repeats
-/// itself or is improbable. Otherwise returns nothing, and the decoder continues.
-std::optional<bool> shouldStopEarly(const TranscriptionProgress& progress, const DecodingOptions& options,
-                                    int compressionCheckWindow) {
+/// Returns whether a text that is still being decoded already repeats itself or is improbable.
+bool shouldStopEarly(const TranscriptionProgress& progress, const DecodingOptions& options,
+                     int compressionCheckWindow) {
     if (std::ssize(progress.tokens) > compressionCheckWindow) {
         const std::vector newest(progress.tokens.end() - compressionCheckWindow, progress.tokens.end());
+        // A missing threshold counts as 0, which the ratio of every text exceeds.
         if (TextUtilities::compressionRatio(newest) > options.compressionRatioThreshold.value_or(0))
-            return false;
+            return true;
     }
-    if (progress.avgLogprob && options.logProbThreshold && *progress.avgLogprob < *options.logProbThreshold)
-        return false;
-    return std::nullopt;
+    return progress.avgLogprob && options.logProbThreshold &&
+           *progress.avgLogprob < *options.logProbThreshold;
 }
 
 } // namespace
 
-/// The transcriber's state, and a queue of its changes. Another thread takes them from the queue and reports
-/// them to the caller, so that a slow callback never delays the recording.
-struct AudioStreamTranscriber::Shared {
+/// The transcriber's current state, and a queue of new states. Another thread takes them from the queue and
+/// reports them to the caller, so that a slow callback never delays the recording.
+struct AudioStreamTranscriber::LiveState {
     using Snapshot = std::shared_ptr<const State>;
-    using Changes = platform::Stream<Snapshot>;
+    using SnapshotQueue = platform::Stream<Snapshot>;
 
     /// Held during a run. The next run waits until this one has finished its last text.
-    std::mutex running;
+    std::mutex runMutex;
     std::mutex mutex; ///< guards everything below
     Snapshot state = std::make_shared<const State>();
-    Changes changes;
-    int run = 0; ///< number of the latest run
-    /// Number of the current transcription. Progress of earlier ones is ignored.
-    int transcription = 0;
+    SnapshotQueue newStates; ///< those of the latest run
+    int latestRunNumber = 0;
+    int transcriptionNumber = 0; ///< progress of transcriptions with a lower number is ignored
 
     /// One run of `startStreamTranscription`, from the start of the recording to its end.
     struct Run {
         int number = 0;
-        Snapshot before; ///< the state before the run
-        Changes changes;
+        Snapshot stateBefore;
+        SnapshotQueue newStates; ///< the same queue as in LiveState
     };
     /// Starts a new run. Returns nothing if one is already in progress.
     std::optional<Run> claimRun() {
         const std::lock_guard lock(mutex);
         if (state->isRecording) return std::nullopt;
-        changes = {};
-        const Snapshot before = state;
+        newStates = {};
+        const Snapshot stateBefore = state;
         changeLocked([](State& next) { next.isRecording = true; });
-        return Run{++run, before, changes};
+        return Run{++latestRunNumber, stateBefore, newStates};
     }
-    bool isActive(const Run& givenRun) {
+    bool isActive(const Run& run) {
         const std::lock_guard lock(mutex);
-        return state->isRecording && run == givenRun.number;
+        return state->isRecording && run.number == latestRunNumber;
     }
 
-    /// Starts to count a new transcription, and returns its number.
-    int nextTranscription() {
+    /// Returns the number of a new transcription. From now on, progress of the previous one is ignored.
+    int nextTranscriptionNumber() {
         const std::lock_guard lock(mutex);
-        return ++transcription;
+        return ++transcriptionNumber;
     }
 
     Snapshot current() {
@@ -83,27 +81,27 @@ struct AudioStreamTranscriber::Shared {
         return state;
     }
 
-    template<class Change>
-    void change(Change&& assign) {
+    /// Replaces the state with a copy that `edit` has changed.
+    template<class Edit>
+    void change(Edit&& edit) {
         const std::lock_guard lock(mutex);
-        changeLocked(assign);
+        changeLocked(edit);
     }
-
-    /// Changes the state while `mutex` is held: makes a changed copy the current state.
-    template<class Change>
-    void changeLocked(Change&& assign) {
+    /// Does the same as `change` if the caller already holds `mutex`.
+    template<class Edit>
+    void changeLocked(Edit&& edit) {
         auto next = std::make_shared<State>(*state);
-        assign(*next);
-        changes.push(next);
+        edit(*next);
+        newStates.push(next);
         state = std::move(next);
     }
 
-    void onProgress(const TranscriptionProgress& progress, int reportedTranscription) {
+    void onProgress(const TranscriptionProgress& progress, int reportingTranscription) {
         const std::lock_guard lock(mutex);
-        if (reportedTranscription != transcription) return; // that transcription has ended
+        if (reportingTranscription != transcriptionNumber) return; // that transcription has ended
         const auto fallbacks = static_cast<int>(progress.timings.totalDecodingFallbacks);
-        // A shorter text means that the decoder has started on another one. The old text is kept, unless the
-        // decoder reports that it only tries again.
+        // If the text gets shorter, the decoder has begun another one, and the old text is kept. But if the
+        // number of fallbacks has changed, the decoder has reported that it only tries again.
         if (characterCount(progress.text) < characterCount(state->currentText)) {
             if (fallbacks == state->currentFallbacks) {
                 changeLocked([](State& next) { next.unconfirmedText.push_back(next.currentText); });
@@ -130,29 +128,31 @@ AudioStreamTranscriber::AudioStreamTranscriber(
       decodingOptions_(decodingOptions),
       settings_(settings),
       stateChangeCallback_(std::move(stateChangeCallback)),
-      shared_(std::make_shared<Shared>()) {}
+      liveState_(std::make_shared<LiveState>()) {}
 
 void AudioStreamTranscriber::startStreamTranscription() {
     if (!audioProcessor_->requestRecordPermission()) {
         Logging::error("Microphone access was not granted.");
         return;
     }
-    auto run = shared_->claimRun();
-    if (!run) return;
-    const std::lock_guard running(shared_->running);
-    // Reports the changes to the caller. Has a cancellation of its own, so that the last changes are reported
+    auto run = liveState_->claimRun();
+    if (!run) return; // it is already recording
+    // A run that was stopped may still be finishing its last text.
+    const std::lock_guard lock(liveState_->runMutex);
+    // Reports new states to the caller. Has a cancellation of its own, so that the last ones are reported
     // even if the transcription is cancelled.
     const platform::Task<> delivery(
-        [callback = stateChangeCallback_, known = run->before, changes = run->changes]() mutable {
-            while (auto newest = changes.next()) {
-                // Several waiting changes are reported as one.
-                while (changes.pendingCount() > 0) newest = changes.next();
-                if (callback) callback(*known, **newest);
-                known = *newest;
+        [callback = stateChangeCallback_, oldState = run->stateBefore, newStates = run->newStates]() mutable {
+            while (auto next = newStates.next()) {
+                // If several states are waiting, only the newest is reported.
+                while (newStates.pendingCount() > 0) next = newStates.next();
+                const LiveState::Snapshot newState = *next;
+                if (callback) callback(*oldState, *newState);
+                oldState = newState;
             }
         },
         platform::Cancellation());
-    shared_->change([](State& next) {
+    liveState_->change([](State& next) {
         // Positions count from the start of the new recording.
         next.lastBufferSize = 0;
         next.lastConfirmedSegmentEndSeconds = 0;
@@ -161,84 +161,82 @@ void AudioStreamTranscriber::startStreamTranscription() {
     try {
         audioProcessor_->startRecordingLive(
             settings_.inputDeviceID,
-            [shared = shared_, processor = std::weak_ptr(audioProcessor_)](const auto&) {
-                if (const auto recording = processor.lock())
-                    shared->change([energy = recording->relativeEnergy()](State& next) mutable {
+            [liveState = liveState_, weakProcessor = std::weak_ptr(audioProcessor_)](const auto&) {
+                if (const auto processor = weakProcessor.lock())
+                    liveState->change([energy = processor->relativeEnergy()](State& next) mutable {
                         next.bufferEnergy = std::move(energy);
                     });
             });
         Logging::info("Realtime transcription has started");
     } catch (...) {
         failure = std::current_exception();
-        shared_->change([](State& next) { next.isRecording = false; });
+        liveState_->change([](State& next) { next.isRecording = false; }); // so the loop below never runs
     }
     try {
-        while (shared_->isActive(*run)) {
+        while (liveState_->isActive(*run)) {
             const bool isLost = audioProcessor_->isRecordingLost();
-            // After a loss, this transcribes the last samples.
-            transcribeCurrentBuffer();
+            transcribeCurrentBuffer(); // even after a loss, because there may be new samples from before it
             if (isLost)
                 throw WhisperError(WhisperError::Case::audioProcessingFailed, "The recording has broken off");
         }
     } catch (const std::exception& error) {
         Logging::error(std::string("Error: ") + error.what());
-        if (shared_->isActive(*run)) stopStreamTranscription();
+        if (liveState_->isActive(*run)) stopStreamTranscription();
     }
     // Needed if `stopStreamTranscription` was called before the recording had begun.
     audioProcessor_->stopRecording();
-    run->changes.finish();
+    run->newStates.finish();
     delivery.wait();
     if (failure) std::rethrow_exception(failure);
 }
 
 void AudioStreamTranscriber::stopStreamTranscription() {
-    shared_->change([](State& next) { next.isRecording = false; });
+    liveState_->change([](State& next) { next.isRecording = false; });
     audioProcessor_->stopRecording();
     Logging::info("Realtime transcription has ended");
 }
 
 void AudioStreamTranscriber::transcribeCurrentBuffer() {
-    const auto state = shared_->current();
+    const auto state = liveState_->current();
     const std::size_t count = audioProcessor_->audioSampleCount();
     const auto newSamples =
         static_cast<std::int64_t>(count) - static_cast<std::int64_t>(state->lastBufferSize);
     const float newSeconds = static_cast<float>(newSamples) / Constants::sampleRate;
-    // There must be another second of sound before the next transcription.
-    const bool isEnough = newSeconds > 1;
+    const bool hasNewSecond = newSeconds > 1; // required before the next transcription
     const bool hasVoice =
-        isEnough &&
+        hasNewSecond &&
         (!settings_.useVAD || AudioProcessor::isVoiceDetected(audioProcessor_->relativeEnergy(), newSeconds,
                                                               settings_.silenceThreshold));
     if (!hasVoice) {
-        if (isEnough) Logging::debug("No voice detected, skipping transcribe");
+        if (hasNewSecond) Logging::debug("No voice detected, skipping transcribe");
         if (state->currentText.empty())
-            shared_->change([](State& next) { next.currentText = "Waiting for speech..."; });
+            liveState_->change([](State& next) { next.currentText = "Waiting for speech..."; });
         platform::sleepSeconds(0.1);
         return;
     }
-    shared_->change([&](State& next) {
+    liveState_->change([&](State& next) {
         next.lastBufferSize = count;
         next.currentText.clear();
     });
 
     std::vector<TranscriptionSegment> segments = transcribeFrom(state->lastConfirmedSegmentEndSeconds);
-    shared_->change([&](State& next) {
+    liveState_->change([&](State& next) {
         next.currentText.clear();
         next.unconfirmedText.clear();
         // The newest segments stay unconfirmed, because they may still change.
-        const auto unconfirmed =
+        const auto firstUnconfirmed =
             segments.end() -
             std::clamp<std::ptrdiff_t>(settings_.requiredSegmentsForConfirmation, 0, std::ssize(segments));
-        if (unconfirmed != segments.begin() &&
-            std::prev(unconfirmed)->end > next.lastConfirmedSegmentEndSeconds) {
-            next.lastConfirmedSegmentEndSeconds = std::prev(unconfirmed)->end;
-            // Nothing is added that has been confirmed before.
+        if (firstUnconfirmed != segments.begin() &&
+            std::prev(firstUnconfirmed)->end > next.lastConfirmedSegmentEndSeconds) {
+            next.lastConfirmedSegmentEndSeconds = std::prev(firstUnconfirmed)->end;
             auto& confirmed = next.confirmedSegments;
-            if (std::search(confirmed.begin(), confirmed.end(), segments.begin(), unconfirmed) ==
-                confirmed.end())
-                confirmed.insert(confirmed.end(), segments.begin(), unconfirmed);
+            // Whether the same segments, as a whole, have been confirmed before.
+            const bool isRepeated = std::search(confirmed.begin(), confirmed.end(), segments.begin(),
+                                                firstUnconfirmed) != confirmed.end();
+            if (!isRepeated) confirmed.insert(confirmed.end(), segments.begin(), firstUnconfirmed);
         }
-        next.unconfirmedSegments.assign(unconfirmed, segments.end());
+        next.unconfirmedSegments.assign(firstUnconfirmed, segments.end());
     });
 }
 
@@ -252,16 +250,16 @@ std::vector<TranscriptionSegment> AudioStreamTranscriber::transcribeFrom(float s
 
     TranscribeTask task(TranscriptionTimings(), std::nullopt, audioProcessor_, audioEncoder_,
                         featureExtractor_, segmentSeeker_, textDecoder_, tokenizer_);
-    const int number = shared_->nextTranscription();
-    const auto result =
-        task.run(samples, options,
-                 [shared = shared_, options, number,
-                  window = settings_.compressionCheckWindow](const TranscriptionProgress& progress) {
-                     shared->onProgress(progress, number);
-                     return shouldStopEarly(progress, options, window);
-                 });
-    // From now on, `onProgress` ignores late reports of this transcription.
-    shared_->nextTranscription();
+    const int number = liveState_->nextTranscriptionNumber();
+    const auto onProgress = [liveState = liveState_, options, number,
+                             checkedTokens = settings_.compressionCheckWindow](
+                                const TranscriptionProgress& progress) -> std::optional<bool> {
+        liveState->onProgress(progress, number);
+        if (shouldStopEarly(progress, options, checkedTokens)) return false; // ends this attempt
+        return std::nullopt;
+    };
+    const auto result = task.run(samples, options, onProgress);
+    liveState_->nextTranscriptionNumber(); // so that late reports of this transcription are ignored
 
     std::vector<TranscriptionSegment> segments = result->segments.get();
     for (TranscriptionSegment& segment : segments)

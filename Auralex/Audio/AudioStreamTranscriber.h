@@ -27,14 +27,16 @@ class AudioStreamTranscriber {
 public:
     struct State {
         bool isRecording = false;
-        int currentFallbacks = 0;                 ///< as reported by the decoder; always 0 from TextDecoder
+        /// How often the current text was rejected and decoded again. Only custom decoders report this.
+        int currentFallbacks = 0;
         std::size_t lastBufferSize = 0;           ///< recorded samples at the last transcription
         float lastConfirmedSegmentEndSeconds = 0; ///< newer segments may still change
         std::vector<float> bufferEnergy;          ///< loudness from 0 to 1 for every 0.1 s recorded
         std::string currentText;                  ///< the text decoded so far, or "Waiting for speech..."
         std::vector<TranscriptionSegment> confirmedSegments;
         std::vector<TranscriptionSegment> unconfirmedSegments;
-        /// Earlier values of `currentText` that were replaced by a shorter text.
+        /// Earlier values of `currentText` that were replaced by a shorter text, usually that of the next
+        /// window. Despite the name, not the texts of `unconfirmedSegments`.
         std::vector<std::string> unconfirmedText;
 
         bool operator==(const State&) const = default;
@@ -44,7 +46,7 @@ public:
     using StateChangeCallback = std::function<void(const State& oldState, const State& newState)>;
 
     struct Settings {
-        int requiredSegmentsForConfirmation = 2; ///< how many of the newest segments stay unconfirmed
+        int requiredSegmentsForConfirmation = 2; ///< a segment is confirmed when this many follow it
         bool useVAD = true;                      ///< transcribe only when somebody has spoken
         float silenceThreshold = 0.3f;           ///< loudness, from 0 to 1, above which there is a voice
         /// How many of the newest tokens are checked. If they repeat themselves, decoding ends.
@@ -68,7 +70,7 @@ public:
     void stopStreamTranscription();
 
 private:
-    struct Shared;
+    struct LiveState;
     void transcribeCurrentBuffer();
     std::vector<TranscriptionSegment> transcribeFrom(float startSeconds);
 
@@ -81,7 +83,7 @@ private:
     DecodingOptions decodingOptions_;
     Settings settings_;
     StateChangeCallback stateChangeCallback_;
-    std::shared_ptr<Shared> shared_; ///< shared with callbacks that may outlive this object
+    std::shared_ptr<LiveState> liveState_; ///< also used by callbacks that may outlive this object
 };
 
 } // namespace auralex

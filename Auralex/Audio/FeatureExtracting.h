@@ -16,6 +16,7 @@ public:
     virtual std::optional<std::int64_t> melCount() const = 0;
     /// Returns the number of samples in a window, or nothing if the stage doesn't know.
     virtual std::optional<std::int64_t> windowSamples() const = 0;
+    /// Returns the spectrogram of one window. The transcription fails if this returns nothing.
     virtual std::optional<FeatureExtractorOutputType>
     logMelSpectrogram(const AudioProcessorOutputType& fromAudio) = 0;
 };

@@ -18,23 +18,22 @@ using platform::Path;
 
 namespace {
 
-/// If at most this many samples (1 s) of a file remain after a cut, they are left out.
-constexpr std::int64_t windowPadding = Constants::sampleRate;
+/// The end of a file is left out if the chunker's last cut leaves at most 1 s.
+constexpr std::int64_t maxIgnoredSamples = Constants::sampleRate;
 
 /// Reads a file in a background task, and passes its chunks to the caller through a stream.
 struct IncrementalLoader {
     Path path;
     AudioInputOptions::ChannelMode channelMode;
     std::size_t readAhead; ///< samples to read at a time
-    int maxBufferedChunks;
     std::int64_t maxChunkLength;
     VADAudioChunker chunker;
     platform::Stream<IncrementalFileChunk> stream;
 
-    /// Counts the first `maxBufferedChunks` chunks, which are delivered at once. Each later chunk waits for
-    /// an entry in `consumed`, which means that the caller has finished with an earlier chunk.
-    int bufferedChunks = 0;
-    platform::Stream<std::monostate> consumed;
+    /// How many chunks can still be delivered without waiting for the caller.
+    int chunksWithoutWait;
+    /// Gets an entry whenever the caller has finished with a chunk. Allows one more chunk to be delivered.
+    platform::Stream<std::monostate> finishedChunks;
 
     void operator()() {
         try {
@@ -52,38 +51,40 @@ struct IncrementalLoader {
         platform::SampleReader reader(path, Constants::sampleRate, [this](const auto& piece) {
             return AudioProcessor::convertToMono(piece, channelMode);
         });
-        std::vector<float> pending;
-        std::int64_t offset = 0; // position of `pending` in the file, in samples
+        std::vector<float> pending; // samples that have been read, but not delivered
+        std::int64_t offset = 0;    // how many samples of the file come before `pending`
         while (!reader.isAtEnd()) {
-            // More than one chunk, because the chunker cuts only what is longer than that.
+            // At least one sample more than a chunk, because the chunker doesn't cut shorter audio.
             const std::size_t targetSize =
                 std::max(pending.size() + readAhead, std::size_t(maxChunkLength) + 1);
             while (pending.size() < targetSize && !reader.isAtEnd()) reader.read(pending);
             if (pending.empty()) break;
-            std::int64_t done = 0; // samples of `pending` that have been delivered
+            std::int64_t deliveredCount = 0; // samples of `pending`
             for (const AudioChunk& chunk : chunker.chunkAll(pending, maxChunkLength, std::nullopt)) {
-                // This chunk may get longer when more of the file has been read, so it has to wait.
+                // This chunk may get longer when more of the file has been read, so it isn't delivered yet.
                 if (!reader.isAtEnd() && chunk.seekOffsetIndex + maxChunkLength > std::ssize(pending)) break;
                 deliver({offset + chunk.seekOffsetIndex,
                          std::vector(chunk.audioSamples.begin(), chunk.audioSamples.end())});
-                done = chunk.seekOffsetIndex + std::ssize(chunk.audioSamples);
+                deliveredCount = chunk.seekOffsetIndex + std::ssize(chunk.audioSamples);
             }
-            pending.erase(pending.begin(), pending.begin() + done);
-            offset += done;
+            pending.erase(pending.begin(), pending.begin() + deliveredCount);
+            offset += deliveredCount;
         }
+        // The file is shorter than its header says.
         if (reader.isTruncated()) Logging::error(path.string(), "breaks off: it promises more sound");
     }
 
     void deliver(AudioChunk chunk) {
-        if (bufferedChunks < maxBufferedChunks) {
-            ++bufferedChunks;
+        if (chunksWithoutWait > 0) {
+            --chunksWithoutWait;
         } else {
-            consumed.next(); // waits until the caller has finished with one
+            finishedChunks.next(); // waits until the caller has finished with an earlier chunk
         }
-        const auto signalled = std::make_shared<std::atomic_flag>();
-        stream.push({std::move(chunk), [consumed = consumed, signalled]() mutable {
-                         if (!signalled->test_and_set()) consumed.push({});
-                     }});
+        const auto wasCalled = std::make_shared<std::atomic_flag>();
+        const auto completionSignal = [finishedChunks = finishedChunks, wasCalled]() mutable {
+            if (!wasCalled->test_and_set()) finishedChunks.push({}); // only the first call counts
+        };
+        stream.push({std::move(chunk), completionSignal});
     }
 };
 
@@ -99,8 +100,8 @@ StreamReader<IncrementalFileChunk> AudioProcessor::loadFileIncrementally(
     if (!std::isfinite(chunkDurationSeconds) || chunkDurationSeconds <= 0)
         throwLoadError("Incremental chunk duration must be greater than 0");
     if (maxBufferedChunks < 1) throwLoadError("Incremental chunk buffer size must be greater than 0");
-    // The chunker leaves out a remainder of up to `windowPadding` samples, which mustn't be a whole chunk.
-    if (maxChunkLength <= windowPadding)
+    // The chunker would leave out shorter chunks, as if they were only the end of the file.
+    if (maxChunkLength <= maxIgnoredSamples)
         throwLoadError("Incremental chunk length must be greater than 1 second");
     if (!platform::files::exists(fromPath))
         throwLoadError("Audio file not found at path: " + fromPath.string());
@@ -110,11 +111,13 @@ StreamReader<IncrementalFileChunk> AudioProcessor::loadFileIncrementally(
     IncrementalLoader loader{.path = fromPath,
                              .channelMode = channelMode,
                              .readAhead = static_cast<std::size_t>(readAhead),
-                             .maxBufferedChunks = maxBufferedChunks,
                              .maxChunkLength = maxChunkLength,
-                             .chunker = VADAudioChunker(windowPadding, std::move(vad))};
+                             .chunker = VADAudioChunker(maxIgnoredSamples, std::move(vad)),
+                             .chunksWithoutWait = maxBufferedChunks};
     const auto stream = loader.stream;
-    return {stream, [task = platform::Task<>(std::move(loader))] { task.cancel(); }};
+    const platform::Task<> loading(std::move(loader)); // runs in the background from now on
+    const auto onTermination = [loading] { loading.cancel(); };
+    return {stream, onTermination};
 }
 
 } // namespace auralex

@@ -23,13 +23,12 @@ using platform::Microphone;
 using platform::SampleConverter;
 
 struct AudioProcessor::Recorder {
-    // `control` is held while a recording is started, paused or ended.
-    std::mutex control;
-    int recordings = 0; ///< how many have been started so far
+    std::mutex controlMutex;       ///< held while a recording is started, paused or ended
+    int latestRecordingNumber = 0; ///< counted from 1
     std::optional<DeviceId> lastInputDevice;
 
-    // `mutex` guards the recorded sound, and the stream and the callback that receive it.
-    std::mutex mutex;
+    /// Guards the recorded sound, and the stream and the callback that receive it.
+    std::mutex soundMutex;
     /// The stream that `startStreamingRecordingLive` returned, or one that nobody reads. It is replaced only
     /// while both mutexes are held, so holding either is enough to use it.
     platform::Stream<std::vector<float>> stream;
@@ -37,39 +36,43 @@ struct AudioProcessor::Recorder {
     std::deque<float> samples;
     std::vector<BufferEnergy> energy;
     SampleCallback callback;
-    int relativeEnergyWindow = 20; ///< buffers between two messages in the log
+    int buffersPerLogMessage = 20;
     std::atomic<bool> isInputSuppressed = false;
-    std::atomic<bool> isLost = false;
+    std::atomic<bool> isMicrophoneLost = false;
 
-    /// Its thread uses the other members. As the last one, it is destroyed before them.
+    /// Declared last, so that its thread ends before the members that it uses are destroyed.
     std::unique_ptr<Microphone> microphone;
 
     /// Starts a new recording and returns its number.
     int start(std::optional<DeviceId> inputDeviceID, SampleCallback newCallback,
               const platform::Stream<std::vector<float>>& newStream = {}) {
-        const std::lock_guard guard(control);
+        const std::lock_guard controlLock(controlMutex);
         stop();
         {
-            const std::lock_guard lock(mutex);
+            const std::lock_guard soundLock(soundMutex);
             stream = newStream;
             samples.clear();
             energy.clear();
-            // After this, `newCallback` holds the old callback. It is destroyed after `mutex` is released,
-            // because it may own anything.
+            // After this, `newCallback` holds the old callback. It is destroyed after `soundMutex` is
+            // released, because its destructor may use this recorder.
             callback.swap(newCallback);
         }
         open(inputDeviceID);
-        return ++recordings;
+        return ++latestRecordingNumber;
     }
 
     /// Opens the microphone, or the default one if there is no device with this id.
     void open(std::optional<DeviceId> inputDeviceID) {
         const auto record = [this](std::optional<DeviceId> device) {
             auto opened = std::make_unique<Microphone>(device);
-            isLost = false;
-            opened->start([this, converter = std::make_shared<SampleConverter>(Constants::sampleRate)](
-                              const auto& buffer, double) { receive(buffer, *converter); },
-                          [this, lostStream = stream]() mutable { reportLoss(lostStream); });
+            isMicrophoneLost = false;
+            const auto converter = std::make_shared<SampleConverter>(Constants::sampleRate);
+            const auto onBuffer = [this, converter](const auto& buffer, double) {
+                receive(buffer, *converter);
+            };
+            // Has a copy of the stream, because it runs on the microphone's thread without a mutex.
+            const auto onEnd = [this, openStream = stream]() mutable { reportLoss(openStream); };
+            opened->start(onBuffer, onEnd);
             microphone = std::move(opened);
         };
         try {
@@ -78,30 +81,32 @@ struct AudioProcessor::Recorder {
         } catch (const AudioError& error) {
             if (!inputDeviceID || error.kind != AudioError::Case::noInputDevice) throw;
             Logging::error(std::string("Error setting Audio Unit property: ") + error.what());
-            record(std::nullopt);
+            record(std::nullopt); // the device doesn't exist, so the default one is used
         }
         lastInputDevice = inputDeviceID;
     }
 
-    void reportLoss(platform::Stream<std::vector<float>>& lostStream) {
+    /// Ends the stream with an error, because the microphone has disappeared.
+    void reportLoss(platform::Stream<std::vector<float>>& openStream) {
         const AudioError error(AudioError::Case::serverLost,
                                "The microphone or the sound server has gone away.");
         Logging::error(error.what());
-        isLost = true;
-        lostStream.finish(std::make_exception_ptr(error));
+        isMicrophoneLost = true;
+        openStream.finish(std::make_exception_ptr(error));
     }
 
     void stop() {
         microphone.reset();
-        isLost = false;
+        isMicrophoneLost = false;
         stream.finish();
     }
 
     void receive(const AVAudioPCMBuffer& buffer, SampleConverter& converter) {
         std::vector<float> samples;
         if (buffer.format().sampleRate == Constants::sampleRate) {
-            const float* sound = buffer.floatChannelData(0);
-            samples.assign(sound, sound + buffer.frameLength());
+            // Microphones with this rate, such as those of headsets, usually have only one channel.
+            const float* firstChannel = buffer.floatChannelData(0);
+            samples.assign(firstChannel, firstChannel + buffer.frameLength());
         } else {
             try {
                 converter.convert(buffer.mean(), buffer.format().sampleRate, samples);
@@ -115,30 +120,30 @@ struct AudioProcessor::Recorder {
     }
 
     void replaceCallback(SampleCallback newCallback) {
-        const std::lock_guard lock(mutex);
-        // Only the old callback wrote to the stream.
-        stream.finish();
+        const std::lock_guard lock(soundMutex);
+        stream.finish(); // only the old callback wrote to it
         callback.swap(newCallback);
     }
 
     void processBuffer(const std::vector<float>& buffer) {
-        std::unique_lock lock(mutex);
-        const std::size_t before = samples.size();
+        std::unique_lock lock(soundMutex);
+        const std::size_t oldCount = samples.size();
         samples.insert(samples.end(), buffer.begin(), buffer.end());
-        // The loudness is measured relative to the quietest of the previous 20 buffers (2 s).
+        // The loudness is measured relative to the quietest of the previous buffers.
+        constexpr std::size_t comparedBuffers = 20; // 2 s
         float quietest = std::numeric_limits<float>::infinity();
-        for (auto i = energy.size() - std::min<std::size_t>(energy.size(), 20); i < energy.size(); ++i)
-            quietest = std::min(quietest, energy[i].avg);
+        for (const BufferEnergy& previous : std::span(energy).last(std::min(energy.size(), comparedBuffers)))
+            quietest = std::min(quietest, previous.avg);
         const BufferEnergy newest{calculateEnergy(buffer), calculateRelativeEnergy(buffer, quietest)};
         energy.push_back(newest);
         const SampleCallback currentCallback = callback;
-        const std::size_t count = samples.size(),
-                          logInterval = minBufferLength * std::max(relativeEnergyWindow, 1);
+        const std::size_t count = samples.size();
+        const std::size_t samplesPerLogMessage = minBufferLength * std::max(buffersPerLogMessage, 1);
         lock.unlock();
 
         if (currentCallback) currentCallback(buffer);
-        // Logs a message only once for every `logInterval` samples.
-        if (count / logInterval == before / logInterval) return;
+        const bool isMessageDue = count / samplesPerLogMessage > oldCount / samplesPerLogMessage;
+        if (!isMessageDue) return;
         const auto text = [](float value) {
             return platform::numbers::toText(value, /*keepsPointZero=*/true);
         };
@@ -162,49 +167,49 @@ std::vector<AudioProcessor::AudioDevice> AudioProcessor::getAudioDevices() {
 }
 
 std::vector<float> AudioProcessor::audioSamples(std::size_t from) const {
-    const std::lock_guard lock(recorder_->mutex);
+    const std::lock_guard lock(recorder_->soundMutex);
     const auto& samples = recorder_->samples;
     return {samples.begin() + static_cast<std::ptrdiff_t>(std::min(from, samples.size())), samples.end()};
 }
 
 std::size_t AudioProcessor::audioSampleCount() const {
-    const std::lock_guard lock(recorder_->mutex);
+    const std::lock_guard lock(recorder_->soundMutex);
     return recorder_->samples.size();
 }
 
 void AudioProcessor::purgeAudioSamples(std::size_t keepingLast) {
-    const std::lock_guard lock(recorder_->mutex);
+    const std::lock_guard lock(recorder_->soundMutex);
     auto& samples = recorder_->samples;
     if (samples.size() > keepingLast)
         samples.erase(samples.begin(), samples.end() - static_cast<std::ptrdiff_t>(keepingLast));
 }
 
 std::vector<AudioProcessor::BufferEnergy> AudioProcessor::audioEnergy() const {
-    const std::lock_guard lock(recorder_->mutex);
+    const std::lock_guard lock(recorder_->soundMutex);
     return recorder_->energy;
 }
 
 std::vector<float> AudioProcessor::relativeEnergy() const {
-    const std::lock_guard lock(recorder_->mutex);
+    const std::lock_guard lock(recorder_->soundMutex);
     std::vector<float> relative;
     for (const BufferEnergy& energy : recorder_->energy) relative.push_back(energy.rel);
     return relative;
 }
 
 int AudioProcessor::relativeEnergyWindow() const {
-    const std::lock_guard lock(recorder_->mutex);
-    return recorder_->relativeEnergyWindow;
+    const std::lock_guard lock(recorder_->soundMutex);
+    return recorder_->buffersPerLogMessage;
 }
 
 void AudioProcessor::setRelativeEnergyWindow(int buffers) {
-    const std::lock_guard lock(recorder_->mutex);
-    recorder_->relativeEnergyWindow = buffers;
+    const std::lock_guard lock(recorder_->soundMutex);
+    recorder_->buffersPerLogMessage = buffers;
 }
 
 void AudioProcessor::processBuffer(const std::vector<float>& buffer) { recorder_->processBuffer(buffer); }
 
 AudioProcessor::SampleCallback AudioProcessor::audioBufferCallback() const {
-    const std::lock_guard lock(recorder_->mutex);
+    const std::lock_guard lock(recorder_->soundMutex);
     return recorder_->callback;
 }
 
@@ -222,44 +227,45 @@ void AudioProcessor::startRecordingLive(std::optional<DeviceId> inputDeviceID, S
 StreamReader<std::vector<float>>
 AudioProcessor::startStreamingRecordingLive(std::optional<DeviceId> inputDeviceID) {
     platform::Stream<std::vector<float>> stream;
-    int recording = 0;
+    int recordingNumber = 0;
     try {
-        recording = recorder_->start(
+        recordingNumber = recorder_->start(
             inputDeviceID, [stream](const auto& samples) mutable { stream.push(samples); }, stream);
     } catch (const AudioError&) {
         stream.finish(std::current_exception());
     }
-    // The function stops the recording when nobody reads the stream any more.
-    return {stream, [recorder = std::weak_ptr(recorder_), recording] {
-                const auto alive = recorder.lock();
-                if (!alive) return;
-                // Receives the old callback, which may own anything. Declared before the locks, so it is
-                // destroyed after they are released.
-                SampleCallback unused;
-                const std::lock_guard control(alive->control);
-                if (alive->recordings != recording) return; // a newer recording has started
-                alive->stop();
-                const std::lock_guard lock(alive->mutex);
-                alive->callback.swap(unused);
-            }};
+    // Runs when nobody reads the stream any more.
+    const auto stopThisRecording = [weakRecorder = std::weak_ptr(recorder_), recordingNumber] {
+        const auto recorder = weakRecorder.lock();
+        if (!recorder) return;
+        // Destroyed only after the locks, because the callback's destructor may use the recorder.
+        SampleCallback oldCallback;
+        const std::lock_guard controlLock(recorder->controlMutex);
+        if (recordingNumber != recorder->latestRecordingNumber) return; // a newer recording has started
+        recorder->stop();
+        const std::lock_guard soundLock(recorder->soundMutex);
+        recorder->callback.swap(oldCallback);
+    };
+    return {stream, stopThisRecording};
 }
 
 void AudioProcessor::pauseRecording() {
-    const std::lock_guard control(recorder_->control);
+    const std::lock_guard lock(recorder_->controlMutex);
     if (recorder_->microphone) recorder_->microphone->pause();
 }
 
 void AudioProcessor::stopRecording() {
-    const std::lock_guard control(recorder_->control);
+    const std::lock_guard lock(recorder_->controlMutex);
     recorder_->stop();
 }
 
-bool AudioProcessor::isRecordingLost() const { return recorder_->isLost; }
+bool AudioProcessor::isRecordingLost() const { return recorder_->isMicrophoneLost; }
 
 void AudioProcessor::resumeRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) {
     if (callback) recorder_->replaceCallback(std::move(callback));
-    const std::lock_guard control(recorder_->control);
-    if (recorder_->microphone && !recorder_->isLost && recorder_->lastInputDevice == inputDeviceID) {
+    const std::lock_guard lock(recorder_->controlMutex);
+    if (recorder_->microphone && !recorder_->isMicrophoneLost &&
+        recorder_->lastInputDevice == inputDeviceID) {
         recorder_->microphone->resume();
     } else {
         recorder_->microphone.reset();

@@ -24,7 +24,7 @@ public:
 
 private:
     platform::Stream<T> stream_;
-    std::shared_ptr<void> termination_;
+    std::shared_ptr<void> termination_; ///< a null pointer, whose deleter calls `onTermination`
 };
 
 } // namespace auralex

@@ -10,8 +10,9 @@
 
 namespace auralex {
 
-VADAudioChunker::VADAudioChunker(std::int64_t windowPadding, std::shared_ptr<const VoiceActivityDetector> vad)
-    : windowPadding_(windowPadding), vad_(vad ? std::move(vad) : std::make_shared<EnergyVAD>()) {}
+VADAudioChunker::VADAudioChunker(std::int64_t maxIgnoredSamples,
+                                 std::shared_ptr<const VoiceActivityDetector> vad)
+    : maxIgnoredSamples_(maxIgnoredSamples), vad_(vad ? std::move(vad) : std::make_shared<EnergyVAD>()) {}
 
 std::vector<AudioChunk> VADAudioChunker::chunkAll(std::span<const float> audioArray,
                                                   std::int64_t maxChunkLength,
@@ -20,17 +21,16 @@ std::vector<AudioChunk> VADAudioChunker::chunkAll(std::span<const float> audioAr
     if (count <= maxChunkLength) return {AudioChunk(0, audioArray)};
 
     std::vector<AudioChunk> chunks;
-    for (const SeekClip& clip : decodeOptions.value_or(DecodingOptions()).prepareSeekClips(count)) {
-        // Clips of at most `windowPadding_` samples are left out.
-        if (clip.start >= clip.end - windowPadding_) continue;
+    for (const AudioClip& clip : decodeOptions.value_or(DecodingOptions()).prepareSeekClips(count)) {
+        if (clip.end - clip.start <= maxIgnoredSamples_) continue;
         if (clip.start < 0 || clip.start >= count)
             throw WhisperError(WhisperError::Case::audioProcessingFailed,
                                "startIndex is outside the buffer size");
         const std::int64_t clipEnd = std::min(clip.end, count);
-        for (std::int64_t start = clip.start; start < clipEnd - windowPadding_;) {
-            const std::int64_t end = start + maxChunkLength < clipEnd
-                                         ? splitPoint(audioArray, start, start + maxChunkLength)
-                                         : clipEnd;
+        for (std::int64_t start = clip.start; clipEnd - start > maxIgnoredSamples_;) {
+            const bool mustBeCut = start + maxChunkLength < clipEnd;
+            const std::int64_t end =
+                mustBeCut ? splitPoint(audioArray, start, start + maxChunkLength) : clipEnd;
             if (end <= start) break;
             Logging::debug(fmt::format("Found chunk from {:.2f} to {:.2f}",
                                        static_cast<float>(start) / Constants::sampleRate,

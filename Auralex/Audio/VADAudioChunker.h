@@ -13,9 +13,9 @@ class VoiceActivityDetector;
 /// end. VAD means voice activity detection. Thread-safe.
 class VADAudioChunker : public AudioChunking {
 public:
-    /// What remains of a clip is left out if it has at most `windowPadding` samples. `vad` finds the
-    /// silences; by default, it is an EnergyVAD.
-    explicit VADAudioChunker(std::int64_t windowPadding,
+    /// Ranges in `clipTimestamps`, and what remains after a cut, are left out if they have at most
+    /// `maxIgnoredSamples`. `vad` finds the silences; by default, it is an EnergyVAD.
+    explicit VADAudioChunker(std::int64_t maxIgnoredSamples,
                              std::shared_ptr<const VoiceActivityDetector> vad = nullptr);
 
     /// Throws WhisperError if a clip begins outside the audio.
@@ -25,7 +25,7 @@ public:
 private:
     std::int64_t splitPoint(std::span<const float> audioArray, std::int64_t start, std::int64_t end) const;
 
-    std::int64_t windowPadding_;
+    std::int64_t maxIgnoredSamples_;
     std::shared_ptr<const VoiceActivityDetector> vad_;
 };
 

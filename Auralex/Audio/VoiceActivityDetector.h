@@ -34,7 +34,7 @@ public:
 
     const int sampleRate;
     const int frameLengthSamples;
-    const int frameOverlapSamples; ///< how far a detector may look past a frame's end
+    const int frameOverlapSamples; ///< how much of the next frame is examined together with each frame
 };
 
 } // namespace auralex

@@ -17,34 +17,39 @@ using platform::CancellationError;
 
 namespace {
 
-/// Returns a callback that adds the position of the audio in a longer recording, `samples`, to the times of
-/// all segments before it passes them to `reporter`.
-SegmentDiscoveryCallback shifted(const SegmentDiscoveryCallback& reporter, std::int64_t samples) {
+/// Returns a callback that makes all segments later by `offset` samples before it passes them to `reporter`.
+SegmentDiscoveryCallback shifted(const SegmentDiscoveryCallback& reporter, std::int64_t offset) {
     if (!reporter) return {};
-    return [reporter, samples](std::vector<TranscriptionSegment> segments) {
+    return [reporter, offset](std::vector<TranscriptionSegment> segments) {
         for (TranscriptionSegment& segment : segments)
-            segment = TranscriptionUtilities::updateSegmentTimingsBySamples(std::move(segment), samples);
+            segment = TranscriptionUtilities::updateSegmentTimingsBySamples(std::move(segment), offset);
         reporter(segments);
     };
 }
 
-TranscriptionCallback withWindowId(const TranscriptionCallback& callback, std::int64_t id) {
+/// Returns a callback that gets the index of an audio array as its `windowId`.
+TranscriptionCallback withArrayIndex(const TranscriptionCallback& callback, std::int64_t index) {
     if (!callback) return {};
-    return [callback, id](TranscriptionProgress progress) {
-        progress.windowId = id;
+    return [callback, index](TranscriptionProgress progress) {
+        progress.windowId = index;
         return callback(progress);
     };
 }
 
-Auralex::Outcomes onlyFailure(const char* message) {
-    return {{{}, std::make_exception_ptr(WhisperError(WhisperError::Case::transcriptionFailed, message))}};
+Auralex::Outcomes singleFailure(const char* message) {
+    const WhisperError error(WhisperError::Case::transcriptionFailed, message);
+    return {{.value = {}, .failure = std::make_exception_ptr(error)}};
 }
 
-/// Raises the progress's total to `units` if it is lower.
-void raiseTotal(const platform::Progress& progress, std::int64_t units) {
-    // Copies share the same counter.
-    platform::Progress sharedProgress = progress;
-    if (sharedProgress.totalUnits() < units) sharedProgress.setTotalUnits(units);
+/// Raises the total to `units` if it is lower. Like all copies, `progress` shares the original's counter.
+void raiseTotal(platform::Progress progress, std::int64_t units) {
+    if (progress.totalUnits() < units) progress.setTotalUnits(units);
+}
+
+std::shared_ptr<const WhisperTokenizer> requiredTokenizer(const Auralex& engine) {
+    auto tokenizer = engine.tokenizer();
+    if (!tokenizer) throw WhisperError(WhisperError::Case::tokenizerUnavailable, "Tokenizer is unavailable");
+    return tokenizer;
 }
 
 } // namespace
@@ -64,6 +69,8 @@ TranscriptionResults Auralex::transcribeAtOffset(std::span<const float> audioArr
     TranscriptionResults results;
     if (decodeOptions && decodeOptions->chunkingStrategy == ChunkingStrategy::vad &&
         std::ssize(audioArray) > windowSamples()) {
+        // The chunks are transcribed like separate arrays, whose segments only the engine's own
+        // `segmentDiscoveryCallback` gets.
         results = transcribeChunks(audioArray, audioArrayOffset, *decodeOptions, callback);
     } else {
         SegmentDiscoveryCallback reporter =
@@ -85,16 +92,15 @@ TranscriptionResults Auralex::transcribeChunks(std::span<const float> audioArray
                                                std::int64_t audioArrayOffset,
                                                const DecodingOptions& decodeOptions,
                                                const TranscriptionCallback& callback) {
-    // Whatever remains of the audio after a cut is left out if it is no longer than 1 s.
-    constexpr std::int64_t windowPadding = sampleRate;
-    const std::vector<AudioChunk> chunks = VADAudioChunker(windowPadding, voiceActivityDetector)
+    // The end of the audio is left out if the chunker's last cut leaves at most 1 s.
+    constexpr std::int64_t maxIgnoredSamples = sampleRate;
+    const std::vector<AudioChunk> chunks = VADAudioChunker(maxIgnoredSamples, voiceActivityDetector)
                                                .chunkAll(audioArray, windowSamples(), decodeOptions);
     Logging::debug(fmt::format("Found {} VAD chunks", chunks.size()));
     raiseTotal(progress(), std::ssize(chunks));
 
     DecodingOptions chunkOptions = decodeOptions;
-    // The chunker has already applied the clips.
-    chunkOptions.clipTimestamps.clear();
+    chunkOptions.clipTimestamps.clear(); // the chunker has already selected these ranges
     AudioArrays arrays;
     std::vector<std::int64_t> offsets;
     for (const AudioChunk& chunk : chunks) {
@@ -105,14 +111,14 @@ TranscriptionResults Auralex::transcribeChunks(std::span<const float> audioArray
         arrays, std::vector<std::optional<DecodingOptions>>(chunks.size(), chunkOptions), offsets, callback);
 
     // Many chunks at once may have been too much for the machine, so each failed chunk is tried again on its
-    // own. That won't help if the models couldn't be loaded. The state is still `loading` then.
-    const bool isLoadable = modelState() != tensyl::ModelState::loading;
+    // own. That won't help if the models couldn't be loaded, which leaves the state at `loading`.
+    const bool hasLoadingFailed = modelState() == tensyl::ModelState::loading;
     for (std::size_t i = 0; i < outcomes.size(); ++i) {
         platform::checkCancellation();
-        if (outcomes[i].failure && isLoadable)
-            outcomes[i] = std::move(
-                transcribeWithOptions({arrays[i]}, {chunkOptions}, {{offsets[i]}}, withWindowId(callback, i))
-                    .front());
+        if (!outcomes[i].failure || hasLoadingFailed) continue;
+        Outcomes retried = transcribeWithOptions({arrays[i]}, {chunkOptions}, std::vector{offsets[i]},
+                                                 withArrayIndex(callback, i));
+        outcomes[i] = std::move(retried.front());
     }
     platform::checkCancellation();
     // A failed chunk only leaves a gap in the text. If all chunks have failed, the first failure is thrown,
@@ -128,15 +134,14 @@ TranscriptionResults Auralex::runTranscribeTask(std::span<const float> audioArra
                                                 const TranscriptionCallback& callback,
                                                 const SegmentDiscoveryCallback& segmentCallback) {
     loadModelsIfNeeded();
-    const auto tokens = tokenizer();
-    if (!tokens) throw WhisperError(WhisperError::Case::tokenizerUnavailable, "Tokenizer is unavailable");
-    const platform::Progress childProgress;
+    const auto loadedTokenizer = requiredTokenizer(*this);
+    const platform::Progress childProgress; // of this call alone
     try {
         platform::checkCancellation();
-        platform::Progress whole = progress();
+        platform::Progress whole = progress(); // of all calls that run at the same time
         raiseTotal(whole, 1);
         whole.addChild(childProgress, 1);
-        const auto task = setupTranscribeTask(currentTimings(), childProgress, tokens);
+        const auto task = setupTranscribeTask(currentTimings(), childProgress, loadedTokenizer);
         task->segmentDiscoveryCallback = segmentCallback;
         const auto result = task->run(audioArray, decodeOptions, callback);
         if (decodeOptions && decodeOptions->verbose) result->logTimings();
@@ -151,8 +156,8 @@ TranscriptionResults Auralex::runTranscribeTask(std::span<const float> audioArra
     }
 }
 
-/// Completes one call's share of the whole progress, even if the call has failed. If nothing else is in
-/// progress, the next call starts with a new progress.
+/// Completes the progress of one transcription. A failed one counts as complete, too, because nothing more
+/// will come from it. When all transcriptions are complete, the next one starts with a new progress.
 void Auralex::completeProgress(platform::Progress childProgress) {
     if (!childProgress.isFinished()) {
         childProgress.setTotalUnits(1);
@@ -165,28 +170,29 @@ void Auralex::completeProgress(platform::Progress childProgress) {
 
 std::unique_ptr<TranscribeTask>
 Auralex::setupTranscribeTask(const TranscriptionTimings& timings, const platform::Progress& childProgress,
-                             const std::shared_ptr<const WhisperTokenizer>& tokens) {
+                             const std::shared_ptr<const WhisperTokenizer>& loadedTokenizer) {
     return std::make_unique<TranscribeTask>(timings, childProgress, audioProcessor, audioEncoder,
-                                            featureExtractor, segmentSeeker, textDecoder, tokens);
+                                            featureExtractor, segmentSeeker, textDecoder, loadedTokenizer);
 }
 
 Auralex::Outcomes Auralex::transcribeWithOptions(
     const AudioArrays& audioArrays, const std::vector<std::optional<DecodingOptions>>& decodeOptionsArray,
     const std::optional<std::vector<std::int64_t>>& seekOffsets, const TranscriptionCallback& callback) {
     if (decodeOptionsArray.size() != audioArrays.size())
-        return onlyFailure("The number of audio arrays and decoding options must be balanced.");
+        return singleFailure("The number of audio arrays and decoding options must be balanced.");
     if (seekOffsets && seekOffsets->size() != audioArrays.size())
-        return onlyFailure("The number of audio arrays and seek offset indexes must be balanced.");
-    int workers = 0;
+        return singleFailure("The number of audio arrays and seek offset indexes must be balanced.");
+    int workers = 0; // means four per processor core
     for (const auto& options : decodeOptionsArray)
         if (options) workers = std::max(workers, options->concurrentWorkerCount);
     return platform::runInParallel(audioArrays.size(), workers, [&](std::size_t i) {
         SegmentDiscoveryCallback reporter = segmentDiscoveryCallback.get();
         if (seekOffsets) reporter = shifted(reporter, (*seekOffsets)[i]);
-        return transcribe(audioArrays[i], decodeOptionsArray[i], withWindowId(callback, i), reporter);
+        return transcribe(audioArrays[i], decodeOptionsArray[i], withArrayIndex(callback, i), reporter);
     });
 }
 
+// Uses the same options for all arrays.
 Auralex::Outcomes Auralex::transcribeWithResults(const AudioArrays& audioArrays,
                                                  const std::optional<DecodingOptions>& decodeOptions,
                                                  const TranscriptionCallback& callback) {
@@ -205,11 +211,10 @@ Auralex::DetectedLanguage Auralex::detectLanguage(std::span<const float> audioAr
     if (!textDecoder->isModelMultilingual)
         throw WhisperError(WhisperError::Case::decodingFailed,
                            "Language detection not supported for this model");
-    const auto tokens = tokenizer();
-    if (!tokens) throw WhisperError(WhisperError::Case::tokenizerUnavailable, "Tokenizer is unavailable");
+    const auto loadedTokenizer = requiredTokenizer(*this);
 
     const DecodingOptions options{.verbose = Logging::isLoggingEnabled()};
-    const SpecialTokens& special = tokens->specialTokens();
+    const SpecialTokens& special = loadedTokenizer->specialTokens();
     DecodingInputs inputs = textDecoder->prepareDecoderInputs({special.startOfTranscriptToken});
     const auto required = [](auto value, const char* errorMessage) {
         if (!value) throw WhisperError(WhisperError::Case::transcriptionFailed, errorMessage);
@@ -219,10 +224,10 @@ Auralex::DetectedLanguage Auralex::detectLanguage(std::span<const float> audioAr
         required(audioProcessor->padOrTrim(audioArray, 0, windowSamples()), "Audio samples are nil");
     const auto mel = required(featureExtractor->logMelSpectrogram(window), "Mel output is nil");
     const auto encoded = required(audioEncoder->encodeFeatures(mel), "Encoder output is nil");
-    // At temperature 0, the likeliest language is chosen.
-    GreedyTokenSampler sampler(0, special.endToken, options);
+    const platform::Float16 temperature = 0; // means that the likeliest language is chosen
+    GreedyTokenSampler sampler(temperature, special.endToken, options);
     try {
-        DecodingResult result = textDecoder->detectLanguage(encoded, inputs, sampler, options, 0);
+        DecodingResult result = textDecoder->detectLanguage(encoded, inputs, sampler, options, temperature);
         return {std::move(result.language), std::move(result.languageProbs)};
     } catch (const CancellationError&) {
         throw;

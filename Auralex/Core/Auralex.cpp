@@ -100,6 +100,7 @@ void Auralex::loadModels(bool prewarmMode) {
         fmt::format("Loading models from {} with prewarmMode: {}", modelFolder->string(), prewarmMode));
 
     const auto locate = [&](const char* name) {
+        // Despite its name, this function returns a path.
         platform::Path file = tensyl::ModelUtilities::detectModelURL(*modelFolder, name);
         if (!platform::files::exists(file))
             throw WhisperError(WhisperError::Case::modelsUnavailable,
@@ -110,25 +111,26 @@ void Auralex::loadModels(bool prewarmMode) {
     const platform::Path encoder = locate("AudioEncoder");
     const platform::Path decoder = locate("TextDecoder");
 
-    // A custom stage needn't have a model. Nothing is loaded for it then.
-    if (auto* stage = dynamic_cast<WhisperMLModel*>(featureExtractor.get())) {
+    // Nothing is loaded for a custom stage without a model.
+    if (auto* withModel = dynamic_cast<WhisperMLModel*>(featureExtractor.get())) {
         Logging::debug("Loading feature extractor");
-        stage->loadModel(mel, modelCompute.melCompute, prewarmMode);
+        withModel->loadModel(mel, modelCompute.melCompute, prewarmMode);
         Logging::debug("Loaded feature extractor");
     }
     // Loads the model of a stage, and stores the duration in the field `time` of the timings.
-    const auto load = [&](auto& owner, const char* name, const platform::Path& file,
+    const auto load = [&](auto& stage, const char* name, const platform::Path& file,
                           platform::MLComputeUnits units, double TranscriptionTimings::*time) {
-        auto* stage = dynamic_cast<WhisperMLModel*>(&owner);
-        if (!stage) return;
+        auto* withModel = dynamic_cast<WhisperMLModel*>(&stage);
+        if (!withModel) return;
         Logging::debug(fmt::format("Loading {}", name));
         const double stageStart = absoluteTime();
-        stage->loadModel(file, units, prewarmMode);
+        withModel->loadModel(file, units, prewarmMode);
         const double seconds = absoluteTime() - stageStart;
         currentTimings_.modify([&](TranscriptionTimings& timings) { timings.*time = seconds; });
         Logging::debug(fmt::format("Loaded {} in {:.2f}s", name, seconds));
     };
     using Timings = TranscriptionTimings;
+    // Prewarming is also called specialization.
     load(*textDecoder, "text decoder", decoder, modelCompute.textDecoderCompute,
          prewarmMode ? &Timings::decoderSpecializationTime : &Timings::decoderLoadTime);
     load(*audioEncoder, "audio encoder", encoder, modelCompute.audioEncoderCompute,
@@ -163,11 +165,14 @@ void Auralex::loadTokenizerIfNeeded() {
     Logging::info(fmt::format("Loading tokenizer for whisper size: {}", description(variant)));
 
     const double start = absoluteTime();
-    std::vector<platform::Path> folders;
-    if (modelFolder)
-        folders = {*modelFolder, tensyl::HubApi({.downloadBase = modelFolder})
-                                     .localRepoLocation({ModelUtilities::tokenizerNameForVariant(variant)})};
-    auto loaded = ModelUtilities::loadTokenizer(variant, tokenizerFolder, folders,
+    std::vector<platform::Path> searchedFolders;
+    if (modelFolder) {
+        // The tokenizer may lie beside the models, or in a subfolder with the name that the hub client uses.
+        const tensyl::HubApi hub({.downloadBase = modelFolder});
+        searchedFolders = {*modelFolder,
+                           hub.localRepoLocation({ModelUtilities::tokenizerNameForVariant(variant)})};
+    }
+    auto loaded = ModelUtilities::loadTokenizer(variant, tokenizerFolder, searchedFolders,
                                                 useBackgroundDownloadSession_, logitsDim);
     const double seconds = absoluteTime() - start;
     currentTimings_.modify([&](TranscriptionTimings& timings) { timings.tokenizerLoadTime = seconds; });
@@ -187,13 +192,13 @@ void Auralex::loadModelsIfNeeded() {
     if (!loading) return;
     // Checks every 0.05 s whether this caller has been cancelled.
     while (!loading.waitFor(0.05)) platform::checkCancellation();
-    loading.value();
+    loading.value(); // throws if the models couldn't be loaded
 }
 
 void Auralex::unloadModels() {
     setModelState(ModelState::unloading);
-    const auto unload = [](auto& owner) {
-        if (auto* stage = dynamic_cast<WhisperMLModel*>(&owner)) stage->unloadModel();
+    const auto unload = [](auto& stage) {
+        if (auto* withModel = dynamic_cast<WhisperMLModel*>(&stage)) withModel->unloadModel();
     };
     unload(*featureExtractor);
     unload(*audioEncoder);
@@ -207,7 +212,9 @@ void Auralex::clearState() {
     currentTimings_.set({});
 }
 
-void Auralex::loggingCallback(Logging::Callback callback) { Logging::updateCallback(std::move(callback)); }
+void Auralex::loggingCallback(Logging::Callback newCallback) {
+    Logging::updateCallback(std::move(newCallback));
+}
 
 void Auralex::setModelState(ModelState state) {
     const ModelState previous =

@@ -23,13 +23,13 @@ namespace auralex {
 
 class TranscribeTask;
 
-/// A repository on the hub, the server that offers models, and how to download from it.
+/// Where to download models. The hub is a server with many repositories, each of which has several models.
 struct ModelRepository {
     std::string id = "tensylinc/auralex-coreml";     ///< "owner/name"
     std::optional<platform::Path> downloadBase = {}; ///< folder for downloads; by default that of HubApi
     std::optional<std::string> token = {};           ///< the hub's access token
     std::optional<std::string> endpoint = {};        ///< the hub's address
-    bool useBackgroundSession = false;               ///< has no effect
+    bool useBackgroundSession = false;               ///< has no effect: downloads end with the program
     /// Also checks the contents of existing files. Useful if a model couldn't be loaded.
     bool verifiesFiles = false;
 };
@@ -40,7 +40,7 @@ struct ModelRepository {
 ///     auto results = engine.transcribe(samples, DecodingOptions{.wordTimestamps = true});
 ///
 /// Samples are 16 kHz mono. Every function blocks until its work is done. Functions throw WhisperError,
-/// CancellationError if the task is cancelled, and the exceptions of the stages, the hub client and the
+/// CancellationError if the task is cancelled, and the errors of the stages, the hub client and the
 /// tokenizer.
 ///
 /// Several threads may transcribe at once: the first one loads the models for all. During a transcription,
@@ -50,7 +50,7 @@ public:
     static constexpr int sampleRate = Constants::sampleRate;
     static constexpr int hopLength = 160; ///< samples from one frame of the spectrogram to the next
     static constexpr float secondsPerTimeToken = Constants::secondsPerTimeToken;
-    static std::string deviceName(); ///< the machine's model, as used in a ModelSupportConfig
+    static std::string deviceName(); ///< the type of this computer, which decides what models suit it
 
     // The next four functions tell which models suit this machine. Without a network, they use the built-in
     // configuration. They throw only CancellationError.
@@ -60,8 +60,8 @@ public:
     static ModelSupport
     recommendedRemoteModels(const ModelRepository& repository = {},
                             const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
-    /// Returns the names of this machine's models that match any of the glob patterns, from tiny to large.
-    /// Leaves out names that `ModelUtilities::formatModelFiles` doesn't recognise.
+    /// Returns the names of the models that suit this machine and match any of the glob patterns, from tiny
+    /// to large. Leaves out names that `ModelUtilities::formatModelFiles` doesn't recognise.
     static std::vector<std::string>
     fetchAvailableModels(const ModelRepository& repository = {},
                          const std::vector<std::string>& matching = {"*"},
@@ -108,9 +108,9 @@ public:
 
     ModelVariant modelVariant() const { return modelVariant_.get(); }
     tensyl::ModelState modelState() const { return modelState_.get(); }
-    /// Returns how long it took to load the models and the latest file. The timings of results include this.
+    /// Returns how long it took to load the models and the latest sound file. Results include these times.
     TranscriptionTimings currentTimings() const { return currentTimings_.get(); }
-    /// Returns the progress of the current work. Once it is finished or cancelled, a new one follows.
+    /// Returns the progress of the current work. Later work has a progress of its own, so call this again.
     platform::Progress progress() const { return progress_.get(); }
     std::shared_ptr<const WhisperTokenizer> tokenizer() const { return tokenizer_.get(); }
     /// Also changes the text decoder's tokenizer.
@@ -123,13 +123,14 @@ public:
                      const std::optional<platform::Path>& givenFolder, bool download,
                      const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
     void prewarmModels() { loadModels(/*prewarmMode=*/true); }
-    /// Loads the models from `modelFolder`. In prewarm mode, loads them only as a test. They still have to be
-    /// loaded after that.
+    /// Loads the models from `modelFolder`. With `prewarmMode`, only tests whether this works, and releases
+    /// them again. Despite the name, that doesn't replace or speed up the actual loading.
     void loadModels(bool prewarmMode = false);
     void loadTokenizerIfNeeded();
     void unloadModels(); ///< keeps the tokenizer
     void clearState();   ///< ends a live recording and forgets the timings
-    static void loggingCallback(Logging::Callback callback);
+    /// Sets the function that receives log messages, despite the name.
+    static void loggingCallback(Logging::Callback newCallback);
 
     /// Transcribes an array of samples and returns one result.
     ///
@@ -137,8 +138,8 @@ public:
     /// silences. There is one result for each chunk, in order. A chunk that fails is tried once more, on its
     /// own. If it fails again, it is logged and left out. If all chunks fail, the first failure is thrown.
     ///
-    /// Segments are reported to `segmentCallback`. If it is empty or the audio is cut, they are reported to
-    /// `segmentDiscoveryCallback` instead.
+    /// `segmentCallback` gets the segments of each window as soon as it is finished. If this callback is
+    /// empty or the audio is cut, the engine's own `segmentDiscoveryCallback` gets them instead.
     virtual TranscriptionResults transcribe(std::span<const float> audioArray,
                                             const std::optional<DecodingOptions>& decodeOptions = {},
                                             const TranscriptionCallback& callback = {},
@@ -152,7 +153,7 @@ public:
                                                     const TranscriptionCallback& callback = {},
                                                     const SegmentDiscoveryCallback& segmentCallback = {});
     /// Transcribes an array of any length without cutting it into chunks, and returns one result. Segments
-    /// are reported only to the given callback.
+    /// are reported only to `segmentCallback`.
     virtual TranscriptionResults runTranscribeTask(std::span<const float> audioArray,
                                                    const std::optional<DecodingOptions>& decodeOptions = {},
                                                    const TranscriptionCallback& callback = {},
@@ -168,15 +169,15 @@ public:
     /// differ in length, returns a single failure.
     ///
     /// The greatest `concurrentWorkerCount` among the options says how many arrays are transcribed at once; 0
-    /// means four per processor core. `seekOffsets` are the positions of the arrays in a longer recording.
-    /// They are added to the times that the segment callback gets. The progress callback gets the index of
-    /// the array as `windowId`.
+    /// means four per processor core. `callback` gets the progress, with the index of the array as
+    /// `windowId`. `segmentDiscoveryCallback` gets the segments. If the arrays are parts of a longer
+    /// recording, `seekOffsets` are their positions in it, which are added to the times of these segments.
     virtual Outcomes
     transcribeWithOptions(const AudioArrays& audioArrays,
                           const std::vector<std::optional<DecodingOptions>>& decodeOptionsArray,
                           const std::optional<std::vector<std::int64_t>>& seekOffsets = {},
                           const TranscriptionCallback& callback = {});
-    /// Transcribes several arrays with the same options.
+    /// Does the same as `transcribeWithOptions`, but uses the same options for all arrays, and no offsets.
     virtual Outcomes transcribeWithResults(const AudioArrays& audioArrays,
                                            const std::optional<DecodingOptions>& decodeOptions = {},
                                            const TranscriptionCallback& callback = {});
@@ -191,10 +192,10 @@ public:
                                                 const std::optional<DecodingOptions>& decodeOptions = {},
                                                 const TranscriptionCallback& callback = {});
     /// Transcribes several sound files and returns one outcome for each, in order. Never throws.
-    virtual Outcomes transcribeFilesWithResults(const std::vector<platform::Path>& audioPaths,
-                                                const std::optional<AudioInputOptions>& inputOptions = {},
-                                                const std::optional<DecodingOptions>& decodeOptions = {},
-                                                const TranscriptionCallback& callback = {});
+    virtual Outcomes transcribeFilesWithOutcomes(const std::vector<platform::Path>& audioPaths,
+                                                 const std::optional<AudioInputOptions>& inputOptions = {},
+                                                 const std::optional<DecodingOptions>& decodeOptions = {},
+                                                 const TranscriptionCallback& callback = {});
     /// Returns the results of several files, and nothing for each one that failed.
     std::vector<std::optional<TranscriptionResults>>
     transcribeFiles(const std::vector<platform::Path>& audioPaths,

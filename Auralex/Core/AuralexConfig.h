@@ -32,24 +32,23 @@ struct AuralexConfig {
     std::optional<ModelComputeOptions> computeOptions;
     std::optional<AudioInputOptions> audioInputConfig;
 
-    // Custom stages of the transcription. The default ones replace those that are null.
+    // Custom stages of the transcription. If one is null, the default stage is used.
     std::shared_ptr<AudioProcessing> audioProcessor;
     std::shared_ptr<FeatureExtracting> featureExtractor;
     std::shared_ptr<AudioEncoding> audioEncoder;
     std::shared_ptr<TextDecoding> textDecoder;
-    std::optional<std::vector<std::shared_ptr<const LogitsFiltering>>>
-        /// Rules that keep the text decoder from choosing certain tokens.
-        logitsFilters;
+    /// Rules that keep the text decoder from choosing certain tokens.
+    std::optional<std::vector<std::shared_ptr<const LogitsFiltering>>> logitsFilters;
     std::shared_ptr<SegmentSeeking> segmentSeeker;
     /// Finds the silences at which long audio may be cut.
     std::shared_ptr<const VoiceActivityDetector> voiceActivityDetector;
 
-    bool verbose = false; ///< if false, all engines in this process log nothing
+    bool verbose = false; ///< if false, turns off the log, which all Auralex objects of the process share
     Logging::LogLevel logLevel = Logging::LogLevel::info;
-    std::optional<bool> prewarm; ///< whether to load the models once before, as a test
+    std::optional<bool> prewarm; ///< whether to test the models first, see `Auralex::loadModels`
     std::optional<bool> load;    ///< whether to load the models; by default only if `modelFolder` is set
     bool download = false;       ///< whether to download a model if `modelFolder` is absent
-    bool useBackgroundDownloadSession = false; ///< has no effect
+    bool useBackgroundDownloadSession = false; ///< has no effect: downloads end with the program
 };
 
 } // namespace auralex

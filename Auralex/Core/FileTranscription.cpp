@@ -13,6 +13,8 @@ TranscriptionResults Auralex::transcribeFile(const platform::Path& audioPath,
                                              const TranscriptionCallback& callback) {
     const AudioInputOptions input = inputOptions.value_or(audioInputOptions);
     const double start = absoluteTime();
+    // Stores the time since the start as the loading time. If the file is read in pieces, this includes the
+    // transcription, because both happen at once.
     const auto recordLoadingTime = [&](const char* what, const char* memoryLabel) {
         const double seconds = absoluteTime() - start;
         currentTimings_.modify([&](TranscriptionTimings& timings) { timings.audioLoading = seconds; });
@@ -20,6 +22,8 @@ TranscriptionResults Auralex::transcribeFile(const platform::Path& audioPath,
         Logging::logCurrentMemoryUsage(memoryLabel);
     };
 
+    // An Outcome stores a result or an exception. Here, it delays an exception until the time or the state
+    // has been reported. Then `get` throws it.
     if (const auto* incremental = std::get_if<AudioInputOptions::Incremental>(&input.audioLoadingMode)) {
         const auto outcome = Outcome<TranscriptionResults>::of([&] {
             return transcribeIncrementally(audioPath, input.channelMode, *incremental, decodeOptions,
@@ -29,7 +33,6 @@ TranscriptionResults Auralex::transcribeFile(const platform::Path& audioPath,
         return outcome.get();
     }
     report(TranscriptionState::convertingAudio);
-    // An Outcome keeps an exception, so that the duration is recorded before it is thrown.
     const auto samples = Outcome<std::vector<float>>::of(
         [&] { return AudioProcessor::loadAudioAsFloatArray(audioPath, input.channelMode); });
     recordLoadingTime("Audio loading and convert time:", "Audio Loading and Convert");
@@ -41,8 +44,8 @@ TranscriptionResults Auralex::transcribeFile(const platform::Path& audioPath,
     return outcome.get();
 }
 
-/// Reads a file in pieces, and transcribes each piece while the next ones are read. Adds a piece's position
-/// in the file to the times in its results.
+/// Transcribes a file in chunks, while the rest of it is still being read. Adds each chunk's position in the
+/// file to the times in its results.
 TranscriptionResults Auralex::transcribeIncrementally(const platform::Path& audioPath,
                                                       const AudioInputOptions::ChannelMode& channelMode,
                                                       const AudioInputOptions::Incremental& loading,
@@ -52,6 +55,7 @@ TranscriptionResults Auralex::transcribeIncrementally(const platform::Path& audi
     auto stream = AudioProcessor::loadFileIncrementally(audioPath, channelMode, loading.chunkDurationSeconds,
                                                         loading.maxBufferedChunks, windowSamples(),
                                                         voiceActivityDetector);
+    // The message means AudioInputOptions::Incremental and AudioInputOptions::FullFile.
     if (decodeOptions && !decodeOptions->clipTimestamps.empty())
         throw WhisperError(
             WhisperError::Case::transcriptionFailed,
@@ -65,8 +69,7 @@ TranscriptionResults Auralex::transcribeIncrementally(const platform::Path& audi
             const auto chunkOutcome = Outcome<TranscriptionResults>::of([&] {
                 return transcribeAtOffset(chunk->audioChunk.audioSamples, offset, decodeOptions, callback);
             });
-            // Another piece may be read now, even if this one has failed.
-            chunk->completionSignal();
+            chunk->completionSignal(); // even after a failure, so that the next chunk can be delivered
             for (const auto& result : chunkOutcome.get()) {
                 result->segments.modify([&](std::vector<TranscriptionSegment>& segments) {
                     for (TranscriptionSegment& segment : segments)
@@ -88,14 +91,14 @@ TranscriptionResults Auralex::transcribeIncrementally(const platform::Path& audi
     return outcome.get();
 }
 
-Auralex::Outcomes Auralex::transcribeFilesWithResults(const std::vector<platform::Path>& audioPaths,
-                                                      const std::optional<AudioInputOptions>& inputOptions,
-                                                      const std::optional<DecodingOptions>& decodeOptions,
-                                                      const TranscriptionCallback& callback) {
+Auralex::Outcomes Auralex::transcribeFilesWithOutcomes(const std::vector<platform::Path>& audioPaths,
+                                                       const std::optional<AudioInputOptions>& inputOptions,
+                                                       const std::optional<DecodingOptions>& decodeOptions,
+                                                       const TranscriptionCallback& callback) {
     const AudioInputOptions input = inputOptions.value_or(audioInputOptions);
     const double start = absoluteTime();
     // Stores the time since the start in a field of the timings, and logs it.
-    const auto note = [&](const char* what, double TranscriptionTimings::*time) {
+    const auto recordDuration = [&](const char* what, double TranscriptionTimings::*time) {
         const double seconds = absoluteTime() - start;
         currentTimings_.modify([&](TranscriptionTimings& timings) { timings.*time = seconds; });
         Logging::debug(what, seconds);
@@ -104,26 +107,31 @@ Auralex::Outcomes Auralex::transcribeFilesWithResults(const std::vector<platform
     Outcomes outcomes;
     if (const auto* incremental = std::get_if<AudioInputOptions::Incremental>(&input.audioLoadingMode)) {
         report(TranscriptionState::transcribing);
+        // 0 means four workers per processor core.
         const int workers = decodeOptions ? std::max(decodeOptions->concurrentWorkerCount, 0) : 0;
         outcomes = platform::runInParallel(audioPaths.size(), workers, [&](std::size_t i) {
             return transcribeIncrementally(audioPaths[i], input.channelMode, *incremental, decodeOptions,
                                            callback, /*emitStateCallbacks=*/false);
         });
-        note("Total Audio Streaming and Transcription Time:", &TranscriptionTimings::audioProcessing);
+        recordDuration("Total Audio Streaming and Transcription Time:",
+                       &TranscriptionTimings::audioProcessing);
     } else {
         report(TranscriptionState::convertingAudio);
         const auto loaded = AudioProcessor::loadAudio(audioPaths, input.channelMode);
-        note("Total Audio Loading and Converting Time:", &TranscriptionTimings::audioLoading);
+        recordDuration("Total Audio Loading and Converting Time:", &TranscriptionTimings::audioLoading);
         report(TranscriptionState::transcribing);
         AudioArrays arrays;
         for (const auto& samples : loaded)
             if (!samples.failure) arrays.push_back(samples.value);
         auto transcribed = transcribeWithResults(arrays, decodeOptions, callback);
         // Files that couldn't be loaded weren't transcribed. Their failures are put in their places.
-        auto next = transcribed.begin();
-        for (const auto& samples : loaded)
-            outcomes.push_back(samples.failure ? Outcome<TranscriptionResults>{{}, samples.failure}
-                                               : std::move(*next++));
+        auto nextTranscribed = transcribed.begin();
+        for (const auto& samples : loaded) {
+            if (samples.failure)
+                outcomes.push_back({.value = {}, .failure = samples.failure});
+            else
+                outcomes.push_back(std::move(*nextTranscribed++));
+        }
     }
     report(TranscriptionState::finished);
     return outcomes;
@@ -132,13 +140,13 @@ Auralex::Outcomes Auralex::transcribeFilesWithResults(const std::vector<platform
 std::vector<std::optional<TranscriptionResults>> Auralex::transcribeFiles(
     const std::vector<platform::Path>& audioPaths, const std::optional<AudioInputOptions>& inputOptions,
     const std::optional<DecodingOptions>& decodeOptions, const TranscriptionCallback& callback) {
-    return toOptionalArrays(transcribeFilesWithResults(audioPaths, inputOptions, decodeOptions, callback));
+    return toOptionalArrays(transcribeFilesWithOutcomes(audioPaths, inputOptions, decodeOptions, callback));
 }
 
 Auralex::DetectedLanguage Auralex::detectLanguageOfFile(const platform::Path& audioPath) {
-    constexpr double seconds = 30; // the length that is examined
-    return detectLanguage(
-        AudioProcessor::loadAudioAsFloatArray(audioPath, AudioInputOptions::SumChannels(), 0, seconds));
+    constexpr double startTime = 0, endTime = 30; // the part that is examined, in seconds
+    return detectLanguage(AudioProcessor::loadAudioAsFloatArray(audioPath, AudioInputOptions::SumChannels(),
+                                                                startTime, endTime));
 }
 
 void Auralex::report(TranscriptionState state) const {

@@ -3,7 +3,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "TensylCore/Hub/HubApi.h"
-#include "TensylCore/Hub/Mirror.h"
+#include "TensylCore/Hub/LocalCopy.h"
 #include "TensylCore/Runtime/Collections.h"
 #include "TensylCore/Runtime/ModelUtilities.h"
 #include "TensylCore/Runtime/ProcessInfo.h"
@@ -43,26 +43,31 @@ std::set<std::string> publishedFolders(const HubApi& hub, const HubApi::Repo& re
     return folders;
 }
 
-/// Returns the matching top-level folders in the mirror, the local copy of the repository. Leaves out folders
-/// in which a model is missing or whose download isn't complete.
-std::set<std::string> mirroredFolders(const HubApi& hub, const HubApi::Repo& repo,
-                                      const std::string& pattern) {
+/// Returns the matching top-level folders in the local copy of the repository. Leaves out folders in which a
+/// model is missing or whose download isn't complete.
+std::set<std::string> downloadedFolders(const HubApi& hub, const HubApi::Repo& repo,
+                                        const std::string& pattern) {
     const auto hasModel = [](const platform::Path& folder, const char* name) {
-        return platform::files::exists(tensyl::ModelUtilities::detectModelURL(folder, name));
+        const platform::Path model = tensyl::ModelUtilities::detectModelURL(folder, name);
+        return platform::files::exists(model);
     };
     std::set<std::string> folders;
-    const platform::Path mirror = hub.localRepoLocation(repo);
-    if (!platform::files::isFolder(mirror)) return folders;
-    for (const platform::Path& folder : platform::files::list(mirror)) {
+    const platform::Path repository = hub.localRepoLocation(repo);
+    if (!platform::files::isFolder(repository)) return folders;
+    for (const platform::Path& folder : platform::files::list(repository)) {
         const std::string name = folder.filename().string();
         if (!tensyl::matchesGlob(name + "/", pattern)) continue;
-        tensyl::mirror::recover(mirror, name);
-        if (tensyl::mirror::pendingFiles(mirror, name).empty() && hasModel(folder, "MelSpectrogram") &&
+        tensyl::localCopy::finishInterruptedInstall(repository, name);
+        if (tensyl::localCopy::pendingFiles(repository, name).empty() && hasModel(folder, "MelSpectrogram") &&
             hasModel(folder, "AudioEncoder") && hasModel(folder, "TextDecoder"))
             folders.insert(name);
     }
     return folders;
 }
+
+/// `publishedFolders` or `downloadedFolders`.
+using FolderSearch = std::set<std::string>(const HubApi& hub, const HubApi::Repo& repo,
+                                           const std::string& pattern);
 
 struct Match {
     std::set<std::string> folders; ///< exactly one if the variant is unambiguous
@@ -70,9 +75,9 @@ struct Match {
 };
 
 /// Finds the folders whose names end with `variant`. If there are several, looks again for those with
-/// "openai" in their names. `search` is `publishedFolders` or `mirroredFolders`.
+/// "openai" in their names.
 Match foldersOf(const std::string& variant, const HubApi& hub, const HubApi::Repo& repo,
-                const decltype(publishedFolders)& search) {
+                FolderSearch& search) {
     const auto find = [&](std::string pattern) {
         Logging::debug(
             fmt::format("Searching for models matching \"{}\" in {}", pattern, repo.description()));
@@ -106,7 +111,7 @@ std::vector<std::string> Auralex::fetchAvailableModels(const ModelRepository& re
     std::vector<std::string> names;
     for (const std::string& glob : matching)
         for (std::string& name : tensyl::matching(support.supported, glob)) names.push_back(std::move(name));
-    return ModelUtilities::formatModelFiles(names);
+    return ModelUtilities::formatModelFiles(names); // removes duplicates, and sorts by the models' sizes
 }
 
 ModelSupportConfig Auralex::fetchModelSupportConfig(const ModelRepository& repository,
@@ -140,9 +145,10 @@ platform::Path Auralex::download(const std::string& variant, const ModelReposito
                                  const ProgressCallback& progressCallback) {
     HubApi hub = hubFor(repository);
     const HubApi::Repo repo{repository.id};
-    // The local copy is used if the hub can't be reached or nothing can be written. A copy that is being
-    // verified can't be trusted.
-    const Match local = repository.verifiesFiles ? Match() : foldersOf(variant, hub, repo, mirroredFolders);
+    // If the download fails, an existing local copy is used. But if the caller wants the files verified, the
+    // local copy may be damaged, so it isn't even searched.
+    Match local;
+    if (!repository.verifiesFiles) local = foldersOf(variant, hub, repo, downloadedFolders);
     const bool hasLocalCopy = local.folders.size() == 1;
     if (hasLocalCopy) hub = hubFor(repository, updateTimeoutSeconds);
     try {
@@ -152,21 +158,23 @@ platform::Path Auralex::download(const std::string& variant, const ModelReposito
                                fmt::format("{} models found matching \"{}\" in {}",
                                            match.folders.empty() ? "No" : "Multiple", match.pattern,
                                            repo.description()));
-        const std::string& folder = *match.folders.begin();
-        Logging::debug(fmt::format("Downloading model {}...", folder));
-        return hub.snapshot(repo, revision, {match.pattern}, [&](const platform::Progress& progress) {
+        const auto reportProgress = [&](const platform::Progress& progress) {
             Logging::debug(fmt::format("{:.1f}% of {} files", progress.fractionCompleted() * 100,
                                        progress.totalUnits()));
             if (progressCallback) progressCallback(progress);
-        }) / folder;
+        };
+        const std::string& folder = *match.folders.begin();
+        Logging::debug(fmt::format("Downloading model {}...", folder));
+        return hub.snapshot(repo, revision, {match.pattern}, reportProgress) / folder;
     } catch (const std::exception& error) {
         Logging::debug(error.what());
         platform::checkCancellation();
-        // A WhisperError means that no single model has this name. The local copy mustn't hide that.
-        const bool isHubError = dynamic_cast<const platform::Error*>(&error) &&
-                                !dynamic_cast<const platform::CancellationError*>(&error) &&
-                                !dynamic_cast<const WhisperError*>(&error);
-        if (!isHubError || !hasLocalCopy) throw;
+        const bool isUnclearName = dynamic_cast<const WhisperError*>(&error); // thrown at the top
+        const bool isCancellation = dynamic_cast<const platform::CancellationError*>(&error);
+        // The other errors of this type come from the network, the hub or the disk.
+        const bool hasDownloadFailed =
+            dynamic_cast<const platform::Error*>(&error) && !isUnclearName && !isCancellation;
+        if (!hasDownloadFailed || !hasLocalCopy) throw;
         return hub.localRepoLocation(repo) / *local.folders.begin();
     }
 }

@@ -20,7 +20,8 @@ using platform::JsonRecord;
 
 namespace {
 
-constexpr std::string_view fallbackName = "auralex-coreml-fallback";
+/// The name of the built-in configuration. It begins with the name of its repository, "auralex-coreml".
+constexpr std::string_view builtInConfigName = "auralex-coreml-fallback";
 
 std::vector<std::string> joined(std::vector<std::string> first, const std::vector<std::string>& second) {
     first.insert(first.end(), second.begin(), second.end());
@@ -57,12 +58,13 @@ ModelSupportConfig::ModelSupportConfig(std::string repoName, std::string repoVer
     : repoName_(std::move(repoName)),
       repoVersion_(std::move(repoVersion)),
       deviceSupports_(std::move(deviceSupports)) {
-    if (includeFallback && fallbackName.find(repoName_) != fallbackName.npos)
+    const bool isBuiltInForSameRepo = builtInConfigName.find(repoName_) != builtInConfigName.npos;
+    if (includeFallback && isBuiltInForSameRepo)
         deviceSupports_ =
             merged(std::move(deviceSupports_), Constants::fallbackModelSupportConfig().deviceSupports());
     for (const DeviceSupport& group : deviceSupports_)
         knownModels_ = joined(std::move(knownModels_), group.models.supported);
-    defaultSupport_.models = {"openai_whisper-base", knownModels_, {}};
+    defaultSupport_.models = {.defaultModel = "openai_whisper-base", .supported = knownModels_};
     // In each group, the known models that it doesn't support are disabled.
     for (DeviceSupport& group : deviceSupports_) {
         const std::unordered_set<std::string> supported(group.models.supported.begin(),
@@ -95,11 +97,10 @@ ModelSupportConfig ModelSupportConfig::fromJson(const Json& json) {
     std::vector<DeviceSupport> groups;
     for (const JsonRecord& group : record.records("device_support")) {
         const JsonRecord models = group.record("models");
-        groups.push_back({group.optional<std::string>("chips"),
-                          group.required<std::vector<std::string>>("identifiers"),
-                          {models.required<std::string>("default"),
-                           models.required<std::vector<std::string>>("supported"),
-                           {}}});
+        groups.push_back({.chips = group.optional<std::string>("chips"),
+                          .identifiers = group.required<std::vector<std::string>>("identifiers"),
+                          .models = {.defaultModel = models.required<std::string>("default"),
+                                     .supported = models.required<std::vector<std::string>>("supported")}});
     }
     return {record.required<std::string>("name"), record.required<std::string>("version"), std::move(groups)};
 }
@@ -137,68 +138,70 @@ const ModelSupportConfig& fallbackModelSupportConfig() {
                                                          "distil-whisper_distil-large-v3_turbo_600MB",
                                                          "openai_whisper-large-v3-v20240930_626MB",
                                                          "openai_whisper-large-v3-v20240930_turbo_632MB"};
-    // Each group lists its chips and machine identifiers, the default model and the supported models. The
-    // constructor fills the last list with the other known models.
     static const ModelSupportConfig config(
-        std::string(fallbackName), "0.4",
+        std::string(builtInConfigName), /*repoVersion=*/"0.4",
         {
-            {"A12, A13, S9, S10",
-             {"iPhone11", "iPhone12", "iPad12,1", "iPad12,2", "Watch7", "Watch8"},
-             {"openai_whisper-tiny",
-              {"openai_whisper-base", "openai_whisper-base.en", "openai_whisper-tiny",
-               "openai_whisper-tiny.en"},
-              {}}},
-            {"A16, A17 Pro, A18",
-             {"iPhone15", "iPhone16", "iPhone17", "iPad15,7", "iPad15,8", "iPad16,1", "iPad16,2"},
-             {"openai_whisper-base", phoneModels, {}}},
-            {"M1",
-             {"MacBookPro17,1", "MacBookPro18,1", "MacBookPro18,2", "MacBookPro18,3", "MacBookPro18,4",
-              "MacBookAir10,1", "Macmini9,1",     "iMac21,1",       "iMac21,2",       "Mac13",
-              "iPad13,4",       "iPad13,5",       "iPad13,6",       "iPad13,7",       "iPad13,8",
-              "iPad13,9",       "iPad13,10",      "iPad13,11",      "iPad13,16",      "iPad13,17"},
-             {"openai_whisper-large-v3-v20240930_626MB",
-              {"openai_whisper-tiny", "openai_whisper-tiny.en", "openai_whisper-base",
-               "openai_whisper-base.en", "openai_whisper-small", "openai_whisper-small.en",
-               "openai_whisper-large-v2", "openai_whisper-large-v2_949MB", "openai_whisper-large-v3",
-               "openai_whisper-large-v3_947MB", "distil-whisper_distil-large-v3",
-               "distil-whisper_distil-large-v3_594MB", "openai_whisper-large-v3-v20240930_626MB"},
-              {}}},
-            {"M2, M3, M4",
-             {"Mac14", "Mac15", "Mac16", "iPad14,3", "iPad14,4", "iPad14,5", "iPad14,6", "iPad14,8",
-              "iPad14,9", "iPad14,10", "iPad14,11", "iPad15", "iPad16"},
-             {"openai_whisper-large-v3-v20240930",
-              {"openai_whisper-tiny",
-               "openai_whisper-tiny.en",
-               "openai_whisper-base",
-               "openai_whisper-base.en",
-               "openai_whisper-small",
-               "openai_whisper-small.en",
-               "openai_whisper-large-v2",
-               "openai_whisper-large-v2_949MB",
-               "openai_whisper-large-v2_turbo",
-               "openai_whisper-large-v2_turbo_955MB",
-               "openai_whisper-large-v3",
-               "openai_whisper-large-v3_947MB",
-               "openai_whisper-large-v3_turbo",
-               "openai_whisper-large-v3_turbo_954MB",
-               "distil-whisper_distil-large-v3",
-               "distil-whisper_distil-large-v3_594MB",
-               "distil-whisper_distil-large-v3_turbo",
-               "distil-whisper_distil-large-v3_turbo_600MB",
-               "openai_whisper-large-v3-v20240930",
-               "openai_whisper-large-v3-v20240930_turbo",
-               "openai_whisper-large-v3-v20240930_626MB",
-               "openai_whisper-large-v3-v20240930_turbo_632MB"},
-              {}}},
-            {"A14",
-             {"iPhone13", "iPad13,1", "iPad13,2", "iPad13,18", "iPad13,19"},
-             {"openai_whisper-base",
-              {"openai_whisper-tiny", "openai_whisper-tiny.en", "openai_whisper-base",
-               "openai_whisper-base.en", "openai_whisper-small", "openai_whisper-small.en"},
-              {}}},
-            {"A15", {"iPhone14", "iPad14,1", "iPad14,2"}, {"openai_whisper-base", phoneModels, {}}},
+            {.chips = "A12, A13, S9, S10",
+             .identifiers = {"iPhone11", "iPhone12", "iPad12,1", "iPad12,2", "Watch7", "Watch8"},
+             .models = {.defaultModel = "openai_whisper-tiny",
+                        .supported = {"openai_whisper-base", "openai_whisper-base.en", "openai_whisper-tiny",
+                                      "openai_whisper-tiny.en"}}},
+            {.chips = "A16, A17 Pro, A18",
+             .identifiers = {"iPhone15", "iPhone16", "iPhone17", "iPad15,7", "iPad15,8", "iPad16,1",
+                             "iPad16,2"},
+             .models = {.defaultModel = "openai_whisper-base", .supported = phoneModels}},
+            {.chips = "M1",
+             .identifiers = {"MacBookPro17,1", "MacBookPro18,1", "MacBookPro18,2", "MacBookPro18,3",
+                             "MacBookPro18,4", "MacBookAir10,1", "Macmini9,1",     "iMac21,1",
+                             "iMac21,2",       "Mac13",          "iPad13,4",       "iPad13,5",
+                             "iPad13,6",       "iPad13,7",       "iPad13,8",       "iPad13,9",
+                             "iPad13,10",      "iPad13,11",      "iPad13,16",      "iPad13,17"},
+             .models = {.defaultModel = "openai_whisper-large-v3-v20240930_626MB",
+                        .supported = {"openai_whisper-tiny", "openai_whisper-tiny.en", "openai_whisper-base",
+                                      "openai_whisper-base.en", "openai_whisper-small",
+                                      "openai_whisper-small.en", "openai_whisper-large-v2",
+                                      "openai_whisper-large-v2_949MB", "openai_whisper-large-v3",
+                                      "openai_whisper-large-v3_947MB", "distil-whisper_distil-large-v3",
+                                      "distil-whisper_distil-large-v3_594MB",
+                                      "openai_whisper-large-v3-v20240930_626MB"}}},
+            // Longer identifiers win, so "iPad15" doesn't include "iPad15,7" from the group for A16 to A18.
+            {.chips = "M2, M3, M4",
+             .identifiers = {"Mac14", "Mac15", "Mac16", "iPad14,3", "iPad14,4", "iPad14,5", "iPad14,6",
+                             "iPad14,8", "iPad14,9", "iPad14,10", "iPad14,11", "iPad15", "iPad16"},
+             .models = {.defaultModel = "openai_whisper-large-v3-v20240930",
+                        .supported = {"openai_whisper-tiny",
+                                      "openai_whisper-tiny.en",
+                                      "openai_whisper-base",
+                                      "openai_whisper-base.en",
+                                      "openai_whisper-small",
+                                      "openai_whisper-small.en",
+                                      "openai_whisper-large-v2",
+                                      "openai_whisper-large-v2_949MB",
+                                      "openai_whisper-large-v2_turbo",
+                                      "openai_whisper-large-v2_turbo_955MB",
+                                      "openai_whisper-large-v3",
+                                      "openai_whisper-large-v3_947MB",
+                                      "openai_whisper-large-v3_turbo",
+                                      "openai_whisper-large-v3_turbo_954MB",
+                                      "distil-whisper_distil-large-v3",
+                                      "distil-whisper_distil-large-v3_594MB",
+                                      "distil-whisper_distil-large-v3_turbo",
+                                      "distil-whisper_distil-large-v3_turbo_600MB",
+                                      "openai_whisper-large-v3-v20240930",
+                                      "openai_whisper-large-v3-v20240930_turbo",
+                                      "openai_whisper-large-v3-v20240930_626MB",
+                                      "openai_whisper-large-v3-v20240930_turbo_632MB"}}},
+            {.chips = "A14",
+             .identifiers = {"iPhone13", "iPad13,1", "iPad13,2", "iPad13,18", "iPad13,19"},
+             .models = {.defaultModel = "openai_whisper-base",
+                        .supported = {"openai_whisper-tiny", "openai_whisper-tiny.en", "openai_whisper-base",
+                                      "openai_whisper-base.en", "openai_whisper-small",
+                                      "openai_whisper-small.en"}}},
+            {.chips = "A15",
+             .identifiers = {"iPhone14", "iPad14,1", "iPad14,2"},
+             .models = {.defaultModel = "openai_whisper-base", .supported = phoneModels}},
         },
-        false);
+        /*includeFallback=*/false);
     return config;
 }
 
@@ -213,6 +216,7 @@ ModelSupport modelSupport(std::string_view machineIdentifier,
     return (config ? *config : Constants::fallbackModelSupportConfig()).modelSupport(machineIdentifier);
 }
 
+// Formats nothing, despite the name: selects the folders of models, and sorts them by size.
 std::vector<std::string> formatModelFiles(const std::vector<std::string>& paths) {
     // The names of large models may continue after the size, as in "large-v3_turbo".
     const auto isVariantFolder = [](const std::string& folder) {
@@ -221,21 +225,21 @@ std::vector<std::string> formatModelFiles(const std::vector<std::string>& paths)
             return folder.ends_with(size) || (size == "large" && folder.find(size) != folder.npos);
         });
     };
-    // Returns the position of the first size that the name contains. For "tiny" and "tiny.en", that is
-    // "tiny", so they are sorted next to each other.
-    const auto family = [](const std::string& folder) {
-        return std::find_if(
-                   allModelVariants.begin(), allModelVariants.end(),
-                   [&](ModelVariant variant) { return folder.find(description(variant)) != folder.npos; }) -
-               allModelVariants.begin();
+    // Returns a number that is greater for larger models: the position of the first variant in the folder's
+    // name. "tiny.en" also contains "tiny", so both get the same number.
+    const auto sizeRank = [](const std::string& folder) {
+        const auto variant =
+            std::find_if(allModelVariants.begin(), allModelVariants.end(),
+                         [&](ModelVariant each) { return folder.find(description(each)) != folder.npos; });
+        return variant - allModelVariants.begin();
     };
-    std::set<std::pair<std::ptrdiff_t, std::string>> folders;
+    std::set<std::pair<std::ptrdiff_t, std::string>> sortedFolders; // without duplicates
     for (const std::string& path : paths) {
         const std::string folder = path.substr(0, path.find('/'));
-        if (isVariantFolder(folder)) folders.emplace(family(folder), folder);
+        if (isVariantFolder(folder)) sortedFolders.emplace(sizeRank(folder), folder);
     }
     std::vector<std::string> names;
-    for (const auto& [position, folder] : folders) names.push_back(folder);
+    for (const auto& [rank, folder] : sortedFolders) names.push_back(folder);
     return names;
 }
 

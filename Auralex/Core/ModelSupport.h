@@ -74,8 +74,8 @@ namespace ModelUtilities {
 /// Returns the models for a machine. If no configuration is given, uses the built-in one.
 ModelSupport modelSupport(std::string_view machineIdentifier,
                           const std::optional<ModelSupportConfig>& config = std::nullopt);
-/// Returns the folders of models among the paths in a repository, each only once, from tiny to large. Their
-/// names must end with a size, such as "small", or contain "large".
+/// Returns the names of the model folders among a repository's paths, from tiny to large. Despite the name,
+/// it formats nothing. The name of a model folder ends with a size, such as "small", or contains "large".
 std::vector<std::string> formatModelFiles(const std::vector<std::string>& paths);
 
 } // namespace ModelUtilities

@@ -21,9 +21,9 @@ public:
     /// Formats a time as "01:02:05,250". Times below one hour become "02:05,250", unless `alwaysIncludeHours`
     /// is true. Never rounds up.
     static std::string formatTime(float seconds, bool alwaysIncludeHours, std::string_view decimalMarker);
-    /// Returns a numbered subtitle in SRT format.
+    /// Returns a complete subtitle in SRT format: its number, its times and its text.
     static std::string formatSegment(int index, float start, float end, std::string_view text);
-    /// Returns a subtitle in WebVTT format.
+    /// Returns a complete subtitle in WebVTT format, despite the name: its times and its text.
     static std::string formatTiming(float start, float end, std::string_view text);
 
     const platform::Path outputDir;

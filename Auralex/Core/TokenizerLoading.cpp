@@ -32,37 +32,19 @@ bool fits(const WhisperTokenizer& tokenizer, std::optional<std::int64_t> logitsD
 } // namespace
 
 ModelVariant detectVariant(std::int64_t logitsDim, std::int64_t encoderDim) {
-    if (logitsDim == englishLogitsDim) {
-        // Larger models have encoders with wider outputs.
-        switch (encoderDim) {
-        case 384:
-            return ModelVariant::tinyEn;
-        case 768:
-            return ModelVariant::smallEn;
-        case 1024:
-            return ModelVariant::mediumEn;
-        default:
-            return ModelVariant::baseEn;
-        }
-    }
-    if (logitsDim == multilingualLogitsDim) {
-        // Larger models have encoders with wider outputs.
-        switch (encoderDim) {
-        case 384:
-            return ModelVariant::tiny;
-        case 768:
-            return ModelVariant::small;
-        case 1024:
-            return ModelVariant::medium;
-        case 1280:
-            return ModelVariant::largev2;
-        default:
-            return ModelVariant::base;
-        }
-    }
     if (logitsDim == largev3LogitsDim) return ModelVariant::largev3;
-    Logging::error(fmt::format("Unrecognized vocabulary size: {}, defaulting to base variant", logitsDim));
-    return ModelVariant::base;
+    const bool isEnglish = logitsDim == englishLogitsDim;
+    if (!isEnglish && logitsDim != multilingualLogitsDim) {
+        Logging::error(
+            fmt::format("Unrecognized vocabulary size: {}, defaulting to base variant", logitsDim));
+        return ModelVariant::base;
+    }
+    // Larger models have encoders with wider outputs.
+    if (encoderDim == 384) return isEnglish ? ModelVariant::tinyEn : ModelVariant::tiny;
+    if (encoderDim == 768) return isEnglish ? ModelVariant::smallEn : ModelVariant::small;
+    if (encoderDim == 1024) return isEnglish ? ModelVariant::mediumEn : ModelVariant::medium;
+    if (encoderDim == 1280 && !isEnglish) return ModelVariant::largev2;
+    return isEnglish ? ModelVariant::baseEn : ModelVariant::base;
 }
 
 std::string tokenizerNameForVariant(ModelVariant variant) {
@@ -74,7 +56,8 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
               const std::vector<platform::Path>& additionalSearchPaths, bool useBackgroundSession,
               std::optional<std::int64_t> logitsDim) {
     const std::string name = tokenizerNameForVariant(variant);
-    // The hub is asked only after its local copy has failed, so that copy's files are verified.
+    // The hub is asked only if the files in its local copy were missing or unusable. A download must
+    // therefore check the contents of existing files.
     const tensyl::HubApi hub({.downloadBase = tokenizerFolder,
                               .useBackgroundSession = useBackgroundSession,
                               .verifiesFiles = true});
@@ -102,7 +85,7 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
         } catch (const std::exception& error) {
             platform::checkCancellation();
             Logging::debug(fmt::format("Error loading local tokenizer: {}", error.what()));
-            if (isOnHub) break; // the hub's copy may work
+            if (isOnHub) break; // the hub surely has the right one, but other folders may not
         }
     }
 

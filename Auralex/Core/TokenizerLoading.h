@@ -27,11 +27,13 @@ std::string tokenizerNameForVariant(ModelVariant variant);
 
 /// Loads the tokenizer from the first folder with a suitable "tokenizer.json", otherwise from the hub. The
 /// folders are searched in this order: the hub's local copy in `tokenizerFolder`, that folder itself,
-/// `additionalSearchPaths`. A damaged file usually ends the search, and the hub is asked.
+/// `additionalSearchPaths`. After a damaged file, the other folders are skipped, because the hub surely has
+/// the right tokenizer.
 ///
 /// `logitsDim` is the size of the model's vocabulary. Tokenizers that don't fit it are skipped, as the model
-/// would write nonsense with them. Throws WhisperError (`tokenizerUnavailable`) if none fits, and what the
-/// tokenizer factory and the hub client throw.
+/// would write nonsense with them. If it is smaller than `englishLogitsDim`, the model isn't public. Then all
+/// folders are searched, but not the hub. Throws WhisperError (`tokenizerUnavailable`) if no tokenizer fits,
+/// and what the tokenizer factory and the hub client throw.
 std::shared_ptr<const WhisperTokenizer>
 loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokenizerFolder = {},
               const std::vector<platform::Path>& additionalSearchPaths = {},

@@ -21,6 +21,7 @@ DecodingTask taskFromJson(const Json& json) {
                 return task;
             }
     }
+    // The message is the same for a single key that is unknown.
     throw JsonError(JsonError::Case::wrongType, "task", "Invalid number of keys found, expected one.");
 }
 
@@ -40,7 +41,7 @@ std::optional<ChunkingStrategy> chunkingStrategy(std::string_view text) {
     return std::nullopt;
 }
 
-std::vector<SeekClip> DecodingOptions::prepareSeekClips(std::int64_t contentFrames) const {
+std::vector<AudioClip> DecodingOptions::prepareSeekClips(std::int64_t audioLength) const {
     std::vector<std::int64_t> points;
     for (const float seconds : clipTimestamps) {
         // The limits of 1e15 keep the number within the range of an integer.
@@ -48,8 +49,8 @@ std::vector<SeekClip> DecodingOptions::prepareSeekClips(std::int64_t contentFram
         points.push_back(std::llround(std::clamp(samples, -1e15f, 1e15f)));
     }
     if (points.empty()) points.push_back(0);
-    if (points.size() % 2 != 0) points.push_back(contentFrames);
-    std::vector<SeekClip> clips;
+    if (points.size() % 2 != 0) points.push_back(audioLength); // the last range ends with the audio
+    std::vector<AudioClip> clips;
     for (std::size_t i = 0; i < points.size(); i += 2) clips.push_back({points[i], points[i + 1]});
     return clips;
 }
@@ -100,6 +101,7 @@ Json DecodingOptions::toJson() const {
         if (value) add(key, *value);
     };
     add("verbose", verbose);
+    // The task is written as the only key of an object, such as {"translate": {}}.
     add("task", Json::object({{std::string(description(task)), Json::Object()}}));
     addIfAny("language", language);
     add("temperature", temperature);
@@ -132,14 +134,15 @@ Json DecodingOptions::toJson() const {
 std::optional<DecodingFallback> DecodingFallback::judge(const DecodingOptions& options,
                                                         bool isFirstTokenLogProbTooLow, float noSpeechProb,
                                                         float compressionRatio, float avgLogProb) {
-    if (isFirstTokenLogProbTooLow) return DecodingFallback{true, "firstTokenLogProbThreshold"};
-    // Silence is tested before the quality of the text, because it is never worth another attempt.
+    if (isFirstTokenLogProbTooLow)
+        return DecodingFallback{.needsFallback = true, .fallbackReason = "firstTokenLogProbThreshold"};
+    // Tested before the quality of the text, because that doesn't matter in a silent window.
     if (options.noSpeechThreshold && noSpeechProb > *options.noSpeechThreshold)
-        return DecodingFallback{false, "silence"};
+        return DecodingFallback{.needsFallback = false, .fallbackReason = "silence"};
     if (options.compressionRatioThreshold && compressionRatio > *options.compressionRatioThreshold)
-        return DecodingFallback{true, "compressionRatioThreshold"};
+        return DecodingFallback{.needsFallback = true, .fallbackReason = "compressionRatioThreshold"};
     if (options.logProbThreshold && avgLogProb < *options.logProbThreshold)
-        return DecodingFallback{true, "logProbThreshold"};
+        return DecodingFallback{.needsFallback = true, .fallbackReason = "logProbThreshold"};
     return std::nullopt;
 }
 

@@ -11,6 +11,7 @@ using platform::MLMultiArray;
 
 namespace {
 
+/// The names of the text decoder's inputs, each with the field that contains the array.
 constexpr std::pair<const char*, MLMultiArray TextDecoderInput::*> decoderInputs[] = {
     {"input_ids", &TextDecoderInput::input_ids},
     {"cache_length", &TextDecoderInput::cache_length},
@@ -55,8 +56,8 @@ std::set<std::string> TextDecoderInput::featureNames() const {
 }
 
 std::optional<MLFeatureValue> TextDecoderInput::featureValue(const std::string& name) const {
-    for (const auto& [known, array] : decoderInputs)
-        if (name == known) return this->*array;
+    for (const auto& [inputName, array] : decoderInputs)
+        if (name == inputName) return this->*array;
     return std::nullopt;
 }
 

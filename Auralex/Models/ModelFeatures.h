@@ -10,7 +10,7 @@
 namespace auralex {
 
 /// The values that the stages of a transcription pass to the next stage. The stages of this library pass
-/// arrays. Custom stages may agree on another type.
+/// arrays. Custom stages may pass any other value that an MLFeatureValue can contain.
 using AudioProcessorOutputType = platform::MLFeatureValue;
 using FeatureExtractorOutputType = platform::MLFeatureValue;
 using AudioEncoderOutputType = platform::MLFeatureValue;

@@ -15,7 +15,7 @@ using platform::JsonRecord;
 
 namespace {
 
-/// Reads a result. "seekTime" may be missing here. TranscriptionResult requires it, and checks that itself.
+/// Reads a result as a plain value without locks. "seekTime" may be missing.
 TranscriptionResultStruct readResult(const Json& json) {
     const JsonRecord record(json);
     TranscriptionResultStruct result{.text = record.required<std::string>("text"),
@@ -79,11 +79,13 @@ void TranscriptionResult::logTimings() const {
     std::size_t tokens = 0;
     for (const TranscriptionSegment& segment : segments.get()) tokens += segment.tokens.size();
 
-    // The duration of the whole transcription in milliseconds. The report contains percentages of it.
-    const double whole = std::max(measured.decodingLoop, measured.fullPipeline) * 1000;
+    // The report contains percentages of the whole transcription. If parts of it ran at the same time, their
+    // loops together took longer than the whole.
+    const double wholeMilliseconds = std::max(measured.decodingLoop, measured.fullPipeline) * 1000;
     std::string report = "---- Transcription Timings ----";
     const auto stage = [&](std::string_view label, double seconds, double runs) {
-        report += fmt::format("\n{:<21}{}", label, Logging::formatTimeWithPercentage(seconds, runs, whole));
+        report += fmt::format("\n{:<21}{}", label,
+                              Logging::formatTimeWithPercentage(seconds, runs, wholeMilliseconds));
     };
     const auto line = [&](std::string_view label, const std::string& value) {
         report += fmt::format("\n{:<31}{}", label, value);
@@ -113,7 +115,7 @@ void TranscriptionResult::logTimings() const {
     line("- Tokenizer:", seconds(measured.tokenizerLoadTime));
     line("Inference Duration (Global):", seconds(measured.fullPipeline));
     line("- Decoding Loop (Avg/window):", seconds(measured.decodingLoop / measured.totalAudioProcessingRuns));
-    line("- Audio Windows:", fmt::format("{:.2f}", measured.totalAudioProcessingRuns));
+    line("- Audio Windows:", fmt::format("{:.2f}", measured.totalAudioProcessingRuns)); // even silent ones
     line("Time to first token:", seconds(measured.firstTokenTime - measured.pipelineStart));
     line("Total Tokens:", std::to_string(tokens));
     line("Tokens per Second:", fmt::format("{:.2f} tok/s", measured.tokensPerSecond()));
@@ -124,7 +126,7 @@ void TranscriptionResult::logTimings() const {
 }
 
 std::shared_ptr<TranscriptionResult> TranscriptionResult::fromJson(const Json& json) {
-    if (!JsonRecord(json).has("seekTime"))
+    if (!JsonRecord(json).has("seekTime")) // it may be null, but not missing
         throw platform::JsonError(platform::JsonError::Case::missingKey, "seekTime", "seekTime is missing");
     TranscriptionResultStruct result = readResult(json);
     return std::make_shared<TranscriptionResult>(std::move(result.text), std::move(result.segments),

@@ -13,7 +13,7 @@
 
 namespace auralex {
 
-/// The result of a transcription as a plain value.
+/// The result of a transcription as a plain value, without the locks of a TranscriptionResult.
 struct TranscriptionResultStruct {
     std::string text;
     std::vector<TranscriptionSegment> segments;
@@ -34,7 +34,7 @@ public:
                         const TranscriptionTimings& timings, std::optional<float> seekTime = std::nullopt);
 
     tensyl::PropertyLock<std::string> text;
-    tensyl::PropertyLock<std::vector<TranscriptionSegment>> segments; ///< usually in order of time
+    tensyl::PropertyLock<std::vector<TranscriptionSegment>> segments; ///< in the order of transcription
     tensyl::PropertyLock<std::string> language;                       ///< a code
     tensyl::PropertyLock<TranscriptionTimings> timings;
     /// The position of this chunk in seconds, if the audio was transcribed in chunks. Otherwise absent.
@@ -56,7 +56,8 @@ using platform::Outcome;
 std::vector<std::optional<TranscriptionResults>>
 toOptionalArrays(const std::vector<Outcome<TranscriptionResults>>& outcomes);
 
-/// Receives the progress of a window while it is decoded. Returning false ends this attempt to decode it.
+/// Receives the progress of a window while it is decoded. If it returns false, this attempt to decode the
+/// window ends. If it returns true or nothing, the decoder continues.
 ///
 /// Calls come from background threads, possibly from several at once. They may come even after the
 /// transcription has returned, so the callback must own what it uses.

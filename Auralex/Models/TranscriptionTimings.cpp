@@ -45,16 +45,15 @@ constexpr std::pair<const char*, double Timings::*> fields[] = {
     {"fullPipeline", &Timings::fullPipeline},
 };
 // Fails if a field is missing in the table above.
-static_assert(sizeof(Timings) == sizeof fields / sizeof *fields * sizeof(double));
+static_assert(sizeof(Timings) == std::size(fields) * sizeof(double));
 
 } // namespace
 
 double absoluteTime() {
-    // The clock may be changed while the program runs, so it is read only once. The first number is the time
-    // from 1970 to 2001 in seconds.
-    constexpr double start2001 = 978'307'200;
+    constexpr double secondsFrom1970To2001 = 978'307'200; // the times in results count from 2001
+    // The clock may be changed while the program runs, so it is read only once.
     static const double bootTime =
-        platform::Date::now().secondsSince1970 - start2001 - platform::clocks::uptimeSeconds();
+        platform::Date::now().secondsSince1970 - secondsFrom1970To2001 - platform::clocks::uptimeSeconds();
     return bootTime + platform::clocks::uptimeSeconds();
 }
 

@@ -11,8 +11,8 @@
 
 namespace auralex {
 
-/// Returns the time in seconds since 2001-01-01 00:00:00 UTC. It never goes back while the program runs, so
-/// the difference between two times is a valid duration.
+/// Returns the time in seconds since 2001-01-01 00:00:00 UTC, as it is written in the timings of results. It
+/// never goes back while the program runs, so the difference between two times is a valid duration.
 double absoluteTime();
 
 /// How long the steps of a transcription took, in seconds. Fields named `total…` are counts.
@@ -21,7 +21,8 @@ struct TranscriptionTimings {
     double pipelineStart = std::numeric_limits<double>::max();
     double firstTokenTime = std::numeric_limits<double>::max();
     double inputAudioSeconds = 0.001; ///< not 0, because `realTimeFactor` divides by it
-    // How long it took to prepare and load the models, in total and for each one but the feature extractor.
+    // How long it took to load the models, in total and for each one but the feature extractor. With
+    // prewarming, also called specialization, the models are first loaded and released again as a test.
     double modelLoading = 0;
     double prewarmLoadTime = 0;
     double encoderLoadTime = 0;
@@ -43,17 +44,18 @@ struct TranscriptionTimings {
     double decodingWindowing = 0;
     double decodingKvCaching = 0;
     double decodingWordTimestamps = 0;
-    double decodingNonPrediction = 0;
-    // How often each step ran.
+    double decodingNonPrediction = 0; ///< all of the decoder's work except running the neural network
+    // How often each step ran. The decoder runs once for each token, including those of the prompt.
     double totalAudioProcessingRuns = 0;
     double totalLogmelRuns = 0;
     double totalEncodingRuns = 0;
     double totalDecodingLoops = 0;
     double totalKVUpdateRuns = 0;
     double totalTimestampAlignmentRuns = 0;
-    double totalDecodingFallbacks = 0; ///< rejected attempts minus 1, in the latest window that had any
-    double totalDecodingWindows = 0;
-    double fullPipeline = 0; ///< duration of the whole transcription
+    /// Despite the name, the index of the latest rejected attempt to decode a window, counted from 0.
+    double totalDecodingFallbacks = 0;
+    double totalDecodingWindows = 0; ///< without silent windows
+    double fullPipeline = 0;         ///< duration of the whole transcription
 
     double speedFactor() const { return inputAudioSeconds / fullPipeline; }
     double realTimeFactor() const { return fullPipeline / inputAudioSeconds; }
@@ -72,7 +74,10 @@ struct TranscriptionProgress {
     std::optional<float> temperature;
     std::optional<float> avgLogprob;
     std::optional<float> compressionRatio;
-    std::int64_t windowId = 0; ///< index of the array or chunk; for an uncut array, a rough window number
+    /// Tells which part of the audio is being decoded. If several arrays or chunks are transcribed at once,
+    /// this is the index of the array or chunk. Otherwise, it counts the windows of the audio, but not
+    /// exactly: silent windows aren't counted, and repeated attempts are subtracted.
+    std::int64_t windowId = 0;
 };
 
 enum class TranscriptionState { convertingAudio, transcribing, finished };

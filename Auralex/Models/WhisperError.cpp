@@ -7,7 +7,7 @@
 namespace auralex {
 
 std::string WhisperError::errorDescription() const {
-    Logging::error(what());
+    Logging::error(what()); // whatever is displayed is also logged
     return what();
 }
 

@@ -19,8 +19,8 @@ public:
         prepareDecoderInputsFailed,
         transcriptionFailed, ///< a stage returned nothing or was called incorrectly
         decodingFailed,
-        microphoneUnavailable, ///< only for callers: this library never throws it
-        initializationError,   ///< only for callers: this library never throws it
+        microphoneUnavailable, ///< never thrown by this library, but callers may throw it
+        initializationError,   ///< never thrown by this library, but callers may throw it
     };
     WhisperError(Case kind, const std::string& message) : Error(message), kind(kind) {}
 

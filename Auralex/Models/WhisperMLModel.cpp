@@ -5,11 +5,14 @@ namespace auralex {
 void WhisperMLModel::loadModel(const platform::Path& file, platform::MLComputeUnits computeUnits,
                                bool prewarmMode) {
     platform::MLModelConfiguration configuration{.computeUnits = computeUnits};
-    // `cpuOnly` asks for full precision.
+    // `cpuOnly` asks for full precision, so nothing is computed in 8 bits.
     if (computeUnits != platform::MLComputeUnits::cpuOnly)
         configuration.minQuantizedMatrixWidth = minQuantizedMatrixWidth;
-    std::optional<platform::MLModel> loaded(std::in_place, file, configuration);
-    setModel(prewarmMode ? std::nullopt : std::move(loaded));
+    platform::MLModel loaded(file, configuration); // throws if the file is unusable
+    if (prewarmMode)
+        setModel(std::nullopt); // this was only a test
+    else
+        setModel(std::move(loaded));
 }
 
 void WhisperMLModel::unloadModel() { setModel(std::nullopt); }

@@ -28,15 +28,15 @@ public:
     std::optional<platform::MLModel> model() const { return model_.get(); }
     void setModel(std::optional<platform::MLModel> model) { model_.set(std::move(model)); }
 
-    /// Loads the model and returns when it is ready. In prewarm mode, loads it only as a test, and the stage
-    /// has no model afterwards. If this throws MLModelError, the stage is unchanged.
+    /// Loads the model and returns when it is ready. With `prewarmMode`, only tests whether this works: the
+    /// stage has no model afterwards. If this throws MLModelError, the stage is unchanged.
     void loadModel(const platform::Path& file, platform::MLComputeUnits computeUnits,
                    bool prewarmMode = false) override;
     void unloadModel() override;
     tensyl::ModelState modelState() const;
 
-    /// The smallest matrices, in rows and columns, that may be multiplied in 8 bits, which is faster. 0 turns
-    /// this off. Applies to the next model loaded, unless that uses `cpuOnly`.
+    /// Matrices with at least this many rows and columns may be multiplied in 8 bits, which is faster. 0
+    /// turns this off. Applies to the next model loaded, unless that uses `cpuOnly`.
     std::int64_t minQuantizedMatrixWidth = 0;
 
 private:

@@ -24,7 +24,8 @@ struct SpecialTokens {
     bool operator==(const SpecialTokens&) const = default;
 };
 
-/// Converts text to tokens, the numbers of words or parts of words, and back. Immutable and thread-safe.
+/// Converts text to tokens, which are words or parts of words, and back. Each token has an id, and most
+/// functions use only that. Immutable and thread-safe.
 class WhisperTokenizer {
 public:
     struct WordTokens {
@@ -37,7 +38,7 @@ public:
     virtual std::vector<int> encode(const std::string& text) const = 0;
     /// Converts tokens to text, including special tokens such as <|en|>.
     virtual std::string decode(const std::vector<int>& tokens) const = 0;
-    virtual std::optional<int> convertTokenToId(const std::string& token) const = 0;
+    virtual std::optional<int> convertTokenToId(const std::string& tokenText) const = 0;
     virtual std::optional<std::string> convertIdToToken(int id) const = 0;
     virtual const SpecialTokens& specialTokens() const = 0;
     virtual const std::set<int>& allLanguageTokens() const = 0;

@@ -21,7 +21,7 @@ constexpr std::pair<const char*, int SpecialTokens::*> specialTexts[] = {
     {"<|en|>", &SpecialTokens::englishToken},
     {"<|nospeech|>", &SpecialTokens::noSpeechToken},
     {"<|notimestamps|>", &SpecialTokens::noTimestampsToken},
-    {"<|endoftext|>", &SpecialTokens::specialTokenBegin},
+    {"<|endoftext|>", &SpecialTokens::specialTokenBegin}, // also the first special token
     {"<|startofprev|>", &SpecialTokens::startOfPreviousToken},
     {"<|startoftranscript|>", &SpecialTokens::startOfTranscriptToken},
     {"<|0.00|>", &SpecialTokens::timeTokenBegin},
@@ -45,13 +45,16 @@ bool isFromUnspacedScript(char32_t c) {
 /// Returns whether most of the text is in a script without spaces between words. Each of its characters
 /// counts as three letters of an alphabet, because it says about as much.
 bool isMostlyUnspaced(std::string_view text) {
-    // Counts the letters of scripts without spaces, and all others.
-    std::size_t without = 0, others = 0;
+    std::size_t unspacedLetters = 0, otherLetters = 0;
     for (std::size_t position = 0; position < text.size();) {
         const char32_t c = platform::utf8::next(text, position);
-        if (platform::codepoints::isLetter(c)) ++(isFromUnspacedScript(c) ? without : others);
+        if (!platform::codepoints::isLetter(c)) continue;
+        if (isFromUnspacedScript(c))
+            ++unspacedLetters;
+        else
+            ++otherLetters;
     }
-    return 3 * without > others;
+    return 3 * unspacedLetters > otherLetters;
 }
 
 bool isSinglePunctuation(std::string_view text) {
@@ -69,10 +72,12 @@ WhisperTokenizerWrapper::WhisperTokenizerWrapper(tensyl::TokenizerWrapper tokeni
     : tokenizer_(std::move(tokenizer)), tokenizerFolder_(std::move(tokenizerFolder)) {
     for (const auto& [text, field] : specialTexts)
         if (const auto id = tokenizer_->convertTokenToId(text)) specialTokens_.*field = *id;
-    for (const std::string& code : Constants::languageCodes())
-        if (const auto id = tokenizer_->convertTokenToId("<|" + code + "|>");
-            id > specialTokens_.specialTokenBegin)
-            allLanguageTokens_.insert(*id);
+    for (const std::string& code : Constants::languageCodes()) {
+        const auto id = tokenizer_->convertTokenToId("<|" + code + "|>");
+        // For a language that the vocabulary lacks, a tokenizer may return the id of the end token, which is
+        // the first special token.
+        if (id && *id > specialTokens_.specialTokenBegin) allLanguageTokens_.insert(*id);
+    }
 }
 
 std::vector<int> WhisperTokenizerWrapper::encode(const std::string& text) const {
@@ -96,46 +101,47 @@ WhisperTokenizerWrapper::splitToWordTokens(const std::vector<int>& tokenIds) con
     std::vector<int> text;
     std::copy_if(tokenIds.begin(), tokenIds.end(), std::back_inserter(text),
                  [&](int token) { return token < specialTokens_.specialTokenBegin; });
-    return isMostlyUnspaced(decode(text)) ? splitOnUnicode(tokenIds) : splitOnSpaces(tokenIds);
+    return isMostlyUnspaced(decode(text)) ? splitOnCharacters(tokenIds) : splitOnSpaces(tokenIds);
 }
 
 /// Splits tokens into the smallest groups that are valid text. A rare character may consist of several
-/// tokens, which stay together. If a character is incomplete, the group of its first token contains a
-/// replacement character. If it has further tokens, these and all later ones may be left out.
-WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnUnicode(const std::vector<int>& tokens) const {
+/// tokens, which stay together. If one of them is missing, the character can't be restored. The group that
+/// begins with the rest of it may then never become valid, and be left out together with all later tokens.
+WhisperTokenizer::WordTokens
+WhisperTokenizerWrapper::splitOnCharacters(const std::vector<int>& tokens) const {
     const std::string whole = decode(tokens);
     const std::vector<std::string_view> wholeCharacters = platform::text::characters(whole);
     WordTokens result;
-    std::vector<int> piece;
-    std::size_t charactersBefore = 0;
+    std::vector<int> group;
+    std::size_t charactersBefore = 0; // those of the previous groups
     for (const int token : tokens) {
-        piece.push_back(token);
-        std::string text = decode(piece);
+        group.push_back(token);
+        std::string text = decode(group);
         const std::vector<std::string_view> characters = platform::text::characters(text);
-        const auto broken = std::find(characters.begin(), characters.end(), replacementCharacter);
-        if (broken != characters.end()) {
-            // A replacement character means that the next tokens complete this character. But if the whole
-            // text has one in the same place, it is part of the text.
-            const std::size_t characterIndex = charactersBefore + (broken - characters.begin());
-            if (characterIndex >= wholeCharacters.size() ||
-                wholeCharacters[characterIndex] != replacementCharacter)
-                continue;
+        const auto replacement = std::find(characters.begin(), characters.end(), replacementCharacter);
+        if (replacement != characters.end()) {
+            // If the whole text has a replacement character in the same place, it is a part of the text.
+            // Otherwise, the next tokens complete this character.
+            const std::size_t position = charactersBefore + (replacement - characters.begin());
+            const bool isPartOfText =
+                position < wholeCharacters.size() && wholeCharacters[position] == replacementCharacter;
+            if (!isPartOfText) continue;
         }
         charactersBefore += characters.size();
         result.words.push_back(std::move(text));
-        result.wordTokens.push_back(std::exchange(piece, {}));
+        result.wordTokens.push_back(std::exchange(group, {}));
     }
     return result;
 }
 
-/// Joins the groups of `splitOnUnicode` to words. A new word begins at each space, special token and
+/// Joins the groups of `splitOnCharacters` to words. A new word begins at each space, special token and
 /// single punctuation mark.
 WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnSpaces(const std::vector<int>& tokens) const {
-    WordTokens pieces = splitOnUnicode(tokens);
+    WordTokens groups = splitOnCharacters(tokens);
     WordTokens result;
-    for (std::size_t i = 0; i < pieces.words.size(); ++i) {
-        std::string& text = pieces.words[i];
-        std::vector<int>& ids = pieces.wordTokens[i];
+    for (std::size_t i = 0; i < groups.words.size(); ++i) {
+        std::string& text = groups.words[i];
+        std::vector<int>& ids = groups.wordTokens[i];
         if (result.words.empty() || ids.front() >= specialTokens_.specialTokenBegin ||
             text.starts_with(' ') || isSinglePunctuation(text)) {
             result.words.push_back(std::move(text));

@@ -26,7 +26,7 @@ public:
     const std::optional<platform::Path>& tokenizerFolder() const { return tokenizerFolder_; }
 
 private:
-    WordTokens splitOnUnicode(const std::vector<int>& tokens) const;
+    WordTokens splitOnCharacters(const std::vector<int>& tokens) const;
     WordTokens splitOnSpaces(const std::vector<int>& tokens) const;
 
     tensyl::TokenizerWrapper tokenizer_;

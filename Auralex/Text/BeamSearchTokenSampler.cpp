@@ -18,6 +18,8 @@ BeamSearchTokenSampler::BeamSearchTokenSampler(int beamSize, int eotToken, float
                                        platform::numbers::toText(patience, /*keepsPointZero=*/true)));
 }
 
+// Only the settings of a beam search exist so far, not the search itself. The messages name the missing
+// function and its arguments.
 SamplingResult BeamSearchTokenSampler::update(const std::vector<int>&, const platform::MLMultiArray&,
                                               const std::vector<float>&) {
     throw WhisperError(WhisperError::Case::decodingFailed,

@@ -22,8 +22,8 @@ public:
     int beamSize;
     int eotToken;
     float patience;
-    std::int64_t maxCandidates; ///< `beamSize` times `patience`, rounded down
-    std::vector<float> finishedSequences;
+    std::int64_t maxCandidates;           ///< `beamSize` times `patience`, rounded down
+    std::vector<float> finishedSequences; ///< always empty, as the search isn't implemented
 };
 
 } // namespace auralex

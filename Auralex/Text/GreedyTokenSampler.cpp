@@ -46,7 +46,7 @@ SamplingResult GreedyTokenSampler::update(const std::vector<int>&, const platfor
                            "Token sampler returned no tokens or log probabilities");
 
     auto token = static_cast<int>(summary.greatestIndex);
-    if (floatTemperature != 0) {
+    if (floatTemperature != 0) { // draws at random, despite the class's name
         const std::vector<int> candidates = topTokens(scores, topK);
         std::vector<float> probabilities;
         for (const int id : candidates)
@@ -55,7 +55,9 @@ SamplingResult GreedyTokenSampler::update(const std::vector<int>&, const platfor
         std::discrete_distribution<std::size_t> draw(probabilities.begin(), probabilities.end());
         token = candidates[draw(random)];
     }
-    return {token, static_cast<float>(scores[token]) * factor - summary.logSumExp, token == eotToken};
+    return {.token = token,
+            .logProb = static_cast<float>(scores[token]) * factor - summary.logSumExp,
+            .completed = token == eotToken};
 }
 
 void GreedyTokenSampler::finalize(std::vector<int>& tokens, std::vector<float>& logProbs) {

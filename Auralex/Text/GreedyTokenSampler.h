@@ -6,14 +6,15 @@
 
 namespace auralex {
 
-/// Chooses the likeliest token at temperature 0. At higher temperatures, draws one of the `topK` likeliest
-/// tokens, each with its own probability.
+/// Chooses the next token of a text. At temperature 0, it is the likeliest one. At higher temperatures,
+/// despite the class's name, it is drawn at random from the `topK` likeliest tokens.
 class GreedyTokenSampler : public TokenSampling {
 public:
     GreedyTokenSampler(platform::Float16 temperature, int eotToken, const DecodingOptions& decodingOptions)
         : temperature(temperature), eotToken(eotToken), topK(decodingOptions.topK) {}
 
-    /// Throws WhisperError (`decodingFailed`) if no token has a probability.
+    /// Returns the chosen token. Throws WhisperError (`decodingFailed`) if all tokens are ruled out or a
+    /// score is NaN.
     SamplingResult update(const std::vector<int>& tokens, const platform::MLMultiArray& logits,
                           const std::vector<float>& logProbs) override;
     void finalize(std::vector<int>& tokens, std::vector<float>& logProbs) override;

@@ -7,8 +7,8 @@
 
 namespace auralex {
 
-/// Returns the logits, which are the model's scores for the next token, by token id. Throws unless they are
-/// in half precision and contiguous in memory.
+/// Returns the logits, which are the model's scores for the next token, by token id. Throws if the array has
+/// gaps in memory or isn't in half precision.
 inline std::span<platform::Float16> scoresOf(const platform::MLMultiArray& logits) {
     if (!logits.isContiguous())
         throw WhisperError(WhisperError::Case::decodingLogitsFailed, "The logits have gaps");

@@ -43,67 +43,67 @@ void SuppressTokensFilter::filterLogits(const MLMultiArray& logits, const std::v
 }
 
 void SuppressBlankFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>& tokens) const {
-    if (std::ssize(tokens) != sampleBegin_) return;
+    if (std::ssize(tokens) != promptLength_) return;
     const std::span<Float16> scores = scoresOf(logits);
     suppress(scores, specialTokens_.whitespaceToken);
     suppress(scores, specialTokens_.endToken);
 }
 
 void TimestampRulesFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>& tokens) const {
-    std::ptrdiff_t begin = sampleBegin_;
+    std::ptrdiff_t textBegin = promptLength_;
     if (isModelMultilingual_) {
         // A transcript begins with three tokens: its start, the language and the task. If the prompt lacks
         // the task, the model chooses it, and the text begins after that token.
-        const auto end = tokens.begin() + std::min(std::ssize(tokens), std::max<std::ptrdiff_t>(begin, 3));
-        const auto task = std::find_if(tokens.begin(), end, [&](int token) {
+        const auto beginning = std::span(tokens).first(
+            std::min(tokens.size(), static_cast<std::size_t>(std::max<std::ptrdiff_t>(textBegin, 3))));
+        const auto task = std::find_if(beginning.begin(), beginning.end(), [&](int token) {
             return token == specialTokens_.transcribeToken || token == specialTokens_.translateToken;
         });
-        if (task == end) return;
-        begin = std::max(begin, task - tokens.begin() + 1);
+        if (task == beginning.end()) return; // the text hasn't begun yet
+        textBegin = std::max(textBegin, task - beginning.begin() + 1);
     }
-    if (std::ssize(tokens) < begin) return;
+    if (std::ssize(tokens) < textBegin) return;
 
     const std::span<Float16> scores = scoresOf(logits);
-    const auto vocabulary = static_cast<int>(scores.size());
-    const int timeBegin = std::clamp(specialTokens_.timeTokenBegin, 0, vocabulary);
+    const auto vocabularySize = static_cast<int>(scores.size());
+    const int timeBegin = std::clamp(specialTokens_.timeTokenBegin, 0, vocabularySize);
     suppress(scores, specialTokens_.noTimestampsToken);
 
-    const auto sampled = std::span(tokens).subspan(static_cast<std::size_t>(begin));
+    const auto text = std::span(tokens).subspan(textBegin);
     const auto isTimestamp = [&](int token) { return token >= timeBegin; };
-    const auto last = std::find_if(sampled.rbegin(), sampled.rend(), isTimestamp);
-    if (last != sampled.rend()) {
-        const bool endsWithTimestamp = last == sampled.rbegin();
+    const auto last = std::find_if(text.rbegin(), text.rend(), isTimestamp);
+    if (last != text.rend()) {
+        const bool endsWithTimestamp = last == text.rbegin();
         // Between two segments, there are two timestamps: the end of the first and the start of the second.
-        // After "text, time", the second one is still missing, so text is ruled out. After "time, time",
-        // another timestamp is ruled out.
-        const bool isOpen =
-            endsWithTimestamp && sampled.size() > 1 && !isTimestamp(sampled[sampled.size() - 2]);
-        if (isOpen)
+        // After "text, time", the start of the second is still missing, so text is ruled out. After any other
+        // timestamp, which starts a segment, another timestamp is ruled out.
+        const bool endsSegment = endsWithTimestamp && text.size() > 1 && !isTimestamp(text[text.size() - 2]);
+        if (endsSegment)
             suppress(scores, 0, specialTokens_.endToken);
         else if (endsWithTimestamp)
-            suppress(scores, timeBegin, vocabulary);
-        // Times must increase, but the second timestamp of a pair may be equal to the first.
-        suppress(scores, timeBegin, isOpen ? *last : *last + 1);
-    } else if (!sampled.empty()) {
+            suppress(scores, timeBegin, vocabularySize);
+        // Times must increase, but a segment may start at the time at which the previous one ended.
+        suppress(scores, timeBegin, endsSegment ? *last : *last + 1);
+    } else if (!text.empty()) {
         // The first segment began at the timestamp in the prompt, so its end must be later.
-        const auto prompt = std::span(tokens).first(static_cast<std::size_t>(begin));
+        const auto prompt = std::span(tokens).first(textBegin);
         const auto opening = std::find_if(prompt.rbegin(), prompt.rend(), isTimestamp);
         if (opening != prompt.rend()) suppress(scores, timeBegin, *opening + 1);
     }
 
-    // If all timestamps together are likelier than any other token, rules out the other tokens. The log
-    // probabilities are compared in half precision.
+    // If all timestamps together are likelier than any other token, rules out the other tokens. Scores minus
+    // `logSum` are log probabilities. They are compared in half precision, like the scores themselves.
     const auto others = platform::summarizeScores(scores.first(timeBegin));
     const auto timestamps = platform::summarizeScores(scores.subspan(timeBegin));
     const float greater = std::max(others.logSumExp, timestamps.logSumExp);
-    const float all =
+    const float logSum =
         greater + std::log(std::exp(others.logSumExp - greater) + std::exp(timestamps.logSumExp - greater));
-    if (static_cast<Float16>(timestamps.logSumExp - all) > static_cast<Float16>(others.greatest - all))
+    if (static_cast<Float16>(timestamps.logSumExp - logSum) > static_cast<Float16>(others.greatest - logSum))
         suppress(scores, 0, timeBegin);
 }
 
 void LanguageLogitsFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>& tokens) const {
-    if (std::ssize(tokens) < sampleBegin_) return;
+    if (std::ssize(tokens) < promptLength_) return;
     const std::span<Float16> scores = scoresOf(logits);
     // Rules out all tokens between the language tokens.
     int next = 0;

@@ -19,48 +19,49 @@ private:
     std::vector<int> suppressTokens_;
 };
 
-/// Prevents windows that are empty or begin with the token " ". `sampleBegin` is the length of the forced
+/// Prevents texts that are empty or begin with the token " ". `promptLength` is the number of tokens in the
 /// prompt, after which the model's own text begins.
 class SuppressBlankFilter : public LogitsFiltering {
 public:
-    SuppressBlankFilter(const SpecialTokens& specialTokens, int sampleBegin)
-        : specialTokens_(specialTokens), sampleBegin_(sampleBegin) {}
+    SuppressBlankFilter(const SpecialTokens& specialTokens, int promptLength)
+        : specialTokens_(specialTokens), promptLength_(promptLength) {}
     void filterLogits(const platform::MLMultiArray& logits, const std::vector<int>& tokens) const override;
 
 private:
     SpecialTokens specialTokens_;
-    int sampleBegin_;
+    int promptLength_;
 };
 
 /// Makes timestamps come in pairs and never go back. If all timestamps together are likelier than any other
 /// token, a timestamp must come next.
 ///
-/// `sampleBegin` is the length of the forced prompt. With a multilingual model, this filter does nothing
+/// `promptLength` is the number of tokens in the prompt. With a multilingual model, this filter does nothing
 /// until the prompt or the model has chosen the task.
 class TimestampRulesFilter : public LogitsFiltering {
 public:
-    TimestampRulesFilter(const SpecialTokens& specialTokens, int sampleBegin, bool isModelMultilingual)
+    TimestampRulesFilter(const SpecialTokens& specialTokens, int promptLength, bool isModelMultilingual)
         : specialTokens_(specialTokens),
-          sampleBegin_(sampleBegin),
+          promptLength_(promptLength),
           isModelMultilingual_(isModelMultilingual) {}
     void filterLogits(const platform::MLMultiArray& logits, const std::vector<int>& tokens) const override;
 
 private:
     SpecialTokens specialTokens_;
-    int sampleBegin_;
+    int promptLength_;
     bool isModelMultilingual_;
 };
 
-/// Allows only language tokens, once the text has at least `sampleBegin` tokens.
+/// Allows only language tokens, so that the next token tells the language. Does nothing while the text is
+/// still shorter than the prompt, which has `promptLength` tokens.
 class LanguageLogitsFilter : public LogitsFiltering {
 public:
-    LanguageLogitsFilter(std::set<int> allLanguageTokens, int sampleBegin)
-        : allLanguageTokens_(std::move(allLanguageTokens)), sampleBegin_(sampleBegin) {}
+    LanguageLogitsFilter(std::set<int> allLanguageTokens, int promptLength)
+        : allLanguageTokens_(std::move(allLanguageTokens)), promptLength_(promptLength) {}
     void filterLogits(const platform::MLMultiArray& logits, const std::vector<int>& tokens) const override;
 
 private:
     std::set<int> allLanguageTokens_;
-    int sampleBegin_;
+    int promptLength_;
 };
 
 } // namespace auralex

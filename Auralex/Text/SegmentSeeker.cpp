@@ -27,53 +27,97 @@ MLMultiArray firstRows(const MLMultiArray& weights, std::int64_t count) {
     return MLMultiArray(weights.memory(), shape, weights.dataType(), weights.strides());
 }
 
+/// Returns whether a word is only a mark such as ".". This is called before marks are joined to words.
 bool endsSentence(const WordTiming& word) {
     constexpr std::string_view marks[] = {".", "。", "!", "！", "?", "？"};
     return std::find(std::begin(marks), std::end(marks), word.word) != std::end(marks);
+}
+
+/// Returns the time that a timestamp token means. The first of these tokens means 0 s.
+float secondsOf(int token, int firstTimeToken) {
+    return static_cast<float>(token - firstTimeToken) * Constants::secondsPerTimeToken;
+}
+
+/// Shortens the first one or two words of a segment if they are much longer than usual. After a pause, they
+/// often seem to begin in the pause. The limits are rules of thumb.
+void shortenWordsAfterPause(std::vector<WordTiming>& words, float lastSpeechTimestamp, float typicalDuration,
+                            float maxDuration) {
+    WordTiming& first = words.front();
+    WordTiming* const second = words.size() > 1 ? &words[1] : nullptr;
+    const bool isAfterPause = first.end - lastSpeechTimestamp > 4 * typicalDuration;
+    const bool areTooLong =
+        first.duration() > maxDuration || (second && second->end - first.start > 2 * maxDuration);
+    if (!isAfterPause || !areTooLong) return;
+    if (second && second->duration() > maxDuration) {
+        // At the very start of the audio, there isn't time for two words of this length. They share it then.
+        first.end = std::max(second->end / 2, second->end - maxDuration);
+        second->start = first.end;
+    }
+    first.start = std::max(lastSpeechTimestamp, first.end - maxDuration);
+}
+
+/// Makes the segment begin and end with its words. But a word that reaches more than 0.5 s beyond the
+/// segment's own timestamps is cut there instead.
+void alignWithWords(TranscriptionSegment& segment, float typicalDuration) {
+    WordTiming& first = segment.words->front();
+    WordTiming& last = segment.words->back();
+    if (segment.start < first.end && first.start < segment.start - 0.5f)
+        first.start = std::max(0.0f, std::min(segment.start, first.end - typicalDuration));
+    else
+        segment.start = first.start;
+    if (last.start < segment.end && segment.end + 0.5f < last.end)
+        last.end = std::max(segment.end, last.start + typicalDuration);
+    else
+        segment.end = last.end;
 }
 
 } // namespace
 
 SegmentSeeking::SeekPointAndSegments
 SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const DecodingOptions& options,
-                                        std::int64_t allSegmentsCount, std::int64_t currentSeek,
-                                        std::int64_t segmentSize, int sampleRate, int timeToken,
+                                        std::int64_t allSegmentsCount, std::int64_t windowStart,
+                                        std::int64_t windowLength, int sampleRate, int firstTimeToken,
                                         const WhisperTokenizer& tokenizer) const {
-    const std::int64_t windowEnd = currentSeek + segmentSize;
+    const std::int64_t windowEnd = windowStart + windowLength;
     const bool isSilent = options.noSpeechThreshold && result.noSpeechProb > *options.noSpeechThreshold;
     const bool isConfident = options.logProbThreshold && result.avgLogProb > *options.logProbThreshold;
     // A silent window is skipped, unless the decoder is confident of its text.
     if (isSilent && !isConfident) return {windowEnd, std::nullopt};
-    // If the window has more text than the decoder can hold, only the usable part becomes segments. The next
-    // window begins where that part ends.
-    if (const auto whole = result.isCutShort ? usablePart(result, timeToken, tokenizer) : std::nullopt) {
-        const auto size = static_cast<std::int64_t>(whole->endSeconds * static_cast<float>(sampleRate));
-        auto found = SegmentSeeker::findSeekPointAndSegments(
-            whole->result, options, allSegmentsCount, currentSeek, size, sampleRate, timeToken, tokenizer);
-        return {currentSeek + size, std::move(found.segments), true};
+    if (result.isCutShort) {
+        // The window has more text than the decoder can hold. Only a part becomes segments, and the next
+        // window begins where that part ends.
+        if (const auto part = usablePart(result, firstTimeToken, tokenizer)) {
+            const auto partLength =
+                static_cast<std::int64_t>(part->endSeconds * static_cast<float>(sampleRate));
+            auto found =
+                SegmentSeeker::findSeekPointAndSegments(part->result, options, allSegmentsCount, windowStart,
+                                                        partLength, sampleRate, firstTimeToken, tokenizer);
+            return {.seek = windowStart + partLength,
+                    .segments = std::move(found.segments),
+                    .isTextIncomplete = true};
+        }
     }
 
     const int textEnd = tokenizer.specialTokens().specialTokenBegin;
     const std::vector<int>& tokens = result.tokens;
     const std::size_t count = tokens.size();
-    // `timeToken` means 0.00 s. Each higher token is 0.02 s later.
-    const auto isTimestamp = [&](std::size_t i) { return tokens[i] >= timeToken; };
-    const auto secondsOf = [&](int token) {
-        return static_cast<float>(token - timeToken) * Constants::secondsPerTimeToken;
-    };
-    const float seekTime = static_cast<float>(currentSeek) / static_cast<float>(sampleRate);
+    const auto isTimestamp = [&](std::size_t i) { return tokens[i] >= firstTimeToken; };
+    const auto secondsAt = [&](std::size_t i) { return secondsOf(tokens[i], firstTimeToken); };
+    const float windowSeconds = static_cast<float>(windowStart) / static_cast<float>(sampleRate);
 
     std::vector<TranscriptionSegment> segments;
+    // Adds a segment with the tokens from `begin` to before `end`. The times are relative to the window.
     const auto addSegment = [&](std::size_t begin, std::size_t end, float startSeconds, float endSeconds) {
-        const auto slice = std::span(tokens).subspan(begin, end - begin);
+        const auto ownTokens = std::span(tokens).subspan(begin, end - begin);
         segments.push_back({
             .id = allSegmentsCount + std::ssize(segments),
-            .seek = currentSeek,
-            .start = seekTime + startSeconds,
-            .end = seekTime + endSeconds,
-            .text = tokenizer.decode(options.skipSpecialTokens ? TextUtilities::textTokens(slice, textEnd)
-                                                               : std::vector(slice.begin(), slice.end())),
-            .tokens = {slice.begin(), slice.end()},
+            .seek = windowStart,
+            .start = windowSeconds + startSeconds,
+            .end = windowSeconds + endSeconds,
+            .text =
+                tokenizer.decode(options.skipSpecialTokens ? TextUtilities::textTokens(ownTokens, textEnd)
+                                                           : std::vector(ownTokens.begin(), ownTokens.end())),
+            .tokens = {ownTokens.begin(), ownTokens.end()},
             .tokenLogProbs = {result.tokenLogProbs.begin() + begin, result.tokenLogProbs.begin() + end},
             .temperature = result.temperature,
             .avgLogprob = result.avgLogProb,
@@ -82,72 +126,72 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
         });
     };
 
-    // Two successive timestamps are the end of a segment and the start of the next one.
-    std::vector<std::size_t> sliceEnds;
+    // Between two segments, there are two timestamps: the end of the first segment and the start of the
+    // second. The tokens are cut between them.
+    std::vector<std::size_t> cuts;
     for (std::size_t i = 1; i < count; ++i)
-        if (isTimestamp(i - 1) && isTimestamp(i)) sliceEnds.push_back(i);
+        if (isTimestamp(i - 1) && isTimestamp(i)) cuts.push_back(i);
 
-    if (sliceEnds.empty()) {
+    if (cuts.empty()) {
         // Everything is one segment. It ends at the last timestamp that follows text or, without one, at the
         // end of the window.
-        float duration = static_cast<float>(segmentSize) / static_cast<float>(sampleRate);
-        for (std::size_t i = 1; i < count; ++i) // not the timestamp before the text
-            if (tokens[i] > timeToken && tokens[i - 1] < textEnd) duration = secondsOf(tokens[i]);
-        addSegment(0, count, 0, duration);
+        float endSeconds = static_cast<float>(windowLength) / static_cast<float>(sampleRate);
+        for (std::size_t i = 1; i < count; ++i)
+            if (tokens[i] > firstTimeToken && tokens[i - 1] < textEnd) endSeconds = secondsAt(i);
+        addSegment(0, count, 0, endSeconds);
         return {windowEnd, std::move(segments)};
     }
 
-    // The last token is the end token. The ones before it tell whether the text ends with a single timestamp,
-    // which closes the last segment, or without one.
-    const bool endsWithText = count >= 3 && !isTimestamp(count - 3) && !isTimestamp(count - 1);
-    const bool endsWithSingleTimestamp = endsWithText && isTimestamp(count - 2);
-    const bool endsWithoutTimestamp = endsWithText && !isTimestamp(count - 2);
-    if (endsWithSingleTimestamp) sliceEnds.push_back(count - 1);
-    if (endsWithoutTimestamp) sliceEnds.push_back(count);
+    // After the last cut, there is another segment if the tokens end with "text, time, end token" or, without
+    // an end time, with "text, text, end token". A shorter rest is left for the next window.
+    const bool hasLastSegment = count >= 3 && !isTimestamp(count - 3) && !isTimestamp(count - 1);
+    const bool hasEndTime = isTimestamp(count - 2);
+    if (hasLastSegment) cuts.push_back(hasEndTime ? count - 1 : count);
 
     std::size_t begin = 0;
-    for (const std::size_t end : sliceEnds) {
-        std::size_t first = begin, last = end - 1;
-        while (!isTimestamp(first)) ++first;
-        while (!isTimestamp(last)) --last;
-        addSegment(begin, end, secondsOf(tokens[first]), secondsOf(tokens[last]));
+    for (const std::size_t end : cuts) {
+        std::size_t firstTime = begin, lastTime = end - 1;
+        while (!isTimestamp(firstTime)) ++firstTime;
+        while (!isTimestamp(lastTime)) --lastTime;
+        addSegment(begin, end, secondsAt(firstTime), secondsAt(lastTime));
         begin = end;
     }
-    if (endsWithoutTimestamp) return {windowEnd, std::move(segments)};
-    // The next window begins at the last timestamp.
-    const int lastTime = tokens[sliceEnds.back() - (endsWithSingleTimestamp ? 1 : 0)];
-    return {currentSeek + static_cast<std::int64_t>(secondsOf(lastTime) * static_cast<float>(sampleRate)),
+    if (hasLastSegment && !hasEndTime) return {windowEnd, std::move(segments)};
+    // The next window begins at the last timestamp: the end of the last segment, or the start of the skipped
+    // rest.
+    const float usedSeconds = secondsAt(hasLastSegment ? count - 2 : cuts.back());
+    return {windowStart + static_cast<std::int64_t>(usedSeconds * static_cast<float>(sampleRate)),
             std::move(segments)};
 }
 
 std::optional<SegmentSeeker::UsablePart> SegmentSeeker::usablePart(const DecodingResult& result,
-                                                                   int timeToken,
+                                                                   int firstTimeToken,
                                                                    const WhisperTokenizer& tokenizer) const {
     constexpr float minSeconds = 1; // nobody speaks so fast that the decoder is full in less time
     const std::vector<int>& tokens = result.tokens;
     const SpecialTokens& special = tokenizer.specialTokens();
-    const auto isTimestamp = [&](int token) { return token >= timeToken; };
+    const auto isTimestamp = [&](int token) { return token >= firstTimeToken; };
     const auto isText = [&](int token) { return token < special.specialTokenBegin; };
     // Returns the first `count` tokens as a complete result, which ends at `seconds`.
     const auto partUntil = [&](std::size_t count, float seconds) {
-        UsablePart whole{result, seconds};
-        whole.result.isCutShort = false;
-        whole.result.tokens.resize(count);
-        whole.result.tokenLogProbs.resize(count);
+        DecodingResult part = result;
+        part.isCutShort = false;
+        part.tokens.resize(count);
+        part.tokenLogProbs.resize(count);
         const auto append = [&](int token) {
-            whole.result.tokens.push_back(token);
-            whole.result.tokenLogProbs.emplace_back(token, 0);
+            part.tokens.push_back(token);
+            part.tokenLogProbs.emplace_back(token, 0);
         };
         if (!isTimestamp(tokens[count - 1]) && std::any_of(tokens.begin(), tokens.end(), isTimestamp))
-            append(timeToken + static_cast<int>(seconds / Constants::secondsPerTimeToken));
+            append(firstTimeToken + static_cast<int>(seconds / Constants::secondsPerTimeToken));
         append(special.endToken);
-        return whole;
+        return UsablePart{.result = std::move(part), .endSeconds = seconds};
     };
 
     // First choice: the last timestamp that follows text.
     for (std::size_t i = tokens.size(); i-- > 1;) {
         if (!isTimestamp(tokens[i]) || !isText(tokens[i - 1])) continue;
-        const float seconds = static_cast<float>(tokens[i] - timeToken) * Constants::secondsPerTimeToken;
+        const float seconds = secondsOf(tokens[i], firstTimeToken);
         if (seconds < minSeconds) break;
         return partUntil(i + 1, seconds);
     }
@@ -155,35 +199,37 @@ std::optional<SegmentSeeker::UsablePart> SegmentSeeker::usablePart(const Decodin
     // Second choice: the end of a sentence or word. Its time follows from the alignment weights, which tell
     // what part of the audio each token refers to.
     if (!result.cache || !result.cache->alignmentWeights) return std::nullopt;
+    const std::vector<float> noLogProbs(tokens.size()); // only the times of the words are needed here
     const auto words = findAlignment(tokens, firstRows(*result.cache->alignmentWeights, std::ssize(tokens)),
-                                     std::vector<float>(tokens.size()), tokenizer);
-    // The last places to cut after a sentence and after a word, with the number of tokens before them.
+                                     noLogProbs, tokenizer);
     struct Cut {
-        std::size_t tokens = 0;
+        std::size_t tokenCount = 0; ///< how many tokens come before the cut
         float seconds = 0;
-    } sentence, word;
-    std::size_t count = 0;
+    };
+    Cut afterSentence, afterWord; // the last place for each kind of cut
+    std::size_t tokenCount = 0;
     // The last word may be incomplete, so it is always left for the next window.
     for (std::size_t i = 0; i + 1 < words.size(); ++i) {
-        count += words[i].tokens.size();
+        tokenCount += words[i].tokens.size();
         const WordTiming& next = words[i + 1];
-        // A punctuation mark is in ASCII and has no space before it. It must stay with the previous word.
-        const bool isMark = next.word.front() != ' ' && static_cast<unsigned char>(next.word.front()) < 0x80;
-        if (isMark || !isText(next.tokens.front()) || !isText(words[i].tokens.back())) continue;
-        word = {count, next.start};
-        if (endsSentence(words[i])) sentence = word;
+        // Without a space before it, a punctuation mark or other ASCII text belongs to the previous word.
+        const char firstByte = next.word.front();
+        const bool isJoined = firstByte != ' ' && static_cast<unsigned char>(firstByte) < 0x80;
+        if (isJoined || !isText(next.tokens.front()) || !isText(words[i].tokens.back())) continue;
+        afterWord = {tokenCount, next.start};
+        if (endsSentence(words[i])) afterSentence = afterWord;
     }
-    // A cut after a sentence is better than one after a word, because there is a pause. But it mustn't leave
-    // out more than half of the time.
-    const Cut& cut = 2 * sentence.seconds > word.seconds ? sentence : word;
+    // A cut after a sentence is better than one after a word, because there is a pause. But the text up to it
+    // must last more than half as long as the text up to the last word.
+    const Cut& cut = 2 * afterSentence.seconds > afterWord.seconds ? afterSentence : afterWord;
     if (cut.seconds < minSeconds) return std::nullopt;
-    return partUntil(cut.tokens, cut.seconds);
+    return partUntil(cut.tokenCount, cut.seconds);
 }
 
 std::vector<TranscriptionSegment>
 SegmentSeeker::addWordTimestamps(std::vector<TranscriptionSegment> segments,
                                  const MLMultiArray& alignmentWeights, const WhisperTokenizer& tokenizer,
-                                 std::int64_t seek, std::string_view prependPunctuations,
+                                 std::int64_t windowStart, std::string_view prependPunctuations,
                                  std::string_view appendPunctuations, float lastSpeechTimestamp) const {
     std::vector<int> tokens;
     std::vector<float> logProbs;
@@ -199,8 +245,8 @@ SegmentSeeker::addWordTimestamps(std::vector<TranscriptionSegment> segments,
     const auto [median, max] = calculateWordDurationConstraints(alignment);
     alignment = truncateLongWordsAtSentenceBoundaries(std::move(alignment), max);
     if (!alignment.empty()) alignment = mergePunctuations(alignment, prependPunctuations, appendPunctuations);
-    return updateSegmentsWithWordTimings(std::move(segments), alignment, seek, lastSpeechTimestamp, median,
-                                         max, tokenizer);
+    return updateSegmentsWithWordTimings(std::move(segments), alignment, windowStart, lastSpeechTimestamp,
+                                         median, max, tokenizer);
 }
 
 SegmentSeeker::Path SegmentSeeker::dynamicTimeWarping(const MLMultiArray& matrix) const {
@@ -210,8 +256,8 @@ SegmentSeeker::Path SegmentSeeker::dynamicTimeWarping(const MLMultiArray& matrix
     const auto columns = static_cast<std::size_t>(matrix.shape()[1]);
     const std::vector<float> cells = matrix.toFloats();
 
-    // For each cell, `steps` remembers the direction from which the best path enters it. Row 0 and column 0
-    // are a border before the matrix. Costs are negative weights, so the cheapest path has the greatest sum.
+    // For each cell, `steps` remembers the step by which the best path enters it. Row 0 and column 0 are a
+    // border before the matrix. Costs are negative weights, so the cheapest path has the greatest sum.
     enum Step : std::uint8_t { diagonal, up, left };
     platform::Matrix<std::uint8_t> steps(rows + 1, columns + 1, left);
     constexpr double unreachable = std::numeric_limits<double>::infinity();
@@ -219,20 +265,21 @@ SegmentSeeker::Path SegmentSeeker::dynamicTimeWarping(const MLMultiArray& matrix
     above[0] = 0;
     for (std::size_t i = 1; i <= rows; ++i) {
         const float* const weights = cells.data() + (i - 1) * columns;
-        const auto step = steps.row(i);
-        step[0] = up;
+        const auto rowSteps = steps.row(i);
+        rowSteps[0] = up;
         here[0] = unreachable;
         for (std::size_t j = 1; j <= columns; ++j) {
-            double least = here[j - 1];
-            step[j] = left;
-            if (above[j - 1] < above[j] && above[j - 1] < least) {
-                least = above[j - 1];
-                step[j] = diagonal;
-            } else if (above[j] < above[j - 1] && above[j] < least) {
-                least = above[j];
-                step[j] = up;
+            // Comes from the cheapest of the three neighbours or, if that isn't unique, from the left.
+            double cost = here[j - 1];
+            rowSteps[j] = left;
+            if (above[j - 1] < above[j] && above[j - 1] < cost) {
+                cost = above[j - 1];
+                rowSteps[j] = diagonal;
+            } else if (above[j] < above[j - 1] && above[j] < cost) {
+                cost = above[j];
+                rowSteps[j] = up;
             }
-            here[j] = least - weights[j - 1];
+            here[j] = cost - weights[j - 1];
         }
         std::swap(above, here);
     }
@@ -255,10 +302,11 @@ std::vector<WordTiming> SegmentSeeker::findAlignment(const std::vector<int>& wor
                                                      const std::vector<float>& tokenLogProbs,
                                                      const WhisperTokenizer& tokenizer) const {
     const auto [words, wordTokens] = tokenizer.splitToWordTokens(wordTokenIds);
+    // Special tokens also count as words. There is always one, so a single word means that there is no text.
     if (words.size() < 2) return {};
 
     // The path assigns each audio frame to a token. A token begins at the frame where the path enters its
-    // row, so token t lasts from times[t] to times[t + 1].
+    // row, so token t lasts from times[t] to times[t+1]. Frames are as long as the steps between timestamps.
     const Path path = dynamicTimeWarping(alignmentWeights);
     std::vector<float> times = {0};
     for (std::size_t k = 1; k < path.textIndices.size(); ++k)
@@ -306,8 +354,8 @@ SegmentSeeker::truncateLongWordsAtSentenceBoundaries(std::vector<WordTiming> ali
 }
 
 std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordTiming>& alignment,
-                                                         std::string_view prepended,
-                                                         std::string_view appended) const {
+                                                         std::string_view openingMarks,
+                                                         std::string_view otherMarks) const {
     constexpr auto blanks = platform::text::Space::blanks;
     const auto contains = [](std::string_view marks, std::string_view word) {
         return marks.find(word) != std::string_view::npos;
@@ -317,45 +365,48 @@ std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordT
         word.tokens.insert(word.tokens.end(), next.tokens.begin(), next.tokens.end());
     };
 
-    std::vector<WordTiming> opened;
-    // Whether the last entry is an opening mark after a space, such as " (", which belongs to the next word.
-    bool isOpening = false;
+    // First, joins opening marks after a space, such as " (", to the next word.
+    std::vector<WordTiming> withOpenings;
+    bool isOpening = false; // whether the last entry consists of such marks
     for (const WordTiming& word : alignment) {
         if (isOpening) {
-            append(opened.back(), word);
-            opened.back().start = word.start;
-            opened.back().end = word.end;
-            opened.back().probability = word.probability;
+            append(withOpenings.back(), word);
+            withOpenings.back().start = word.start;
+            withOpenings.back().end = word.end;
+            withOpenings.back().probability = word.probability;
         } else {
-            opened.push_back(word);
+            withOpenings.push_back(word);
         }
-        const std::string_view text = opened.back().word;
-        isOpening = contains(prepended, platform::text::trimmed(word.word, blanks)) &&
-                    platform::text::trimmedStart(text, blanks).size() < text.size();
+        // Of several marks, such as ` ("`, only the first follows a space. They are already joined here.
+        const std::string_view joined = withOpenings.back().word;
+        const bool beginsWithSpace = platform::text::trimmedStart(joined, blanks).size() < joined.size();
+        isOpening = beginsWithSpace && contains(openingMarks, platform::text::trimmed(word.word, blanks));
     }
 
-    std::vector<WordTiming> closed;
-    for (WordTiming& word : opened) {
+    // Then, joins all other marks to the previous word.
+    std::vector<WordTiming> merged;
+    for (WordTiming& word : withOpenings) {
         // An opening mark directly after a word belongs to that word, like the hyphen in "I- I think".
-        const bool isClosing =
-            contains(appended, platform::text::trimmed(word.word, blanks)) || contains(prepended, word.word);
-        if (isClosing && !closed.empty() && !closed.back().word.empty() && !closed.back().word.ends_with(' '))
-            append(closed.back(), word);
+        const bool belongsToPrevious = contains(otherMarks, platform::text::trimmed(word.word, blanks)) ||
+                                       contains(openingMarks, word.word);
+        const bool hasPrevious =
+            !merged.empty() && !merged.back().word.empty() && !merged.back().word.ends_with(' ');
+        if (belongsToPrevious && hasPrevious)
+            append(merged.back(), word);
         else
-            closed.push_back(std::move(word));
-        // A mark that belongs to no word loses its text.
-        if (contains(appended, closed.back().word) || contains(prepended, closed.back().word))
-            closed.back().word.clear();
+            merged.push_back(std::move(word));
+        // The text of a mark without a word is deleted. Its tokens stay, because they are counted later.
+        if (contains(otherMarks, merged.back().word) || contains(openingMarks, merged.back().word))
+            merged.back().word.clear();
     }
-    return closed;
+    return merged;
 }
 
-std::vector<TranscriptionSegment>
-SegmentSeeker::updateSegmentsWithWordTimings(std::vector<TranscriptionSegment> segments,
-                                             const std::vector<WordTiming>& mergedAlignment,
-                                             std::int64_t seek, float lastSpeechTimestamp, float median,
-                                             float maxDuration, const WhisperTokenizer& tokenizer) const {
-    const float offset = static_cast<float>(seek) / static_cast<float>(Constants::sampleRate);
+std::vector<TranscriptionSegment> SegmentSeeker::updateSegmentsWithWordTimings(
+    std::vector<TranscriptionSegment> segments, const std::vector<WordTiming>& mergedAlignment,
+    std::int64_t windowStart, float lastSpeechTimestamp, float typicalDuration, float maxDuration,
+    const WhisperTokenizer& tokenizer) const {
+    const float windowSeconds = static_cast<float>(windowStart) / static_cast<float>(Constants::sampleRate);
     const int textEnd = tokenizer.specialTokens().specialTokenBegin;
     std::optional<float> previousEnd; // end of the previous word or segment
     auto next = mergedAlignment.begin();
@@ -367,41 +418,24 @@ SegmentSeeker::updateSegmentsWithWordTimings(std::vector<TranscriptionSegment> s
             std::vector<int> tokens = TextUtilities::textTokens(next->tokens, textEnd);
             assignedTokens += tokens.size();
             if (tokens.empty() || next->word.empty()) continue;
-            WordTiming word{.word =
-                                tokens.size() == next->tokens.size() ? next->word : tokenizer.decode(tokens),
+            const bool hadSpecialTokens = tokens.size() < next->tokens.size();
+            WordTiming word{.word = hadSpecialTokens ? tokenizer.decode(tokens) : next->word,
                             .tokens = std::move(tokens),
-                            .start = tensyl::rounded(offset + next->start, 2),
-                            .end = tensyl::rounded(offset + next->end, 2),
+                            .start = tensyl::rounded(windowSeconds + next->start, 2),
+                            .end = tensyl::rounded(windowSeconds + next->end, 2),
                             .probability = tensyl::rounded(next->probability, 2)};
             // A word that is much shorter than usual can't have been spoken so fast. It must have begun in
             // the gap before it.
-            if (word.duration() < median / 4 && previousEnd && *previousEnd < word.start)
-                word.start = tensyl::rounded(word.start - std::min(median / 2, word.start - *previousEnd), 2);
+            if (word.duration() < typicalDuration / 4 && previousEnd && *previousEnd < word.start) {
+                const float gap = word.start - *previousEnd;
+                word.start = tensyl::rounded(word.start - std::min(typicalDuration / 2, gap), 2);
+            }
             previousEnd = word.end;
             words.push_back(std::move(word));
         }
         if (!words.empty()) {
-            WordTiming& first = words.front();
-            WordTiming* const second = words.size() > 1 ? &words[1] : nullptr;
-            WordTiming& last = words.back();
-            // After a pause, the first word or two often seem to begin in the pause. They are shortened if
-            // they are much longer than usual.
-            if (first.end - lastSpeechTimestamp > 4 * median &&
-                (first.duration() > maxDuration || (second && second->end - first.start > 2 * maxDuration))) {
-                if (second && second->duration() > maxDuration)
-                    first.end = second->start = std::max(second->end / 2, second->end - maxDuration);
-                first.start = std::max(lastSpeechTimestamp, first.end - maxDuration);
-            }
-            // If a word reaches more than 0.5 s beyond the segment's own timestamps, it is cut there.
-            // Otherwise, the segment takes over the times of its words.
-            if (segment.start < first.end && first.start < segment.start - 0.5f)
-                first.start = std::max(0.0f, std::min(segment.start, first.end - median));
-            else
-                segment.start = first.start;
-            if (last.start < segment.end && segment.end + 0.5f < last.end)
-                last.end = std::max(segment.end, last.start + median);
-            else
-                segment.end = last.end;
+            shortenWordsAfterPause(words, lastSpeechTimestamp, typicalDuration, maxDuration);
+            alignWithWords(segment, typicalDuration);
             lastSpeechTimestamp = segment.end;
         }
         previousEnd = segment.end;

@@ -18,27 +18,30 @@ public:
     struct SeekPointAndSegments {
         std::int64_t seek = 0;                                     ///< first sample of the next window
         std::optional<std::vector<TranscriptionSegment>> segments; ///< absent for a silent window
-        bool textContinues = false; ///< whether the window's text continues at `seek`
+        /// Whether the window had more text than the decoder can hold. The next window has the rest.
+        bool isTextIncomplete = false;
     };
 
     virtual ~SegmentSeeking() = default;
 
-    /// Cuts one window, which begins at sample `currentSeek` and has `segmentSize` samples.
-    /// `allSegmentsCount` is the number of segments before it. `timeToken` is the token for 0.00 s.
+    /// Cuts one window, which begins at sample `windowStart` and has `windowLength` samples.
+    /// `allSegmentsCount` is the number of segments in earlier windows. `firstTimeToken` is the timestamp
+    /// token for 0 s. The ids of later timestamps are greater.
     virtual SeekPointAndSegments findSeekPointAndSegments(const DecodingResult& decodingResult,
                                                           const DecodingOptions& options,
                                                           std::int64_t allSegmentsCount,
-                                                          std::int64_t currentSeek, std::int64_t segmentSize,
-                                                          int sampleRate, int timeToken,
+                                                          std::int64_t windowStart, std::int64_t windowLength,
+                                                          int sampleRate, int firstTimeToken,
                                                           const WhisperTokenizer& tokenizer) const = 0;
 
     /// Adds the words, with their times, to the segments of one window. Row i of `alignmentWeights` tells
-    /// what part of the audio the i-th token of the segments refers to. `seek` is the first sample of the
-    /// window, and `lastSpeechTimestamp` the end of the speech before it, in seconds.
+    /// what part of the audio the i-th token of the segments refers to. `windowStart` is the first sample of
+    /// the window, and `lastSpeechTimestamp` the end of the speech before it, in seconds. Punctuation marks
+    /// become a part of the next word (`prependPunctuations`) or of the previous one (`appendPunctuations`).
     virtual std::vector<TranscriptionSegment>
     addWordTimestamps(std::vector<TranscriptionSegment> segments,
                       const platform::MLMultiArray& alignmentWeights, const WhisperTokenizer& tokenizer,
-                      std::int64_t seek, std::string_view prependPunctuations,
+                      std::int64_t windowStart, std::string_view prependPunctuations,
                       std::string_view appendPunctuations, float lastSpeechTimestamp) const = 0;
 };
 

@@ -30,32 +30,33 @@ namespace {
 class ProgressReporter {
 public:
     ProgressReporter(const TranscriptionCallback& callback, const DecodingOptions& options,
-                     std::size_t forcedTokens, const std::shared_ptr<const WhisperTokenizer>& tokenizer,
-                     const tensyl::EarlyStopActor& flags)
-        : flags_(flags), isNeeded_(callback != nullptr) {
-        if (!isNeeded_) return;
-        const auto deliverReports = [=, skipsSpecialTokens = options.skipSpecialTokens, flags = flags_,
-                                     id = id_, reports = reports_]() mutable {
+                     std::size_t promptLength, const std::shared_ptr<const WhisperTokenizer>& tokenizer,
+                     const tensyl::EarlyStopActor& stopFlags)
+        : stopFlags_(stopFlags), hasReceiver_(callback != nullptr) {
+        if (!hasReceiver_) return;
+        const auto deliverReports = [=, skipsSpecialTokens = options.skipSpecialTokens,
+                                     stopFlags = stopFlags_, id = id_, reports = reports_]() mutable {
             while (auto progress = reports.next()) {
                 const std::vector<int>& tokens = progress->tokens;
                 progress->text = tokenizer->decode(
                     skipsSpecialTokens ? textTokens(tokens, tokenizer->specialTokens().specialTokenBegin)
                                        : tokens);
                 progress->compressionRatio = compressionRatio(tokens);
-                // The callback can't stop the decoder as long as it still reads the forced prompt.
-                if (callback(*progress).value_or(true) || tokens.size() <= forcedTokens) continue;
+                const bool shouldContinue = callback(*progress).value_or(true);
+                // The decoder can't be stopped while it still reads its prompt.
+                if (shouldContinue || tokens.size() <= promptLength) continue;
                 Logging::debug("Early stopping");
-                flags.set(true, id);
+                stopFlags.set(true, id);
             }
-            flags.remove(id);
+            stopFlags.remove(id);
         };
         try {
-            // This task has a cancellation of its own. If the transcription is cancelled, the caller still
-            // gets the last reports.
+            // The task ends on its own after the last report. It has a cancellation of its own, so that the
+            // caller gets this report even if the transcription is cancelled.
             platform::Task<>(deliverReports, platform::Cancellation());
         } catch (const platform::Error& failure) {
             Logging::error("No progress is told:", failure.what()); // the transcription works without it
-            isNeeded_ = false;
+            hasReceiver_ = false;
         }
     }
     ProgressReporter(const ProgressReporter&) = delete;
@@ -63,14 +64,14 @@ public:
 
     /// Reports a progress. Its text and compression ratio are added later, on the other thread.
     void report(TranscriptionProgress progress) { reports_.push(std::move(progress)); }
-    bool shouldStop() const { return isNeeded_ && flags_.get(id_); }
-    bool isNeeded() const { return isNeeded_; }
+    bool shouldStop() const { return hasReceiver_ && stopFlags_.get(id_); }
+    bool hasReceiver() const { return hasReceiver_; }
 
 private:
-    tensyl::EarlyStopActor flags_;
-    std::string id_ = platform::uuid();
+    tensyl::EarlyStopActor stopFlags_;
+    std::string id_ = platform::uuid(); ///< identifies this window's flag
     platform::Stream<TranscriptionProgress> reports_;
-    bool isNeeded_;
+    bool hasReceiver_; ///< whether anybody gets the reports
 };
 
 TextDecoderInput decoderInput(const DecodingInputs& inputs, const AudioEncoderOutputType& encoderOutput) {
@@ -129,21 +130,25 @@ DecodingResult resultOf(std::span<const int> tokens, std::span<const float> logP
         result.language = trimmingSpecialTokenCharacters(tokenizer.decode({*language}));
         languageLogProb = logProbs[language - tokens.begin()];
     }
-    result.languageProbs = {{result.language, languageLogProb}};
+    result.languageProbs = {{result.language, languageLogProb}}; // logarithms, despite the field's name
     return result;
 }
 
-/// Returns the alignment weights, with one row per token, from the token `first` on, which starts the
-/// transcript. Clears that token's row, and the rows from `written` on, which hold weights of earlier texts.
-MLMultiArray alignmentOf(const MLMultiArray& weights, std::int64_t first, std::int64_t written,
-                         std::int64_t tokens) {
+/// Returns the alignment weights without the rows before `first`, so that the first row belongs to the token
+/// that starts the transcript.
+///
+/// Also clears rows, in the memory that the argument and the result share: the first one, because its token
+/// isn't spoken, and those from `writtenRows` to `tokenCount`, which still have the weights of earlier texts.
+MLMultiArray cleanedAlignment(const MLMultiArray& weights, std::int64_t first, std::int64_t writtenRows,
+                              std::int64_t tokenCount) {
+    // Returns an array that refers to the rows from `begin` up to, but not including, `end`.
     const auto rows = [&](std::int64_t begin, std::int64_t end) {
         const std::int64_t stride = weights.strides()[0];
         return MLMultiArray(std::shared_ptr<void>(weights.memory(), weights.data<Float16>() + begin * stride),
                             {end - begin, weights.shape()[1]}, weights.dataType(), weights.strides());
     };
     rows(first, first + 1).fill(0);
-    rows(written, std::max(written, tokens)).fill(0);
+    rows(writtenRows, std::max(writtenRows, tokenCount)).fill(0);
     return rows(first, weights.shape()[0]);
 }
 
@@ -167,6 +172,7 @@ std::optional<std::int64_t> TextDecoder::kvCacheMaxSequenceLength() const {
     return tensyl::ModelUtilities::getModelInputDimension(model(), "key_cache", 3);
 }
 
+// Returns the number of audio frames in a window.
 std::optional<std::int64_t> TextDecoder::windowSize() const {
     return tensyl::ModelUtilities::getModelInputDimension(model(), "encoder_output_embeds", 3);
 }
@@ -183,18 +189,17 @@ std::optional<TextDecoderOutput> TextDecoder::predictLogits(const TextDecoderInp
 }
 
 std::vector<std::shared_ptr<const LogitsFiltering>>
-TextDecoder::createLogitsFilters(const DecodingOptions& options, int initialPromptIndex,
-                                 const WhisperTokenizer& words) const {
-    const SpecialTokens& special = words.specialTokens();
+TextDecoder::createLogitsFilters(const DecodingOptions& options, int promptLength,
+                                 const WhisperTokenizer& tokenizer) const {
+    const SpecialTokens& special = tokenizer.specialTokens();
     auto filters = logitsFilters;
     if (options.suppressBlank)
-        filters.push_back(std::make_shared<SuppressBlankFilter>(special, initialPromptIndex));
+        filters.push_back(std::make_shared<SuppressBlankFilter>(special, promptLength));
     if (!options.suppressTokens.empty())
         filters.push_back(std::make_shared<SuppressTokensFilter>(
             textTokens(options.suppressTokens, special.specialTokenBegin)));
     if (!options.withoutTimestamps)
-        filters.push_back(
-            std::make_shared<TimestampRulesFilter>(special, initialPromptIndex, isModelMultilingual));
+        filters.push_back(std::make_shared<TimestampRulesFilter>(special, promptLength, isModelMultilingual));
     return filters;
 }
 
@@ -218,7 +223,8 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
     // One less than the decoder can hold, to leave room for the end token.
     const std::int64_t maxTokens =
         std::min<std::int64_t>(Constants::maxTokenContext, inputs.kvCacheUpdateMask.count()) - 1;
-    const std::int64_t loopCount = std::min(promptLength + options.sampleLength - 1, maxTokens);
+    // Each step reads a token. The step that reads the last one of the prompt already predicts a new token.
+    const std::int64_t loopCount = std::min(promptLength - 1 + options.sampleLength, maxTokens);
     Logging::debug("Running main loop for a maximum of", loopCount, "iterations");
 
     TranscriptionTimings timings;
@@ -238,27 +244,21 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
                                        tokenizer->decode({token})));
     };
 
-    int nextToken = tokens.back();
-    // End of the rows of alignment weights that have been written. The first row never is.
-    std::int64_t alignedRows = 0;
+    int predictedToken = tokens.front(); // what the previous step has predicted for this position
+    std::int64_t alignedRows = 0;        // end of the rows of alignment weights that have been written
     bool isFirstTokenLogProbTooLow = false, isFull = false;
     for (std::int64_t position = 0; position < loopCount; ++position) {
         ++timings.totalDecodingLoops;
         const bool isLastPromptToken = position == promptLength - 1;
         if (position < promptLength) {
-            int& forced = tokens[position];
-            // The prompt may end with the timestamp 0.00. It is replaced by the model's own prediction of
-            // when the speech begins.
-            if (isLastPromptToken && forced >= special.timeTokenBegin &&
-                nextToken >= special.timeTokenBegin) {
-                forced = nextToken;
-                logToken("Skipping prompt", position, nextToken);
-            } else {
-                nextToken = forced;
-                logToken("Forcing prompt", position, nextToken);
-            }
+            // The prompt may end with the timestamp 0.00. If the model has predicted when the speech begins,
+            // its prediction is used instead.
+            const bool usesPrediction = isLastPromptToken && tokens[position] >= special.timeTokenBegin &&
+                                        predictedToken >= special.timeTokenBegin;
+            if (usesPrediction) tokens[position] = predictedToken;
+            logToken(usesPrediction ? "Skipping prompt" : "Forcing prompt", position, tokens[position]);
         }
-        inputs.inputIds.set(0, nextToken);
+        inputs.inputIds.set(0, tokens[position]);
         inputs.cacheLength.set(0, static_cast<double>(position));
         if (isDebugging && position < 4) debugCaches(inputs);
 
@@ -271,17 +271,18 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
         addTimeTo(timings.decodingFiltering);
         const SamplingResult sampled = sampler.update(tokens, *logits, logProbs);
         addTimeTo(timings.decodingSampling);
-        nextToken = sampled.token;
-        logToken("Predicted next", position + 1, nextToken);
+        predictedToken = sampled.token;
+        logToken("Predicted next", position + 1, predictedToken);
 
+        // The step that reads the last token of the prompt predicts the first token of the text.
         isFirstTokenLogProbTooLow = isLastPromptToken && options.firstTokenLogProbThreshold &&
                                     sampled.logProb < *options.firstTokenLogProbThreshold;
-        const bool isPastPrompt = position >= promptLength - 1;
-        if (isFirstTokenLogProbTooLow || (isPastPrompt && sampled.completed)) break;
+        const bool hasPredictedText = position >= promptLength - 1;
+        if (isFirstTokenLogProbTooLow || (hasPredictedText && sampled.completed)) break;
         isFull = std::ssize(tokens) >= maxTokens;
         if (isFull) break;
-        if (isPastPrompt) {
-            tokens.push_back(nextToken);
+        if (hasPredictedText) {
+            tokens.push_back(predictedToken);
             logProbs.push_back(sampled.logProb);
         }
 
@@ -293,14 +294,14 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
         inputs.kvCacheUpdateMask.set(position, 0);
         inputs.kvCacheUpdateMask.set(position + 1, 1);
         if (const auto weights = output->alignment_heads_weights()) {
-            updateAlignmentWeights(inputs.alignmentWeights, *weights, position);
+            updateAlignmentWeights(inputs.alignmentWeights, *weights, position); // writes row `position` + 1
             alignedRows = position + 2;
         }
         ++timings.totalKVUpdateRuns;
         addTimeTo(timings.decodingKvCaching);
 
         if (position == 0) timings.firstTokenTime = lastMeasured;
-        if (reporter.isNeeded()) {
+        if (reporter.hasReceiver()) {
             measureLoop();
             reporter.report({.timings = timings, .tokens = tokens, .avgLogprob = mean(logProbs)});
             if (reporter.shouldStop()) break;
@@ -319,7 +320,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
                                               result.compressionRatio, result.avgLogProb);
     result.cache = DecodingCache{.keyCache = inputs.keyCache, .valueCache = inputs.valueCache};
     if (alignedRows > 0)
-        result.cache->alignmentWeights = alignmentOf(
+        result.cache->alignmentWeights = cleanedAlignment(
             inputs.alignmentWeights, static_cast<std::int64_t>(first), alignedRows, std::ssize(tokens));
     result.timings = timings;
     // A text that repeats itself endlessly also fills the decoder. It isn't cut short, but decoded again.
@@ -348,15 +349,15 @@ DecodingResult TextDecoder::detectLanguage(const AudioEncoderOutputType& encoder
         throw WhisperError(WhisperError::Case::decodingLogitsFailed,
                            "Unable to decode logits from the model output");
     }
-    LanguageLogitsFilter(tokenizer->allLanguageTokens(), 0).filterLogits(*logits, tokens);
-    const SamplingResult sampled = sampler.update(tokens, *logits, {0});
+    LanguageLogitsFilter(tokenizer->allLanguageTokens(), /*promptLength=*/0).filterLogits(*logits, tokens);
+    const SamplingResult sampled = sampler.update(tokens, *logits, /*logProbs=*/{0});
     timings.decodingPredictions = predicted - start;
     timings.decodingSampling = absoluteTime() - predicted;
 
     DecodingResult result;
     result.timings = timings;
     result.language = trimmingSpecialTokenCharacters(tokenizer->decode({sampled.token}));
-    result.languageProbs = {{result.language, sampled.logProb}};
+    result.languageProbs = {{result.language, sampled.logProb}}; // a logarithm, despite the field's name
     if (Constants::languageCodes().contains(result.language)) {
         Logging::debug("Detected language:", result.language);
     } else {

@@ -8,7 +8,8 @@ namespace auralex {
 /// Turns encoded windows into text with the neural network "TextDecoder", which predicts one token at a time.
 class TextDecoder : public TextDecoding, public WhisperMLModel {
 public:
-    /// Runs large matrix products in 8 bits, which is faster and nearly as precise.
+    /// Creates a decoder without a model. It will multiply large matrices in 8 bits, which is faster and
+    /// nearly as precise.
     TextDecoder() {
         minQuantizedMatrixWidth = platform::MLModelConfiguration::recommendedQuantizedMatrixWidth;
     }
@@ -28,10 +29,10 @@ public:
                                   TokenSampling& sampler, const DecodingOptions& options,
                                   platform::Float16 temperature) override;
 
-    /// Returns the decoder's own `logitsFilters`, followed by those that the options request.
-    /// `initialPromptIndex` is the length of the forced prompt.
+    /// Returns the decoder's own `logitsFilters`, followed by those that the options request. `promptLength`
+    /// is the number of tokens before the text.
     std::vector<std::shared_ptr<const LogitsFiltering>>
-    createLogitsFilters(const DecodingOptions& options, int initialPromptIndex,
+    createLogitsFilters(const DecodingOptions& options, int promptLength,
                         const WhisperTokenizer& tokenizer) const;
 
 private:

@@ -23,49 +23,50 @@ std::int64_t required(std::optional<std::int64_t> size, const char* name) {
     return *size;
 }
 
-/// Returns the text tokens among the last `count` tokens.
-std::vector<int> lastText(const std::vector<int>& tokens, std::ptrdiff_t count, int specialTokenBegin) {
-    const auto last = std::min(static_cast<std::size_t>(count), tokens.size());
-    return TextUtilities::textTokens(std::span(tokens).last(last), specialTokenBegin);
+/// Returns the text tokens among the last `maxCount` tokens.
+std::vector<int> lastText(const std::vector<int>& tokens, std::ptrdiff_t maxCount, int specialTokenBegin) {
+    const std::size_t count = std::min(static_cast<std::size_t>(maxCount), tokens.size());
+    return TextUtilities::textTokens(std::span(tokens).last(count), specialTokenBegin);
 }
 
-void requireThat(bool fits, const char* what) {
-    if (!fits) throw WhisperError(WhisperError::Case::decodingFailed, what);
+void requireThat(bool condition, const char* errorMessage) {
+    if (!condition) throw WhisperError(WhisperError::Case::decodingFailed, errorMessage);
 }
 
-/// Copies the n columns that a step of the model has produced into a cache, from column `at` on. `slice` has
-/// the shape [1, E, 1, n] and `cache` the shape [1, E, 1, S], where E is the height of a column.
-void insertColumns(const MLMultiArray& cache, const MLMultiArray& slice, std::int64_t at) {
-    const auto& to = cache.shape();
-    const auto& from = slice.shape();
-    requireThat(to.size() == 4 && from.size() == 4 && to[1] == from[1] && at >= 0 && at + from[3] <= to[3],
+/// Copies the columns that a step of the model has produced into a cache, from column `firstColumn` on. Both
+/// arrays have the shape [1, height, 1, columns].
+void insertColumns(const MLMultiArray& cache, const MLMultiArray& newColumns, std::int64_t firstColumn) {
+    const auto& cacheShape = cache.shape();
+    const auto& newShape = newColumns.shape();
+    requireThat(cacheShape.size() == 4 && newShape.size() == 4 && cacheShape[1] == newShape[1] &&
+                    firstColumn >= 0 && firstColumn + newShape[3] <= cacheShape[3],
                 "The model's keys and values don't fit into the cache");
-    const std::int64_t targetStep = cache.strides()[1], sourceStep = slice.strides()[1];
-    for (std::int64_t i = 0; i < from[3]; ++i) {
-        Float16* const target = cache.data<Float16>() + (at + i) * cache.strides()[3];
-        const Float16* const source = slice.data<Float16>() + i * slice.strides()[3];
-        for (std::int64_t channel = 0; channel < from[1]; ++channel)
-            target[channel * targetStep] = source[channel * sourceStep];
+    const std::int64_t height = newShape[1], count = newShape[3];
+    const std::int64_t targetStep = cache.strides()[1], sourceStep = newColumns.strides()[1];
+    for (std::int64_t i = 0; i < count; ++i) {
+        Float16* const target = cache.data<Float16>() + (firstColumn + i) * cache.strides()[3];
+        const Float16* const source = newColumns.data<Float16>() + i * newColumns.strides()[3];
+        for (std::int64_t row = 0; row < height; ++row) target[row * targetStep] = source[row * sourceStep];
     }
 }
 
 } // namespace
 
 DecodingInputs TextDecoding::prepareDecoderInputs(const std::vector<int>& initialPrompt) {
-    const std::int64_t width = required(kvCacheEmbedDim(), "kvCacheEmbedDim");
+    // The second arguments are names for the error message.
+    const std::int64_t height = required(kvCacheEmbedDim(), "kvCacheEmbedDim");
     const std::int64_t columns = required(kvCacheMaxSequenceLength(), "kvCacheMaxSequenceLength");
-    const std::int64_t frames = required(windowSize(), "encoderOutputDim");
-    // The element types: floats in half precision, and whole numbers.
-    constexpr auto half = MLMultiArrayDataType::float16, whole = MLMultiArrayDataType::int32;
+    const std::int64_t audioFrames = required(windowSize(), "encoderOutputDim");
+    using enum MLMultiArrayDataType;
     DecodingInputs inputs{
         .initialPrompt = initialPrompt,
-        .inputIds = MLMultiArray({1}, whole),
-        .cacheLength = MLMultiArray({1}, whole),
-        .keyCache = MLMultiArray({1, width, 1, columns}, half),
-        .valueCache = MLMultiArray({1, width, 1, columns}, half),
-        .alignmentWeights = MLMultiArray({columns, frames}, half),
-        .kvCacheUpdateMask = MLMultiArray({1, columns}, whole),
-        .decoderKeyPaddingMask = MLMultiArray({1, columns}, half),
+        .inputIds = MLMultiArray({1}, int32),
+        .cacheLength = MLMultiArray({1}, int32),
+        .keyCache = MLMultiArray({1, height, 1, columns}, float16),
+        .valueCache = MLMultiArray({1, height, 1, columns}, float16),
+        .alignmentWeights = MLMultiArray({columns, audioFrames}, float16),
+        .kvCacheUpdateMask = MLMultiArray({1, columns}, int32),
+        .decoderKeyPaddingMask = MLMultiArray({1, columns}, float16),
     };
     inputs.reset(static_cast<int>(columns));
     return inputs;
@@ -88,7 +89,7 @@ void TextDecoding::prefillDecoderInputs(DecodingInputs& inputs,
         }
         prompt.push_back(options->withoutTimestamps ? special.noTimestampsToken : special.timeTokenBegin);
 
-        // Earlier text, and a given beginning of the window's text, may each fill half of the decoder.
+        // Earlier text, and a given beginning of the window's text, may each have half of the maximum length.
         constexpr std::ptrdiff_t half = Constants::maxTokenContext / 2;
         if (options->promptTokens) {
             std::vector<int> earlier = lastText(*options->promptTokens, half - 1, special.specialTokenBegin);
@@ -108,23 +109,23 @@ void TextDecoding::prefillDecoderInputs(DecodingInputs& inputs,
     inputs.initialPrompt = std::move(prompt);
 }
 
-void TextDecoding::updateKVCache(const MLMultiArray& keyTensor, const MLMultiArray& keySlice,
-                                 const MLMultiArray& valueTensor, const MLMultiArray& valueSlice,
-                                 std::int64_t insertAtIndex) {
-    insertColumns(keyTensor, keySlice, insertAtIndex);
-    insertColumns(valueTensor, valueSlice, insertAtIndex);
+void TextDecoding::updateKVCache(const MLMultiArray& keyCache, const MLMultiArray& newKeys,
+                                 const MLMultiArray& valueCache, const MLMultiArray& newValues,
+                                 std::int64_t firstColumn) {
+    insertColumns(keyCache, newKeys, firstColumn);
+    insertColumns(valueCache, newValues, firstColumn);
 }
 
-void TextDecoding::updateAlignmentWeights(const MLMultiArray& alignmentTensor,
-                                          const MLMultiArray& alignmentSlice, std::int64_t insertAtIndex) {
-    const std::int64_t row = insertAtIndex + 1;
-    const auto& shape = alignmentTensor.shape();
-    requireThat(shape.size() == 2 && alignmentSlice.shape().size() == 2 &&
-                    alignmentSlice.shape()[1] == shape[1] && row >= 0 && row < shape[0],
+void TextDecoding::updateAlignmentWeights(const MLMultiArray& allWeights, const MLMultiArray& newWeights,
+                                          std::int64_t step) {
+    const std::int64_t row = step + 1; // the weights belong to the token that the step has predicted
+    const auto& shape = allWeights.shape();
+    requireThat(shape.size() == 2 && newWeights.shape().size() == 2 && newWeights.shape()[1] == shape[1] &&
+                    row >= 0 && row < shape[0],
                 "The model's alignment weights don't fit");
-    Float16* const target = alignmentTensor.data<Float16>() + row * alignmentTensor.strides()[0];
-    const Float16* const source = alignmentSlice.data<Float16>();
-    const std::int64_t targetStep = alignmentTensor.strides()[1], sourceStep = alignmentSlice.strides()[1];
+    Float16* const target = allWeights.data<Float16>() + row * allWeights.strides()[0];
+    const Float16* const source = newWeights.data<Float16>();
+    const std::int64_t targetStep = allWeights.strides()[1], sourceStep = newWeights.strides()[1];
     for (std::int64_t frame = 0; frame < shape[1]; ++frame)
         target[frame * targetStep] = source[frame * sourceStep];
 }

@@ -41,8 +41,8 @@ public:
     virtual std::optional<TextDecoderOutput> predictLogits(const TextDecoderInput& input) = 0;
     /// Creates the inputs for the loaded model. Throws WhisperError if there is none.
     virtual DecodingInputs prepareDecoderInputs(const std::vector<int>& initialPrompt);
-    /// Sets the initial prompt, which contains the language, the task and any earlier text. If there are no
-    /// options, the prompt is only the token that starts a transcript.
+    /// Replaces the inputs' initial prompt by one with the language, the task and the earlier text from the
+    /// options. Without options, the new prompt is only the token that starts a transcript.
     virtual void prefillDecoderInputs(DecodingInputs& inputs, const std::optional<DecodingOptions>& options);
     /// Decodes one window, starting with the initial prompt. The inputs must be new or reset.
     ///
@@ -56,15 +56,16 @@ public:
                                           TokenSampling& sampler, const DecodingOptions& options,
                                           platform::Float16 temperature) = 0;
 
-    /// Writes the keys and values of a step into the caches, from column `insertAtIndex` on.
-    static void updateKVCache(const platform::MLMultiArray& keyTensor, const platform::MLMultiArray& keySlice,
-                              const platform::MLMultiArray& valueTensor,
-                              const platform::MLMultiArray& valueSlice, std::int64_t insertAtIndex);
-    /// Writes the alignment weights of a step into row `insertAtIndex` + 1, because they belong to the token
-    /// that the step has produced.
-    static void updateAlignmentWeights(const platform::MLMultiArray& alignmentTensor,
-                                       const platform::MLMultiArray& alignmentSlice,
-                                       std::int64_t insertAtIndex);
+    // The next two functions write to the first array of each pair. Only the reference to it is const.
+
+    /// Writes the keys and values that a step has computed into the caches, from column `firstColumn` on.
+    static void updateKVCache(const platform::MLMultiArray& keyCache, const platform::MLMultiArray& newKeys,
+                              const platform::MLMultiArray& valueCache,
+                              const platform::MLMultiArray& newValues, std::int64_t firstColumn);
+    /// Writes the alignment weights of a step into row `step` + 1, that of the token which the step has
+    /// predicted.
+    static void updateAlignmentWeights(const platform::MLMultiArray& allWeights,
+                                       const platform::MLMultiArray& newWeights, std::int64_t step);
 };
 
 } // namespace auralex

@@ -8,7 +8,7 @@
 namespace auralex::TextUtilities {
 
 /// Returns by what factor compression makes the tokens or the text smaller. The more they repeat themselves,
-/// the greater the ratio. It is 0 for no tokens, and infinite for an empty text.
+/// the greater the ratio. Empty arguments are treated differently: no tokens give 0, and no text infinity.
 float compressionRatio(const std::vector<int>& tokens);
 float compressionRatio(std::string_view text);
 

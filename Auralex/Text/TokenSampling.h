@@ -16,7 +16,8 @@ struct SamplingResult {
 class TokenSampling {
 public:
     virtual ~TokenSampling() = default;
-    /// Chooses the token that follows `tokens`. `logits` has a float16 score for each possible token.
+    /// Despite the name, only chooses and returns the token that follows `tokens`. `logits` has a float16
+    /// score for each possible token.
     virtual SamplingResult update(const std::vector<int>& tokens, const platform::MLMultiArray& logits,
                                   const std::vector<float>& logProbs) = 0;
     /// Appends the end token if the text doesn't end with it yet.

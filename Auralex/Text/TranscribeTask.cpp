@@ -62,29 +62,28 @@ void clampTimes(float endSeconds, std::vector<TranscriptionSegment>& segments) {
     }
 }
 
-/// Limits how many windows are processed by the neural networks at once. Each window already uses all cores,
-/// so more windows wouldn't be faster, but need more memory. The constructor waits for a free slot. The wait
-/// can be cancelled.
-class NetworkSlot {
+/// Limits how many windows are processed by the neural networks at once. Each window already uses several
+/// cores, so more windows wouldn't be faster, but need more memory. The constructor waits for a free slot.
+class NeuralNetworkSlot {
 public:
-    NetworkSlot() { freeSlots().next(); }
-    NetworkSlot(const NetworkSlot&) = delete;
-    ~NetworkSlot() { freeSlots().push({}); }
+    NeuralNetworkSlot() { freeSlots().next(); }
+    NeuralNetworkSlot(const NeuralNetworkSlot&) = delete;
+    ~NeuralNetworkSlot() { freeSlots().push({}); }
 
 private:
     static platform::Stream<std::monostate>& freeSlots() {
-        static auto& slots = *[] {
-            // Never destroyed, because tasks may outlive `main`.
+        // Never destroyed, because tasks may outlive `main`.
+        static auto* const slots = [] {
             auto* const all = new platform::Stream<std::monostate>;
             for (int i = 0; i < std::max(platform::host::cores() / 2, 1); ++i) all->push({});
             return all;
         }();
-        return slots;
+        return *slots;
     }
 };
 
-/// Returns the temperatures for successive attempts to decode a window, such as 0, 0.2 and 0.4. They are
-/// computed in half precision.
+/// Returns the temperatures for successive attempts to decode a window, such as 0, 0.2 and 0.4. Each step of
+/// the calculation is rounded to half precision, which samplers use for temperatures.
 std::vector<Float16> temperatures(const DecodingOptions& options) {
     const auto first = static_cast<Float16>(options.temperature);
     const auto increment = static_cast<Float16>(options.temperatureIncrementOnFallback);
@@ -106,7 +105,7 @@ struct TranscribeTask::Run {
     std::optional<std::string> detectedLanguage;
     std::vector<TranscriptionSegment> segments;
     std::vector<int> tokens;
-    bool textContinues = false; ///< whether the last window's text continues in the next one
+    bool isTextIncomplete = false; ///< whether the next window has the rest of the last one's text
 };
 
 TranscribeTask::TranscribeTask(
@@ -126,13 +125,13 @@ TranscribeTask::TranscribeTask(
 std::shared_ptr<TranscriptionResult> TranscribeTask::run(std::span<const float> audioArray,
                                                          const std::optional<DecodingOptions>& decodeOptions,
                                                          const TranscriptionCallback& callback) {
-    timings.pipelineStart = std::min(timings.pipelineStart, absoluteTime());
+    timings.pipelineStart = std::min(timings.pipelineStart, absoluteTime()); // the caller may have set it
     Logging::debug("Starting pipeline at:", platform::calendar::iso8601Utc(platform::Date::now()));
     DecodingOptions options = decodeOptions.value_or(DecodingOptions());
     options.verbose = Logging::isLoggingEnabled();
-    const std::int64_t contentFrames = std::ssize(audioArray);
-    timings.inputAudioSeconds = static_cast<double>(contentFrames) / Constants::sampleRate -
-                                (options.clipTimestamps.empty() ? 0 : options.clipTimestamps.front());
+    const std::int64_t audioLength = std::ssize(audioArray);
+    const double skippedSeconds = options.clipTimestamps.empty() ? 0 : options.clipTimestamps.front();
+    timings.inputAudioSeconds = static_cast<double>(audioLength) / Constants::sampleRate - skippedSeconds;
 
     const double initStart = absoluteTime();
     Run run{.options = options,
@@ -144,24 +143,27 @@ std::shared_ptr<TranscriptionResult> TranscribeTask::run(std::span<const float> 
     if (options.usePrefillPrompt) textDecoder_->prefillDecoderInputs(run.inputs, options);
     Logging::debug("Prefill prompt:", prompt(run.inputs));
 
-    std::vector<SeekClip> clips = options.prepareSeekClips(contentFrames);
+    std::vector<AudioClip> clips = options.prepareSeekClips(audioLength);
     std::int64_t total = 0;
-    for (SeekClip& clip : clips) {
-        clip.start = std::clamp<std::int64_t>(clip.start, 0, contentFrames);
-        clip.end = std::clamp(clip.end, clip.start, contentFrames);
+    for (AudioClip& clip : clips) {
+        clip.start = std::clamp<std::int64_t>(clip.start, 0, audioLength);
+        clip.end = std::clamp(clip.end, clip.start, audioLength);
         total += clip.end - clip.start;
         Logging::debug("Decoding seek clip:", clip.start, "to", clip.end);
     }
     progress.setTotalUnits(total);
 
     const double loopStart = absoluteTime();
-    for (const SeekClip& clip : clips) {
+    for (const AudioClip& clip : clips) {
         const std::int64_t completedBefore = progress.completedUnits();
-        const std::int64_t lastStart = clip.end - samplesIn(options.windowClipTime);
-        run.textContinues = false;
-        for (std::int64_t seek = clip.start; seek < (run.textContinues ? clip.end : lastStart);) {
-            seek = transcribeWindow(run, audioArray.first(static_cast<std::size_t>(clip.end)), seek);
-            progress.setCompletedUnits(completedBefore + std::min(seek, clip.end) - clip.start);
+        // A short rest of the clip is left out, unless it has the rest of the last window's text.
+        const std::int64_t maxIgnoredSamples = samplesIn(options.windowClipTime);
+        run.isTextIncomplete = false;
+        std::int64_t windowStart = clip.start;
+        while (windowStart < clip.end - maxIgnoredSamples ||
+               (run.isTextIncomplete && windowStart < clip.end)) {
+            windowStart = transcribeWindow(run, audioArray.first(clip.end), windowStart);
+            progress.setCompletedUnits(completedBefore + std::min(windowStart, clip.end) - clip.start);
         }
     }
     progress.setCompletedUnits(total);
@@ -170,98 +172,60 @@ std::shared_ptr<TranscriptionResult> TranscribeTask::run(std::span<const float> 
     return finalizeTranscriptionResult(run.tokens, std::move(run.segments), run.detectedLanguage, timings);
 }
 
-std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> samples, std::int64_t seek) {
+std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> samples,
+                                              std::int64_t windowStart) {
     const DecodingOptions& options = run.options;
-    const std::int64_t windowStart = seek;
-    const std::int64_t windowSamples =
+    const std::int64_t fullLength =
         featureExtractor_->windowSamples().value_or(Constants::defaultWindowSamples);
-    // The last window may be shorter.
-    const std::int64_t segmentSize = std::min(windowSamples, std::ssize(samples) - seek);
-    const float startSeconds = static_cast<float>(seek) / sampleRate;
-    const float endSeconds = static_cast<float>(seek + segmentSize) / sampleRate;
-    Logging::debug(fmt::format("Decoding Seek: {} ({:.2f}s)", seek, startSeconds));
-    Logging::debug(fmt::format("Decoding Window Size: {} ({:.2f}s)", segmentSize, endSeconds - startSeconds));
+    // The last window may be shorter. It is padded with silence.
+    const std::int64_t windowLength = std::min(fullLength, std::ssize(samples) - windowStart);
+    const bool isPadded = windowLength < fullLength;
+    const float startSeconds = static_cast<float>(windowStart) / sampleRate;
+    const float endSeconds = static_cast<float>(windowStart + windowLength) / sampleRate;
+    Logging::debug(fmt::format("Decoding Seek: {} ({:.2f}s)", windowStart, startSeconds));
+    Logging::debug(
+        fmt::format("Decoding Window Size: {} ({:.2f}s)", windowLength, endSeconds - startSeconds));
     Logging::info(fmt::format("Decoding {:.2f}s - {:.2f}s", startSeconds, endSeconds));
 
     double start = absoluteTime();
     const auto window =
-        required(audioProcessor_->padOrTrim(
-                     samples.subspan(static_cast<std::size_t>(seek), static_cast<std::size_t>(segmentSize)),
-                     0, windowSamples),
+        required(audioProcessor_->padOrTrim(samples.subspan(windowStart, windowLength), 0, fullLength),
                  "Audio samples are nil");
-    windowPreprocess(window, seek, segmentSize);
+    windowPreprocess(window, windowStart, windowLength);
     addTime(timings.audioProcessing, start);
     ++timings.totalAudioProcessingRuns;
     platform::checkCancellation();
-
-    std::optional<NetworkSlot> slot(std::in_place);
-    start = absoluteTime();
-    const auto features = required(featureExtractor_->logMelSpectrogram(window), "Mel output is nil");
-    addTime(timings.logmels, start);
-    ++timings.totalLogmelRuns;
-    platform::checkCancellation();
-
-    start = absoluteTime();
-    const auto embeddings = required(audioEncoder_->encodeFeatures(features), "Encoder output is nil");
-    addTime(timings.encoding, start);
-    ++timings.totalEncodingRuns;
-    platform::checkCancellation();
-
-    TranscriptionCallback callback;
-    if (run.callback) {
-        const auto windowId =
-            static_cast<std::int64_t>(timings.totalDecodingWindows - timings.totalDecodingFallbacks);
-        callback = [callback = run.callback, windowId](TranscriptionProgress windowProgress) {
-            windowProgress.windowId = windowId;
-            return callback(windowProgress);
-        };
-    }
-    const DecodingResult result = decodeWithFallback(run, embeddings, callback);
-    slot.reset();
-    // Needed even after a silent window. Otherwise, the next one would be decoded with this one's cache.
+    const DecodingResult result = decodeWindow(run, window);
+    // Without this, the next window would be decoded with the cache of this one.
     run.inputs.reset(Constants::maxTokenContext);
 
     start = absoluteTime();
-    const SpecialTokens& special = tokenizer_->specialTokens();
-    auto [nextSeek, segments, textContinues] =
-        segmentSeeker_->findSeekPointAndSegments(result, options, std::ssize(run.segments), seek, segmentSize,
-                                                 Constants::sampleRate, special.timeTokenBegin, *tokenizer_);
-    seek = std::max(seek, nextSeek);
-    run.textContinues = textContinues;
-    // The last window is padded with silence. If the model finds speech there, it has invented it.
-    const bool isPadded = segmentSize < windowSamples;
+    auto [seek, segments, isTextIncomplete] = segmentSeeker_->findSeekPointAndSegments(
+        result, options, std::ssize(run.segments), windowStart, windowLength, Constants::sampleRate,
+        tokenizer_->specialTokens().timeTokenBegin, *tokenizer_);
+    std::int64_t nextStart = std::max(windowStart, seek);
+    run.isTextIncomplete = isTextIncomplete;
+    // If the model finds speech in the padding, it has invented it.
     if (segments && isPadded)
         std::erase_if(*segments, [&](const auto& segment) { return segment.start >= endSeconds; });
 
     if (segments && options.wordTimestamps && result.cache && result.cache->alignmentWeights) {
-        const double alignmentStart = absoluteTime();
-        const platform::MLMultiArray& weights = *result.cache->alignmentWeights;
-        segments = segmentSeeker_->addWordTimestamps(
-            std::move(*segments), weightsBefore(weights, textContinues ? seek - windowStart : segmentSize),
-            *tokenizer_, windowStart, Constants::defaultPrependPunctuations,
-            Constants::defaultAppendPunctuations, startSeconds);
-        addTime(timings.decodingWordTimestamps, alignmentStart);
-        ++timings.totalTimestampAlignmentRuns;
-        // Removes segments without a duration. If timestamps are turned off, the only segment is the whole
-        // text, which is always kept.
-        if (!options.withoutTimestamps)
-            std::erase_if(*segments, [](const auto& segment) { return !(segment.start < segment.end); });
-        if (!segments->empty() && !textContinues) seek = std::max(seek, samplesIn(segments->back().end));
-        if (options.verbose && Logging::isLoggingEnabled(Logging::LogLevel::debug)) {
-            Logging::debug("Word timestamps:");
-            for (const auto& segment : *segments)
-                for (const auto& word : segment.words.value_or(std::vector<WordTiming>()))
-                    Logging::debug(fmt::format("[{:.3g} -> {:.3g}] prob: {}, word: {}", word.start, word.end,
-                                               word.probability, word.word));
-        }
+        // An incomplete text belongs only to the audio before the next window.
+        const std::int64_t textLength = isTextIncomplete ? nextStart - windowStart : windowLength;
+        segments = withWordTimestamps(std::move(*segments),
+                                      weightsBefore(*result.cache->alignmentWeights, textLength), options,
+                                      windowStart);
+        if (!segments->empty() && !isTextIncomplete)
+            nextStart = std::max(nextStart, samplesIn(segments->back().end));
     }
-    if (options.maxWindowSeek) seek = windowStart + std::min(seek - windowStart, *options.maxWindowSeek);
+    if (options.maxWindowSeek)
+        nextStart = windowStart + std::min(nextStart - windowStart, *options.maxWindowSeek);
     // The next window must begin later than this one, otherwise this one would be decoded again and again.
-    if (seek <= windowStart) seek = windowStart + segmentSize;
-    if (!segments) return seek;
+    if (nextStart <= windowStart) nextStart = windowStart + windowLength;
+    if (!segments) return nextStart;
     if (isPadded) clampTimes(endSeconds, *segments);
 
-    segments = windowPostProcess(windowStart, segmentSize, std::move(*segments));
+    segments = windowPostProcess(windowStart, windowLength, std::move(*segments));
     if (options.verbose && Logging::isLoggingEnabled(Logging::LogLevel::debug)) {
         Logging::debug("Segments for window:");
         for (const auto& line : TranscriptionUtilities::formatSegments(*segments)) Logging::debug(line);
@@ -273,27 +237,77 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
     }
     addTime(timings.decodingWindowing, start);
     ++timings.totalDecodingWindows;
-    return seek;
+    return nextStart;
 }
 
-DecodingResult TranscribeTask::decodeWithFallback(Run& run, const AudioEncoderOutputType& encoderSegment,
+DecodingResult TranscribeTask::decodeWindow(Run& run, const AudioProcessorOutputType& window) {
+    const NeuralNetworkSlot slot; // waits for its turn, and is held until this function returns
+    double start = absoluteTime();
+    const auto features = required(featureExtractor_->logMelSpectrogram(window), "Mel output is nil");
+    addTime(timings.logmels, start);
+    ++timings.totalLogmelRuns;
+    platform::checkCancellation();
+
+    start = absoluteTime();
+    const auto encodedWindow = required(audioEncoder_->encodeFeatures(features), "Encoder output is nil");
+    addTime(timings.encoding, start);
+    ++timings.totalEncodingRuns;
+    platform::checkCancellation();
+
+    if (!run.callback) return decodeWithFallback(run, encodedWindow, {});
+    // The window's index, but too low after windows that were silent or decoded several times.
+    const auto windowId =
+        static_cast<std::int64_t>(timings.totalDecodingWindows - timings.totalDecodingFallbacks);
+    return decodeWithFallback(run, encodedWindow,
+                              [callback = run.callback, windowId](TranscriptionProgress windowProgress) {
+                                  windowProgress.windowId = windowId;
+                                  return callback(windowProgress);
+                              });
+}
+
+std::vector<TranscriptionSegment>
+TranscribeTask::withWordTimestamps(std::vector<TranscriptionSegment> segments,
+                                   const platform::MLMultiArray& alignmentWeights,
+                                   const DecodingOptions& options, std::int64_t windowStart) {
+    const double start = absoluteTime();
+    segments = segmentSeeker_->addWordTimestamps(std::move(segments), alignmentWeights, *tokenizer_,
+                                                 windowStart, Constants::defaultPrependPunctuations,
+                                                 Constants::defaultAppendPunctuations,
+                                                 static_cast<float>(windowStart) / sampleRate);
+    addTime(timings.decodingWordTimestamps, start);
+    ++timings.totalTimestampAlignmentRuns;
+    // Removes segments without a duration. If timestamps are turned off, the only segment is the whole text,
+    // which is always kept.
+    if (!options.withoutTimestamps)
+        std::erase_if(segments, [](const auto& segment) { return !(segment.start < segment.end); });
+    if (options.verbose && Logging::isLoggingEnabled(Logging::LogLevel::debug)) {
+        Logging::debug("Word timestamps:");
+        for (const auto& segment : segments)
+            for (const auto& word : segment.words.value_or(std::vector<WordTiming>()))
+                Logging::debug(fmt::format("[{:.3g} -> {:.3g}] prob: {}, word: {}", word.start, word.end,
+                                           word.probability, word.word));
+    }
+    return segments;
+}
+
+DecodingResult TranscribeTask::decodeWithFallback(Run& run, const AudioEncoderOutputType& encodedWindow,
                                                   const TranscriptionCallback& callback) {
-    const DecodingOptions& given = run.options;
+    const DecodingOptions& requested = run.options;
     const std::optional<std::string> languageBefore = run.detectedLanguage;
     std::optional<DecodingResult> result;
     int attempt = 0;
-    for (const Float16 temperature : temperatures(given)) {
-        if (result) run.inputs.reset(Constants::maxTokenContext);
+    for (const Float16 temperature : temperatures(requested)) {
+        if (result) run.inputs.reset(Constants::maxTokenContext); // this isn't the first attempt
         Logging::info("Decoding Temperature:", static_cast<float>(temperature));
         const double start = absoluteTime();
-        GreedyTokenSampler sampler(temperature, tokenizer_->specialTokens().endToken, given);
-        DecodingOptions options = given;
+        GreedyTokenSampler sampler(temperature, tokenizer_->specialTokens().endToken, requested);
+        DecodingOptions options = requested;
 
-        if (textDecoder_->isModelMultilingual && !given.language && given.detectLanguage) {
+        if (textDecoder_->isModelMultilingual && !requested.language && requested.detectLanguage) {
             std::optional<DecodingResult> detected;
             try {
                 detected =
-                    textDecoder_->detectLanguage(encoderSegment, run.inputs, sampler, given, temperature);
+                    textDecoder_->detectLanguage(encodedWindow, run.inputs, sampler, requested, temperature);
             } catch (const platform::CancellationError&) {
                 throw;
             } catch (const std::exception& failure) {
@@ -302,7 +316,7 @@ DecodingResult TranscribeTask::decodeWithFallback(Run& run, const AudioEncoderOu
             }
             run.detectedLanguage = detected ? std::optional(detected->language) : std::nullopt;
             options.language = run.detectedLanguage;
-            if (given.usePrefillPrompt) textDecoder_->prefillDecoderInputs(run.inputs, options);
+            if (requested.usePrefillPrompt) textDecoder_->prefillDecoderInputs(run.inputs, options);
             Logging::debug("Prefill prompt updated to:", prompt(run.inputs));
             if (detected && detected->timings) {
                 timings.decodingPredictions += detected->timings->decodingPredictions;
@@ -310,7 +324,7 @@ DecodingResult TranscribeTask::decodeWithFallback(Run& run, const AudioEncoderOu
             }
         }
 
-        result = textDecoder_->decodeText(encoderSegment, run.inputs, sampler, options, callback);
+        result = textDecoder_->decodeText(encodedWindow, run.inputs, sampler, options, callback);
         if (!run.detectedLanguage) run.detectedLanguage = result->language;
         if (result->timings) {
             using T = TranscriptionTimings;
@@ -320,10 +334,12 @@ DecodingResult TranscribeTask::decodeWithFallback(Run& run, const AudioEncoderOu
                   &T::decodingSampling, &T::decodingKvCaching, &T::totalDecodingLoops, &T::totalKVUpdateRuns})
                 timings.*counter += (*result->timings).*counter;
         }
-        if (!result->fallback || !result->fallback->needsFallback) break;
+        const bool needsAnotherAttempt = result->fallback && result->fallback->needsFallback;
+        if (!needsAnotherAttempt) break;
 
         addTime(timings.decodingFallback, start);
-        timings.totalDecodingFallbacks = attempt++;
+        timings.totalDecodingFallbacks = attempt; // the index of this attempt, not a total
+        ++attempt;
         Logging::info(fmt::format("Fallback #{} ({})", attempt, result->fallback->fallbackReason));
     }
     if (!result) throw WhisperError(WhisperError::Case::decodingFailed, "Decoding failed");
@@ -340,6 +356,8 @@ std::string TranscribeTask::prompt(const DecodingInputs& inputs) const {
     return texts;
 }
 
+// Subclasses can override the next two functions.
+
 void TranscribeTask::windowPreprocess(const AudioProcessorOutputType&, std::int64_t, std::int64_t) {}
 
 std::vector<TranscriptionSegment>
@@ -351,11 +369,10 @@ TranscribeTask::windowPostProcess(std::int64_t, std::int64_t,
 std::shared_ptr<TranscriptionResult> TranscribeTask::finalizeTranscriptionResult(
     const std::vector<int>& tokens, std::vector<TranscriptionSegment> segments,
     const std::optional<std::string>& language, const TranscriptionTimings& finalTimings) {
-    const std::vector<int> text =
-        TextUtilities::textTokens(tokens, tokenizer_->specialTokens().specialTokenBegin);
-    const std::string decoded = tokenizer_->decode(text);
+    const std::string text =
+        tokenizer_->decode(TextUtilities::textTokens(tokens, tokenizer_->specialTokens().specialTokenBegin));
     return std::make_shared<TranscriptionResult>(
-        std::string(platform::text::trimmed(decoded, platform::text::Space::blanks)), std::move(segments),
+        std::string(platform::text::trimmed(text, platform::text::Space::blanks)), std::move(segments),
         language.value_or(std::string(Constants::defaultLanguageCode)), finalTimings);
 }
 

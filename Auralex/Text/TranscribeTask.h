@@ -36,11 +36,11 @@ public:
                                                      const TranscriptionCallback& callback = {});
 
     /// Called with the samples of each window before it is encoded. Does nothing by default.
-    virtual void windowPreprocess(const AudioProcessorOutputType& window, std::int64_t seek,
-                                  std::int64_t segmentSize);
+    virtual void windowPreprocess(const AudioProcessorOutputType& window, std::int64_t windowStart,
+                                  std::int64_t windowLength);
     /// Called with the segments of each window. Returns the segments to use, by default the same ones.
     virtual std::vector<TranscriptionSegment>
-    windowPostProcess(std::int64_t seek, std::int64_t segmentSize,
+    windowPostProcess(std::int64_t windowStart, std::int64_t windowLength,
                       std::vector<TranscriptionSegment> originalSegments);
     virtual std::shared_ptr<TranscriptionResult>
     finalizeTranscriptionResult(const std::vector<int>& tokens, std::vector<TranscriptionSegment> segments,
@@ -55,11 +55,18 @@ public:
 
 private:
     struct Run;
-    /// Transcribes the window that begins at sample `seek`. Returns where the next window begins.
-    std::int64_t transcribeWindow(Run& run, std::span<const float> samples, std::int64_t seek);
-    /// Decodes a window. Tries again at higher temperatures as long as the text isn't good enough.
-    DecodingResult decodeWithFallback(Run& run, const AudioEncoderOutputType& encoderSegment,
+    /// Transcribes the window that begins at sample `windowStart`. Returns where the next window begins.
+    std::int64_t transcribeWindow(Run& run, std::span<const float> samples, std::int64_t windowStart);
+    /// Runs the neural networks, which turn the samples of a window into text.
+    DecodingResult decodeWindow(Run& run, const AudioProcessorOutputType& window);
+    /// Turns an encoded window into text. Tries again at higher temperatures until the text is good enough.
+    DecodingResult decodeWithFallback(Run& run, const AudioEncoderOutputType& encodedWindow,
                                       const TranscriptionCallback& callback);
+    /// Adds the words, with their times, to the segments of a window.
+    std::vector<TranscriptionSegment> withWordTimestamps(std::vector<TranscriptionSegment> segments,
+                                                         const platform::MLMultiArray& alignmentWeights,
+                                                         const DecodingOptions& options,
+                                                         std::int64_t windowStart);
     std::string prompt(const DecodingInputs& inputs) const;
 
     std::shared_ptr<AudioProcessing> audioProcessor_;

@@ -47,7 +47,7 @@ constexpr Field summedFields[] = {&Timings::inputAudioSeconds,
 
 TranscriptionTimings merged(const std::vector<TranscriptionTimings>& parts) {
     TranscriptionTimings all;
-    all.inputAudioSeconds = 0;
+    all.inputAudioSeconds = 0; // by default, this isn't 0
     double end = 0;
     for (const auto& part : parts) {
         all.pipelineStart = std::min(all.pipelineStart, part.pipelineStart);
@@ -62,7 +62,8 @@ TranscriptionTimings merged(const std::vector<TranscriptionTimings>& parts) {
     return all;
 }
 
-TranscriptionSegment moved(TranscriptionSegment segment, std::int64_t samples, float seconds) {
+/// Returns the segment at a later time. Both arguments tell by how much.
+TranscriptionSegment delayed(TranscriptionSegment segment, std::int64_t samples, float seconds) {
     segment.seek += samples;
     segment.start += seconds;
     segment.end += seconds;
@@ -79,8 +80,8 @@ std::ptrdiff_t commonPrefixLength(const std::vector<WordTiming>& first,
     const auto agree = [](const WordTiming& a, const WordTiming& b) {
         return TextUtilities::normalized(a.word) == TextUtilities::normalized(b.word);
     };
-    return std::mismatch(first.begin(), first.end(), second.begin(), second.end(), agree).second -
-           second.begin();
+    const auto ends = std::mismatch(first.begin(), first.end(), second.begin(), second.end(), agree);
+    return ends.second - second.begin();
 }
 
 } // namespace
@@ -88,15 +89,16 @@ std::ptrdiff_t commonPrefixLength(const std::vector<WordTiming>& first,
 TranscriptionSegment updateSegmentTimings(TranscriptionSegment segment, float seekTime) {
     // Computed in single precision, like all times of a segment.
     const float samples = seekTime * static_cast<float>(Constants::sampleRate);
-    return moved(std::move(segment), platform::numbers::truncated(samples).value(), seekTime);
+    return delayed(std::move(segment), platform::numbers::truncated(samples).value(), seekTime);
 }
 
 TranscriptionSegment updateSegmentTimingsBySamples(TranscriptionSegment segment,
                                                    std::int64_t seekOffsetIndex) {
-    return moved(std::move(segment), seekOffsetIndex,
-                 static_cast<float>(seekOffsetIndex) / static_cast<float>(Constants::sampleRate));
+    return delayed(std::move(segment), seekOffsetIndex,
+                   static_cast<float>(seekOffsetIndex) / static_cast<float>(Constants::sampleRate));
 }
 
+// Compares only the starts of the segments.
 bool contains(const std::vector<TranscriptionSegment>& segments, const TranscriptionSegment& segment) {
     return std::ranges::find(segments, segment.start, &TranscriptionSegment::start) != segments.end();
 }
@@ -113,7 +115,9 @@ mergeTranscriptionResults(const TranscriptionResults& results,
         if (!results[i]) continue;
         text += results[i]->text.get();
         if (timings.empty()) language = results[i]->language.get();
-        auto id = std::ssize(timings); // these ids aren't unique, but callers rely on them
+        // The first id is the number of earlier results, not of earlier segments. So ids aren't unique, but
+        // callers rely on these values.
+        auto id = std::ssize(timings);
         for (TranscriptionSegment& segment : results[i]->segments.get()) {
             segment.id = id++;
             segments.push_back(std::move(segment));

@@ -11,7 +11,7 @@
 /// Helpers for finished results.
 namespace auralex::TranscriptionUtilities {
 
-/// Returns the segment moved to a later time, by `seekTime` seconds or by `seekOffsetIndex` samples.
+/// Returns the segment with later times: `seekTime` seconds or `seekOffsetIndex` samples are added to them.
 TranscriptionSegment updateSegmentTimings(TranscriptionSegment segment, float seekTime);
 TranscriptionSegment updateSegmentTimingsBySamples(TranscriptionSegment segment,
                                                    std::int64_t seekOffsetIndex);

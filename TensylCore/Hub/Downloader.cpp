@@ -18,14 +18,14 @@ using platform::clocks::steadySeconds;
 namespace {
 
 constexpr std::uint64_t chunkBytes = 10 * 1024 * 1024;
-constexpr int retriesAfterChunk = 5; ///< how often to try again after another chunk has arrived
+constexpr int renewedRetries = 5; ///< the remaining retries are set to this when another chunk has arrived
 
 } // namespace
 
 void Downloader::download(const ProgressHandler& progressHandler) const {
     platform::Download transfer{.request = {.url = source, .idleTimeoutSeconds = timeoutSeconds},
                                 .partialFile = incompleteDestination,
-                                .isVersionInFileName = true,
+                                .isVersionInFileName = true, // each version has a partial file of its own
                                 .expectedSize = expectedSize};
     if (!authToken.empty()) transfer.request.headers.set("Authorization", "Bearer " + authToken);
     if (sha256) transfer.content = {platform::ContentID::Kind::sha256, *sha256};
@@ -34,9 +34,11 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
         const double expected = double(expectedSize.value_or(0));
         progressHandler(expected > 0 ? double(bytes) / expected : 0, speed);
     };
+    // Begins with the bytes from an earlier attempt. If there are too many, the file is downloaded again.
+    std::uint64_t reportedBytes = 0;
     const auto partialInfo = files::info(incompleteDestination);
-    std::uint64_t reportedBytes =
-        partialInfo && partialInfo->size <= expectedSize.value_or(partialInfo->size) ? partialInfo->size : 0;
+    if (partialInfo && (!expectedSize || partialInfo->size <= *expectedSize))
+        reportedBytes = partialInfo->size;
     double reportedAt = steadySeconds();
     int retries = numRetries;
     bool hasReceivedData = false;
@@ -50,7 +52,7 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
         reportedBytes = std::min(reportedBytes, written);
         while (written - reportedBytes >= chunkBytes) {
             reportedBytes += chunkBytes;
-            retries = retriesAfterChunk;
+            retries = renewedRetries;
             const double now = steadySeconds(), elapsed = now - std::exchange(reportedAt, now);
             if (expectedSize)
                 report(reportedBytes, elapsed > 0 ? std::optional(chunkBytes / elapsed) : std::nullopt);

@@ -21,8 +21,8 @@ struct Downloader {
     std::optional<std::uint64_t> expectedSize = {};
     std::optional<std::string> sha256 = {}; ///< SHA-256 that the content must have
     double timeoutSeconds = 10;             ///< how long the server may stay silent
-    /// How often to try again if the transfer breaks or the server is busy. After each chunk of 10 MiB, five
-    /// further attempts are allowed.
+    /// How often to try again if the transfer breaks or the server is busy. Every 10 MiB of progress allow
+    /// five more attempts, whatever this number is.
     int numRetries = 5;
 
     /// Receives the completed fraction, from 0 to 1, and the speed since the last call in bytes per second.

@@ -13,7 +13,7 @@
 #include "Platform/Tasks/Progress.h"
 #include "Platform/Tasks/Reports.h"
 #include "TensylCore/Hub/HubFileDownloader.h"
-#include "TensylCore/Hub/Mirror.h"
+#include "TensylCore/Hub/LocalCopy.h"
 #include "TensylCore/Hub/NetworkState.h"
 #include "TensylCore/Runtime/Collections.h"
 #include "TensylCore/Runtime/Text.h"
@@ -44,8 +44,10 @@ std::string tokenFromEnvironment() {
     return "";
 }
 
-bool matchesAny(std::string_view name, const std::vector<std::string>& globs) {
-    return std::any_of(globs.begin(), globs.end(), [&](const auto& glob) { return matchesGlob(name, glob); });
+/// Returns whether a file matches any of the patterns. Without patterns, all files are requested.
+bool isRequested(std::string_view name, const std::vector<std::string>& globs) {
+    return globs.empty() ||
+           std::any_of(globs.begin(), globs.end(), [&](const auto& glob) { return matchesGlob(name, glob); });
 }
 
 /// Sends a request. If the hub is busy or unavailable, tries again after 1, 2 and 4 s.
@@ -58,8 +60,8 @@ HttpResponse send(const HttpRequest& request) {
     }
 }
 
-/// Calls `fetch`, and again after 1, 2, 4, 8 and 16 s if the network fails. Otherwise, the files that a
-/// snapshot has already downloaded would be useless.
+/// Calls `fetch`. If the network fails, calls it again after 1, 2, 4, 8 and 16 s. Without these retries, a
+/// short failure would waste all the files that a snapshot has already downloaded.
 template<class Fetch>
 auto withNetworkRetries(const Fetch& fetch) {
     constexpr double maxDelay = 16;
@@ -97,13 +99,13 @@ std::optional<std::string> relativeRedirect(const HttpResponse& response, const 
     return url ? std::optional(url->text()) : std::nullopt;
 }
 
-/// Parses the hub's response. A network that requires a sign-in sends a web page instead.
 platform::Json jsonFromHub(const std::string& body) {
     try {
         return platform::Json::parse(body);
     } catch (const platform::JsonError&) {
-        throw HubClientError(HttpError(platform::looksLikeWebPage(body) ? HttpError::Case::proxy
-                                                                        : HttpError::Case::badAnswer));
+        // A web page comes from a proxy, or from a network that requires a sign-in.
+        const bool isWebPage = platform::looksLikeWebPage(body);
+        throw HubClientError(HttpError(isWebPage ? HttpError::Case::proxy : HttpError::Case::badAnswer));
     }
 }
 
@@ -122,47 +124,69 @@ std::vector<std::string> visibleFiles(const Path& folder) {
     return names;
 }
 
-/// Checks the mirror, the local copy of a repository. Throws unless it has files that match the globs. Each
-/// of these files needs a record of its download. If the record contains a digest, the content must match it.
-void verifyMirror(const Path& repository, const std::vector<std::string>& globs) {
+/// Checks the local copy of a repository. Throws unless it has files that match the globs. Each of these
+/// files needs a record of its download ("metadata"). If that contains a digest, the content must match it.
+void verifyLocalCopy(const Path& repository, const std::vector<std::string>& globs) {
     if (!files::exists(repository)) throw offline("Repository not available locally");
-    for (const Path& top : files::list(repository)) mirror::recover(repository, top.filename().string());
+    for (const Path& top : files::list(repository))
+        localCopy::finishInterruptedInstall(repository, top.filename().string());
     auto names = visibleFiles(std::filesystem::canonical(repository));
     if (names.empty()) throw offline("No files available locally for this repository");
-    if (!globs.empty()) std::erase_if(names, [&](const auto& name) { return !matchesAny(name, globs); });
+    std::erase_if(names, [&](const auto& name) { return !isRequested(name, globs); });
     if (names.empty()) throw offline("No files matching the requested patterns are available locally");
 
     std::set<std::string> topLevelNames;
     for (const std::string& name : names)
         if (const auto slash = name.find('/'); slash != name.npos)
             topLevelNames.insert(name.substr(0, slash));
+    // A file whose new version hasn't been moved into place has no valid record.
     for (const std::string& top : topLevelNames)
-        for (const auto& [name, newFile] : mirror::pendingFiles(repository, top))
-            if (globs.empty() || matchesAny(name, globs))
+        for (const auto& [name, newFile] : localCopy::pendingFiles(repository, top))
+            if (isRequested(name, globs))
                 throw offline("Metadata not available for " + Path(name).filename().string());
 
-    std::set<std::string> commits;
+    std::set<std::string> commits; // those from which the existing files were downloaded
     for (const std::string& name : names) {
         const std::string shortName = Path(name).filename().string();
-        const auto record = mirror::readDownloadMetadata(mirror::recordFile(repository, name));
+        const auto record = localCopy::readDownloadMetadata(localCopy::recordFile(repository, name));
         if (!record) throw offline("Metadata not available for " + shortName);
-        if (mirror::isSha256(record->etag) && mirror::computeFileHash(repository / name) != record->etag)
+        if (localCopy::isSha256(record->etag) &&
+            localCopy::computeFileHash(repository / name) != record->etag)
             throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
                                    "Hash mismatch for " + shortName);
         commits.insert(record->commitHash);
     }
 
-    // If the user deletes a file, its record stays. The file is missing if the record names the same commit
-    // as those of the other files. If it names an older commit, the hub may have removed the file, too.
-    for (const Path record : visibleFiles(mirror::metadataFolder(repository))) {
-        const std::string name = Path(record).replace_extension().string();
-        if (record.extension() != ".metadata" || files::exists(repository / name) ||
-            !(globs.empty() || matchesAny(name, globs)))
+    // If the user deletes a file, its record stays, and tells that the file is missing. But a record with an
+    // older commit than the others tells nothing: the newer commit may no longer contain the file.
+    for (const Path recordPath : visibleFiles(localCopy::metadataFolder(repository))) {
+        const std::string name = Path(recordPath).replace_extension().string();
+        if (recordPath.extension() != ".metadata" || files::exists(repository / name) ||
+            !isRequested(name, globs))
             continue;
-        const auto deleted = mirror::readDownloadMetadata(mirror::recordFile(repository, name));
+        const auto deleted = localCopy::readDownloadMetadata(localCopy::recordFile(repository, name));
         if (deleted && commits.contains(deleted->commitHash))
             throw offline("File not available locally: " + name);
     }
+}
+
+/// Moves downloaded files to their places. All belong to the repository's top-level folder or file `top`.
+void installNewFiles(const Path& repository, const std::string& top, localCopy::NewFiles newFiles,
+                     const std::vector<std::string>& globs) {
+    if (newFiles.contains(top)) { // a single file instead of a folder
+        localCopy::moveIntoPlace(repository, newFiles);
+        return;
+    }
+    // Older versions of this program listed files before they were downloaded. Some may still be missing.
+    localCopy::NewFiles missing = localCopy::pendingFiles(repository, top);
+    if (!newFiles.empty()) {
+        newFiles.insert(missing.begin(), missing.end());
+        localCopy::setPendingFiles(repository, top, newFiles);
+        localCopy::installPendingFiles(repository, top); // removes the downloaded files from the list
+    }
+    // The requested files are all in place now.
+    const auto wasRequested = [&](const auto& file) { return isRequested(file.first, globs); };
+    if (std::erase_if(missing, wasRequested) > 0) localCopy::setPendingFiles(repository, top, missing);
 }
 
 } // namespace
@@ -208,7 +232,8 @@ HubApi::HubApi(const HubSettings& settings)
       useOfflineMode_(settings.useOfflineMode),
       verifiesFiles_(settings.verifiesFiles),
       idleTimeoutSeconds_(settings.idleTimeoutSeconds) {
-    // Printed to stderr, because standard output is for results.
+    // This variable is set in continuous integration. There, the log should tell whether there is a token.
+    // One in the settings counts even if it is empty.
     if (environment::get("CI_DISABLE_NETWORK_MONITOR") == "1")
         std::fputs(settings.hfToken || !hfToken_.empty() ? "✅ got token\n" : "🔴 NO TOKEN **\n", stderr);
 }
@@ -220,7 +245,8 @@ const HubApi& HubApi::shared() {
 
 std::string HubApi::address(const std::string& path, const std::string& revision) const {
     const std::string_view base = trimmingFromEnd(endpoint_, "/");
-    return std::string(base) + "/" + Url::encodedPath(path) + "/" + Url::encoded(revision, "!$&'()*+,;=:@");
+    constexpr auto unescaped = "!$&'()*+,;=:@";
+    return std::string(base) + "/" + Url::encodedPath(path) + "/" + Url::encoded(revision, unescaped);
 }
 
 Path HubApi::localRepoLocation(const Repo& repo) const { return downloadBase_ / name(repo.type) / repo.id; }
@@ -238,7 +264,7 @@ HttpRequest HubApi::request(const std::string& method, const std::string& url) c
 std::string HubApi::httpGet(const std::string& url) const {
     try {
         auto response = send(request("GET", url));
-        requireStatus(response, url, 299);
+        requireStatus(response, url, /*maxStatus=*/299);
         return std::move(response.body);
     } catch (const HttpError& error) {
         HubClientError failure(HubClientError::Case::downloadError, error.what());
@@ -255,11 +281,11 @@ HttpResponse HubApi::httpHead(const std::string& url) const {
         HttpResponse response = send(head);
         const auto next = relativeRedirect(response, *Url::parse(url));
         if (!next) {
-            requireStatus(response, url, 399);
+            requireStatus(response, url, /*maxStatus=*/399);
             return response;
         }
         head.url = *next;
-        head.headers.set("Location", *next);
+        head.headers.set("Location", *next); // unusual in a request; only repeats the address
     }
     throw HttpError(HttpError::Case::tooManyRedirects);
 }
@@ -271,11 +297,11 @@ HubApi::Listing HubApi::list(const Repo& repo, const std::string& revision,
     for (const auto& sibling : platform::JsonRecord(answer).records("siblings"))
         listing.names.push_back(sibling.required<std::string>("rfilename"));
     const platform::Json* commit = answer.find("sha");
-    if (commit && commit->string() && mirror::isCommitHash(*commit->string()))
+    if (commit && commit->string() && localCopy::isCommitHash(*commit->string()))
         listing.commit = *commit->string();
     if (globs.empty()) return listing;
-    std::erase_if(listing.names, [&](const auto& name) { return !matchesAny(name, globs); });
-    listing.names = orderedSet(listing.names);
+    std::erase_if(listing.names, [&](const auto& name) { return !isRequested(name, globs); });
+    listing.names = orderedSet(listing.names); // removes duplicates
     return listing;
 }
 
@@ -291,19 +317,19 @@ Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::
     // network, and the public hub through a proxy.
     const bool mayBeReachable = endpoint_ != publicHub || platform::hasProxy(endpoint_);
     if (useOfflineMode_.value_or(!mayBeReachable && shouldUseOfflineMode())) {
-        verifyMirror(repository, globs);
+        verifyLocalCopy(repository, globs);
         return repository;
     }
 
     return platform::withReports<platform::Progress>(progressHandler, [&](const ProgressHandler& report) {
-        while (!fetchMatchingFiles(repo, revision, globs, report)) {
-        }
+        bool isComplete = false; // it isn't if the repository has got a new commit in the meantime
+        while (!isComplete) isComplete = fetchMatchingFiles(repo, revision, globs, report);
         return repository;
     });
 }
 
-/// Downloads the files that match the globs. Returns false if it had to wait for another task or program and
-/// the hub now has a newer release. The caller then has to start again.
+/// Downloads the files that match the globs. Returns false if the repository has got a new commit while this
+/// function waited for another download. The caller must then start again.
 bool HubApi::fetchMatchingFiles(const Repo& repo, const std::string& revision,
                                 const std::vector<std::string>& globs, const ProgressHandler& report) const {
     const Listing listing = list(repo, revision, globs);
@@ -312,7 +338,7 @@ bool HubApi::fetchMatchingFiles(const Repo& repo, const std::string& revision,
     const auto reportProgress = [&] {
         if (report) report(overall);
     };
-    // The commit is named because a new release may appear during the download.
+    // Requests the commit instead of the revision, which may get a new commit during the download.
     const auto downloader = [&](const std::string& name) {
         return HubFileDownloader{*this, repo, listing.commit.value_or(revision), name};
     };
@@ -322,7 +348,7 @@ bool HubApi::fetchMatchingFiles(const Repo& repo, const std::string& revision,
         downloader(name).destination(); // throws for a bad name before anything is created
         topLevelNames.push_back(topLevelName(name));
     }
-    if (!topLevelNames.empty()) files::createFolder(mirror::metadataFolder(repository));
+    if (!topLevelNames.empty()) files::createFolder(localCopy::metadataFolder(repository));
 
     bool hasFetched = false;
     // Each top-level folder has a lock, so that only one task or program downloads it at a time and leaves it
@@ -330,25 +356,26 @@ bool HubApi::fetchMatchingFiles(const Repo& repo, const std::string& revision,
     for (const std::string& top : orderedSet(topLevelNames)) {
         bool hasWaited = false;
         const auto onWait = [&](std::optional<double> fraction) {
-            if (!std::exchange(hasWaited, true))
+            if (!hasWaited)
                 platform::log(platform::LogLevel::notice, "com.tensyl.tensylcore", "HubApi",
                               "Waiting for another download of " + repo.id);
+            hasWaited = true;
             if (!fraction || !report) return;
-            platform::Progress others(100);
-            others.setCompletedUnits(std::int64_t(*fraction * 100));
-            report(others);
+            platform::Progress otherDownload(100);
+            otherDownload.setCompletedUnits(std::int64_t(*fraction * 100));
+            report(otherDownload);
         };
         std::optional<platform::TransferLock> lock;
         try {
-            lock.emplace(mirror::lockFile(repository, top), onWait);
-            mirror::installPendingFiles(repository, top); // these were left by a program that was killed
+            lock.emplace(localCopy::lockFile(repository, top), onWait);
+            localCopy::installPendingFiles(repository, top); // these were left by a program that was killed
         } catch (const platform::FileError& error) {
             // Without write access, no file can be downloaded. But the existing ones may still be current.
             if (error.kind != platform::FileError::Case::denied) throw;
         }
         if (hasWaited && list(repo, revision, globs).commit != listing.commit) return false;
 
-        mirror::NewFiles newFiles;
+        localCopy::NewFiles newFiles;
         for (const std::string& name : listing.names) {
             if (topLevelName(name) != top) continue;
             platform::Progress file(100);
@@ -364,6 +391,7 @@ bool HubApi::fetchMatchingFiles(const Repo& repo, const std::string& revision,
                     reportProgress();
                 });
             };
+            // Until a file has arrived, a failure wastes nothing and is reported at once.
             if (auto newFile = hasFetched ? withNetworkRetries(fetch) : fetch()) {
                 hasFetched = true;
                 newFiles.emplace(name, *std::move(newFile));
@@ -371,23 +399,8 @@ bool HubApi::fetchMatchingFiles(const Repo& repo, const std::string& revision,
             platform::checkCancellation();
             file.setCompletedUnits(100);
         }
-        // Here, `top` is a single file instead of a folder.
-        if (newFiles.contains(top)) {
-            mirror::moveIntoPlace(repository, newFiles);
-            continue;
-        }
-        // The folder hasn't been changed until now, so an interrupted update leaves it intact.
-        mirror::NewFiles pending = mirror::pendingFiles(repository, top);
-        if (!newFiles.empty()) {
-            newFiles.insert(pending.begin(), pending.end());
-            mirror::setPendingFiles(repository, top, newFiles);
-            mirror::installPendingFiles(repository, top);
-        }
-        // The requested files are all in place, so they are removed from the list of missing files.
-        const auto wasRequested = [&](const auto& file) {
-            return globs.empty() || matchesAny(file.first, globs);
-        };
-        if (std::erase_if(pending, wasRequested) > 0) mirror::setPendingFiles(repository, top, pending);
+        // The folder hasn't been changed until now, so an interrupted download leaves it intact.
+        installNewFiles(repository, top, std::move(newFiles), globs);
     }
     reportProgress();
     return true;

@@ -20,26 +20,27 @@ namespace tensyl {
 
 /// How to reach the model hub, and where to store its files.
 struct HubSettings {
-    /// The folder of the mirror; by default "huggingface" in the user's documents.
+    /// The folder for downloaded files; by default "huggingface" in the user's documents.
     std::optional<platform::Path> downloadBase = {};
     /// The access token. By default the environment variable HF_TOKEN or, if that is empty,
     /// HUGGING_FACE_HUB_TOKEN. An empty text means no token.
     std::optional<std::string> hfToken = {};
     /// The hub's address. By default the environment variable HF_ENDPOINT or, without it, the public hub.
     std::optional<std::string> endpoint = {};
-    /// Has no effect: a transfer never outlives its program. Kept for callers that set it.
+    /// Has no effect: downloads end with the program.
     bool useBackgroundSession = false;
-    /// Whether snapshots use only the mirror, the local copies. By default, they do so if there is no
-    /// network. A private hub or a proxy may still be reachable then, so they are always tried.
+    /// Whether `snapshot` only uses files that have been downloaded before. By default, it does so if this
+    /// machine has no network. A hub that is private or behind a proxy may be reachable even then, so it is
+    /// still asked.
     std::optional<bool> useOfflineMode = {};
-    /// Whether snapshots compare the contents of existing files with the hub's, instead of trusting the
+    /// Whether `snapshot` compares the contents of existing files with the hub's, instead of trusting the
     /// records of their downloads. Useful if a model can't be loaded.
     bool verifiesFiles = false;
     /// How long the hub may stay silent before a request fails. For the contents of files, it is always 10 s.
     double idleTimeoutSeconds = 60;
 };
 
-/// Downloads files from the model hub, and keeps them in a mirror, a folder on this computer. Thread-safe.
+/// Downloads files from the model hub, and keeps a local copy of each repository. Thread-safe.
 ///
 ///     HubApi hub({.downloadBase = models});
 ///     Path folder = hub.snapshot({"owner/name"}, "main", {"*.json"}, [](const Progress& progress) { ... });
@@ -56,7 +57,7 @@ public:
         platform::Json json() const;
         static Repo fromJson(const platform::Json& json);
     };
-    /// Returns "models", "datasets" or "spaces", as in the mirror's folders and the hub's addresses.
+    /// Returns "models", "datasets" or "spaces", as in the hub's addresses and the names of local folders.
     static std::string name(RepoType type);
     static std::optional<RepoType> repoType(std::string_view name);
 
@@ -68,16 +69,17 @@ public:
     const std::string& hfToken() const { return hfToken_; } ///< empty without a token
     const std::string& endpoint() const { return endpoint_; }
     bool verifiesFiles() const { return verifiesFiles_; }
-    /// Returns the address of a path on the hub, followed by the revision. A "/" in the revision is escaped.
+    /// Returns the address "HUB/PATH/REVISION". A "/" in the revision is escaped.
     std::string address(const std::string& path, const std::string& revision) const;
 
-    /// Receives the overall progress, on the caller's thread. Usually, each file counts as one unit, and
-    /// `throughput` is in bytes per second. A slow handler doesn't delay the transfers.
+    /// Receives the overall progress, on the caller's thread. Each file counts as one unit, and `throughput`
+    /// is in bytes per second. During a wait for another program's download, receives that program's progress
+    /// in percent. A slow handler doesn't delay the transfers.
     using ProgressHandler = std::function<void(const platform::Progress&)>;
 
     /// Downloads the files that match any of the globs, such as "*.json", or all files if there are no globs.
-    /// Returns the repository's folder in the mirror. The old files in a folder stay until all its new ones
-    /// have arrived. Without a network, only checks that the mirror has the files and that they are intact.
+    /// Returns the folder of the repository's local copy. The old files in a folder stay until all its new
+    /// ones have arrived. Without a network, only checks that the local copy is complete and intact.
     ///
     /// Throws HubClientError, EnvironmentError, platform::HttpError, platform::JsonError, platform::FileError
     /// and platform::CancellationError.
@@ -89,7 +91,7 @@ public:
     std::vector<std::string> getFilenames(const Repo& repo, const std::string& revision = "main",
                                           const std::vector<std::string>& globs = {}) const;
 
-    /// Returns the repository's folder in the mirror, whether it exists or not.
+    /// Returns the folder of the repository's local copy, whether it exists or not.
     platform::Path localRepoLocation(const Repo& repo) const;
 
     /// Reads a JSON file whose top level is an object.

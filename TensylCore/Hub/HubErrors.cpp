@@ -15,7 +15,7 @@ std::string describe(HubClientError::Case kind, std::string_view text) {
     case Case::httpStatusCode:
         return with("HTTP error with status code: ");
     case Case::jsonSerialization:
-        return with("");
+        return std::string(text);
     case Case::downloadError:
         return with("Download failed: ");
     case Case::fileNotFound:
@@ -30,7 +30,7 @@ std::string describe(HubClientError::Case kind, std::string_view text) {
         return with("File system error: ");
     case Case::parseError:
         return with("Parse error: ");
-    case Case::parse:
+    case Case::parse: // valid JSON, but not an object
         return "Failed to parse server response.";
     case Case::unexpectedError:
         break;

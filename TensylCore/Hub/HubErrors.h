@@ -15,15 +15,15 @@ public:
     enum class Case {
         authorizationRequired, ///< `statusCode` is set if there was a response
         httpStatusCode,        ///< any other status that means a failure
-        jsonSerialization,     ///< the file isn't valid JSON; `text` is the whole message
+        jsonSerialization,     ///< a file isn't valid JSON; `text` is the whole message
         downloadError,
         fileNotFound,
         networkError,
-        resourceNotFound,
+        resourceNotFound, ///< never thrown by this library, but callers may throw it
         configurationMissing,
         fileSystemError,
-        parseError,
-        parse, ///< the file isn't a JSON object
+        parseError, ///< never thrown by this library, but callers may throw it
+        parse,      ///< a file is valid JSON, but its top level isn't an object
         unexpectedError,
     };
     /// `text` is a part of the message, such as the name of a file or the reason.
@@ -37,7 +37,7 @@ public:
     std::optional<platform::HttpError::Case> network; ///< the cause, if a request failed
 };
 
-/// Thrown if the local mirror of the hub can't be used or updated.
+/// Thrown if the local copy of a repository can't be used or updated; not about environment variables.
 class EnvironmentError : public platform::Error {
 public:
     enum class Case { invalidMetadataError, offlineModeError, fileIntegrityError, fileWriteError };

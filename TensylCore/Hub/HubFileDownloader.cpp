@@ -26,16 +26,17 @@ std::string normalizeEtag(std::string_view etag) {
     return std::string(etag);
 }
 
-/// Removes partly downloaded files of other versions, which are no longer needed.
+/// Removes partly downloaded files of other versions, which are no longer needed. Their names consist of the
+/// file's name, the version's ETag and the suffix: "model.bin.abc.incomplete".
 void removeOtherPartialFiles(const Path& file, const Path& current) {
     const std::string start = file.filename().string() + ".";
     for (const Path& entry : files::list(file.parent_path())) {
         const std::string name = entry.filename().string();
         if (!name.starts_with(start) || !name.ends_with(incompleteSuffix)) continue;
-        const std::string tag =
+        const std::string etag =
             name.substr(start.size(), name.size() - start.size() - incompleteSuffix.size());
-        // A tag with a dot may belong to another file, such as "<file>.more".
-        if (entry != current && tag.find('.') == tag.npos) files::remove(entry);
+        // With another dot, the name belongs to a different file, as in "model.bin.txt.abc.incomplete".
+        if (entry != current && etag.find('.') == etag.npos) files::remove(entry);
     }
 }
 
@@ -73,24 +74,27 @@ Path HubFileDownloader::destination() const {
     return *localFile;
 }
 
-std::optional<mirror::NewFile>
+std::optional<localCopy::NewFile>
 HubFileDownloader::fetch(const Downloader::ProgressHandler& progressHandler) const {
     const Path repository = hub.localRepoLocation(repo), localFile = destination();
-    const Path record = mirror::recordFile(repository, relativeFilename);
+    const Path recordPath = localCopy::recordFile(repository, relativeFilename);
 
     const FileMetadata remote = FileMetadata::of(hub.httpHead(source()));
-    const auto localRecord = mirror::readDownloadMetadata(record);
+    const auto localRecord = localCopy::readDownloadMetadata(recordPath);
     const auto info = files::info(localFile);
-    const bool hasSha256Etag = mirror::isSha256(remote.etag.value_or(""));
-    if (localRecord && info && info->size == remote.size.value_or(info->size) && !hub.verifiesFiles()) {
-        // A record is valid if its file hasn't been changed more than 1 s after the download. In a copied
-        // mirror, all files look changed. Without an ETag to compare, an equal commit is enough then.
+    const bool hasSha256Etag = localCopy::isSha256(remote.etag.value_or(""));
+    const bool hasRightSize = info && (!remote.size || info->size == *remote.size);
+    if (localRecord && hasRightSize && !hub.verifiesFiles()) {
+        // A file that is less than 1 s newer than its record hasn't been changed since its download.
         const bool isUntouched = info->modified - localRecord->timestamp < 1;
-        if (remote.commitHash == localRecord->commitHash && mirror::isCommitHash(localRecord->commitHash) &&
-            (isUntouched || !remote.etag))
-            return std::nullopt;
+        const bool isSameCommit =
+            remote.commitHash == localRecord->commitHash && localCopy::isCommitHash(localRecord->commitHash);
+        if (isSameCommit && isUntouched) return std::nullopt;
+        // If the user has copied the folder, all files look changed. Their contents are then compared with
+        // the ETag below. Without an ETag, a file of the same commit counts as current.
+        if (isSameCommit && !remote.etag) return std::nullopt;
         if (isUntouched && localRecord->etag == remote.etag && remote.commitHash) {
-            mirror::writeDownloadMetadata(*remote.commitHash, *remote.etag, record);
+            localCopy::writeDownloadMetadata(*remote.commitHash, *remote.etag, recordPath);
             return std::nullopt;
         }
     }
@@ -99,31 +103,32 @@ HubFileDownloader::fetch(const Downloader::ProgressHandler& progressHandler) con
                                "File metadata must have been retrieved from server");
 
     const auto matchesEtag = [&] {
-        if (hasSha256Etag) return mirror::computeFileHash(localFile) == *remote.etag;
+        if (hasSha256Etag) return localCopy::computeFileHash(localFile) == *remote.etag;
+        // Without a record, a small file is simply downloaded again, unless all files are to be verified.
+        if (!localRecord && !hub.verifiesFiles()) return false;
         // For small files, the hub uses Git's hash of the content as the ETag.
-        return (localRecord || hub.verifiesFiles()) &&
-               platform::ContentID{platform::ContentID::Kind::gitBlob, *remote.etag}.matches(
-                   localFile, platform::checkCancellation);
+        return platform::ContentID{platform::ContentID::Kind::gitBlob, *remote.etag}.matches(
+            localFile, platform::checkCancellation);
     };
-    if (info && matchesEtag()) {
-        mirror::writeDownloadMetadata(*remote.commitHash, *remote.etag, record);
+    if (info && matchesEtag()) { // the local file is current
+        localCopy::writeDownloadMetadata(*remote.commitHash, *remote.etag, recordPath);
         return std::nullopt;
     }
-    const Path partialFilePrefix = mirror::metadataFolder(repository) / relativeFilename;
-    const std::string tag = platform::text::replacing(*remote.etag, "/", "%2F");
-    const Path partialFile = partialFilePrefix.string() + "." + tag + std::string(incompleteSuffix);
-    Downloader{
+    const Path partialFilePrefix = localCopy::metadataFolder(repository) / relativeFilename;
+    const std::string etagInName = platform::text::replacing(*remote.etag, "/", "%2F");
+    const Path partialFile = partialFilePrefix.string() + "." + etagInName + std::string(incompleteSuffix);
+    const Downloader downloader{
         .source = source(),
-        .destination = partialFile,
+        .destination = partialFile, // stays there until the caller moves it
         .incompleteDestination = partialFile,
         .authToken = hub.hfToken(),
         .expectedSize = remote.size,
         .sha256 = hasSha256Etag ? remote.etag : std::nullopt,
-    }
-        .download(progressHandler);
+    };
+    downloader.download(progressHandler);
     removeOtherPartialFiles(partialFilePrefix, partialFile);
-    return mirror::NewFile{partialFile.lexically_relative(repository).string(), *remote.commitHash,
-                           *remote.etag};
+    return localCopy::NewFile{partialFile.lexically_relative(repository).string(), *remote.commitHash,
+                              *remote.etag};
 }
 
 } // namespace tensyl

@@ -2,7 +2,7 @@
 
 #include "TensylCore/Hub/Downloader.h"
 #include "TensylCore/Hub/HubApi.h"
-#include "TensylCore/Hub/Mirror.h"
+#include "TensylCore/Hub/LocalCopy.h"
 
 #include <cstdint>
 #include <optional>
@@ -20,8 +20,8 @@ struct FileMetadata {
     static FileMetadata of(const platform::HttpResponse& response);
 };
 
-/// Downloads one file of a repository, unless the mirror's copy is current. The caller makes sure that no
-/// other task or program downloads the same file meanwhile.
+/// Downloads one file of a repository, unless its local copy is current. The caller makes sure that no other
+/// task or program downloads the same file meanwhile.
 struct HubFileDownloader {
     const HubApi& hub;
     HubApi::Repo repo;
@@ -30,12 +30,12 @@ struct HubFileDownloader {
 
     /// Returns the address of the file.
     std::string source() const;
-    /// Returns the file's path in the mirror. Throws EnvironmentError if that is outside the repository.
+    /// Returns the path of the file's local copy. Throws EnvironmentError if `relativeFilename` leads out of
+    /// the repository's folder.
     platform::Path destination() const;
-    /// Downloads the file to a temporary path, and the caller then replaces the mirror's old copy. Returns
-    /// nothing, and doesn't call the handler, if that copy is current. Throws the same exceptions as
-    /// `HubApi::snapshot`.
-    std::optional<mirror::NewFile> fetch(const Downloader::ProgressHandler& progressHandler) const;
+    /// Downloads the file to a temporary path. The caller then replaces the local copy with it. If the local
+    /// copy is current, returns nothing and doesn't call the handler. Throws like `HubApi::snapshot`.
+    std::optional<localCopy::NewFile> fetch(const Downloader::ProgressHandler& progressHandler) const;
 };
 
 } // namespace tensyl

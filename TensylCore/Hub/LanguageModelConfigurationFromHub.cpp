@@ -45,7 +45,8 @@ std::string capitalized(std::string_view words) {
     bool startsWord = true;
     for (const auto character : text::characters(words)) {
         result += startsWord ? text::uppercased(character) : text::lowercased(character);
-        startsWord = text::trimmed(character, text::Space::unicode).empty();
+        const bool isWhiteSpace = text::trimmed(character, text::Space::unicode).empty();
+        startsWord = isWhiteSpace;
     }
     return result;
 }
@@ -89,6 +90,7 @@ LanguageModelConfigurationFromHub::loadConfig(const Path& modelFolder) {
 
 std::optional<Config> LanguageModelConfigurationFromHub::tokenizerConfig() const {
     const auto config = configurations().tokenizerConfig;
+    // This key also finds "tokenizer_class".
     if (!config || (*config)["tokenizerClass"].string()) return config;
     const auto type = modelType();
     return type ? withMember(config, "tokenizer_class", capitalized(*type) + "Tokenizer") : config;

@@ -19,15 +19,15 @@ class HubApi;
 class LanguageModelConfigurationFromHub {
 public:
     struct Configurations {
-        std::optional<Config> modelConfig;     ///< "config.json"
-        std::optional<Config> tokenizerConfig; ///< "tokenizer_config.json", with the chat template
-        Config tokenizerData;                  ///< "tokenizer.json"
+        std::optional<Config> modelConfig;     ///< "config.json": properties of the model
+        std::optional<Config> tokenizerConfig; ///< "tokenizer_config.json": settings, and the chat template
+        Config tokenizerData;                  ///< "tokenizer.json": the vocabulary, and how to split text
     };
 
-    /// Loads the files from the hub, or from its local mirror if that is current.
+    /// Loads the files from the hub, or from the local copy of the repository if that is current.
     LanguageModelConfigurationFromHub(const std::string& modelName, const std::string& revision,
                                       const HubApi& hubApi);
-    /// Loads the files from a local folder.
+    /// Loads the files from a local folder, despite the class's name.
     explicit LanguageModelConfigurationFromHub(const platform::Path& modelFolder);
 
     static Configurations loadConfig(const platform::Path& modelFolder);
@@ -37,6 +37,7 @@ public:
     /// fits the model type in "config.json". For "whisper", that is "WhisperTokenizer".
     std::optional<Config> tokenizerConfig() const;
     std::optional<std::string> modelType() const; ///< from "config.json"
+    /// Returns the tokenizer's vocabulary and rules.
     Config tokenizerData() const { return configurations().tokenizerData; }
 
 private:

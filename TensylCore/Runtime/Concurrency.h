@@ -9,7 +9,7 @@
 
 namespace tensyl {
 
-/// A mutex that is held while a function runs. Not recursive.
+/// A mutex that is held while a function runs. Unfair, as waiting threads get it in any order. Not recursive.
 class UnfairLock {
 public:
     template<class Function>
@@ -22,8 +22,8 @@ private:
     std::mutex mutex_;
 };
 
-/// A value that several threads can read and change. `get` returns a copy, so use `modify` for a change that
-/// depends on the old value. Copies of this object are independent.
+/// A value with a lock, so that several threads can read and change it. `get` returns a copy, so use `modify`
+/// for a change that depends on the old value. Copies of this object are independent.
 template<class Value>
 class PropertyLock {
 public:
@@ -94,7 +94,7 @@ public:
         shouldStop_.modify([&](auto& flags) { flags[id] = stop; });
     }
     bool get(const std::string& id) const {
-        return shouldStop_.modify([&](auto& flags) {
+        return shouldStop_.modify([&](const auto& flags) { // only reads, without copying the map
             const auto found = flags.find(id);
             return found != flags.end() && found->second;
         });

@@ -65,7 +65,7 @@ LoggingSettings::Callback LoggingSettings::loggingCallback() {
 }
 
 void LoggingSettings::updateCallback(Callback callback) {
-    // The old callback is destroyed after the lock is released, because it may own anything.
+    // The old callback is destroyed after the lock is released, because its destructor may log something.
     withState([&](State& state) { std::swap(state.loggingCallback, callback); });
 }
 
@@ -92,8 +92,7 @@ void LoggingSettings::write(std::string_view subsystem, std::string_view categor
         platform::log(type, subsystem, category, text);
 }
 
-// A shift by 20 bits converts bytes to MiB.
-std::uint64_t LoggingSettings::getMemoryUsage() { return platform::host::residentMemory() >> 20; }
+std::uint64_t LoggingSettings::getMemoryUsage() { return platform::host::residentMemory() / (1024 * 1024); }
 
 std::string LoggingSettings::formatTimeWithPercentage(double seconds, double runs,
                                                       double fullPipelineMilliseconds) {

@@ -18,8 +18,8 @@ public:
     enum class LogLevel { debug = 1, info, error, none };
     static std::optional<LogLevel> logLevel(int rawValue);
 
-    /// Receives each message instead of the system's log. Threads that log call it themselves, possibly
-    /// several at once.
+    /// Receives each message instead of the system's log, on the thread that logs it. So several calls may
+    /// run at once.
     using Callback = std::function<void(const std::string&)>;
 
     static LogLevel logLevel();
@@ -77,7 +77,8 @@ public:
     static void error(const Items&... items) {
         if (isLoggingEnabled(LogLevel::error)) log({Item(items)...}, " ", platform::LogLevel::error);
     }
-    /// Logs the items. The level `error` also applies to faults, and `info` to notices and warnings.
+    /// Logs the items, unless messages of this type are turned off. Faults count as errors, and notices and
+    /// warnings as information.
     static void log(std::initializer_list<Item> items, std::string_view separator, platform::LogLevel type,
                     std::string_view terminator = "") {
         write(Origin::subsystem, Origin::category, items, separator, type, terminator);

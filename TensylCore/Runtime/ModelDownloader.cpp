@@ -21,10 +21,10 @@ const std::string logPrefix = "[ModelDownloader] ";
 
 std::string quoted(const std::string& text) { return '"' + text + '"'; }
 
-/// Returns whether the mirror has anything in the folder that the pattern names before its first "*". For
-/// "encoder/beta/*", that is "encoder/beta".
-bool existsLocally(const std::string& pattern, const Path& mirror) {
-    Path folder = mirror;
+/// Returns whether a repository's local copy has anything in the folder that the pattern names before its
+/// first "*". For "encoder/beta/*", that is "encoder/beta".
+bool existsLocally(const std::string& pattern, const Path& localRepo) {
+    Path folder = localRepo;
     bool isNamed = false;
     for (std::string_view piece : platform::text::split(pattern, "/")) {
         if (piece.find('*') != piece.npos) break;
@@ -39,8 +39,8 @@ bool existsLocally(const std::string& pattern, const Path& mirror) {
     }
 }
 
-/// Returns whether the error means that files in the mirror are damaged. The next download must then check
-/// their contents, instead of trusting the mirror's records.
+/// Returns whether the error means that downloaded files are damaged. The next download must then check their
+/// contents, instead of trusting their records.
 bool isIntegrityError(const platform::Error& error) {
     const auto* const failure = dynamic_cast<const EnvironmentError*>(&error);
     return failure && failure->kind == EnvironmentError::Case::fileIntegrityError;
@@ -52,6 +52,7 @@ std::string ModelInfo::downloadPattern() const {
     return name + "/" + version.value_or("*") + "/" + variant.value_or("*") + "/*";
 }
 
+// Despite the name, this is a local folder.
 Path ModelInfo::modelURL(const Path& base) const {
     Path folder = base / name;
     if (version) folder /= *version;
@@ -102,6 +103,7 @@ std::vector<std::string> ModelDownloader::fetchFilenames(const std::vector<std::
     return hub(downloadBase).getFilenames(repo(), config_.revision, patterns);
 }
 
+// Despite the name, this returns a local path.
 std::optional<Path> ModelDownloader::modelURLIfExists(const Path& folder, const std::string& name) const {
     const Path model = ModelUtilities::detectModelURL(folder, name);
     return files::exists(model) ? std::optional(model) : std::nullopt;
@@ -114,6 +116,8 @@ Path ModelDownloader::downloadModel(const ModelInfo& modelInfo, const OptionalPa
 
 Path ModelDownloader::fetch(const ModelInfo& modelInfo, const HubApi& client, bool isOffline) const {
     const std::string pattern = modelInfo.downloadPattern();
+    // In offline mode, nothing is downloaded, and `snapshot` below only checks the existing files. But the
+    // hub is still asked for its list of files, which reveals a wrong model name.
     if (isOffline) {
         Logging::debug(logPrefix + "Searching for models matching " + quoted(pattern) + " in " +
                        repo().description());
@@ -128,7 +132,10 @@ Path ModelDownloader::fetch(const ModelInfo& modelInfo, const HubApi& client, bo
 Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& modelInfo,
                                    const OptionalPath& modelFolder, const OptionalPath& downloadBase,
                                    bool download, const StateCallback& modelStateCallback) const {
-    const auto modelIn = [&](const Path& root) { return modelURLIfExists(modelInfo.modelURL(root), name); };
+    // Searches the subfolder "name/version/variant" of a folder with models.
+    const auto modelIn = [&](const Path& modelsFolder) {
+        return modelURLIfExists(modelInfo.modelURL(modelsFolder), name);
+    };
     const auto reportState = [&](ModelState state) {
         if (modelStateCallback) modelStateCallback(state);
     };
@@ -141,20 +148,22 @@ Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& mod
 
     bool isDamaged = false;
     try {
+        // In offline mode, this only checks the files that have been downloaded before.
         if (const auto model = modelIn(downloadModel(modelInfo, downloadBase, /*useOfflineMode=*/true))) {
             Logging::debug(logPrefix + "Found existing " + name + " in cache");
             reportState(ModelState::downloaded);
             return *model;
         }
     } catch (const platform::Error& error) {
-        // Whatever is wrong with the mirror, a download may repair it.
         platform::checkCancellation();
+        // Whatever is wrong with the local files, a download may repair it.
         isDamaged = isIntegrityError(error);
     }
     if (!download) throw ModelDownloaderError("No model found for " + name + " (download disabled)");
 
     reportState(ModelState::downloading);
-    const auto model = modelIn(fetch(modelInfo, hub(downloadBase, {}, isDamaged), /*isOffline=*/false));
+    const HubApi client = hub(downloadBase, /*useOfflineMode=*/{}, /*verifiesFiles=*/isDamaged);
+    const auto model = modelIn(fetch(modelInfo, client, /*isOffline=*/false));
     if (!model) throw ModelDownloaderError("No model found for " + name);
     Logging::debug(logPrefix + "Downloaded " + name);
     reportState(ModelState::downloaded);
@@ -163,10 +172,10 @@ Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& mod
 
 Path ModelDownloader::resolveRepo(const std::vector<std::string>& patterns, const OptionalPath& downloadBase,
                                   bool download, const HubApi::ProgressHandler& progressCallback) const {
-    const Path mirror = localRepoLocation(downloadBase);
+    const Path localRepo = localRepoLocation(downloadBase);
     bool isDamaged = false;
     if (std::all_of(patterns.begin(), patterns.end(),
-                    [&](const auto& pattern) { return existsLocally(pattern, mirror); })) {
+                    [&](const auto& pattern) { return existsLocally(pattern, localRepo); })) {
         try {
             const Path folder =
                 hub(downloadBase, /*useOfflineMode=*/true).snapshot(repo(), config_.revision, patterns);
@@ -184,8 +193,8 @@ Path ModelDownloader::resolveRepo(const std::vector<std::string>& patterns, cons
                                    "' and download is disabled.");
 
     Logging::info(logPrefix + "Downloading", patterns.size(), "model(s) from", config_.modelRepo + "...");
-    const Path folder =
-        hub(downloadBase, {}, isDamaged).snapshot(repo(), config_.revision, patterns, progressCallback);
+    const Path folder = hub(downloadBase, /*useOfflineMode=*/{}, /*verifiesFiles=*/isDamaged)
+                            .snapshot(repo(), config_.revision, patterns, progressCallback);
     Logging::info(logPrefix + "Download complete: " + folder.string());
     return folder;
 }

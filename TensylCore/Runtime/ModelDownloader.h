@@ -19,22 +19,22 @@ struct ModelDownloadConfig {
     std::string modelRepo;                   ///< "owner/name"
     std::optional<std::string> modelToken;   ///< the hub's access token; by default from the environment
     std::optional<std::string> modelFolder;  ///< the user's own models, which are used first
-    bool useBackgroundSession = false;
-    std::string endpoint;
-    std::string revision;
+    bool useBackgroundSession = false;       ///< has no effect: downloads end with the program
+    std::string endpoint;                    ///< the hub's address
+    std::string revision;                    ///< a branch, tag or commit of the repository
 };
 
 /// A model in a repository, in the folder "name/version/variant".
 struct ModelInfo {
-    /// If one of these is absent, `downloadPattern` matches any folder there, and paths don't contain it.
+    /// If one of these is absent, `downloadPattern` has "*" in its place, and `modelURL` leaves it out.
     std::optional<std::string> version, variant;
     std::string name;
     platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all; ///< for callers; not used here
 
     std::string downloadPattern() const; ///< such as "encoder/beta/*/*"
-    /// Returns the folder with the model's files, given the repository's root.
+    /// Returns the local folder with the model's files, despite the name. `base` is the repository's folder.
     platform::Path modelURL(const platform::Path& base) const;
-    /// Returns the repository's root for a path within the model, or nothing if the path isn't in the model.
+    /// Returns the repository's folder for a path in the model's folder, or nothing for any other path.
     std::optional<platform::Path> findBaseFolder(const platform::Path& path) const;
 
     std::string description() const; ///< such as "encoder/beta/small"
@@ -58,34 +58,36 @@ public:
 
     using OptionalPath = std::optional<platform::Path>;
 
-    /// Downloads the model's files and returns the repository's folder. With `useOfflineMode`, downloads
-    /// nothing and only checks that the files are here and intact. Even then, the hub is asked for a list of
-    /// the files, and ModelDownloaderError is thrown if it is empty.
+    /// Downloads the model's files and returns the repository's folder. With `useOfflineMode`, only checks
+    /// that the files are here and intact. Despite the name, this needs a network, because the hub's list of
+    /// files shows whether the model's name is right. Throws ModelDownloaderError if it isn't.
     platform::Path downloadModel(const ModelInfo& modelInfo, const OptionalPath& downloadBase = {},
                                  std::optional<bool> useOfflineMode = {}) const;
 
     using StateCallback = std::function<void(ModelState)>;
-    /// Returns the path of the model "NAME.mlmodelc". Searches the user's own folder first, then the mirror
-    /// of the repository. If the model is missing and `download` is true, downloads it. Throws
-    /// ModelDownloaderError if it isn't found. Without a network, the mirror is used only if `download` is
-    /// true.
+    /// Returns the path of the model "NAME.mlmodelc". Searches the user's own folder first, then the files
+    /// that have been downloaded before. If the model is missing and `download` is true, downloads it. Throws
+    /// ModelDownloaderError if it isn't found.
+    ///
+    /// Without a network, models that have been downloaded before are found only if `download` is true.
     platform::Path resolveModel(const std::string& name, const ModelInfo& modelInfo,
                                 const OptionalPath& modelFolder = {}, const OptionalPath& downloadBase = {},
                                 bool download = true, const StateCallback& modelStateCallback = {}) const;
 
-    /// Returns the repository's folder in the mirror, with the files that match the patterns. If each pattern
-    /// begins with a folder that exists, such as "encoder/*", and the matching files are intact, uses these
-    /// as they are. Otherwise, downloads the files, or throws ModelDownloaderError if `download` is false.
+    /// Returns the folder of the repository's local copy, with the files that match the patterns. Downloads
+    /// them, or throws ModelDownloaderError if `download` is false. Uses existing files instead if they are
+    /// intact, and if each pattern begins with a folder that exists, such as "encoder/*". A folder that
+    /// doesn't exist would otherwise count as complete.
     platform::Path resolveRepo(const std::vector<std::string>& patterns,
                                const OptionalPath& downloadBase = {}, bool download = true,
                                const HubApi::ProgressHandler& progressCallback = {}) const;
 
-    /// Returns the repository's folder in the mirror, whether it exists or not.
+    /// Returns the folder of the repository's local copy, whether it exists or not.
     platform::Path localRepoLocation(const OptionalPath& downloadBase = {}) const;
     /// Returns the names of the repository's files that match any of the patterns.
     std::vector<std::string> fetchFilenames(const std::vector<std::string>& patterns,
                                             const OptionalPath& downloadBase = {}) const;
-    /// Returns the path of the model if it is directly in this folder.
+    /// Returns the path of the model in this local folder, despite the name. Doesn't search subfolders.
     std::optional<platform::Path> modelURLIfExists(const platform::Path& folder,
                                                    const std::string& name) const;
 

@@ -9,7 +9,7 @@ using enum ModelState;
 
 bool ModelManager::isAvailable() const {
     const ModelState state = modelState();
-    return state == loading || state == loaded || state == downloaded;
+    return state == downloaded || state == loading || state == loaded;
 }
 
 bool ModelManager::changeState(ModelState from, ModelState to) {
@@ -24,15 +24,15 @@ Path ModelManager::resolvedPath() const {
     throw TensylCoreError("No model path available. Call downloadModels() first, or provide modelFolder.");
 }
 
-void ModelManager::run(ModelState from, ModelState during, ModelState after, const std::string& verb,
-                       const std::function<void()>& operation) {
+void ModelManager::startFrom(ModelState from, ModelState during, ModelState after, const std::string& verb,
+                             const std::function<void()>& operation) {
     if (!changeState(from, during))
         throw TensylCoreError("Cannot " + verb + " in state: " + std::string(description(modelState())));
-    finish(during, after, verb, operation);
+    run(during, after, verb, operation);
 }
 
-void ModelManager::finish(ModelState during, ModelState after, const std::string& verb,
-                          const std::function<void()>& operation) {
+void ModelManager::run(ModelState during, ModelState after, const std::string& verb,
+                       const std::function<void()>& operation) {
     try {
         operation();
     } catch (const platform::CancellationError&) {
@@ -60,8 +60,8 @@ void ModelManager::downloadModels(const HubApi::ProgressHandler& progressCallbac
     }
     if (!changeState(unloaded, downloading)) return skip(); // another thread was faster
     Logging::info(logLine("Starting download process..."));
-    finish(downloading, downloaded, "download",
-           [&] { path_.set(loader_->resolveModels(downloader_, progressCallback)); });
+    run(downloading, downloaded, "download",
+        [&] { path_.set(loader_->resolveModels(downloader_, progressCallback)); });
     Logging::info(logLine("Models downloaded to " + resolvedPath().string()));
 }
 
@@ -72,7 +72,7 @@ void ModelManager::prewarmModels() {
         Logging::debug(logLine("Models already prewarmed, skipping"));
         return;
     }
-    run(downloaded, prewarming, prewarmed, "prewarm", [&] { loader_->load(path, /*prewarm=*/true); });
+    startFrom(downloaded, prewarming, prewarmed, "prewarm", [&] { loader_->load(path, /*prewarm=*/true); });
     Logging::info(logLine("Models prewarmed successfully"));
 }
 
@@ -84,8 +84,8 @@ void ModelManager::loadModels() {
         Logging::debug(logLine("Models already loaded, skipping"));
         return;
     }
-    run(state == prewarmed ? prewarmed : downloaded, loading, loaded, "load",
-        [&] { loader_->load(path, /*prewarm=*/false); });
+    startFrom(state == prewarmed ? prewarmed : downloaded, loading, loaded, "load",
+              [&] { loader_->load(path, /*prewarm=*/false); });
     Logging::info(logLine("Models loaded successfully"));
 }
 
@@ -100,8 +100,9 @@ void ModelManager::ensureModelsLoaded() {
     platform::Task<> load;
     {
         std::lock_guard lock(inflightMutex_);
-        // The task has a cancellation of its own, so that a cancelled caller doesn't affect the others. All
-        // callers wait for it, so the manager outlives it. After a failure, the next caller starts another.
+        // All callers share one task, and after a failure, the next caller starts a new one. The task has a
+        // cancellation of its own, so that a cancelled caller doesn't stop the loading for the others. It can
+        // use `this`, because the callers wait for its end.
         if (!inflightLoad_ || inflightLoad_.isFinished())
             inflightLoad_ = platform::Task<>(
                 [this] {
@@ -112,7 +113,7 @@ void ModelManager::ensureModelsLoaded() {
                 platform::Cancellation());
         load = inflightLoad_;
     }
-    load.value();
+    load.value(); // waits for the task, and throws what it has thrown
 }
 
 } // namespace tensyl

@@ -30,7 +30,7 @@ public:
     virtual void unload() noexcept = 0;
 };
 
-/// An operation was called in the wrong state.
+/// Thrown by ModelManager if an operation isn't possible in the current state.
 class TensylCoreError : public platform::Error {
 public:
     using Error::Error;
@@ -38,9 +38,9 @@ public:
 
 /// Downloads and loads one set of models, and reports each change of state.
 ///
-/// Several threads can call `ensureModelsLoaded` at the same time. Otherwise, operations don't wait for each
-/// other: if another one is in progress, they return or throw at once. Exceptions of the loader are passed
-/// on, and the state is `unloaded` afterwards.
+/// Several threads can call `ensureModelsLoaded` at the same time. The other operations don't wait for each
+/// other: while one is in progress, `prewarmModels` and `loadModels` throw TensylCoreError, and
+/// `downloadModels` and `unloadModels` do nothing. If the loader throws, the state is `unloaded` afterwards.
 class ModelManager {
 public:
     ModelManager(std::shared_ptr<ModelLoader> loader, ModelDownloader downloader)
@@ -52,15 +52,15 @@ public:
     virtual void ensureModelsLoaded();
 
     virtual void downloadModels(const HubApi::ProgressHandler& progressCallback = {});
-    /// Prepares the models for this machine, as an optional step before `loadModels`. Both functions download
-    /// missing models first, and throw TensylCoreError in the wrong state.
+    /// Prepares the models for this machine, as an optional step before `loadModels`. `prewarmModels` and
+    /// `loadModels` download missing models first, and throw TensylCoreError in the wrong state.
     virtual void prewarmModels();
     virtual void loadModels();
     virtual void unloadModels();
 
     ModelState modelState() const { return state_; }
     bool isLoaded() const { return modelState() == ModelState::loaded; }
-    /// Returns whether the models are loaded, loading or downloaded.
+    /// Returns whether the state is `downloaded`, `loading` or `loaded`.
     bool isAvailable() const;
 
     /// Called with the old and the new state, on the thread that changes it.
@@ -68,8 +68,10 @@ public:
     void setModelStateCallback(StateCallback callback) { callback_.set(std::move(callback)); }
     StateCallback modelStateCallback() const { return callback_.get(); }
 
-    /// Returns the models' folder, or nothing before they have been downloaded.
+    /// Returns the folder from which the models are loaded, or nothing before `downloadModels` has been
+    /// called.
     std::optional<platform::Path> modelPath() const { return path_.get(); }
+    /// Returns the user's own folder of models, if there is one. Nothing is downloaded then.
     std::optional<platform::Path> modelFolder() const { return loader_->modelFolder(); }
 
 protected:
@@ -79,14 +81,13 @@ protected:
 private:
     /// Changes the state and returns true, or returns false if the state is no longer `from`.
     bool changeState(ModelState from, ModelState to);
-    /// Runs an operation. The state changes from `from` to `during`, and then to `after` or, if the operation
-    /// throws, to `unloaded`. `verb` is for messages, as in "Cannot load". Throws TensylCoreError if the
-    /// state isn't `from`.
-    void run(ModelState from, ModelState during, ModelState after, const std::string& verb,
+    /// Runs an operation, which changes the state from `during` to `after` or, if it throws, to `unloaded`.
+    /// `verb` is for messages, as in "Failed to load".
+    void run(ModelState during, ModelState after, const std::string& verb,
              const std::function<void()>& operation);
-    /// Does the same when the state is already `during`.
-    void finish(ModelState during, ModelState after, const std::string& verb,
-                const std::function<void()>& operation);
+    /// Changes the state from `from` to `during`, and calls `run`. Throws TensylCoreError in any other state.
+    void startFrom(ModelState from, ModelState during, ModelState after, const std::string& verb,
+                   const std::function<void()>& operation);
     platform::Path resolvedPath() const;
     std::string logLine(const std::string& text) const { return "[" + loggerName() + "] " + text; }
 

@@ -42,17 +42,20 @@ std::optional<Shape> shapeOf(const std::map<std::string, platform::MLFeatureDesc
 
 std::optional<std::int64_t> dimension(const std::optional<Shape>& shape, int position) {
     if (!shape || position < 0 || static_cast<std::size_t>(position) >= shape->size()) return std::nullopt;
-    return (*shape)[static_cast<std::size_t>(position)];
+    return (*shape)[position];
 }
 
 } // namespace
 
+// Despite their name, these functions return local paths.
 Path detectModelURL(const Path& folder, const std::string& name, bool recursive) {
     const Path compiled = folder / (name + ".mlmodelc");
+    // If the compiled model is missing, this finds the package of the same name.
     const auto file = MLModel::find(compiled);
     if (file == compiled) return compiled;
     if (!recursive) return file ? *file / modelInPackage : compiled;
-    Path found = compiled;
+    // In subfolders, only compiled models are searched, so a package doesn't count.
+    Path found = compiled; // the result if there is none
     try {
         files::walk(folder, [&](const Path& path, const files::Info&) {
             if (path.filename() != compiled.filename()) return files::Walk::into;

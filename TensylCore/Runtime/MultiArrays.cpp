@@ -27,22 +27,25 @@ Element converted(double value) {
     }
 }
 
+template<class Element, class Write>
+void writeAs(const MLMultiArray& array, double value, Write write) {
+    write(array.data<Element>(), converted<Element>(value));
+}
+
 /// Calls `write` with a pointer to the array's first element, and with the value converted to the same type.
 template<class Write>
 void withElements(const MLMultiArray& array, double value, Write write) {
-    // The argument is always null. It only tells the element type.
-    const auto as = [&]<class Element>(Element*) { write(array.data<Element>(), converted<Element>(value)); };
     switch (array.dataType()) {
     case MLMultiArrayDataType::float16:
-        return as(static_cast<platform::Float16*>(nullptr));
+        return writeAs<platform::Float16>(array, value, write);
     case MLMultiArrayDataType::float32:
-        return as(static_cast<float*>(nullptr));
+        return writeAs<float>(array, value, write);
     case MLMultiArrayDataType::float64:
-        return as(static_cast<double*>(nullptr));
+        return writeAs<double>(array, value, write);
     case MLMultiArrayDataType::int8:
-        return as(static_cast<std::int8_t*>(nullptr));
+        return writeAs<std::int8_t>(array, value, write);
     case MLMultiArrayDataType::int32:
-        return as(static_cast<std::int32_t*>(nullptr));
+        return writeAs<std::int32_t>(array, value, write);
     }
 }
 
@@ -60,15 +63,16 @@ MLMultiArray filled(MLMultiArray::Shape shape, MLMultiArrayDataType dataType, ML
                                               MLMultiArrayDataType::float64, MLMultiArrayDataType::int8,
                                               MLMultiArrayDataType::int32};
     MLMultiArray array(std::move(shape), dataType);
+    // A value of another type is ignored, and the array keeps its zeros.
     if (dataType == types[initialValue.index()])
         std::visit([&](auto value) { array.fill(static_cast<double>(value)); }, initialValue);
     return array;
 }
 
-MLMultiArray from(const std::vector<std::int32_t>& numbers, std::size_t dims) {
-    if (dims < 1)
+MLMultiArray from(const std::vector<std::int32_t>& numbers, std::size_t dimensionCount) {
+    if (dimensionCount < 1)
         throw MLModelError(MLModelError::Reason::invalidInput, "An array of numbers needs a dimension.");
-    MLMultiArray::Shape shape(dims, 1);
+    MLMultiArray::Shape shape(dimensionCount, 1); // all sizes are 1, except the last
     shape.back() = static_cast<std::int64_t>(numbers.size());
     return MLMultiArray::ofInts(shape, numbers);
 }
@@ -80,9 +84,9 @@ std::int64_t linearOffset(std::span<const std::int64_t> index, std::span<const s
 }
 
 void fill(const MLMultiArray& array, const std::vector<std::vector<std::int64_t>>& indexes, double value) {
-    withElements(array, value, [&](auto* elements, auto element) {
+    withElements(array, value, [&](auto* elements, auto newValue) {
         for (const auto& index : indexes)
-            if (isInside(index, array.shape())) elements[linearOffset(index, array.strides())] = element;
+            if (isInside(index, array.shape())) elements[linearOffset(index, array.strides())] = newValue;
     });
 }
 
@@ -94,8 +98,8 @@ void fillLastDimension(const MLMultiArray& array, std::int64_t begin, std::int64
     if (begin < 0 || begin > end || end > shape[2])
         throw MLModelError(MLModelError::Reason::invalidInput,
                            "The range doesn't lie within the array's row.");
-    withElements(array, value, [&](auto* elements, auto element) {
-        for (std::int64_t i = begin; i < end; ++i) elements[i * array.strides()[2]] = element;
+    withElements(array, value, [&](auto* elements, auto newValue) {
+        for (std::int64_t i = begin; i < end; ++i) elements[i * array.strides()[2]] = newValue;
     });
 }
 

@@ -16,15 +16,15 @@ using MLScalar = std::variant<platform::Float16, float, double, std::int8_t, std
 /// MLModelError `invalidInput` for unusable arguments.
 namespace MultiArrays {
 
-/// Returns a new array filled with the value. If the value's type isn't the array's element type, as for an
-/// integer in an array of floats, the array contains zeros instead.
+/// Returns a new array whose elements have this value. If the value's type isn't that of the array's
+/// elements, they are 0 instead.
 platform::MLMultiArray filled(platform::MLMultiArray::Shape shape, platform::MLMultiArrayDataType dataType,
                               MLScalar initialValue);
-/// Returns an array of 32-bit integers with `dims` dimensions. All but the last have the size 1.
-platform::MLMultiArray from(const std::vector<std::int32_t>& numbers, std::size_t dims = 1);
+/// Returns an array of 32-bit integers. All of its dimensions but the last have the size 1.
+platform::MLMultiArray from(const std::vector<std::int32_t>& numbers, std::size_t dimensionCount = 1);
 
-/// Returns the position of an element in the array's memory, counted in elements. Ignores dimensions without
-/// a stride or an index.
+/// Returns the position of an element in the array's memory, counted in elements. If one of the lists is
+/// longer, its additional numbers are ignored.
 std::int64_t linearOffset(std::span<const std::int64_t> index, std::span<const std::int64_t> strides);
 
 /// Sets the elements at these indexes. Converts the value to the array's type, and skips invalid indexes.

@@ -2,6 +2,7 @@
 
 #include "Platform/System/Files.h"
 #include "Platform/Text/Characters.h"
+#include "Platform/Text/CodePoints.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
 
@@ -24,7 +25,7 @@ bool isOneOf(std::string_view character, const std::string_view (&set)[size]) {
 }
 
 bool isWhiteSpace(std::string_view character) {
-    return text::isSpace(platform::utf8::first(character), text::Space::unicode);
+    return platform::codepoints::isWhiteSpace(platform::utf8::first(character));
 }
 
 bool isLineBreak(std::string_view character) {
@@ -56,6 +57,7 @@ std::string_view trimmingFromStart(std::string_view value, std::string_view char
     return value;
 }
 
+// Returns the text before the boundary.
 std::optional<std::string_view>
 lastNaturalBoundary(std::string_view value, std::size_t minTokenCount,
                     const std::function<std::vector<int>(std::string_view)>& encode) {

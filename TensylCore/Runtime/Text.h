@@ -12,9 +12,9 @@ namespace tensyl {
 std::string_view trimmingFromEnd(std::string_view text, std::string_view character, int upTo = 1);
 std::string_view trimmingFromStart(std::string_view text, std::string_view character, int upTo = 1);
 
-/// Returns the beginning of a text, cut at a natural place: after the last complete sentence, otherwise after
-/// the last comma or similar mark, otherwise before the last space. The result has at least `minTokenCount`
-/// tokens, as counted with `encode`. Returns nothing if that isn't possible.
+/// Returns the text up to its last natural boundary: the end of the last complete sentence, otherwise the
+/// last comma or similar mark, otherwise the last space. The result has at least `minTokenCount` tokens, as
+/// counted with `encode`. Returns nothing if that isn't possible.
 std::optional<std::string_view>
 lastNaturalBoundary(std::string_view text, std::size_t minTokenCount,
                     const std::function<std::vector<int>(std::string_view)>& encode);

@@ -11,8 +11,12 @@ namespace tensyl {
 namespace {
 
 std::size_t endOfWhiteSpace(std::string_view text, std::size_t position) {
-    for (std::size_t next = position; next < text.size(); position = next)
-        if (!platform::codepoints::isWhiteSpace(platform::utf8::next(text, next))) break;
+    while (position < text.size()) {
+        std::size_t next = position;
+        const char32_t c = platform::utf8::next(text, next); // moves `next` to the following character
+        if (!platform::codepoints::isWhiteSpace(c)) break;
+        position = next;
+    }
     return position;
 }
 
@@ -23,20 +27,22 @@ AddedTokenSplitter::AddedTokenSplitter(std::vector<Token> tokens) : tokens_(std:
     std::stable_sort(tokens_.begin(), tokens_.end(), [](const Token& a, const Token& b) {
         return platform::text::characterCount(a.content) > platform::text::characterCount(b.content);
     });
-    for (std::size_t rank = 0; rank < tokens_.size(); ++rank)
+    for (std::size_t rank = 0; rank < tokens_.size(); ++rank) {
         // Tokens that remove the white space before them are searched separately.
-        (tokens_[rank].lstrip ? lstripped_ : plain_).add(tokens_[rank].content, static_cast<int>(rank));
+        RankedTexts& texts = tokens_[rank].lstrip ? withLstrip_ : withoutLstrip_;
+        texts.add(tokens_[rank].content, static_cast<int>(rank));
+    }
 }
 
-void AddedTokenSplitter::Literals::add(const std::string& text, int rank) {
-    if (!ranks.try_emplace(text, rank).second) return;
-    firstBytes[static_cast<unsigned char>(text.front())] = true;
+void AddedTokenSplitter::RankedTexts::add(const std::string& text, int rank) {
+    if (!ranks.try_emplace(text, rank).second) return; // the text was added before, with a lower rank
+    isFirstByte[static_cast<unsigned char>(text.front())] = true;
     if (std::find(lengths.begin(), lengths.end(), text.size()) == lengths.end())
         lengths.push_back(text.size());
 }
 
-std::optional<int> AddedTokenSplitter::Literals::at(std::string_view text, std::size_t position) const {
-    if (position >= text.size() || !firstBytes[static_cast<unsigned char>(text[position])])
+std::optional<int> AddedTokenSplitter::RankedTexts::at(std::string_view text, std::size_t position) const {
+    if (position >= text.size() || !isFirstByte[static_cast<unsigned char>(text[position])])
         return std::nullopt;
     std::optional<int> lowest;
     for (std::size_t length : lengths) {
@@ -49,37 +55,39 @@ std::optional<int> AddedTokenSplitter::Literals::at(std::string_view text, std::
 
 std::vector<std::string_view> AddedTokenSplitter::split(std::string_view text) const {
     std::vector<std::string_view> sections;
-    std::size_t start = 0;             // start of the text after the last token
-    std::size_t noLstrippedBefore = 0; // no lstripped token starts before this position
+    std::size_t sectionStart = 0;  // the text from here to `position` has no tokens
+    std::size_t searchedUntil = 0; // up to here, no token with `lstrip` begins
     for (std::size_t position = 0; position < text.size();) {
-        std::optional<int> rank = plain_.at(text, position);
+        // Searches for the token with the lowest rank that begins here.
+        std::optional<int> rank = withoutLstrip_.at(text, position);
         std::size_t tokenBegin = position;
-        if (!lstripped_.ranks.empty() && position >= noLstrippedBefore) {
-            // White space may come before the token, which may itself begin with white space. So the last
-            // position that matches counts.
-            const std::size_t end = endOfWhiteSpace(text, position);
-            bool found = false;
-            for (std::size_t candidate = end + 1; candidate-- > position;) {
-                const auto lstrippedRank = lstripped_.at(text, candidate);
-                found = found || lstrippedRank;
-                if (!lstrippedRank || (rank && *rank <= *lstrippedRank)) continue;
-                rank = lstrippedRank;
+        if (!withLstrip_.ranks.empty() && position >= searchedUntil) {
+            // A token with `lstrip` may come after white space, or begin with white space itself. So it is
+            // searched at all positions from the next text back to here. Its rightmost match counts.
+            const std::size_t nextText = endOfWhiteSpace(text, position);
+            bool isFound = false;
+            for (std::size_t candidate = nextText + 1; candidate-- > position;) {
+                const auto candidateRank = withLstrip_.at(text, candidate);
+                if (!candidateRank) continue;
+                isFound = true;
+                if (rank && *rank <= *candidateRank) continue;
+                rank = candidateRank;
                 tokenBegin = candidate;
             }
-            if (!found) noLstrippedBefore = end + 1;
+            if (!isFound) searchedUntil = nextText + 1;
         }
         if (!rank) {
             ++position;
             continue;
         }
-        const Token& token = tokens_[static_cast<std::size_t>(*rank)];
-        if (position > start) sections.push_back(text.substr(start, position - start));
+        const Token& token = tokens_[*rank];
+        if (position > sectionStart) sections.push_back(text.substr(sectionStart, position - sectionStart));
         sections.push_back(text.substr(tokenBegin, token.content.size()));
         position = tokenBegin + token.content.size();
         if (token.rstrip) position = endOfWhiteSpace(text, position);
-        start = position;
+        sectionStart = position;
     }
-    if (start < text.size()) sections.push_back(text.substr(start));
+    if (sectionStart < text.size()) sections.push_back(text.substr(sectionStart));
     return sections;
 }
 

@@ -28,20 +28,20 @@ public:
     std::vector<std::string_view> split(std::string_view text) const;
 
 private:
-    /// The texts of added tokens, each with its rank: lower ranks win. To be fast, a lookup tries only the
-    /// first bytes and the lengths that occur.
-    struct Literals {
+    /// The texts of added tokens, each with its rank: lower ranks win.
+    struct RankedTexts {
         void add(const std::string& text, int rank);
-        /// Returns the lowest rank among the texts found at the position.
+        /// Returns the lowest rank of those texts that begin at the position, or nothing if there is none.
         std::optional<int> at(std::string_view text, std::size_t position) const;
 
-        TokenIds ranks;
-        std::vector<std::size_t> lengths;
-        std::array<bool, 256> firstBytes = {};
+        std::unordered_map<std::string, int, TextHash, std::equal_to<>> ranks;
+        // These make `at` fast: it only looks where a text may begin, and for the lengths that occur.
+        std::array<bool, 256> isFirstByte = {}; ///< whether any of the texts begins with this byte
+        std::vector<std::size_t> lengths;       ///< the different lengths of the texts
     };
 
-    std::vector<Token> tokens_; ///< the longest first; a token's position is its rank
-    Literals plain_, lstripped_;
+    std::vector<Token> tokens_;              ///< the longest first; a token's position is its rank
+    RankedTexts withoutLstrip_, withLstrip_; ///< for tokens with `lstrip`, a search also skips white space
 };
 
 } // namespace tensyl

@@ -23,8 +23,9 @@ TokenizerWrapper fromPretrained(const std::string& pretrained, const HubApi& hub
     return std::make_shared<PreTrainedTokenizer>(config, files.tokenizerData(), strict);
 }
 
+// Unlike `fromPretrained`, this deliberately makes no exception for Llama models.
 TokenizerWrapper fromModelFolder(const platform::Path& modelFolder, bool strict) {
-    const LanguageModelConfigurationFromHub files(modelFolder);
+    const LanguageModelConfigurationFromHub files(modelFolder); // despite the name, reads only this folder
     return std::make_shared<PreTrainedTokenizer>(requiredTokenizerConfig(files), files.tokenizerData(),
                                                  strict);
 }

@@ -12,21 +12,20 @@ BPETokenizer::BPETokenizer(const Config& tokenizerConfig, const Config& tokenize
                            const TokenIds& addedTokens) {
     const Config& model = tokenizerData["model"];
     const auto merges = mergesFromConfig(model["merges"]);
-    if (!merges) throw TokenizerError(TokenizerError::Case::unusableStage, "BPETokenizer requires merges");
+    if (!merges) throw TokenizerError(TokenizerError::Case::unusableConfig, "BPETokenizer requires merges");
     const Config::Dictionary* vocabulary = model["vocab"].dictionary();
     if (!vocabulary) throw TokenizerError(TokenizerError::Case::missingVocab);
 
-    // Returns the symbol's number. A new symbol gets the next one.
-    auto number = [&](std::string symbol) {
-        return symbolNumbers_.try_emplace(std::move(symbol), static_cast<int>(symbolNumbers_.size()))
-            .first->second;
+    const auto numberOf = [&](const std::string& symbol) {
+        const auto nextNumber = static_cast<int>(symbolNumbers_.size()); // used if the symbol is new
+        return symbolNumbers_.try_emplace(symbol, nextNumber).first->second;
     };
-    bpeRanks_.reserve(merges->size());
+    merges_.reserve(merges->size());
     for (std::size_t rank = 0; rank < merges->size(); ++rank) {
         const auto& parts = (*merges)[rank];
         if (parts.size() < 2) continue;
-        const BytePair pair{number(parts[0]), number(parts[1])};
-        bpeRanks_.insert_or_assign(pair, Merge{static_cast<int>(rank), number(parts[0] + parts[1])});
+        const BytePair pair{numberOf(parts[0]), numberOf(parts[1])};
+        merges_.insert_or_assign(pair, Merge{static_cast<int>(rank), numberOf(parts[0] + parts[1])});
     }
 
     tokensToIds_.reserve(vocabulary->size() + addedTokens.size());
@@ -35,10 +34,10 @@ BPETokenizer::BPETokenizer(const Config& tokenizerConfig, const Config& tokenize
     for (const auto& [token, id] : addedTokens) tokensToIds_.insert_or_assign(token, id);
     idsToTokens_ = Utils::invert(tokensToIds_);
 
-    // BOS and EOS are the tokens for the beginning and the end of a sequence.
-    unknown_ = role(tokensToIds_, TokenizerModel::unknownToken(tokenizerConfig));
-    eos_ = role(tokensToIds_, addedTokenAsString(tokenizerConfig["eosToken"]));
-    bos_ = role(tokensToIds_, addedTokenAsString(tokenizerConfig["bosToken"]));
+    // The special tokens. BOS begins a sequence of tokens, and EOS ends it.
+    unknown_ = withId(tokensToIds_, TokenizerModel::unknownToken(tokenizerConfig));
+    eos_ = withId(tokensToIds_, addedTokenAsString(tokenizerConfig["eosToken"]));
+    bos_ = withId(tokensToIds_, addedTokenAsString(tokenizerConfig["bosToken"]));
     fuseUnknownTokens_ = tokenizerConfig["fuseUnk"].boolean().value_or(false);
 }
 
@@ -48,11 +47,12 @@ std::optional<std::vector<std::vector<std::string>>> BPETokenizer::mergesFromCon
     std::vector<std::vector<std::string>> result;
     result.reserve(list->size());
     for (const Config& merge : *list) {
+        // A merge is written as "a b" or as ["a", "b"]. `get` returns the strings in an array.
         if (auto text = merge.string()) {
             const auto parts = platform::text::split(*text, " ");
             result.emplace_back(parts.begin(), parts.end());
-        } else if (auto texts = merge.get()) {
-            result.push_back(std::move(*texts));
+        } else if (auto parts = merge.get()) {
+            result.push_back(std::move(*parts));
         }
     }
     return result;
@@ -60,18 +60,19 @@ std::optional<std::vector<std::vector<std::string>>> BPETokenizer::mergesFromCon
 
 namespace {
 
-/// Splits at spaces and drops them. A space with a combining accent is kept, like any other character.
+/// Splits at spaces and drops them. Usually there are none, because the pre-tokenizer has replaced them. A
+/// space with a combining accent is kept, like any other character.
 std::vector<std::string_view> splitAtSpaces(std::string_view symbol) {
     if (symbol.find(' ') == symbol.npos) return {symbol};
     std::vector<std::string_view> parts;
-    bool isOpen = false;
+    bool isAfterSpace = true;
     for (const std::string_view character : platform::text::characters(symbol)) {
-        const bool isBlank = character == " ";
-        if (!isBlank && isOpen)
-            parts.back() = {parts.back().data(), parts.back().size() + character.size()};
-        else if (!isBlank)
+        const bool isSpace = character == " ";
+        if (!isSpace && isAfterSpace)
             parts.push_back(character);
-        isOpen = !isBlank;
+        else if (!isSpace)
+            parts.back() = {parts.back().data(), parts.back().size() + character.size()};
+        isAfterSpace = isSpace;
     }
     return parts;
 }
@@ -86,8 +87,8 @@ std::optional<int> BPETokenizer::convertTokenToId(std::string_view token) const 
 std::optional<std::string> BPETokenizer::convertIdToToken(int id) const { return valueIn(idsToTokens_, id); }
 
 const BPETokenizer::Merge* BPETokenizer::mergeOf(int a, int b) const {
-    const auto found = bpeRanks_.find(BytePair{a, b});
-    return found == bpeRanks_.end() ? nullptr : &found->second;
+    const auto found = merges_.find(BytePair{a, b});
+    return found == merges_.end() ? nullptr : &found->second;
 }
 
 std::vector<std::string_view> BPETokenizer::mergedSymbols(std::string_view token) const {
@@ -96,21 +97,20 @@ std::vector<std::string_view> BPETokenizer::mergedSymbols(std::string_view token
 
     // A linked list in an array: a merge extends the left symbol and removes the right one.
     struct Symbol {
-        int number, previous, next;
+        int number;
+        int previous, next; ///< positions of the neighbours, or `none`
     };
     constexpr int none = -1;
     const int count = static_cast<int>(texts.size());
     std::vector<Symbol> word;
     word.reserve(texts.size());
     for (int i = 0; i < count; ++i) {
-        const int number = valueIn(symbolNumbers_, texts[static_cast<std::size_t>(i)]).value_or(none);
+        const int number = valueIn(symbolNumbers_, texts[i]).value_or(none);
         word.push_back({number, i - 1, i + 1 < count ? i + 1 : none});
     }
     auto mergeAt = [&](int left) -> const Merge* {
-        const Symbol& symbol = word[static_cast<std::size_t>(left)];
-        return symbol.next == none
-                   ? nullptr
-                   : mergeOf(symbol.number, word[static_cast<std::size_t>(symbol.next)].number);
+        const Symbol& symbol = word[left];
+        return symbol.next == none ? nullptr : mergeOf(symbol.number, word[symbol.next].number);
     };
 
     using Candidate = std::pair<int, int>; // rank, left symbol
@@ -131,16 +131,16 @@ std::vector<std::string_view> BPETokenizer::mergedSymbols(std::string_view token
             const Merge* merge = mergeAt(left);
             // An earlier merge may have changed this pair.
             if (!merge || merge->rank != rank) continue;
-            Symbol& symbol = word[static_cast<std::size_t>(left)];
-            Symbol& right = word[static_cast<std::size_t>(symbol.next)];
+            Symbol& symbol = word[left];
+            Symbol& right = word[symbol.next];
             // The left symbol takes over the text of the right one, which is removed from the list.
-            auto& text = texts[static_cast<std::size_t>(left)];
-            auto& rightText = texts[static_cast<std::size_t>(symbol.next)];
+            auto& text = texts[left];
+            auto& rightText = texts[symbol.next];
             text = {text.data(), text.size() + rightText.size()};
             rightText = {};
-            symbol.number = merge->symbol;
+            symbol.number = merge->mergedNumber;
             symbol.next = right.next;
-            if (right.next != none) word[static_cast<std::size_t>(right.next)].previous = left;
+            if (right.next != none) word[right.next].previous = left;
             right.next = none;
             if (symbol.previous != none) changed.push_back(symbol.previous);
             changed.push_back(left);

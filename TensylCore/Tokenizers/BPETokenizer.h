@@ -42,14 +42,15 @@ private:
         }
     };
     struct Merge {
-        int rank;   ///< position in the model's list; lower ranks merge first
-        int symbol; ///< number of the merged symbol
+        int rank;         ///< position in the model's list; lower ranks merge first
+        int mergedNumber; ///< number of the symbol that results
     };
 
     const Merge* mergeOf(int a, int b) const;
     std::vector<std::string_view> mergedSymbols(std::string_view token) const;
 
-    std::unordered_map<BytePair, Merge, PairHash> bpeRanks_;
+    std::unordered_map<BytePair, Merge, PairHash> merges_;
+    /// A number for each symbol that occurs in merges, even if it isn't a token of the vocabulary.
     std::unordered_map<std::string, int, platform::text::Hash, platform::text::Equal> symbolNumbers_;
     TokenIds tokensToIds_;
     std::unordered_map<int, std::string> idsToTokens_;

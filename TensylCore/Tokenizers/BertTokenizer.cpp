@@ -37,6 +37,7 @@ WordpieceTokenizer::Vocabulary readVocabulary(const Config& tokenizerData, const
             const auto content = token["content"].string();
             if (id && content) vocab.insert_or_assign(*content, *id);
         }
+    // The tokens that the caller adds replace those in the files.
     for (const auto& [token, id] : addedTokens) vocab.insert_or_assign(token, id);
     return vocab;
 }
@@ -52,6 +53,8 @@ BertTokenizer::Settings readSettings(const Config& config) {
 } // namespace
 
 std::vector<std::string> BasicTokenizer::tokenize(std::string_view text) const {
+    // A vocabulary in lower case has no accents either, so they are removed. Lower case is applied later,
+    // word by word, because the special tokens must keep their capitals.
     const std::string source = doLowerCase_ ? platform::text::withoutMarks(text) : std::string(text);
     std::vector<std::string> words;
     for (std::string_view originalWord :
@@ -103,9 +106,9 @@ BertTokenizer::BertTokenizer(WordpieceTokenizer::Vocabulary vocab, Settings sett
       wordpieceTokenizer_(std::move(vocab)),
       idsToTokens_(Utils::invert(wordpieceTokenizer_.vocab())) {
     const auto& ids = wordpieceTokenizer_.vocab();
-    bos_ = role(ids, settings.bosToken);
-    eos_ = role(ids, settings.eosToken);
-    unknown_ = role(ids, std::string(WordpieceTokenizer::unkToken));
+    bos_ = withId(ids, settings.bosToken);
+    eos_ = withId(ids, settings.eosToken);
+    unknown_ = withId(ids, std::string(WordpieceTokenizer::unkToken));
     fuseUnknownTokens_ = settings.fuseUnknownTokens;
 }
 

@@ -16,6 +16,7 @@ namespace {
 
 } // namespace
 
+// Despite its name, `bytes` contains 16-bit units.
 BinaryDistinctCharacter::BinaryDistinctCharacter(std::string_view text)
     : bytes(platform::utf8::toUtf16(text)) {}
 
@@ -28,6 +29,7 @@ std::string BinaryDistinctCharacter::description() const {
     return fmt::format("BinaryDistinctCharacter('{}', bytes: [{}])", platform::utf8::fromUtf16(bytes), units);
 }
 
+// "Binary distinct" means that two texts differ if their UTF-16 units do, even if they look the same.
 BinaryDistinctString::BinaryDistinctString(std::string_view text) : value_(platform::utf8::toUtf16(text)) {}
 
 BinaryDistinctString::BinaryDistinctString(const std::vector<BinaryDistinctCharacter>& characters) {
@@ -49,6 +51,7 @@ std::size_t BinaryDistinctString::index(std::size_t position, std::ptrdiff_t dis
     return static_cast<std::size_t>(result);
 }
 
+// Unlike the function above, this only checks that the result doesn't exceed the limit.
 std::optional<std::ptrdiff_t> BinaryDistinctString::index(std::ptrdiff_t position, std::ptrdiff_t distance,
                                                           std::ptrdiff_t limit) {
     if (position + distance > limit) return std::nullopt;
@@ -65,6 +68,7 @@ BinaryDistinctString BinaryDistinctString::slice(std::size_t begin, std::size_t 
 
 BinaryDistinctString BinaryDistinctString::lowercased() const { return platform::text::lowercased(string()); }
 
+// Unlike operator==, this also finds texts whose accents are encoded differently.
 BinaryDistinctString BinaryDistinctString::replacingOccurrences(const BinaryDistinctString& what,
                                                                 const BinaryDistinctString& with) const {
     return platform::text::replacingEquivalent(string(), what.string(), with.string());

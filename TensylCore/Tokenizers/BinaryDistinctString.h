@@ -12,9 +12,9 @@
 
 namespace tensyl {
 
-/// One character as the reader sees it (a grapheme cluster), in UTF-16.
+/// One character as a person sees it, which may consist of several code points (a grapheme cluster).
 struct BinaryDistinctCharacter {
-    std::u16string bytes; ///< 16-bit units, despite the name
+    std::u16string bytes; ///< the character in UTF-16, despite the name
 
     BinaryDistinctCharacter() = default;
     BinaryDistinctCharacter(std::u16string units) : bytes(std::move(units)) {}
@@ -25,8 +25,9 @@ struct BinaryDistinctCharacter {
     std::string description() const;
 };
 
-/// A text that is compared by its UTF-16 code units. A precomposed "é" is therefore another key than an "e"
-/// with a combining accent. Positions and `count` are in characters.
+/// A text that equals another one only if both are encoded in the same way, in UTF-16. "é" as a single code
+/// unit is therefore distinct from "e" with a combining accent, although both look the same. Positions and
+/// `count` are in characters.
 class BinaryDistinctString {
 public:
     BinaryDistinctString() = default;
@@ -46,7 +47,8 @@ public:
 
     /// Moves a position by a distance. Throws std::out_of_range if the result isn't between 0 and `count`.
     std::size_t index(std::size_t position, std::ptrdiff_t distance) const;
-    /// Adds a distance to a position. Returns nothing if the sum exceeds the limit. There is no lower limit.
+    /// Returns the sum of a position and a distance, or nothing if it exceeds the limit. Doesn't check
+    /// whether the sum is negative.
     static std::optional<std::ptrdiff_t> index(std::ptrdiff_t position, std::ptrdiff_t distance,
                                                std::ptrdiff_t limit);
     /// Returns the characters from `begin` up to, but not including, `end`. Throws std::out_of_range.
@@ -56,7 +58,8 @@ public:
     bool hasPrefix(const BinaryDistinctString& other) const { return value_.starts_with(other.value_); }
     bool hasSuffix(const BinaryDistinctString& other) const { return value_.ends_with(other.value_); }
     BinaryDistinctString lowercased() const;
-    /// Replaces all occurrences, even if they are encoded differently, like the two kinds of "é".
+    /// Replaces all occurrences of `what`. Unlike a comparison, also finds texts that are encoded differently
+    /// but look the same, like the two forms of "é".
     BinaryDistinctString replacingOccurrences(const BinaryDistinctString& what,
                                               const BinaryDistinctString& with) const;
 

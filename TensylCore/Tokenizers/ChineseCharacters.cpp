@@ -19,7 +19,7 @@ std::string spacingOutChineseCharacters(std::string_view text) {
     std::string result;
     for (std::string_view character : platform::text::characters(text)) {
         if (isIdeograph(platform::utf8::first(character)))
-            (result += ' ').append(character) += ' ';
+            result.append(" ").append(character).append(" ");
         else
             result += character;
     }

@@ -25,8 +25,7 @@ template<class Convert>
 Config convertObject(const platform::Json::Object& members, Convert convert) {
     Config::Dictionary dictionary;
     dictionary.reserve(members.size());
-    for (const auto& [name, value] : members)
-        dictionary.insert_or_assign(BinaryDistinctString(name), convert(value));
+    for (const auto& [name, value] : members) dictionary.insert_or_assign(name, convert(value));
     return dictionary;
 }
 
@@ -47,22 +46,23 @@ Config::Config(Dictionary dictionary) : value_(std::make_shared<const Dictionary
 
 Config Config::array(std::initializer_list<Config> values) { return Array(values); }
 
-Config Config::dictionary(std::initializer_list<std::pair<BinaryDistinctString, Config>> members) {
+Config Config::dictionary(std::initializer_list<std::pair<Text, Config>> members) {
     Dictionary dictionary;
     for (const auto& [name, value] : members) dictionary.insert_or_assign(name, value);
     return dictionary;
 }
 
+// Despite the name, this converts whole values, not only keys.
 Config Config::convertToBinaryDistinctKeys(const platform::Json& json) {
     if (const auto* members = json.object()) return convertObject(*members, convertToBinaryDistinctKeys);
     if (const auto* values = json.array()) return convertArray(*values, convertToBinaryDistinctKeys);
     if (const auto* text = json.string()) return *text;
-    if (const auto* flag = json.boolean()) return std::int64_t{*flag};
+    if (const auto* flag = json.boolean()) return std::int64_t{*flag}; // `boolean` converts it back
     if (json.isNull()) return {};
     return convertNumber(json);
 }
 
-const Config& Config::operator[](const BinaryDistinctString& name) const {
+const Config& Config::operator[](const Text& name) const {
     static const Config null;
     const Dictionary* members = dictionary();
     if (!members) return null;
@@ -71,12 +71,12 @@ const Config& Config::operator[](const BinaryDistinctString& name) const {
     return found == members->end() ? null : found->second;
 }
 
-std::optional<Config> Config::member(const BinaryDistinctString& name) const {
+std::optional<Config> Config::member(const Text& name) const {
     if (!dictionary()) return std::nullopt;
-    return (*this)[name];
+    return (*this)[name]; // null if there is no such member
 }
 
-BinaryDistinctString Config::uncamelCase(const BinaryDistinctString& name) {
+Config::Text Config::uncamelCase(const Text& name) {
     using platform::codepoints::Category;
     std::string result;
     bool first = true, afterCapital = false;
@@ -94,7 +94,7 @@ BinaryDistinctString Config::uncamelCase(const BinaryDistinctString& name) {
 }
 
 std::optional<std::string> Config::string() const {
-    if (const auto* text = std::get_if<BinaryDistinctString>(&value_)) return text->string();
+    if (const auto* text = std::get_if<Text>(&value_)) return text->string();
     return std::nullopt;
 }
 
@@ -140,6 +140,7 @@ std::optional<Config::Token> Config::token() const {
     return Token{static_cast<std::uint64_t>(*id), *text};
 }
 
+// Returns the strings in an array.
 std::optional<std::vector<std::string>> Config::get() const {
     const Array* values = array();
     if (!values) return std::nullopt;
@@ -160,6 +161,7 @@ bool Config::operator==(const Config& other) const {
         const auto mine = floating(), theirs = other.floating();
         return mine && theirs && *mine == *theirs;
     }
+    // Compares the contents of arrays and dictionaries, not the pointers to them.
     if (const Array* values = array()) return *values == *other.array();
     if (const Dictionary* members = dictionary()) return *members == *other.dictionary();
     return value_ == other.value_;
@@ -171,12 +173,11 @@ std::size_t Config::hash() const {
     if (const Array* values = array()) {
         for (const Config& value : *values) payload = combined(payload, value.hash());
     } else if (const Dictionary* members = dictionary()) {
-        for (const auto& [name, value] : *members)
-            payload ^= combined(std::hash<BinaryDistinctString>()(name), value.hash());
+        for (const auto& [name, value] : *members) payload ^= combined(std::hash<Text>()(name), value.hash());
     } else if (const auto* token = std::get_if<Token>(&value_)) {
         payload = combined(token->id, std::hash<std::string>()(token->text));
-    } else if (const auto* text = std::get_if<BinaryDistinctString>(&value_)) {
-        payload = std::hash<BinaryDistinctString>()(*text);
+    } else if (const auto* text = std::get_if<Text>(&value_)) {
+        payload = std::hash<Text>()(*text);
     } else if (const auto* flag = std::get_if<bool>(&value_)) {
         payload = *flag;
     } else if (auto whole = integer()) {
@@ -187,6 +188,8 @@ std::size_t Config::hash() const {
     return combined(value_.index() + 1, payload);
 }
 
+// The outer brackets tell the type of the value, and the inner ones enclose its elements. So an array is
+// written as [[1, 2]], a dictionary as {[a: 1]}, and an empty dictionary as {[:]}.
 std::string Config::description() const {
     std::string list;
     if (const Array* values = array()) {
@@ -211,14 +214,14 @@ Config Config::decode(const platform::Json& json) {
     if (const auto* flag = json.boolean()) return *flag;
     if (const auto* members = json.object()) return convertObject(*members, decode);
     if (const auto* values = json.array()) {
-        if (values->size() == 2) {
+        if (values->size() == 2) { // may be [id, text], as `encode` writes a token
             const auto id = (*values)[0].wholeNumber();
             const auto* text = (*values)[1].string();
             if (id && *id >= 0 && text) return Token{static_cast<std::uint64_t>(*id), *text};
         }
         return convertArray(*values, decode);
     }
-    return convertToBinaryDistinctKeys(json);
+    return convertToBinaryDistinctKeys(json); // a string, a number or null
 }
 
 platform::Json Config::encode() const {

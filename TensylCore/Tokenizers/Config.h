@@ -22,7 +22,9 @@ namespace tensyl {
 ///     if (config["cleanUpTokenizationSpaces"].boolean().value_or(true)) ...
 class Config {
 public:
-    using Dictionary = std::unordered_map<BinaryDistinctString, Config>;
+    /// Two texts are the same only if they are encoded in the same way.
+    using Text = BinaryDistinctString;
+    using Dictionary = std::unordered_map<Text, Config>;
     using Array = std::vector<Config>;
     /// A token of the vocabulary, with its id.
     struct Token {
@@ -31,15 +33,14 @@ public:
         bool operator==(const Token&) const = default;
     };
     /// A string, integer, Boolean, float, dictionary, array, token or null. The pointers are never null.
-    using Data =
-        std::variant<BinaryDistinctString, std::int64_t, bool, float, std::shared_ptr<const Dictionary>,
-                     std::shared_ptr<const Array>, Token, std::monostate>;
+    using Data = std::variant<Text, std::int64_t, bool, float, std::shared_ptr<const Dictionary>,
+                              std::shared_ptr<const Array>, Token, std::monostate>;
 
     Config() : value_(std::monostate()) {} ///< null
-    Config(BinaryDistinctString text) : value_(std::move(text)) {}
-    Config(std::string_view text) : value_(BinaryDistinctString(text)) {}
-    Config(const std::string& text) : value_(BinaryDistinctString(text)) {}
-    Config(const char* text) : value_(BinaryDistinctString(text)) {}
+    Config(Text text) : value_(std::move(text)) {}
+    Config(std::string_view text) : value_(Text(text)) {}
+    Config(const std::string& text) : value_(Text(text)) {}
+    Config(const char* text) : value_(Text(text)) {}
     Config(std::int64_t number) : value_(number) {}
     Config(int number) : value_(std::int64_t{number}) {}
     Config(bool flag) : value_(flag) {}
@@ -50,21 +51,23 @@ public:
     Config(Dictionary dictionary);
     static Config array(std::initializer_list<Config> values);
     /// If a key is repeated, the last value wins.
-    static Config dictionary(std::initializer_list<std::pair<BinaryDistinctString, Config>> members);
+    static Config dictionary(std::initializer_list<std::pair<Text, Config>> members);
 
-    /// Converts JSON. Whole numbers become integers, even 2.0; true and false become the integers 1 and 0.
+    /// Converts a JSON value, despite the name not only its keys. Whole numbers become integers, even 2.0.
+    /// Booleans become the integers 1 and 0, which `boolean` converts back.
     static Config convertToBinaryDistinctKeys(const platform::Json& json);
 
     const Data& value() const { return value_; }
     bool isNull() const { return std::holds_alternative<std::monostate>(value_); }
 
     /// Returns the member with this name or, if there is none, with its snake_case form: "bosToken" also
-    /// finds "bos_token". Returns null if there is neither, or if this isn't a dictionary.
-    const Config& operator[](const BinaryDistinctString& name) const;
-    /// Does the same as operator[], but returns nothing if this isn't a dictionary.
-    std::optional<Config> member(const BinaryDistinctString& name) const;
-    /// Turns "bosToken" into "bos_token", and "addBOSToken" into "add_bostoken".
-    static BinaryDistinctString uncamelCase(const BinaryDistinctString& name);
+    /// finds "bos_token". If there is neither, or if this isn't a dictionary, returns a value that `isNull`.
+    const Config& operator[](const Text& name) const;
+    /// Does the same as operator[], but returns std::nullopt if this isn't a dictionary.
+    std::optional<Config> member(const Text& name) const;
+    /// Turns "bosToken" into "bos_token". Of several capitals in a row, only the first begins a word, so
+    /// "addBOSToken" becomes "add_bostoken".
+    static Text uncamelCase(const Text& name);
 
     // These return nothing if the value has another type.
     std::optional<std::string> string() const;
@@ -75,13 +78,14 @@ public:
     std::optional<bool> boolean() const;
     const Array* array() const;
     const Dictionary* dictionary() const;
-    /// Also converts an array [text, id].
+    /// Also converts an array [text, id], as models' files have it.
     std::optional<Token> token() const;
-    /// Returns the strings in an array and skips other elements.
+    /// Returns the strings in an array, without its other elements. Returns nothing if this isn't an array.
     std::optional<std::vector<std::string>> get() const;
 
     /// Compares loosely: 1 equals 1.0 and true, and true equals "t". Not transitive.
     bool operator==(const Config& other) const;
+    /// Not for hash tables: 1 and true are equal, but their hashes differ.
     std::size_t hash() const;
     std::string description() const;
 

@@ -37,7 +37,7 @@ class DecoderSequence : public Decoder {
 public:
     explicit DecoderSequence(const Config& config) {
         const Config::Array* members = config["decoders"].array();
-        if (!members) throw TokenizerError(TokenizerError::Case::unusableStage, "No decoders in Sequence");
+        if (!members) throw TokenizerError(TokenizerError::Case::unusableConfig, "No decoders in Sequence");
         for (const Config& member : *members)
             if (auto decoder = DecoderFactory::fromConfig(member)) decoders_.push_back(std::move(decoder));
     }
@@ -51,24 +51,25 @@ private:
     std::vector<std::unique_ptr<Decoder>> decoders_;
 };
 
-/// Joins pieces of words, such as "token" and "##s". "cleanup" removes spaces before punctuation marks.
+/// Joins pieces of words, such as "token" and "##s". The setting "cleanup" also removes spaces before
+/// punctuation marks and endings such as "n't", and turns "do not" into "don't".
 class WordPieceDecoder : public Decoder {
 public:
     explicit WordPieceDecoder(const Config& config)
         : cleanup_(config["cleanup"].boolean().value_or(false)),
-          re_(R"(\s(\.|\?|\!|\,|'\s|n't|'m|'s|'ve|'re))") {
+          spaceBeforeMark_(R"(\s(\.|\?|\!|\,|'\s|n't|'m|'s|'ve|'re))") {
         const auto prefix = config["prefix"].string();
         if (!prefix)
-            throw TokenizerError(TokenizerError::Case::unusableStage,
+            throw TokenizerError(TokenizerError::Case::unusableConfig,
                                  "Missing `prefix` configuration for WordPieceDecoder.");
         prefix_ = *prefix;
     }
     Tokens decode(const Tokens& tokens) const override {
         Tokens pieces;
         for (const auto& token : tokens) {
-            std::string piece = pieces.empty()               ? token
-                                : token.starts_with(prefix_) ? token.substr(prefix_.size())
-                                                             : " " + token;
+            std::string piece = token;
+            if (!pieces.empty())
+                piece = token.starts_with(prefix_) ? token.substr(prefix_.size()) : " " + token;
             pieces.push_back(cleanup_ ? cleaned(piece) : std::move(piece));
         }
         return pieces;
@@ -76,12 +77,13 @@ public:
 
 private:
     std::string cleaned(const std::string& piece) const {
-        return platform::text::replacing(re_.replacing(piece, "$1"), " do not", " don't");
+        const std::string withoutSpaces = spaceBeforeMark_.replacing(piece, "$1"); // keeps only the mark
+        return platform::text::replacing(withoutSpaces, " do not", " don't"); // required by this file format
     }
 
     std::string prefix_;
     bool cleanup_;
-    platform::Regex re_;
+    platform::Regex spaceBeforeMark_;
 };
 
 /// Decodes text in the byte alphabet, in which each byte is written as a printable character.
@@ -101,7 +103,7 @@ public:
             }
             for (std::size_t position = 0; position < token.size();) {
                 const std::size_t begin = position;
-                // A character that isn't in the byte alphabet stays as it is.
+                // A character that doesn't stand for a byte stays as it is.
                 if (auto byte = platform::text::byteDecoder(platform::utf8::next(token, position)))
                     pending.add(static_cast<char>(*byte));
                 else
@@ -171,36 +173,35 @@ public:
     explicit StripDecoder(const Config& config) {
         const auto content = config["content"].string();
         if (!content) throwUnreadable("content");
-        const auto start = config["start"].integer();
-        if (!start) throwUnreadable("start");
-        const auto stop = config["stop"].integer();
-        if (!stop) throwUnreadable("stop");
-        content_ = *content;
-        start_ = count(*start);
-        stop_ = count(*stop);
+        character_ = *content;
+        maxAtStart_ = readLimit(config, "start");
+        maxAtEnd_ = readLimit(config, "stop");
     }
     Tokens decode(const Tokens& tokens) const override {
         Tokens pieces;
         for (const auto& token : tokens)
-            pieces.emplace_back(trimmingFromEnd(trimmingFromStart(token, content_, start_), content_, stop_));
+            pieces.emplace_back(
+                trimmingFromEnd(trimmingFromStart(token, character_, maxAtStart_), character_, maxAtEnd_));
         return pieces;
     }
 
 private:
     [[noreturn]] static void throwUnreadable(const std::string& key) {
-        throw TokenizerError(TokenizerError::Case::unusableStage,
+        throw TokenizerError(TokenizerError::Case::unusableConfig,
                              "Incorrect StripDecoder configuration: can't parse `" + key + "`.");
     }
 
-    static int count(std::int64_t number) {
-        return static_cast<int>(std::clamp<std::int64_t>(number, 0, std::numeric_limits<int>::max()));
+    static int readLimit(const Config& config, const char* key) {
+        const auto limit = config[key].integer();
+        if (!limit) throwUnreadable(key);
+        return static_cast<int>(std::clamp<std::int64_t>(*limit, 0, std::numeric_limits<int>::max()));
     }
 
-    std::string content_;
-    int start_ = 0, stop_ = 0; ///< the most characters to strip at each end
+    std::string character_;
+    int maxAtStart_ = 0, maxAtEnd_ = 0; ///< how often the character is removed at most
 };
 
-/// Restores the spaces, for which the tokens have a visible character such as "▁".
+/// Restores the spaces. In the tokens, they are replaced by the configured character, which is usually "▁".
 class MetaspaceDecoder : public Decoder {
 public:
     explicit MetaspaceDecoder(const Config& config)
@@ -210,6 +211,7 @@ public:
         Tokens pieces;
         for (const auto& token : tokens)
             pieces.push_back(platform::text::replacingEquivalent(token, replacement_, " "));
+        // The pre-tokenizer has added this space.
         if (addPrefixSpace_ && !pieces.empty() && pieces.front().starts_with(' ')) pieces.front().erase(0, 1);
         return pieces;
     }
@@ -233,7 +235,7 @@ std::unique_ptr<Decoder> DecoderFactory::fromConfig(const Config& config,
     if (type == "Fuse") return std::make_unique<FuseDecoder>();
     if (type == "Strip") return std::make_unique<StripDecoder>(config);
     if (type == "Metaspace") return std::make_unique<MetaspaceDecoder>(config);
-    throw TokenizerError(TokenizerError::Case::unusableStage, "Unsupported Decoder type: " + *type);
+    throw TokenizerError(TokenizerError::Case::unusableConfig, "Unsupported Decoder type: " + *type);
 }
 
 } // namespace tensyl

@@ -18,8 +18,9 @@ public:
 
 namespace DecoderFactory {
 
-/// Creates the decoder for the configured "type", or returns null without one. A byte-level decoder leaves
-/// the added tokens unchanged, unless it is part of a sequence. Throws TokenizerError.
+/// Creates the decoder for the configured "type", or returns null without one. `addedTokens` are the tokens
+/// that a byte-level decoder leaves unchanged. If it is a part of a "Sequence", it changes them, too. Throws
+/// TokenizerError.
 std::unique_ptr<Decoder> fromConfig(const Config& config, std::unordered_set<std::string> addedTokens = {});
 
 } // namespace DecoderFactory

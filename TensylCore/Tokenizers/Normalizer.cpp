@@ -31,7 +31,8 @@ class NormalizerSequence : public Normalizer {
 public:
     explicit NormalizerSequence(const Config& config) {
         const Config::Array* members = config["normalizers"].array();
-        if (!members) throw TokenizerError(TokenizerError::Case::unusableStage, "No normalizers in Sequence");
+        if (!members)
+            throw TokenizerError(TokenizerError::Case::unusableConfig, "No normalizers in Sequence");
         for (const Config& member : *members)
             if (auto normalizer = NormalizerFactory::fromConfig(member))
                 normalizers_.push_back(std::move(normalizer));
@@ -119,8 +120,9 @@ private:
     bool shouldCleanText_, shouldHandleChineseChars_, shouldLowercase_, shouldStripAccents_;
 };
 
-/// Removes control characters, turns unusual spaces into ordinary ones and applies the Unicode form NFKC.
-/// This replaces the character map that a "Precompiled" stage contains.
+/// Removes some control characters, turns unusual spaces and a few other characters into ordinary spaces, and
+/// applies the Unicode form NFKC. These are the rules of the character map that a "Precompiled" stage usually
+/// contains. The map itself isn't read.
 std::string normalizePrecompiled(std::string_view text) {
     constexpr char32_t fullwidthTilde = 0xFF5E;
     std::string result, pending;
@@ -129,7 +131,7 @@ std::string normalizePrecompiled(std::string_view text) {
                              c == 0x8F || c == 0x9F;
         const bool blank = c == 0x9 || c == 0xA || c == 0xC || c == 0xD || c == 0x1680 ||
                            (c >= 0x200B && c <= 0x200F) || c == 0x2028 || c == 0x2029 || c == 0x2581 ||
-                           c == 0xFEFF || c == 0xFFFD;
+                           c == 0xFEFF || c == platform::utf8::replacement;
         if (removed) continue;
         if (c == fullwidthTilde) {
             // This character is kept. NFKC would turn it into an ordinary tilde.
@@ -185,7 +187,7 @@ std::unique_ptr<Normalizer> NormalizerFactory::fromConfig(const Config& config) 
     // Despite its name, this strips no accents: models that use it expect their text in NFKC.
     if (type == "StripAccents") return std::make_unique<FunctionNormalizer>(platform::text::nfkc);
     if (type == "Strip") return std::make_unique<StripNormalizer>(config);
-    throw TokenizerError(TokenizerError::Case::unusableStage, "Unsupported Normalizer type: " + *type);
+    throw TokenizerError(TokenizerError::Case::unusableConfig, "Unsupported Normalizer type: " + *type);
 }
 
 } // namespace tensyl

@@ -14,12 +14,14 @@ namespace {
 using Tokens = PostProcessor::Tokens;
 
 [[noreturn]] void throwMissing(const std::string& what) {
-    throw TokenizerError(TokenizerError::Case::unusableStage, "Missing " + what);
+    throw TokenizerError(TokenizerError::Case::unusableConfig, "Missing " + what);
 }
 
-const Config::Array& requiredArray(const Config& config, const std::string& key, const std::string& what) {
+/// Returns the array with this key. The error message ends with `messageEnd`.
+const Config::Array& requiredArray(const Config& config, const std::string& key,
+                                   const std::string& messageEnd) {
     const Config::Array* array = config[key].array();
-    if (!array) throwMissing("`" + key + "` " + what);
+    if (!array) throwMissing("`" + key + "` " + messageEnd);
     return *array;
 }
 
@@ -127,15 +129,18 @@ public:
 
 private:
     void appendTrimmed(Tokens& result, const Tokens& tokens) const {
-        for (const auto& token : tokens)
-            result.push_back(!trimOffset_      ? token
-                             : addPrefixSpace_ ? withSingleSpaces(token)
-                                               : std::string(platform::text::trimmed(
-                                                     token, platform::text::Space::blanks)));
+        for (const auto& token : tokens) {
+            if (!trimOffset_)
+                result.push_back(token);
+            else if (addPrefixSpace_)
+                result.push_back(withSingleSpaces(token));
+            else
+                result.emplace_back(platform::text::trimmed(token, platform::text::Space::blanks));
+        }
     }
 
-    /// Leaves only one white-space character at each end of the token, the one next to the text. A token of
-    /// two or more spaces becomes empty.
+    /// Leaves only one white-space character at each end of the token, the one next to the text. If there is
+    /// no text, but several spaces, nothing is left.
     static std::string withSingleSpaces(const std::string& token) {
         const auto isSpace = [](std::string_view character) {
             return platform::codepoints::isWhiteSpace(platform::utf8::first(character));
@@ -189,7 +194,7 @@ std::unique_ptr<PostProcessor> PostProcessorFactory::fromConfig(const Config& co
     if (type == "RobertaProcessing") return std::make_unique<RobertaProcessing>(config);
     if (type == "BertProcessing") return std::make_unique<BertProcessing>(config);
     if (type == "Sequence") return std::make_unique<SequenceProcessing>(config);
-    throw TokenizerError(TokenizerError::Case::unusableStage, "Unsupported PostProcessor type: " + *type);
+    throw TokenizerError(TokenizerError::Case::unusableConfig, "Unsupported PostProcessor type: " + *type);
 }
 
 } // namespace tensyl

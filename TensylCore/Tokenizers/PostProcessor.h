@@ -14,6 +14,7 @@ class PostProcessor {
 public:
     using Tokens = std::vector<std::string>;
     virtual ~PostProcessor() = default;
+    /// `tokensPair` contains the tokens of the second input, if there is one.
     virtual Tokens postProcess(const Tokens& tokens, const std::optional<Tokens>& tokensPair = std::nullopt,
                                bool addSpecialTokens = true) const = 0;
 };

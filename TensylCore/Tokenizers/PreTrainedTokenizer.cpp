@@ -17,9 +17,10 @@ namespace {
 /// The character "▁", which stands for the space before a word.
 constexpr std::string_view metaspace = "\u2581";
 
-/// Turns a regular expression's failure on a text into a TokenizerError.
+/// Calls `work`, and turns a RegexError into a TokenizerError. A search fails if it takes too much time or
+/// memory.
 template<class Work>
-auto withTokenizerErrors(const Work& work) {
+auto translatingRegexErrors(const Work& work) {
     try {
         return work();
     } catch (const platform::RegexError& error) {
@@ -49,6 +50,7 @@ Config updatedLlamaData(const Config& tokenizerConfig, const Config& tokenizerDa
                                                     {"add_prefix_space", true},
                                                     {"prepend_scheme", "first"}});
     }
+    // Reading "postProcessor" also finds "post_processor", the name in the files.
     if (auto processor = maybeUpdatePostProcessor(tokenizerConfig, tokenizerData["postProcessor"]))
         data["post_processor"] = *processor;
     return data;
@@ -91,7 +93,7 @@ PreTrainedTokenizer::~PreTrainedTokenizer() = default;
 
 std::vector<std::string> PreTrainedTokenizer::tokenize(std::string_view text) const {
     std::vector<std::string> tokens;
-    // Only the first section counts as the start of the text, even if that is an added token.
+    // True for the first section only, even if that is an added token.
     PreTokenizerOptions options{.firstSection = true};
     for (std::string_view part : splitter_.split(text)) {
         if (std::string section(part); addedTokens_.contains(section)) {
@@ -109,13 +111,13 @@ std::vector<std::string> PreTrainedTokenizer::tokenize(std::string_view text) co
 
 std::string PreTrainedTokenizer::normalize(std::string_view text) const {
     if (!normalizer_) return std::string(text);
-    return withTokenizerErrors([&] { return normalizer_->normalize(text); });
+    return translatingRegexErrors([&] { return normalizer_->normalize(text); });
 }
 
 std::vector<std::string> PreTrainedTokenizer::preTokenize(std::string_view text,
                                                           PreTokenizerOptions options) const {
     if (!preTokenizer_) return {std::string(text)};
-    return withTokenizerErrors([&] { return preTokenizer_->preTokenize(text, options); });
+    return translatingRegexErrors([&] { return preTokenizer_->preTokenize(text, options); });
 }
 
 std::vector<std::string> PreTrainedTokenizer::fuseUnknown(std::vector<std::string> tokens) const {
@@ -138,7 +140,7 @@ std::vector<std::string> PreTrainedTokenizer::postProcess(std::vector<std::strin
 
 std::vector<std::string> PreTrainedTokenizer::decodeTokens(std::vector<std::string> tokens) const {
     if (!decoder_) return tokens;
-    return withTokenizerErrors([&] { return decoder_->decode(tokens); });
+    return translatingRegexErrors([&] { return decoder_->decode(tokens); });
 }
 
 std::vector<int> PreTrainedTokenizer::encode(std::string_view text, bool addSpecialTokens) const {
@@ -187,15 +189,17 @@ LlamaPreTrainedTokenizer::LlamaPreTrainedTokenizer(const Config& tokenizerConfig
 
 std::vector<std::string> LlamaPreTrainedTokenizer::tokenize(std::string_view text) const {
     if (isLegacy_ || text.empty()) return PreTrainedTokenizer::tokenize(text);
+    // Marks the start of the text like the start of any word, which legacy tokenizers don't.
     auto tokens = PreTrainedTokenizer::tokenize(std::string(metaspace) +
                                                 platform::text::replacing(text, metaspace, " "));
+    // If the text begins with a special token, the mark belongs to no word and is removed.
     if (tokens.size() >= 2 && tokens[0] == metaspace && specialTokens().contains(tokens[1]))
         tokens.erase(tokens.begin());
     return tokens;
 }
 
 std::optional<Config> maybeUpdatePostProcessor(const Config& tokenizerConfig, const Config& processorConfig) {
-    // Created only for its exceptions: an unusable section must not be replaced silently.
+    // Throws if the given configuration is unusable, because that must not be replaced silently.
     PostProcessorFactory::fromConfig(processorConfig);
     if (processorConfig["type"].string() == "TemplateProcessing") return std::nullopt;
 

@@ -17,6 +17,7 @@ std::optional<StringReplacePattern> StringReplacePattern::from(const Config& con
 }
 
 std::string StringReplacePattern::applied(std::string_view text) const {
+    // A fixed text is also found if its accents are encoded differently.
     if (const auto* literal = std::get_if<std::string>(&pattern_))
         return platform::text::replacingEquivalent(text, *literal, replacement_);
     return std::get<platform::Regex>(pattern_).replacing(text, replacement_);
@@ -26,7 +27,7 @@ platform::Regex compileRegex(const std::string& pattern) {
     try {
         return platform::Regex(pattern);
     } catch (const platform::RegexError&) {
-        throw TokenizerError(TokenizerError::Case::unusableStage, "Cannot build regexp from " + pattern);
+        throw TokenizerError(TokenizerError::Case::unusableConfig, "Cannot build regexp from " + pattern);
     }
 }
 

@@ -15,7 +15,8 @@ class Config;
 /// differently, like the two kinds of "é". For an expression, "$1" in the replacement means the first group.
 class StringReplacePattern {
 public:
-    /// Reads a stage's "pattern" and "content". Returns nothing if either is missing. Throws TokenizerError.
+    /// Reads the "pattern" and its replacement, "content", from the configuration of a normalizer or decoder.
+    /// Returns nothing if either is missing. Throws TokenizerError.
     static std::optional<StringReplacePattern> from(const Config& config);
     std::string applied(std::string_view text) const;
 
@@ -27,7 +28,7 @@ private:
         : pattern_(std::move(pattern)), replacement_(std::move(replacement)) {}
 };
 
-/// Compiles a regular expression from a stage's configuration. Throws TokenizerError.
+/// Compiles a regular expression from a tokenizer's configuration. Throws TokenizerError.
 platform::Regex compileRegex(const std::string& pattern);
 
 } // namespace tensyl

@@ -62,6 +62,7 @@ std::vector<std::string_view> split(std::string_view text, const Regex& expressi
     std::size_t start = 0;
     for (const auto& match : expression.all(text)) {
         appendIfNotEmpty(pieces, text.substr(start, match.range.begin - start));
+        // A part of the separator becomes a piece, too: the last group that matched or, without groups, all.
         Regex::Range kept = match.range;
         for (const auto& group : match.groups)
             if (group) kept = *group;

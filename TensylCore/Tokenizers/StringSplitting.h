@@ -9,13 +9,16 @@
 
 namespace tensyl {
 
-/// The places at which to split: a fixed text, in any encoding of its accents, or a regular expression.
+/// Where to split: at a fixed text, even if its accents are encoded differently, or at a regular expression.
 using Separator = std::variant<std::string, platform::Regex>;
 
-/// What happens to the separators. `isolated` makes each a piece of its own. For "a-b", the results are "a",
-/// "b" (`removed`), "a", "-", "b" (`isolated`), "a-", "b" (`mergedWithPrevious`) and "a", "-b"
-/// (`mergedWithNext`).
-enum class SplitDelimiterBehavior { removed, isolated, mergedWithPrevious, mergedWithNext };
+/// What happens to the separators, with the pieces of "a-b" as an example.
+enum class SplitDelimiterBehavior {
+    removed,            ///< "a" and "b"
+    isolated,           ///< "a", "-" and "b"
+    mergedWithPrevious, ///< "a-" and "b"
+    mergedWithNext,     ///< "a" and "-b"
+};
 
 /// Returns the positions of all separators, from left to right and without overlaps.
 std::vector<platform::Regex::Range> ranges(std::string_view text, const Separator& separator);

@@ -9,6 +9,7 @@
 
 namespace tensyl {
 
+// For `prev`, only tells whether there is such a node.
 std::string TokenLatticeNode::description() const {
     return fmt::format(
         "TokenLatticeNode(tokenId: {}, startOffset: {}, length: {}, score: {}, prev: {}, backtraceScore: {})",
@@ -34,16 +35,16 @@ void TokenLattice::insert(std::size_t startOffset, std::size_t length, float sco
 }
 
 std::vector<TokenLatticeNode> TokenLattice::viterbi() {
-    auto node = [&](int index) -> TokenLatticeNode& { return allNodes_[static_cast<std::size_t>(index)]; };
     // From left to right, finds the best previous node for each node.
     for (std::size_t position = 0; position < nodesStartingAt_.size(); ++position) {
-        if (nodesStartingAt_[position].empty()) return {};
+        if (nodesStartingAt_[position].empty()) return {}; // the caller hasn't inserted all candidates
         for (int right : nodesStartingAt_[position]) {
-            TokenLatticeNode& current = node(right);
+            TokenLatticeNode& current = allNodes_[right];
             current.prev = TokenLatticeNode::none;
             for (int left : nodesEndingAt_[position]) {
-                const float score = node(left).backtraceScore + current.score;
-                if (current.prev != TokenLatticeNode::none && !(score > current.backtraceScore)) continue;
+                const float score = allNodes_[left].backtraceScore + current.score;
+                const bool isBest = current.prev == TokenLatticeNode::none || score > current.backtraceScore;
+                if (!isBest) continue;
                 current.prev = left;
                 current.backtraceScore = score;
             }
@@ -52,10 +53,10 @@ std::vector<TokenLatticeNode> TokenLattice::viterbi() {
     // Follows the best nodes back from the end, and leaves out the beginning and the end.
     std::vector<TokenLatticeNode> path;
     const int end = nodesStartingAt_.back().front();
-    for (int index = node(end).prev;
-         index != TokenLatticeNode::none && node(index).prev != TokenLatticeNode::none;
-         index = node(index).prev)
-        path.push_back(node(index));
+    for (int index = allNodes_[end].prev;
+         index != TokenLatticeNode::none && allNodes_[index].prev != TokenLatticeNode::none;
+         index = allNodes_[index].prev)
+        path.push_back(allNodes_[index]);
     std::reverse(path.begin(), path.end());
     return path;
 }

@@ -20,7 +20,7 @@ std::string describe(TokenizerError::Case kind, const std::string& detail) {
         return "Vocabulary file is missing from the tokenizer configuration.";
     case TokenizerError::Case::malformedVocab:
         return "The vocabulary file is malformed or corrupted.";
-    case TokenizerError::Case::unusableStage:
+    case TokenizerError::Case::unusableConfig:
         break;
     }
     return detail;

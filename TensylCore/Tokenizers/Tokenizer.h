@@ -15,12 +15,12 @@ public:
     enum class Case {
         unsupportedTokenizer, ///< `detail` is the name of the class
         tooLong,
-        mismatchedConfig,
+        mismatchedConfig, ///< a special token is to be added, but the configuration doesn't name it
         missingConfig,
         missingTokenizerClassInConfig,
         missingVocab,
         malformedVocab,
-        unusableStage, ///< a stage can't be created; `detail` is the whole message
+        unusableConfig, ///< a part of the configuration is unusable; `detail` is the whole message
     };
     explicit TokenizerError(Case kind, const std::string& detail = "");
 
@@ -47,14 +47,15 @@ public:
     std::optional<int> unknownTokenId() const { return unknown_.id; }
 
 protected:
-    struct Role {
+    struct SpecialToken {
         std::optional<std::string> token;
         std::optional<int> id;
     };
-    Role bos_, eos_, unknown_;
+    SpecialToken bos_, eos_, unknown_;
 };
 
-/// Converts text to token ids and back. Throws TokenizerError `tooLong` if a regular expression fails.
+/// Converts text to token ids and back. Throws TokenizerError `tooLong` if a regular expression needs too
+/// much time or memory for the text.
 class Tokenizer : public TokenLookup {
 public:
     virtual std::vector<std::string> tokenize(std::string_view text) const = 0;

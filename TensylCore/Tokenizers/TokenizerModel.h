@@ -31,8 +31,9 @@ public:
     bool fuseUnknownTokens() const { return fuseUnknownTokens_; }
 
 protected:
+    /// Adds the token's id, if the vocabulary has it.
     template<class Ids>
-    static Role role(const Ids& ids, const std::optional<std::string>& token) {
+    static SpecialToken withId(const Ids& ids, const std::optional<std::string>& token) {
         return {token, token ? valueIn(ids, *token) : std::nullopt};
     }
 

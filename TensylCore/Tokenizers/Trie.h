@@ -7,7 +7,7 @@
 
 namespace tensyl {
 
-/// A prefix tree. Stores sequences of numbers, each with a value, and finds those that a text begins with.
+/// A prefix tree. Stores sequences of numbers, each with a value, and finds the prefixes of other sequences.
 class Trie {
 public:
     /// Adds a sequence, or changes its value. The elements and the value must not be negative.
@@ -19,26 +19,25 @@ public:
             if (added) values_.push_back(none);
             node = child->second;
         }
-        values_[static_cast<std::size_t>(node)] = value;
+        values_[node] = value;
     }
 
-    struct Leaf {
+    struct Prefix {
         std::size_t length;
         int value;
-        bool operator==(const Leaf&) const = default;
+        bool operator==(const Prefix&) const = default;
     };
-    /// Returns all inserted sequences that `text` begins with, shortest first, but never the empty one.
-    std::vector<Leaf> leavesWithCommonPrefix(std::span<const int> text) const {
-        std::vector<Leaf> leaves;
+    /// Returns all stored sequences with which `sequence` begins, shortest first, but never the empty one.
+    std::vector<Prefix> prefixesOf(std::span<const int> sequence) const {
+        std::vector<Prefix> prefixes;
         int node = root;
-        for (std::size_t length = 1; length <= text.size(); ++length) {
-            const auto child = children_.find(edge(node, text[length - 1]));
+        for (std::size_t length = 1; length <= sequence.size(); ++length) {
+            const auto child = children_.find(edge(node, sequence[length - 1]));
             if (child == children_.end()) break;
             node = child->second;
-            if (const int value = values_[static_cast<std::size_t>(node)]; value != none)
-                leaves.push_back({length, value});
+            if (const int value = values_[node]; value != none) prefixes.push_back({length, value});
         }
-        return leaves;
+        return prefixes;
     }
 
 private:

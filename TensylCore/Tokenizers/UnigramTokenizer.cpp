@@ -31,18 +31,18 @@ UnigramTokenizer::UnigramTokenizer(const Config& tokenizerConfig, const Config& 
         // A piece that is listed twice keeps its first id.
         if (!tokensToIds_.try_emplace(vocab_[id].token, static_cast<int>(id)).second) continue;
         std::vector<int> sequence;
-        for (std::string_view character : platform::text::characters(vocab_[id].token))
-            sequence.push_back(
-                characterNumbers_
-                    .try_emplace(std::string(character), static_cast<int>(characterNumbers_.size()))
-                    .first->second);
+        for (std::string_view character : platform::text::characters(vocab_[id].token)) {
+            const auto nextNumber = static_cast<int>(characterNumbers_.size()); // for a new character
+            const auto [entry, isNew] = characterNumbers_.try_emplace(std::string(character), nextNumber);
+            sequence.push_back(entry->second);
+        }
         trie_.insert(sequence, static_cast<int>(id));
     }
 
     unknownScore_ = minScore - 10; // much less likely than any piece of the vocabulary
-    unknown_ = {vocab_[static_cast<std::size_t>(*unknownId)].token, unknownId};
-    bos_ = role(tokensToIds_, " ");
-    eos_ = role(tokensToIds_, tokenizerConfig["eosToken"].string());
+    unknown_ = {vocab_[*unknownId].token, unknownId};
+    bos_ = withId(tokensToIds_, " "); // there is no special token, so a space begins a sequence
+    eos_ = withId(tokensToIds_, tokenizerConfig["eosToken"].string());
     fuseUnknownTokens_ = true;
 }
 
@@ -54,8 +54,8 @@ std::vector<std::string> UnigramTokenizer::tokenize(std::string_view text) const
         sequence.push_back(valueIn(characterNumbers_, character).value_or(-1));
     for (std::size_t start = 0; start < sequence.size(); ++start) {
         bool hasSingle = false;
-        for (const auto& [length, id] : trie_.leavesWithCommonPrefix(std::span(sequence).subspan(start))) {
-            lattice.insert(start, length, vocab_[static_cast<std::size_t>(id)].score, id);
+        for (const auto& [length, id] : trie_.prefixesOf(std::span(sequence).subspan(start))) {
+            lattice.insert(start, length, vocab_[id].score, id);
             hasSingle = hasSingle || length == 1;
         }
         if (!hasSingle) lattice.insert(start, 1, unknownScore_, *unknownTokenId());
@@ -70,7 +70,7 @@ std::optional<int> UnigramTokenizer::convertTokenToId(std::string_view token) co
 
 std::optional<std::string> UnigramTokenizer::convertIdToToken(int id) const {
     if (id < 0 || static_cast<std::size_t>(id) >= vocab_.size()) return std::nullopt;
-    return vocab_[static_cast<std::size_t>(id)].token;
+    return vocab_[id].token;
 }
 
 } // namespace tensyl

@@ -9,7 +9,7 @@
 
 namespace auralex {
 
-/// Collects everything that the engine logs while it lives.
+/// Collects everything that is logged as long as this object exists.
 class LogRecorder {
 public:
     explicit LogRecorder(tensyl::Logging::LogLevel level = tensyl::Logging::LogLevel::debug) {

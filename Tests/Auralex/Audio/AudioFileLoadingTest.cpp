@@ -20,6 +20,8 @@ using testing::ElementsAre;
 
 namespace {
 
+constexpr std::int64_t second = 16'000, maxChunkLength = 30 * second; // in samples
+
 /// Returns a tone of 440 Hz with its own level in each channel.
 std::vector<float> tone(double seconds, int rate, const std::vector<float>& levels = {0.5f}) {
     std::vector<float> samples;
@@ -52,19 +54,21 @@ std::string failure(Work&& work) {
 
 class AudioFileLoadingTest : public testing::Test {
 protected:
-    /// Writes alternately 1 s of loud sound and 0.5 s of silence. The value of a loud sample encodes its
-    /// position.
+    /// Writes alternately 1 s of loud sound and 0.5 s of silence. All loud samples are different.
     std::vector<float> writeSpeech(double seconds) const {
-        std::vector<float> samples(static_cast<std::size_t>(seconds * 16'000));
+        constexpr float smallestDifference = 0x1p-24f; // between floats from 0.5 to 1
+        std::vector<float> samples(static_cast<std::size_t>(seconds * second));
         for (std::size_t i = 0; i < samples.size(); ++i)
-            if (i % 24'000 < 16'000) samples[i] = 0.5f + static_cast<float>(i) / 16'777'216;
+            if (i % (second * 3 / 2) < second) samples[i] = 0.5f + static_cast<float>(i) * smallestDifference;
         writeWave(folder / "speech.wav", samples, 16'000);
         return samples;
     }
 
-    StreamReader<IncrementalFileChunk> stream(double chunkSeconds, int maxBufferedChunks = 100) const {
-        return AudioProcessor::loadFileIncrementally(folder / "speech.wav", {}, chunkSeconds,
-                                                     maxBufferedChunks, 480'000);
+    static constexpr double wholeFile = 120; ///< in seconds; no file in these tests is longer
+    /// Reads the speech in pieces of this length, which are then cut into chunks.
+    StreamReader<IncrementalFileChunk> stream(double pieceSeconds, int maxBufferedChunks = 100) const {
+        return AudioProcessor::loadFileIncrementally(folder / "speech.wav", {}, pieceSeconds,
+                                                     maxBufferedChunks, maxChunkLength);
     }
 
     platform::TemporaryFolder folder;
@@ -76,20 +80,20 @@ TEST_F(AudioFileLoadingTest, KeepsSamplesThatNeedNoResampling) {
     const auto samples = writeSpeech(70);
     EXPECT_EQ(AudioProcessor::loadAudioAsFloatArray(folder / "speech.wav"), samples);
 
-    const auto part = [&](double start, std::optional<double> end) {
+    const auto loadedSeconds = [&](double start, std::optional<double> end) {
         const auto loaded = AudioProcessor::loadAudioAsFloatArray(folder / "speech.wav", {}, start, end);
         EXPECT_TRUE(std::equal(loaded.begin(), loaded.end(),
-                               samples.begin() + static_cast<int>(std::clamp(start, 0.0, 70.0) * 16'000)));
-        return loaded.size();
+                               samples.begin() + static_cast<int>(std::clamp(start, 0.0, 70.0) * second)));
+        return double(loaded.size()) / second;
     };
-    EXPECT_EQ(part(2.5, 4), 24'000u);
-    EXPECT_EQ(part(69, 100), 16'000u);
-    EXPECT_EQ(part(0.5, std::nullopt), 1'112'000u);
-    EXPECT_EQ(part(4, 4), 0u);
-    EXPECT_EQ(part(4, 2), 0u);
-    EXPECT_EQ(part(4, 4.00001), 0u) << "less than a sample";
-    EXPECT_EQ(part(70, std::nullopt), 0u);
-    EXPECT_EQ(part(1e300, std::nullopt), 0u);
+    EXPECT_EQ(loadedSeconds(2.5, 4), 1.5);
+    EXPECT_EQ(loadedSeconds(69, 100), 1);
+    EXPECT_EQ(loadedSeconds(0.5, std::nullopt), 69.5);
+    EXPECT_EQ(loadedSeconds(4, 4), 0);
+    EXPECT_EQ(loadedSeconds(4, 2), 0);
+    EXPECT_EQ(loadedSeconds(4, 4.00001), 0) << "less than a sample";
+    EXPECT_EQ(loadedSeconds(70, std::nullopt), 0);
+    EXPECT_EQ(loadedSeconds(1e300, std::nullopt), 0);
 }
 
 TEST_F(AudioFileLoadingTest, ConvertsRateAndChannelsWithoutSeams) {
@@ -100,7 +104,9 @@ TEST_F(AudioFileLoadingTest, ConvertsRateAndChannelsWithoutSeams) {
     };
     EXPECT_LT(distance(load({}), tone(62, 16'000)), 0.001);
     EXPECT_LT(distance(load(AudioInputOptions::SpecificChannel{1}), tone(62, 16'000, {0.25f})), 0.001);
-    EXPECT_TRUE(AudioProcessor::loadAudioAsFloatArray(folder / "stereo.wav", {}, 4, 4).empty());
+    const auto nothing =
+        AudioProcessor::loadAudioAsFloatArray(folder / "stereo.wav", {}, /*startTime=*/4, /*endTime=*/4);
+    EXPECT_TRUE(nothing.empty());
 
     writeWave(folder / "narrow.wav", tone(1, 8'000), 8'000);
     EXPECT_LT(distance(AudioProcessor::loadAudioAsFloatArray(folder / "narrow.wav"), tone(1, 16'000)), 0.001);
@@ -123,39 +129,44 @@ TEST_F(AudioFileLoadingTest, UnreadableFilesDoNotAffectOthers) {
 TEST_F(AudioFileLoadingTest, AppendsToABufferOnlyWhatFits) {
     writeWave(folder / "a.wav", {0.25f, 0.5f, 0.75f}, 16'000);
     const platform::AVAudioPCMBuffer loaded = AudioProcessor::loadAudio(folder / "a.wav");
-    platform::AVAudioPCMBuffer all(loaded.format(), 4);
-    EXPECT_TRUE(AudioProcessor::appendContents(all, loaded, 1, 2));
-    EXPECT_FALSE(AudioProcessor::appendContents(all, loaded, 2, 2)) << "more than there are";
-    EXPECT_FALSE(AudioProcessor::appendContents(all, {{44'100, 1}, 1}, 0, 0)) << "another rate";
-    EXPECT_TRUE(AudioProcessor::appendContents(all, loaded, 0, 3));
-    EXPECT_THAT(all.mean(), ElementsAre(0.5f, 0.75f, 0.25f, 0.5f));
+    const platform::AVAudioPCMBuffer otherRate({44'100, 1}, 1);
+    platform::AVAudioPCMBuffer all(loaded.format(), /*frameCapacity=*/4);
+    const auto append = [&](const auto& source, std::size_t firstFrame, std::size_t frameCount) {
+        return AudioProcessor::appendContents(all, source, firstFrame, frameCount);
+    };
+    EXPECT_TRUE(append(loaded, /*firstFrame=*/1, /*frameCount=*/2));
+    EXPECT_FALSE(append(loaded, /*firstFrame=*/2, /*frameCount=*/2)) << "the source has only three frames";
+    EXPECT_FALSE(append(otherRate, 0, 0));
+    EXPECT_TRUE(append(loaded, /*firstFrame=*/0, /*frameCount=*/3));
+    const std::vector<float> samples = all.mean(); // of a single channel
+    EXPECT_THAT(samples, ElementsAre(0.5f, 0.75f, 0.25f, 0.5f)) << "the last frame didn't fit any more";
 }
 
 TEST_F(AudioFileLoadingTest, StreamsAFileInContiguousChunks) {
     const auto samples = writeSpeech(100);
     // One piece, pieces that end anywhere, and pieces that end with the file.
-    for (const double chunkSeconds : {120.0, 7.3, 50.0}) {
-        auto reader = stream(chunkSeconds);
+    for (const double pieceSeconds : {wholeFile, 7.3, 50.0}) {
+        auto reader = stream(pieceSeconds);
         std::vector<float> joined;
         while (const auto chunk = reader.next()) {
             const auto& sound = chunk->audioChunk;
             EXPECT_EQ(sound.seekOffsetIndex, std::ssize(joined));
-            EXPECT_LE(sound.audioSamples.size(), 480'000u);
+            EXPECT_LE(sound.audioSamples.size(), maxChunkLength);
             EXPECT_TRUE(joined.empty() || joined.back() == 0) << "cut in a word";
             joined.insert(joined.end(), sound.audioSamples.begin(), sound.audioSamples.end());
         }
         EXPECT_EQ(joined, samples);
     }
     writeWave(folder / "speech.wav", {}, 16'000);
-    EXPECT_FALSE(stream(120).next());
+    EXPECT_FALSE(stream(wholeFile).next());
 }
 
 TEST_F(AudioFileLoadingTest, WaitsUntilChunksAreConsumed) {
     writeSpeech(100);
     std::vector<IncrementalFileChunk> chunks;
     {
-        auto reader = stream(120, 1);
-        const auto arrives = [&] {
+        auto reader = stream(wholeFile, /*maxBufferedChunks=*/1);
+        const auto nextChunkArrives = [&] {
             const platform::Task<bool> next([reader]() mutable { return reader.next().has_value(); });
             const bool arrived = next.waitFor(0.2);
             next.cancel();
@@ -163,34 +174,41 @@ TEST_F(AudioFileLoadingTest, WaitsUntilChunksAreConsumed) {
             return arrived;
         };
         chunks.push_back(*reader.next());
-        EXPECT_FALSE(arrives());
+        EXPECT_FALSE(nextChunkArrives());
         chunks.back().completionSignal();
         chunks.back().completionSignal(); // has no further effect
         chunks.push_back(*reader.next());
-        EXPECT_FALSE(arrives());
+        EXPECT_FALSE(nextChunkArrives());
     }
     platform::waitForAllTasks(); // Reading ends even while it waits for a chunk to be consumed.
-    EXPECT_GT(chunks.back().audioChunk.audioSamples.size(), 16'000u) << "a chunk outlives its stream";
+    EXPECT_GT(chunks.back().audioChunk.audioSamples.size(), second) << "a chunk outlives its stream";
 }
 
 TEST_F(AudioFileLoadingTest, ReportsInvalidArgumentsAndUnreadableFiles) {
     writeSpeech(1);
-    const auto refusal = [&](double seconds, int chunks, std::int64_t length, const char* name) {
-        return failure(
-            [&] { AudioProcessor::loadFileIncrementally(folder / name, {}, seconds, chunks, length); });
+    struct Arguments {
+        const char* file = "speech.wav";
+        double pieceSeconds = wholeFile;
+        int maxBufferedChunks = 2;
+        std::int64_t chunkLength = maxChunkLength;
     };
+    const auto refusal = [&](const Arguments& given) {
+        return failure([&] {
+            AudioProcessor::loadFileIncrementally(folder / given.file, {}, given.pieceSeconds,
+                                                  given.maxBufferedChunks, given.chunkLength);
+        });
+    };
+    // The message is the same for all invalid durations, even for infinity.
     for (const double seconds : {0.0, -1.0, std::numeric_limits<double>::infinity(), std::nan("")})
-        EXPECT_EQ(refusal(seconds, 2, 480'000, "speech.wav"),
-                  "Incremental chunk duration must be greater than 0");
-    EXPECT_EQ(refusal(120, 0, 480'000, "speech.wav"), "Incremental chunk buffer size must be greater than 0");
-    EXPECT_EQ(refusal(120, 2, 16'000, "speech.wav"),
-              "Incremental chunk length must be greater than 1 second");
-    EXPECT_EQ(refusal(120, 2, 480'000, "none.wav"),
+        EXPECT_EQ(refusal({.pieceSeconds = seconds}), "Incremental chunk duration must be greater than 0");
+    EXPECT_EQ(refusal({.maxBufferedChunks = 0}), "Incremental chunk buffer size must be greater than 0");
+    EXPECT_EQ(refusal({.chunkLength = second}), "Incremental chunk length must be greater than 1 second");
+    EXPECT_EQ(refusal({.file = "none.wav"}),
               "Audio file not found at path: " + (folder / "none.wav").string());
 
     const LogRecorder log(tensyl::Logging::LogLevel::error);
     platform::files::write(folder / "speech.wav", "no sound");
-    EXPECT_THROW(stream(120).next(), platform::AudioError);
+    EXPECT_THROW(stream(wholeFile).next(), platform::AudioError);
     ASSERT_FALSE(log.texts().empty());
     EXPECT_THAT(log.texts().front(), testing::StartsWith("Error loading audio file incrementally: "));
 }

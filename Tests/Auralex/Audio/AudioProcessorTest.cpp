@@ -6,8 +6,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cmath>
-#include <numeric>
 
 using namespace auralex;
 using platform::AVAudioFormat;
@@ -18,18 +18,17 @@ using testing::FloatNear;
 using testing::Pointwise;
 
 TEST(AudioProcessorTest, PadsOrTrimsToTheWindowLength) {
-    std::vector<float> samples(100);
-    std::iota(samples.begin(), samples.end(), -49.0f);
+    std::vector<float> samples{1, 2, 3, 4, 5};
     const auto window = [&](std::int64_t start, std::int64_t length) {
         const auto array = AudioProcessor().padOrTrim(samples, start, length);
         return array ? std::optional(array->multiArrayValue()->toFloats()) : std::nullopt;
     };
-    EXPECT_THAT(*window(0, 2), ElementsAre(-49, -48));
-    EXPECT_THAT(*window(98, 4), ElementsAre(49, 50, 0, 0));
+    EXPECT_THAT(*window(0, 2), ElementsAre(1, 2));
+    EXPECT_THAT(*window(3, 4), ElementsAre(4, 5, 0, 0));
     samples[0] = NAN;
-    EXPECT_THAT(*window(0, 2), ElementsAre(0, -48));
+    EXPECT_THAT(*window(0, 2), ElementsAre(0, 2)) << "an invalid sample counts as silence";
     const LogRecorder log;
-    EXPECT_EQ(window(100, 4), std::nullopt);
+    EXPECT_EQ(window(5, 4), std::nullopt);
     EXPECT_EQ(window(-1, 4), std::nullopt);
     EXPECT_TRUE(log.has("startIndex is outside the buffer size"));
 }
@@ -49,6 +48,7 @@ TEST(AudioProcessorTest, RecordsTheBuffersPassedToIt) {
 TEST(AudioProcessorTest, MixIsAsLoudAsTheLoudestChannel) {
     AVAudioPCMBuffer buffer(AVAudioFormat::standard(44100, 3), 8);
     buffer.setFrameLength(2);
+    // The sum of all channels is 0.25 and 0.375. It is scaled until its peak is that of the loudest one, 0.5.
     const std::vector<std::vector<float>> channels{{0.5f, 0}, {0.25f, 0.25f}, {-0.5f, 0.125f}};
     for (std::size_t i = 0; i < 3; ++i)
         std::copy(channels[i].begin(), channels[i].end(), buffer.floatChannelData(i));
@@ -62,8 +62,8 @@ TEST(AudioProcessorTest, MixIsAsLoudAsTheLoudestChannel) {
         {Sum{}, {1 / 3.0f, 0.5f}},
         {Sum{std::vector<int>{}}, {1 / 3.0f, 0.5f}},
         {Sum{std::vector{0, 1}}, {0.5f, 1 / 6.0f}},
-        {Sum{std::vector{1, 7, -1}}, {0.25f, 0.25f}},
-        {Sum{std::vector{5}}, {0.5f, 0}},
+        {Sum{std::vector{1, 7, -1}}, {0.25f, 0.25f}}, // there is only channel 1
+        {Sum{std::vector{5}}, {0.5f, 0}},             // without any valid channel, the first one is used
         {Sum{std::vector{0, 2}}, {0, 0.5f}},
         {One{2}, {-0.5f, 0.125f}},
         {One{7}, {0.5f, 0}},
@@ -74,12 +74,14 @@ TEST(AudioProcessorTest, MixIsAsLoudAsTheLoudestChannel) {
     }
 }
 
-TEST(AudioProcessorTest, WaveformImageNeedsOneSamplePerPixel) {
+// Despite the function's name, this is no drawing: the colour of each pixel has the bits of one sample.
+TEST(AudioProcessorTest, StoresSamplesAsTheColoursOfAnImage) {
     const std::vector<float> samples{1, 0, -1, 0.5f, 0, 0};
-    const auto image = AudioProcessor::createWaveformImage(samples, 2, 2);
-    EXPECT_THAT(image->pixels, ElementsAre(0x3f800000, 0, 0xbf800000, 0x3f000000));
+    const auto image = AudioProcessor::createWaveformImage(samples, /*width=*/2, /*height=*/2);
+    const auto bits = [](float sample) { return std::bit_cast<std::uint32_t>(sample); };
+    EXPECT_THAT(image->pixels, ElementsAre(bits(1), bits(0), bits(-1), bits(0.5f)));
     EXPECT_TRUE(AudioProcessor::createWaveformImage(samples, 2, 3));
-    EXPECT_FALSE(AudioProcessor::createWaveformImage(samples, 7, 1));
+    EXPECT_FALSE(AudioProcessor::createWaveformImage(samples, 7, 1)) << "there are only six samples";
     EXPECT_FALSE(AudioProcessor::createWaveformImage(samples, 65'536, 65'536));
     EXPECT_FALSE(AudioProcessor::createWaveformImage(samples, -1, -1));
 }

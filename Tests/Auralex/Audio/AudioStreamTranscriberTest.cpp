@@ -20,19 +20,20 @@ using State = AudioStreamTranscriber::State;
 
 namespace {
 
-/// A recording that the test speaks into.
-class TestRecording : public AudioProcessor {
+/// Records what the test "speaks" instead of a microphone.
+class TestRecorder : public AudioProcessor {
 public:
+    /// Adds sound of this length and loudness, once the recording has begun.
     void speak(double seconds, float energy = 1) {
         while (!isRecording) platform::sleepSeconds(0.01);
-        SampleCallback heard;
+        SampleCallback callback;
         {
             const std::lock_guard lock(mutex_);
             samples_.resize(samples_.size() + static_cast<std::size_t>(seconds * 16'000), 0.5f);
-            energy_.resize(samples_.size() / 1'600, energy);
-            heard = callback_;
+            energy_.resize(samples_.size() / minBufferLength, energy);
+            callback = callback_;
         }
-        heard({});
+        callback({}); // the transcriber needs only the call, not the samples
     }
 
     std::vector<float> audioSamples(std::size_t from) const override {
@@ -68,14 +69,8 @@ private:
     SampleCallback callback_;
 };
 
-struct ScriptedEncoder : AudioEncoder {
-    std::optional<AudioEncoderOutputType> encodeFeatures(const FeatureExtractorOutputType&) override {
-        return scriptedWindow();
-    }
-};
-
-/// Collects the changes of state, and can wait for a state.
-class Changes {
+/// Collects the states that a transcriber reports.
+class ReportedStates {
 public:
     AudioStreamTranscriber::StateChangeCallback callback() {
         return [this](const State& before, const State& after) {
@@ -85,15 +80,20 @@ public:
             changed_.notify_all();
         };
     }
+    /// Waits until the latest state meets the condition. Returns false after a minute.
     template<class Condition>
     bool waitFor(Condition&& condition) {
         std::unique_lock lock(mutex_);
         return changed_.wait_for(lock, std::chrono::seconds(60),
                                  [&] { return !states_.empty() && condition(states_.back()); });
     }
-    std::vector<State> states() {
+    State latest() {
         const std::lock_guard lock(mutex_);
-        return states_;
+        return states_.back();
+    }
+    bool isEmpty() {
+        const std::lock_guard lock(mutex_);
+        return states_.empty();
     }
 
 private:
@@ -102,157 +102,154 @@ private:
     std::vector<State> states_;
 };
 
+/// What every window says: three segments, each half a second long.
+const char* const threeSegments = "<|0.00|> one<|0.50|><|0.50|> two<|1.00|><|1.00|> three<|1.50|>";
+
+/// The parts of a transcriber in which the tests differ.
+struct Parts {
+    std::shared_ptr<TextDecoding> decoder = scriptedDecoder(writing(threeSegments));
+    AudioStreamTranscriber::Settings settings = {};
+    std::shared_ptr<AudioProcessing> processor = nullptr;      ///< by default the fixture's `recorder`
+    AudioStreamTranscriber::StateChangeCallback callback = {}; ///< by default fills the fixture's `reported`
+};
+
 struct AudioStreamTranscriberTest : testing::Test {
-    AudioStreamTranscriber make(std::shared_ptr<TextDecoding> decoder,
-                                AudioStreamTranscriber::Settings settings = {},
-                                std::shared_ptr<AudioProcessing> processor = nullptr,
-                                AudioStreamTranscriber::StateChangeCallback callback = {}) {
+    AudioStreamTranscriber transcriberWith(const Parts& parts) {
         const auto& model = SpeechMini::shared();
         return {
             model.audioEncoder,
             model.featureExtractor,
             std::make_shared<SegmentSeeker>(),
-            decoder ? decoder : model.textDecoder,
+            parts.decoder,
             model.tokenizer,
-            processor ? processor : recording,
+            parts.processor ? parts.processor : recorder,
             DecodingOptions{.temperatureFallbackCount = 0, .detectLanguage = true, .skipSpecialTokens = true},
-            settings,
-            callback ? callback : changes.callback()};
+            parts.settings,
+            parts.callback ? parts.callback : reported.callback()};
     }
 
-    std::shared_ptr<TestRecording> recording = std::make_shared<TestRecording>();
-    Changes changes;
+    std::shared_ptr<TestRecorder> recorder = std::make_shared<TestRecorder>();
+    ReportedStates reported;
 };
-
-/// Recognises three words in every window, each half a second long.
-std::shared_ptr<TextDecoding> threeWords() {
-    const auto tokenizer = SpeechMini::shared().tokenizer;
-    return scriptedDecoder(tokenizer, [=](int position, int) {
-        const SpecialTokens& special = tokenizer->specialTokens();
-        const int time = special.timeTokenBegin;
-        const std::vector said{time, 40, time + 25, time + 25, 41, time + 50, time + 50, 42, time + 75};
-        const auto next = static_cast<std::size_t>(std::max(position - 2, 0));
-        return Step{next < said.size() ? said[next] : special.endToken};
-    });
-}
 
 } // namespace
 
 TEST_F(AudioStreamTranscriberTest, ConfirmsAllButTheNewestSegments) {
-    AudioStreamTranscriber transcriber = make(threeWords());
+    AudioStreamTranscriber transcriber = transcriberWith({});
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
     ASSERT_TRUE(
-        changes.waitFor([](const State& state) { return state.currentText == "Waiting for speech..."; }));
-    recording->speak(1); // it takes more than a second
+        reported.waitFor([](const State& state) { return state.currentText == "Waiting for speech..."; }));
+    recorder->speak(1);
     platform::sleepSeconds(0.2);
-    EXPECT_EQ(changes.states().back().lastBufferSize, 0u);
-    recording->speak(0.5);
-    ASSERT_TRUE(changes.waitFor([](const State& state) { return state.confirmedSegments.size() == 1; }));
-    State latest = changes.states().back();
-    EXPECT_EQ(latest.lastBufferSize, 24'000u);
+    EXPECT_EQ(reported.latest().lastBufferSize, 0u) << "only more than a second is transcribed";
+    recorder->speak(0.5);
+    ASSERT_TRUE(reported.waitFor([](const State& state) { return state.confirmedSegments.size() == 1; }));
+    State latest = reported.latest();
+    EXPECT_EQ(latest.lastBufferSize, 1.5 * 16'000);
     EXPECT_EQ(latest.lastConfirmedSegmentEndSeconds, 0.5f);
     EXPECT_EQ(latest.unconfirmedSegments.size(), 2u);
 
-    recording->speak(1.1);
-    ASSERT_TRUE(changes.waitFor([](const State& state) { return state.confirmedSegments.size() == 2; }));
-    latest = changes.states().back();
+    recorder->speak(1.1);
+    ASSERT_TRUE(reported.waitFor([](const State& state) { return state.confirmedSegments.size() == 2; }));
+    latest = reported.latest();
     EXPECT_EQ(latest.confirmedSegments.back().start, 0.5f) << "where the last confirmed one ended";
-    EXPECT_EQ(latest.unconfirmedSegments.back().end, 2);
-    EXPECT_EQ(latest.bufferEnergy.size(), 26u);
+    EXPECT_EQ(latest.unconfirmedSegments.back().end, 0.5f + 3 * 0.5f) << "three segments later";
+    EXPECT_EQ(latest.bufferEnergy.size(), 26u) << "one value for each 0.1 s of 1 + 0.5 + 1.1 s";
 
     transcriber.startStreamTranscription(); // is running already
     transcriber.stopStreamTranscription();
     run.value();
-    EXPECT_FALSE(changes.states().back().isRecording);
-    EXPECT_FALSE(recording->isRecording);
+    EXPECT_FALSE(reported.latest().isRecording);
+    EXPECT_FALSE(recorder->isRecording);
 
     // A second recording is transcribed from its start.
     const platform::Task<> again([&] { transcriber.startStreamTranscription(); });
-    recording->speak(1.5);
-    EXPECT_TRUE(changes.waitFor([](const State& now) { return now.lastBufferSize == 24'000; }));
+    recorder->speak(1.5);
+    EXPECT_TRUE(reported.waitFor([](const State& now) { return now.lastBufferSize == 1.5 * 16'000; }));
     transcriber.stopStreamTranscription();
     again.value();
-    EXPECT_EQ(changes.states().back().confirmedSegments.size(), 2u);
+    EXPECT_EQ(reported.latest().confirmedSegments.size(), 2u) << "the same segment isn't added again";
 }
 
 TEST_F(AudioStreamTranscriberTest, WaitsForAVoice) {
     const LogRecorder log;
-    AudioStreamTranscriber transcriber = make(threeWords());
+    AudioStreamTranscriber transcriber = transcriberWith({});
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
-    recording->speak(3, 0.1f);
+    recorder->speak(3, /*energy=*/0.1f);
     while (!log.has("No voice detected, skipping transcribe")) platform::sleepSeconds(0.01);
-    EXPECT_EQ(changes.states().back().lastBufferSize, 0u);
-    recording->speak(2); // the newest second doesn't count
-    EXPECT_TRUE(changes.waitFor([](const State& state) { return !state.unconfirmedSegments.empty(); }));
+    EXPECT_EQ(reported.latest().lastBufferSize, 0u);
+    recorder->speak(2); // the search for a voice ignores the newest second
+    EXPECT_TRUE(reported.waitFor([](const State& state) { return !state.unconfirmedSegments.empty(); }));
     transcriber.stopStreamTranscription();
     run.value();
 }
 
 TEST_F(AudioStreamTranscriberTest, SlowCallbackSkipsToTheNewestState) {
     std::atomic<bool> isBusy = true;
-    std::vector<State> heard;
+    std::vector<State> received;
     const AudioStreamTranscriber::StateChangeCallback slow = [&](const State& before, const State& after) {
         while (isBusy) platform::sleepSeconds(0.001);
-        EXPECT_TRUE(heard.empty() || heard.back() == before);
-        heard.push_back(after);
+        EXPECT_TRUE(received.empty() || received.back() == before);
+        received.push_back(after);
     };
-    AudioStreamTranscriber transcriber = make(threeWords(), {}, nullptr, slow);
+    AudioStreamTranscriber transcriber = transcriberWith({.callback = slow});
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
-    for (int i = 0; i < 50; ++i) recording->speak(0.01); // too little to be transcribed
+    for (int i = 0; i < 50; ++i) recorder->speak(0.01); // too little to be transcribed
     transcriber.stopStreamTranscription();
     isBusy = false;
     run.value();
-    EXPECT_LT(heard.size(), 10u);
-    EXPECT_FALSE(heard.back().isRecording);
+    EXPECT_LT(received.size(), 10u) << "there were more than 50 changes";
+    EXPECT_FALSE(received.back().isRecording);
 }
 
 TEST_F(AudioStreamTranscriberTest, StopsDecodingIfTheTextRepeatsItself) {
-    std::atomic<int> furthest = 0;
-    const auto decoder = scriptedDecoder(SpeechMini::shared().tokenizer, [&](int position, int) {
-        furthest = std::max<int>(furthest, position);
+    std::atomic<int> lastPosition = 0;
+    const auto decoder = scriptedDecoder(repeatingItself([&](int position) {
+        lastPosition = std::max<int>(lastPosition, position);
         platform::sleepSeconds(0.01);
-        return Step{40};
-    });
-    AudioStreamTranscriber transcriber = make(decoder, {.compressionCheckWindow = 20});
+    }));
+    AudioStreamTranscriber transcriber =
+        transcriberWith({.decoder = decoder, .settings = {.compressionCheckWindow = 20}});
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
-    recording->speak(2);
-    EXPECT_TRUE(changes.waitFor([](const State& state) { return !state.unconfirmedSegments.empty(); }));
-    EXPECT_GE(furthest, 19);
-    EXPECT_LT(furthest, 150);
+    recorder->speak(2);
+    EXPECT_TRUE(reported.waitFor([](const State& state) { return !state.unconfirmedSegments.empty(); }));
+    EXPECT_GE(lastPosition, 19) << "before that, there aren't 20 tokens to check";
+    EXPECT_LT(lastPosition, 150) << "otherwise, the decoder stops only at 224";
     transcriber.stopStreamTranscription();
     run.value();
 }
 
 TEST_F(AudioStreamTranscriberTest, ReportsDeniedAccessAndErrors) {
     const LogRecorder log(tensyl::Logging::LogLevel::error);
-    recording->isAllowed = false;
-    AudioStreamTranscriber transcriber = make(threeWords());
+    recorder->isAllowed = false;
+    AudioStreamTranscriber transcriber = transcriberWith({});
     transcriber.startStreamTranscription();
     EXPECT_THAT(log.texts(), ElementsAre("Microphone access was not granted."));
-    EXPECT_TRUE(changes.states().empty());
+    EXPECT_TRUE(reported.isEmpty());
 
-    recording->isAllowed = true;
-    recording->failure = "no microphone";
+    recorder->isAllowed = true;
+    recorder->failure = "no microphone";
     EXPECT_THROW(transcriber.startStreamTranscription(), WhisperError);
-    EXPECT_FALSE(changes.states().back().isRecording);
+    EXPECT_FALSE(reported.latest().isRecording);
 
-    recording->failure = nullptr;
-    AudioStreamTranscriber broken = make(std::make_shared<TextDecoder>());
+    recorder->failure = nullptr;
+    AudioStreamTranscriber broken = transcriberWith({.decoder = std::make_shared<TextDecoder>()});
     const platform::Task<> run([&] { broken.startStreamTranscription(); });
-    recording->speak(2);
+    recorder->speak(2);
     run.value();
-    EXPECT_FALSE(recording->isRecording);
+    EXPECT_FALSE(recorder->isRecording);
     EXPECT_THAT(log.texts().back(), testing::StartsWith("Error: "));
 }
 
 TEST_F(AudioStreamTranscriberTest, TranscribesAMicrophone) {
     ::test::PrivateSoundServer server;
     const auto microphone = server.plugInMicrophone("desk", 16'000);
-    AudioStreamTranscriber transcriber = make(nullptr, {}, std::make_shared<AudioProcessor>());
+    AudioStreamTranscriber transcriber = transcriberWith(
+        {.decoder = SpeechMini::shared().textDecoder, .processor = std::make_shared<AudioProcessor>()});
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
-    ASSERT_TRUE(changes.waitFor([](const State& state) { return !state.bufferEnergy.empty(); }));
+    ASSERT_TRUE(reported.waitFor([](const State& state) { return !state.bufferEnergy.empty(); }));
     microphone->feed(samplesOf("en-call.wav"));
-    EXPECT_TRUE(changes.waitFor([](const State& state) {
+    EXPECT_TRUE(reported.waitFor([](const State& state) {
         std::string text;
         for (const auto* segments : {&state.confirmedSegments, &state.unconfirmedSegments})
             for (const auto& segment : *segments) text += segment.text;
@@ -260,5 +257,5 @@ TEST_F(AudioStreamTranscriberTest, TranscribesAMicrophone) {
     }));
     server.crash();
     run.value();
-    EXPECT_FALSE(changes.states().back().isRecording);
+    EXPECT_FALSE(reported.latest().isRecording);
 }

@@ -2,26 +2,13 @@
 #include "Auralex/Audio/FeatureExtractor.h"
 #include "Auralex/Models/WhisperError.h"
 #include "Tests/Auralex/Text/SpeechMini.h"
+#include "Tests/Support/Failure.h"
 
 #include <gtest/gtest.h>
 
 using namespace auralex;
 using platform::MLFeatureValue;
 using platform::MLMultiArray;
-
-namespace {
-
-template<class Stage>
-std::string failure(Stage&& stage) {
-    try {
-        stage();
-    } catch (const WhisperError& error) {
-        return error.what();
-    }
-    return "none";
-}
-
-} // namespace
 
 TEST(StagesTest, ReadTheirSizesFromTheirNetworks) {
     const auto& model = SpeechMini::shared();
@@ -39,6 +26,7 @@ TEST(StagesTest, ReportWrongInputsAndMissingModels) {
     EXPECT_EQ(encoder.embedSize(), std::nullopt);
     EXPECT_EQ(encoder.sequenceLength(), std::nullopt);
 
+    const auto failure = test::failure<WhisperError>;
     const MLFeatureValue text(std::string("sound")), array(MLMultiArray::ofFloats({1}, {0}));
     EXPECT_EQ(failure([&] { extractor.logMelSpectrogram(text); }),
               "FeatureExtractor input must be MLMultiArray");

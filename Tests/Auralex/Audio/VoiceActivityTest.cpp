@@ -11,31 +11,40 @@ using Flags = std::vector<bool>;
 
 namespace {
 
-/// Returns frames of 1600 samples at these levels.
+constexpr int frameLength = 1600; // samples
+
+/// Returns a frame of samples for each of these levels.
 std::vector<float> frames(std::initializer_list<float> levels) {
     std::vector<float> samples;
-    for (const float level : levels) samples.insert(samples.end(), 1600, level);
+    for (const float level : levels) samples.insert(samples.end(), frameLength, level);
     return samples;
 }
 
 } // namespace
 
-TEST(VoiceActivityTest, FindsTheLoudStretches) {
+TEST(VoiceActivityTest, FindsTheLoudFrames) {
     const EnergyVAD vad;
     EXPECT_THAT(vad.voiceActivity({}), ElementsAre());
-    EXPECT_THAT(vad.voiceActivity(frames({0, 0.02f, 0.021f, -0.5f})), ElementsAre(false, false, true, true));
-    EXPECT_THAT(EnergyVAD(16'000, 1600, 0, 0.5f).voiceActivity(frames({0.5f})), ElementsAre(false));
-    EXPECT_THAT(vad.calculateActiveChunks(frames({0, 0, 1, 1, 0, 1, 0})),
-                ElementsAre(Range{3200, 6400}, Range{8000, 9600}));
+    EXPECT_THAT(vad.voiceActivity(frames({0, 0.02f, 0.021f, -0.5f})), ElementsAre(false, false, true, true))
+        << "the threshold is 0.02";
+    const EnergyVAD insensitive(16'000, frameLength, /*frameOverlapSamples=*/0, /*energyThreshold=*/0.5f);
+    EXPECT_THAT(insensitive.voiceActivity(frames({0.5f})), ElementsAre(false));
+    // With an overlap, a frame includes the beginning of the next one.
+    const auto overlapping = EnergyVAD::withSeconds(16'000, /*frameLength=*/0.1f, /*frameOverlap=*/0.05f);
+    EXPECT_THAT(overlapping.voiceActivity(frames({0, 1, 0})), ElementsAre(true, true, false));
+    EXPECT_EQ(vad.voiceActivityIndexToSeconds(10), 1.0f);
+    EXPECT_THROW(EnergyVAD(16'000, /*frameLengthSamples=*/0), std::invalid_argument);
+}
+
+TEST(VoiceActivityTest, JoinsLoudFramesToChunks) {
+    EXPECT_THAT(
+        EnergyVAD().calculateActiveChunks(frames({0, 0, 1, 1, 0, 1, 0})),
+        ElementsAre(Range{2 * frameLength, 4 * frameLength}, Range{5 * frameLength, 6 * frameLength}));
     // A single remaining sample forms a frame.
     auto samples = frames({0});
     samples.push_back(1);
-    EXPECT_THAT(AudioProcessor::calculateNonSilentChunks(samples), ElementsAre(Range{1600, 1601}));
-    // With an overlap, a frame includes the beginning of the next one.
-    EXPECT_THAT(EnergyVAD::withSeconds(16'000, 0.1f, 0.05f).voiceActivity(frames({0, 1, 0})),
-                ElementsAre(true, true, false));
-    EXPECT_EQ(vad.voiceActivityIndexToSeconds(10), 1.0f);
-    EXPECT_THROW(EnergyVAD(16'000, 0), std::invalid_argument);
+    EXPECT_THAT(AudioProcessor::calculateNonSilentChunks(samples),
+                ElementsAre(Range{frameLength, frameLength + 1}));
 }
 
 TEST(VoiceActivityTest, FindsTheFirstOfTheLongestSilences) {
@@ -54,6 +63,7 @@ TEST(VoiceActivityTest, FindsTheFirstOfTheLongestSilences) {
 }
 
 TEST(VoiceActivityTest, RelativeEnergyRunsFromTheReferenceToFullScale) {
+    // It is linear in decibels. Without a reference, the scale begins at 0.001 (-60 dB), and 0.1 is -20 dB.
     const auto relative = [](float level, std::optional<float> reference = {}) {
         return AudioProcessor::calculateRelativeEnergy(frames({level}), reference);
     };
@@ -64,20 +74,27 @@ TEST(VoiceActivityTest, RelativeEnergyRunsFromTheReferenceToFullScale) {
     EXPECT_NEAR(relative(0.1f, 0.01f), 0.5, 1e-5);
     EXPECT_EQ(relative(0.5f, 1.0f), 0) << "nothing lies between the reference and full scale";
     EXPECT_EQ(relative(0, 0.0f), 0);
-    EXPECT_EQ(relative(0.5f, std::numeric_limits<float>::infinity()), 0) << "the first buffer of a recording";
+    constexpr float nothingToCompareWith = std::numeric_limits<float>::infinity();
+    EXPECT_EQ(relative(0.5f, nothingToCompareWith), 0) << "the first buffer of a recording";
 }
 
 TEST(VoiceActivityTest, DetectsVoiceExceptInTheNewestSecond) {
-    const auto detected = [](std::size_t loud, std::size_t count, float seconds) {
-        std::vector<float> energy(count, 0.1f);
-        energy[loud] = 0.5f;
-        return AudioProcessor::isVoiceDetected(energy, seconds, 0.3f);
+    struct Recording {
+        std::size_t loudFrame;       ///< the only one; each frame lasts 0.1 s
+        std::size_t frameCount = 30; ///< 3 s
+        float newSeconds = 3;        ///< only these, at the end of the recording, are searched
     };
-    EXPECT_TRUE(detected(19, 30, 3));
-    EXPECT_FALSE(detected(20, 30, 3));
-    EXPECT_TRUE(detected(4, 5, 3));
-    EXPECT_FALSE(detected(0, 30, 2)) << "before the seconds that count";
-    EXPECT_TRUE(detected(10, 30, 2));
-    EXPECT_FALSE(detected(29, 30, 0));
-    EXPECT_FALSE(detected(29, 30, -1));
+    const auto isVoiceDetected = [](const Recording& recording) {
+        std::vector<float> energy(recording.frameCount, 0.1f);
+        energy[recording.loudFrame] = 0.5f;
+        return AudioProcessor::isVoiceDetected(energy, recording.newSeconds, /*silenceThreshold=*/0.3f);
+    };
+    EXPECT_TRUE(isVoiceDetected({.loudFrame = 19}));
+    EXPECT_FALSE(isVoiceDetected({.loudFrame = 20})) << "in the last second";
+    EXPECT_TRUE(isVoiceDetected({.loudFrame = 4, .frameCount = 5}))
+        << "if there is only a second or less, all of it counts";
+    EXPECT_FALSE(isVoiceDetected({.loudFrame = 0, .newSeconds = 2}));
+    EXPECT_TRUE(isVoiceDetected({.loudFrame = 10, .newSeconds = 2}));
+    EXPECT_FALSE(isVoiceDetected({.loudFrame = 29, .newSeconds = 0}));
+    EXPECT_FALSE(isVoiceDetected({.loudFrame = 29, .newSeconds = -1}));
 }

@@ -3,7 +3,7 @@
 #include "Auralex/Audio/FeatureExtractor.h"
 #include "Auralex/Text/TextDecoder.h"
 #include "Platform/System/Files.h"
-#include "Tests/Auralex/Core/CountingEngine.h"
+#include "Tests/Auralex/Core/FakeEngine.h"
 #include "Tests/Auralex/LogRecorder.h"
 #include "Tests/Support/ModelHub.h"
 #include "Tests/Support/Resources.h"
@@ -38,12 +38,13 @@ TEST(EngineLifecycleTest, PrewarmsLoadsAndUnloads) {
     EXPECT_EQ(engine.modelState(), ModelState::unloaded);
     const auto states = record(engine);
     engine.prewarmModels();
-    EXPECT_EQ(engine.textDecoder->logitsSize(), std::nullopt);
+    EXPECT_EQ(engine.textDecoder->logitsSize(), std::nullopt) << "no model stays in memory yet";
     const double prewarming = engine.currentTimings().prewarmLoadTime;
     engine.loadModels();
     const TranscriptionTimings timings = engine.currentTimings();
     EXPECT_GT(prewarming, 0);
-    EXPECT_GT(timings.modelLoading, prewarming + timings.decoderLoadTime + timings.tokenizerLoadTime);
+    EXPECT_GT(timings.modelLoading, prewarming + timings.decoderLoadTime + timings.tokenizerLoadTime)
+        << "the total includes the time for prewarming";
     EXPECT_GT(timings.encoderSpecializationTime, 0);
     EXPECT_EQ(engine.textDecoder->tokenizer, engine.tokenizer());
     EXPECT_TRUE(engine.textDecoder->isModelMultilingual);
@@ -65,7 +66,7 @@ TEST(EngineLifecycleTest, ReportsMissingModels) {
     Auralex engine;
     EXPECT_FALSE(tensyl::Logging::isLoggingEnabled()) << "an engine that isn't verbose silences the process";
     EXPECT_EQ(errorOf([&] { engine.loadModels(); }), "Model folder is not set.");
-    EXPECT_EQ(engine.modelState(), ModelState::loading);
+    EXPECT_EQ(engine.modelState(), ModelState::loading) << "where it was when loading failed";
 
     const platform::TemporaryFolder folder;
     for (const char* name : {"MelSpectrogram.mlmodelc", "AudioEncoder.mlmodelc"})
@@ -75,13 +76,13 @@ TEST(EngineLifecycleTest, ReportsMissingModels) {
     EXPECT_EQ(errorOf([&] { Auralex({.modelFolder = folder.path()}); }), missing);
     EXPECT_EQ(
         errorOf([&] {
-            Auralex({.modelFolder = folder.path(), .load = false}).transcribe(std::vector<float>(16'000));
+            Auralex({.modelFolder = folder.path(), .load = false}).transcribe(std::vector<float>(second));
         }),
         missing)
         << "a transcription loads what isn't loaded";
 }
 
-TEST(EngineLifecycleTest, CustomStagesAreNeitherLoadedNorUnloaded) {
+TEST(EngineLifecycleTest, UsesACustomStageWithoutLoadingAModelForIt) {
     struct OwnMel : FeatureExtracting {
         std::optional<std::int64_t> melCount() const override { return 80; }
         std::optional<std::int64_t> windowSamples() const override { return 1000; }
@@ -94,7 +95,7 @@ TEST(EngineLifecycleTest, CustomStagesAreNeitherLoadedNorUnloaded) {
     Auralex engine({.modelFolder = speechMini, .featureExtractor = mel});
     EXPECT_EQ(engine.featureExtractor, mel);
     EXPECT_EQ(engine.modelState(), ModelState::loaded);
-    EXPECT_EQ(errorOf([&] { engine.transcribe(std::vector<float>(32'000, 0.5f)); }), "Mel output is nil");
+    EXPECT_EQ(errorOf([&] { engine.transcribe(std::vector<float>(2 * second, 0.5f)); }), "Mel output is nil");
 }
 
 TEST(EngineLifecycleTest, DownloadsAtOnceAndLoadsOnDemand) {
@@ -119,10 +120,11 @@ TEST(EngineLifecycleTest, DownloadsAtOnceAndLoadsOnDemand) {
     const auto engine = engineFor("mini");
     EXPECT_EQ(engine->modelFolder, folder.path() / "models/someone/models/openai_whisper-mini");
     EXPECT_EQ(engine->modelState(), ModelState::unloaded);
+    // The model comes with its own tokenizer, so it doesn't matter that the public one is broken.
     const platform::Path publicTokenizer = folder.path() / "models/openai/whisper-base";
     platform::files::createFolder(publicTokenizer);
-    platform::files::write(publicTokenizer / "tokenizer.json", "of another vocabulary");
-    EXPECT_EQ(engine->transcribe(std::vector<float>(32'000)).size(), 1u);
+    platform::files::write(publicTokenizer / "tokenizer.json", "broken");
+    EXPECT_EQ(engine->transcribe(std::vector<float>(2 * second)).size(), 1u);
     EXPECT_EQ(engine->modelState(), ModelState::loaded);
     EXPECT_EQ(errorOf([&] { engineFor("maxi"); }),
               "Model not found. Please check the model or repo name and try again.\nError: "
@@ -135,7 +137,7 @@ TEST(EngineLifecycleTest, ConcurrentTranscriptionsLoadTheModelsOnce) {
     engine.modelStateCallback.set([&](ModelState, ModelState now) { loads += now == ModelState::loading; });
     platform::TaskGroup<> group;
     for (int i = 0; i < 8; ++i)
-        group.add([&] { EXPECT_EQ(engine.transcribe(std::vector<float>(32'000)).size(), 1u); });
+        group.add([&] { EXPECT_EQ(engine.transcribe(std::vector<float>(2 * second)).size(), 1u); });
     group.results();
     EXPECT_EQ(loads, 1);
 }
@@ -145,7 +147,7 @@ TEST(EngineLifecycleTest, LogsUnderItsOwnSubsystem) {
     const platform::LogCapture capture([&](const auto& entry) { subsystems.insert(entry.subsystem); });
     Logging::updateLogLevel(Logging::LogLevel::debug);
     Logging::info("of the engine");
-    tensyl::Logging::info("of what stands below it");
+    tensyl::Logging::info("of the library below it");
     Logging::updateLogLevel(Logging::LogLevel::none);
     EXPECT_THAT(subsystems, testing::ElementsAre("com.tensyl.auralex", "com.tensyl.tensylcore"));
 }

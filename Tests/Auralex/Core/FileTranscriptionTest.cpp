@@ -1,4 +1,4 @@
-#include "Tests/Auralex/Core/CountingEngine.h"
+#include "Tests/Auralex/Core/FakeEngine.h"
 
 #include "Tests/Support/Resources.h"
 
@@ -15,18 +15,18 @@ using testing::IsEmpty;
 namespace {
 
 const Path speech = test::resources() / "speech-mini" / "speech";
-const Path shortOne = speech / "en-three.wav", longOne = speech / "en-long.wav"; // 10 s and 45 s
+const Path shortFile = speech / "en-three.wav", longFile = speech / "en-long.wav"; // 10 s and 45 s
 const AudioInputOptions piecewise{.audioLoadingMode =
                                       AudioInputOptions::Incremental{.chunkDurationSeconds = 20}};
 
-/// Records the reported states. `take` returns those since its last call.
+/// Records the reported states.
 class States {
 public:
     explicit States(Auralex& engine) {
         engine.transcriptionStateCallback.set(
             [this](TranscriptionState state) { states_.emplace_back(description(state)); });
     }
-    std::vector<std::string> take() { return std::exchange(states_, {}); }
+    std::vector<std::string> sinceLastCall() { return std::exchange(states_, {}); }
 
 private:
     std::vector<std::string> states_;
@@ -35,59 +35,60 @@ private:
 } // namespace
 
 TEST(FileTranscriptionTest, ReportsTheStagesOfATranscription) {
-    CountingEngine engine;
+    FakeEngine engine;
     States states(engine);
-    EXPECT_THAT(texts(engine.transcribeFile(shortOne)), ElementsAre("10"));
-    EXPECT_THAT(states.take(), ElementsAre("Converting Audio", "Transcribing", "Finished"));
+    EXPECT_THAT(texts(engine.transcribeFile(shortFile)), ElementsAre("10 s"));
+    EXPECT_THAT(states.sinceLastCall(), ElementsAre("Converting Audio", "Transcribing", "Finished"));
     EXPECT_GT(engine.currentTimings().audioLoading, 0);
 
     EXPECT_EQ(errorOf([&] { engine.transcribeFile(speech / "none.wav"); }),
               "Resource path does not exist " + (speech / "none.wav").string());
-    EXPECT_THAT(states.take(), ElementsAre("Converting Audio"));
+    EXPECT_THAT(states.sinceLastCall(), ElementsAre("Converting Audio"));
 
-    engine.fails = true;
-    EXPECT_EQ(errorOf([&] { engine.transcribeFile(shortOne); }), "told to fail");
-    EXPECT_THAT(states.take(), ElementsAre("Converting Audio", "Transcribing", "Finished"));
+    engine.alwaysFails = true;
+    EXPECT_EQ(errorOf([&] { engine.transcribeFile(shortFile); }), "always fails");
+    EXPECT_THAT(states.sinceLastCall(), ElementsAre("Converting Audio", "Transcribing", "Finished"))
+        << "whether successfully or not";
 }
 
 TEST(FileTranscriptionTest, PiecesKeepTheirExactPositions) {
-    CountingEngine engine;
+    FakeEngine engine;
     States states(engine);
     std::set<std::int64_t> reported;
     engine.segmentDiscoveryCallback.set([&](const auto& segments) { reported.insert(segments.at(0).seek); });
     engine.audioInputOptions = piecewise;
-    const auto results = engine.transcribeFile(longOne);
-    EXPECT_THAT(states.take(), ElementsAre("Transcribing", "Finished"));
+    const auto results = engine.transcribeFile(longFile);
+    EXPECT_THAT(states.sinceLastCall(), ElementsAre("Transcribing", "Finished"));
     ASSERT_GT(results.size(), 1u);
     std::set<std::int64_t> seeks;
     for (const auto& result : results) {
         const TranscriptionSegment segment = result->segments.get()[0];
         seeks.insert(segment.seek);
         EXPECT_EQ(result->seekTime.get(), static_cast<float>(segment.seek) / second);
-        EXPECT_EQ(segment.start, *result->seekTime.get() + 1);
+        EXPECT_EQ(segment.start, *result->seekTime.get() + segmentStart);
     }
     EXPECT_EQ(seeks.size(), results.size());
     EXPECT_EQ(seeks, reported);
 }
 
-TEST(FileTranscriptionTest, StopsReadingAfterAFailedPiece) {
-    CountingEngine engine;
+TEST(FileTranscriptionTest, PiecewiseTranscriptionStopsAtTheFirstError) {
+    FakeEngine engine;
     States states(engine);
-    engine.fails = true;
-    EXPECT_EQ(errorOf([&] { engine.transcribeFile(longOne, piecewise); }), "told to fail");
-    EXPECT_THAT(states.take(), ElementsAre("Transcribing", "Finished"));
-    platform::waitForAllTasks(); // hangs if the reader still waits for room
+    engine.alwaysFails = true;
+    EXPECT_EQ(errorOf([&] { engine.transcribeFile(longFile, piecewise); }), "always fails");
+    EXPECT_THAT(states.sinceLastCall(), ElementsAre("Transcribing", "Finished"));
+    platform::waitForAllTasks(); // hangs if the file is still being read
 
     EXPECT_THAT(
-        errorOf([&] { engine.transcribeFile(longOne, piecewise, DecodingOptions{.clipTimestamps = {1}}); }),
+        errorOf([&] { engine.transcribeFile(longFile, piecewise, DecodingOptions{.clipTimestamps = {1}}); }),
         testing::StartsWith("clipTimestamps is not supported with AudioLoadingMode.incremental."));
     EXPECT_THAT(errorOf([&] { engine.transcribeFile("none.wav", piecewise); }),
                 testing::StartsWith("Audio file not found"));
-    EXPECT_THAT(states.take(), IsEmpty());
+    EXPECT_THAT(states.sinceLastCall(), IsEmpty());
 }
 
 TEST(FileTranscriptionTest, AnUnreadableFileDoesNotShiftOtherResults) {
-    CountingEngine engine;
+    FakeEngine engine;
     States states(engine);
     std::mutex mutex;
     std::set<std::int64_t> windowIds;
@@ -96,22 +97,22 @@ TEST(FileTranscriptionTest, AnUnreadableFileDoesNotShiftOtherResults) {
         windowIds.insert(progress.windowId);
         return std::nullopt;
     };
-    const std::vector<Path> files{shortOne, "none.wav", longOne};
-    for (const bool pieces : {false, true}) {
-        const auto input = pieces ? std::optional(piecewise) : std::nullopt;
+    const std::vector<Path> files{shortFile, "none.wav", longFile};
+    for (const bool isPiecewise : {false, true}) {
+        const auto input = isPiecewise ? std::optional(piecewise) : std::nullopt;
         const auto results =
             engine.transcribeFiles(files, input, DecodingOptions{.concurrentWorkerCount = 2}, callback);
         ASSERT_EQ(results.size(), 3u);
-        EXPECT_THAT(texts(*results[0]), ElementsAre("10"));
+        EXPECT_THAT(texts(*results[0]), ElementsAre("10 s"));
         EXPECT_FALSE(results[1]);
-        EXPECT_EQ(results[2]->size() > 1, pieces);
-        if (pieces)
-            EXPECT_THAT(states.take(), ElementsAre("Transcribing", "Finished"));
+        EXPECT_EQ(results[2]->size() > 1, isPiecewise);
+        if (isPiecewise)
+            EXPECT_THAT(states.sinceLastCall(), ElementsAre("Transcribing", "Finished"));
         else {
-            EXPECT_THAT(states.take(), ElementsAre("Converting Audio", "Transcribing", "Finished"));
+            EXPECT_THAT(states.sinceLastCall(), ElementsAre("Converting Audio", "Transcribing", "Finished"));
             EXPECT_THAT(windowIds, ElementsAre(0, 1));
         }
         EXPECT_THAT(engine.transcribeFiles({}, input), IsEmpty());
-        states.take();
+        states.sinceLastCall(); // ignored
     }
 }

@@ -20,7 +20,7 @@ constexpr const char* config = R"({"name":"own","version":"1","device_support":[
 
 class ModelDiscoveryTest : public testing::Test {
 protected:
-    ModelRepository repository() { return {.downloadBase = folder.path(), .endpoint = hub.endpoint()}; }
+    ModelRepository repository() { return {.downloadBase = folder.path(), .endpoint = server.endpoint()}; }
     std::string downloadError(const std::string& variant) {
         try {
             Auralex::download(variant, repository());
@@ -31,7 +31,7 @@ protected:
         return "";
     }
 
-    test::ModelHub hub;
+    test::ModelHub server;
     platform::TemporaryFolder folder;
     const std::string id = ModelRepository().id;
 };
@@ -39,7 +39,7 @@ protected:
 } // namespace
 
 TEST_F(ModelDiscoveryTest, ReadsTheRepositorysConfiguration) {
-    hub.add(id, {{"config.json", config}, {"own_small/model", ""}});
+    server.add(id, {{"config.json", config}, {"own_small/model", ""}}); // the configuration lacks own_small
     EXPECT_EQ(Auralex::recommendedRemoteModels(repository()).defaultModel, "own_base");
     EXPECT_THAT(Auralex::fetchAvailableModels(repository()),
                 ElementsAre("own_tiny", "own_base", "own_large-v3"));
@@ -53,21 +53,22 @@ TEST_F(ModelDiscoveryTest, FallsBackToTheBuiltInConfiguration) {
     EXPECT_EQ(Auralex::fetchModelSupportConfig(repository()).repoName(), builtIn) << "no such repository";
     EXPECT_THAT(log.texts().back(), HasSubstr("Fetch model support config failed with error: "));
 
-    hub.add(id, {{"a.json", "{}"}, {"b.json", config}});
+    server.add(id, {{"a.json", "{}"}, {"b.json", config}});
     EXPECT_EQ(Auralex::fetchModelSupportConfig(repository()).repoName(), builtIn);
     EXPECT_TRUE(log.has("No config files found matching \"config.json\" in " + id + ", using fallback"));
-    EXPECT_EQ(Auralex::fetchModelSupportConfig(repository(), "*.json").repoName(), builtIn) << "not readable";
+    EXPECT_EQ(Auralex::fetchModelSupportConfig(repository(), "*.json").repoName(), builtIn)
+        << "a.json isn't a configuration";
     EXPECT_TRUE(log.has(
         R"(Multiple config files found (2): ["a.json", "b.json"]. Using first matching file: a.json)"));
 }
 
 TEST_F(ModelDiscoveryTest, DownloadsTheFolderWithTheGivenEnding) {
-    hub.add(id, {{"openai_whisper-base/a", "1"},
-                 {"openai_whisper-base.en/a", "2"},
-                 {"openai_whisper-large-v3/a", "3"},
-                 {"distil-whisper_distil-large-v3/a", "4"},
-                 {"openai_x-small/a", "5"},
-                 {"openai_y-small/a", "6"}});
+    server.add(id, {{"openai_whisper-base/a", "1"},
+                    {"openai_whisper-base.en/a", "2"},
+                    {"openai_whisper-large-v3/a", "3"},
+                    {"distil-whisper_distil-large-v3/a", "4"},
+                    {"openai_x-small/a", "5"},
+                    {"openai_y-small/a", "6"}});
     std::vector<double> fractions;
     const platform::Path base = Auralex::download("base", repository(), [&](const platform::Progress& p) {
         fractions.push_back(p.fractionCompleted());
@@ -78,35 +79,42 @@ TEST_F(ModelDiscoveryTest, DownloadsTheFolderWithTheGivenEnding) {
     ASSERT_FALSE(fractions.empty());
     EXPECT_EQ(fractions.back(), 1);
 
+    // If several folders match, only those with "openai" in their names count.
     EXPECT_EQ(platform::files::read(Auralex::download("large-v3", repository()) / "a"), "3");
     EXPECT_EQ(downloadError("medium"), "No models found matching \"*medium/*\" in models/" + id);
     EXPECT_EQ(downloadError("small"), "Multiple models found matching \"*openai*small/*\" in models/" + id);
 }
 
 TEST_F(ModelDiscoveryTest, UsesTheLocalCopyIfTheHubIsUnreachable) {
-    hub.hub.setDefaultAnswer([](auto&) { return test::HttpServer::Answer{.sendsNothing = true}; });
-    const platform::Path mirror = folder.path() / "models" / id;
-    const auto put = [&](const std::string& name) {
-        for (const char* model : {"MelSpectrogram", "AudioEncoder", "TextDecoder"})
-            platform::files::createFolder(mirror / name / (std::string(model) + ".mlmodelc"));
+    const test::HttpServer::Answer hangsUp{.sendsNothing = true},
+        stalls{.stallAfter = 0, .sendsNothing = true};
+    server.hub.setDefaultAnswer([&](auto&) { return hangsUp; });
+    const platform::Path localCopy = folder.path() / "models" / id, base = localCopy / "openai_whisper-base";
+    const auto addModel = [&](const std::string& name) {
+        for (const char* network : {"MelSpectrogram", "AudioEncoder", "TextDecoder"})
+            platform::files::createFolder(localCopy / name / (std::string(network) + ".mlmodelc"));
     };
     EXPECT_THROW(Auralex::download("base", repository()), tensyl::HubClientError);
-    put("openai_whisper-base");
-    put("openai_whisper-base.en");
-    EXPECT_EQ(Auralex::download("base", repository()), mirror / "openai_whisper-base");
-    platform::files::createFolder(mirror / "openai_whisper-tiny/AudioEncoder.mlmodelc");
-    EXPECT_THROW(Auralex::download("tiny", repository()), tensyl::HubClientError) << "a part of it";
-    hub.hub.on("/api/models/" + id + "/revision/main",
-               {.body = R"({"siblings":[{"rfilename":"openai_whisper-base/a"}]})"});
-    EXPECT_EQ(Auralex::download("base", repository()), mirror / "openai_whisper-base") << "only a list";
+    addModel("openai_whisper-base");
+    addModel("openai_whisper-base.en");
+    EXPECT_EQ(Auralex::download("base", repository()), base);
+    platform::files::createFolder(localCopy / "openai_whisper-tiny/AudioEncoder.mlmodelc");
+    EXPECT_THROW(Auralex::download("tiny", repository()), tensyl::HubClientError) << "incomplete";
 
-    hub.hub.on("/api/models/" + id + "/revision/main", {.stallAfter = 0, .sendsNothing = true});
+    const std::string list = "/api/models/" + id + "/revision/main";
+    server.hub.on(list, {.body = R"({"siblings":[{"rfilename":"openai_whisper-base/a"}]})"});
+    EXPECT_EQ(Auralex::download("base", repository()), base) << "the hub lists the file, but doesn't send it";
+
+    server.hub.on(list, stalls);
     const double start = platform::clocks::steadySeconds();
-    EXPECT_EQ(Auralex::download("base", repository()), mirror / "openai_whisper-base") << "only silence";
-    EXPECT_LT(platform::clocks::steadySeconds() - start, tensyl::HubSettings().idleTimeoutSeconds / 2);
-    const std::size_t asked = hub.hub.requests().size();
+    EXPECT_EQ(Auralex::download("base", repository()), base);
+    const double waited = platform::clocks::steadySeconds() - start;
+    EXPECT_LT(waited, tensyl::HubSettings().idleTimeoutSeconds / 2) << "less than without a local copy";
+
+    // Cancelling the download isn't the same as an unreachable hub: the local copy isn't used.
+    const std::size_t earlierRequests = server.hub.requests().size();
     const platform::Task<platform::Path> task([&] { return Auralex::download("base", repository()); });
-    ASSERT_TRUE(hub.hub.waitForRequests(asked + 1));
+    ASSERT_TRUE(server.hub.waitForRequests(earlierRequests + 1));
     task.cancel();
     EXPECT_THROW(task.value(), platform::CancellationError);
 }

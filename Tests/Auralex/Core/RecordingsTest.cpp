@@ -23,11 +23,11 @@ namespace {
 
 const Path speechMini = test::resources() / "speech-mini";
 
-/// A recording, and what the small model makes of it.
+/// A recording, what the small model writes for it, and what was really said.
 struct Recording {
     Path file;
     std::string text, language;
-    std::vector<TranscriptionSegment> segments; ///< as decoded
+    std::vector<TranscriptionSegment> segments;
     std::vector<TranscriptionSegment> spoken;
 };
 
@@ -74,7 +74,8 @@ std::vector<float> samplesOf(const Recording& recording) {
     return AudioProcessor::loadAudioAsFloatArray(recording.file, AudioInputOptions::SumChannels());
 }
 
-void expectAsDecoded(const TranscriptionResults& results, const Recording& recording) {
+/// Expects what the small model always writes for this recording.
+void expectUsualResult(const TranscriptionResults& results, const Recording& recording) {
     SCOPED_TRACE(recording.file.filename());
     ASSERT_EQ(results.size(), 1u);
     EXPECT_EQ(results[0]->text.get(), recording.text);
@@ -88,8 +89,8 @@ void expectAsDecoded(const TranscriptionResults& results, const Recording& recor
     }
 }
 
-/// For windows that are placed differently from the reference: returns how many of the spoken sentences were
-/// recognised correctly and at the right time.
+/// Returns how many of the spoken sentences were recognised correctly and at the right time. Unlike the
+/// expected segments, this doesn't depend on where the audio was cut.
 std::size_t countRecognisedSentences(const TranscriptionResults& results, const Recording& recording) {
     std::size_t count = 0;
     for (const TranscriptionSegment& spoken : recording.spoken)
@@ -106,15 +107,15 @@ TEST(RecordingsTest, TranscribesOneByOneAndInParallel) {
     std::vector<std::vector<float>> samples;
     for (const Recording& one : recordings()) {
         samples.push_back(samplesOf(one));
-        expectAsDecoded(engine().transcribe(samples.back(), options), one);
+        expectUsualResult(engine().transcribe(samples.back(), options), one);
     }
     const auto outcomes = engine().transcribeWithResults({samples.begin(), samples.end()}, options);
     ASSERT_EQ(outcomes.size(), recordings().size());
-    for (std::size_t i = 0; i < outcomes.size(); ++i) expectAsDecoded(outcomes[i].get(), recordings()[i]);
+    for (std::size_t i = 0; i < outcomes.size(); ++i) expectUsualResult(outcomes[i].get(), recordings()[i]);
 }
 
-// Normally this model is too small to run in 8 bits. With so few products, its sums are less accurate than
-// those of any model that does, which may cost a word.
+// Normally, only larger models run in 8 bits. Their sums have more terms and are therefore more accurate, so
+// this small model may get a word wrong.
 TEST(RecordingsTest, EightBitNetworksLoseFewWords) {
     Auralex quick({.modelFolder = speechMini, .load = false});
     for (auto* stage : {dynamic_cast<WhisperMLModel*>(quick.audioEncoder.get()),
@@ -149,12 +150,12 @@ TEST(RecordingsTest, TimesWordsAccurately) {
         ASSERT_EQ(found.size(), one.spoken.size());
         for (std::size_t i = 0; i < found.size(); ++i) {
             std::string text;
-            float last = one.spoken[i].start - 0.3f;
+            float earliestStart = one.spoken[i].start - 0.3f;
             for (const WordTiming& word : *found[i].words) {
                 text += word.word;
-                EXPECT_GE(word.start, last);
+                EXPECT_GE(word.start, earliestStart);
                 EXPECT_GE(word.end, word.start);
-                last = word.start;
+                earliestStart = word.start;
             }
             EXPECT_EQ(text, found[i].text);
             EXPECT_NEAR(found[i].words->back().end, one.spoken[i].end, 0.3);
@@ -168,35 +169,35 @@ TEST(RecordingsTest, CutsLongRecordingsAtSilences) {
     chunked.chunkingStrategy = ChunkingStrategy::vad;
     const auto results = engine().transcribe(samplesOf(one), chunked);
     EXPECT_GT(results.size(), 1u);
-    EXPECT_GE(countRecognisedSentences(results, one) + 2, one.spoken.size());
+    EXPECT_GE(countRecognisedSentences(results, one) + 2, one.spoken.size()) << "two may be wrong";
 }
 
 TEST(RecordingsTest, TranscribesFiles) {
     std::vector<Path> files;
     for (const Recording& one : recordings()) files.push_back(one.file);
-    const auto whole = engine().transcribeFilesWithResults(files, std::nullopt, options);
-    for (std::size_t i = 0; i < files.size(); ++i) expectAsDecoded(whole.at(i).get(), recordings()[i]);
+    const auto whole = engine().transcribeFilesWithOutcomes(files, std::nullopt, options);
+    for (std::size_t i = 0; i < files.size(); ++i) expectUsualResult(whole.at(i).get(), recordings()[i]);
 
     const AudioInputOptions piecewise{.audioLoadingMode =
                                           AudioInputOptions::Incremental{.chunkDurationSeconds = 10}};
-    expectAsDecoded(engine().transcribeFile(recording("pl-call.wav").file, piecewise, options),
-                    recording("pl-call.wav"));
+    expectUsualResult(engine().transcribeFile(recording("pl-call.wav").file, piecewise, options),
+                      recording("pl-call.wav"));
     const Recording& longOne = recording("en-long.wav");
-    EXPECT_GE(countRecognisedSentences(engine().transcribeFile(longOne.file, piecewise, options), longOne) +
-                  2,
-              longOne.spoken.size());
+    const auto results = engine().transcribeFile(longOne.file, piecewise, options);
+    EXPECT_GE(countRecognisedSentences(results, longOne) + 2, longOne.spoken.size()) << "two may be wrong";
 }
 
 TEST(RecordingsTest, DetectsTheLanguage) {
     for (const char* name : {"en-call.wav", "pl-call.wav"}) {
         const auto detected = engine().detectLanguageOfFile(recording(name).file);
         EXPECT_EQ(detected.language, recording(name).language);
-        EXPECT_GT(detected.langProbs.at(detected.language), std::log(0.5));
+        const double logProbability = detected.langProbs.at(detected.language);
+        EXPECT_GT(logProbability, std::log(0.5));
     }
 }
 
 TEST(RecordingsTest, ReportsProgressAndResetsIt) {
-    const platform::Progress progress = engine().progress();
+    const platform::Progress progress = engine().progress(); // later work gets another one
     std::vector<double> fractions;
     engine().transcribe(samplesOf(recording("en-long.wav")), options, {},
                         [&](const auto&) { fractions.push_back(progress.fractionCompleted()); });

@@ -11,13 +11,14 @@ using namespace auralex;
 TEST(ResultWritingTest, TruncatesTimesInSinglePrecision) {
     struct {
         float seconds;
-        bool hours;
+        bool alwaysIncludeHours;
         const char* text;
     } const cases[] = {{2.3f, true, "00:00:02,299"},  {4.02f, true, "00:00:04,019"},
                        {0.5f, true, "00:00:00,500"},  {3725.25f, true, "01:02:05,250"},
                        {12.34f, false, "00:12,340"},  {3600, false, "01:00:00,000"},
-                       {INFINITY, false, "00:00,000"}};
-    for (const auto& c : cases) EXPECT_EQ(ResultWriting::formatTime(c.seconds, c.hours, ","), c.text);
+                       {INFINITY, false, "00:00,000"}}; // an invalid time counts as 0
+    for (const auto& [seconds, alwaysIncludeHours, text] : cases)
+        EXPECT_EQ(ResultWriting::formatTime(seconds, alwaysIncludeHours, ","), text);
 }
 
 TEST(ResultWritingTest, WritesSubtitlesAndJson) {

@@ -1,5 +1,7 @@
 #include "Auralex/Models/DecodingOptions.h"
 
+#include "Tests/Support/Failure.h"
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -52,22 +54,21 @@ TEST(DecodingOptionsTest, ReadsWhatItWroteAndRequiresAllKeys) {
     EXPECT_THROW(DecodingOptions::fromJson(with(json, "chunkingStrategy", "VAD")), JsonError);
     EXPECT_EQ(DecodingOptions::fromJson(with(json, "task", Json::parse(R"({"translate":{"x":1}})"))),
               options);
+    // There must be exactly one known task. Unknown ones like "sing" aren't counted.
     for (const char* task : {R"({"transcribe":{},"translate":{}})", "{}", R"({"sing":{}})"}) {
-        try {
-            DecodingOptions::fromJson(with(json, "task", Json::parse(task)));
-            ADD_FAILURE() << task;
-        } catch (const JsonError& error) {
-            EXPECT_STREQ(error.what(), "Invalid number of keys found, expected one.");
-        }
+        const Json invalid = with(json, "task", Json::parse(task));
+        EXPECT_EQ(test::failure<JsonError>([&] { DecodingOptions::fromJson(invalid); }),
+                  "Invalid number of keys found, expected one.");
     }
 }
 
 TEST(DecodingOptionsTest, ThresholdsDecideWhetherToDecodeAgain) {
+    // The tests are made in this order, with limits of 0.6, 2.4 and -1 for the three numbers.
     const DecodingOptions options;
     struct {
-        bool firstToken;
-        float noSpeech, ratio, logProb;
-        std::optional<DecodingFallback> verdict;
+        bool isFirstTokenTooUnlikely;
+        float noSpeechProb, compressionRatio, avgLogProb;
+        std::optional<DecodingFallback> verdict; ///< whether to decode again, and why
     } const cases[] = {
         {true, 0.9f, 3, -2, DecodingFallback{true, "firstTokenLogProbThreshold"}},
         {false, 0.9f, 3, -2, DecodingFallback{false, "silence"}},
@@ -76,19 +77,26 @@ TEST(DecodingOptionsTest, ThresholdsDecideWhetherToDecodeAgain) {
         {false, 0.6f, 2.4f, -1, std::nullopt},
         {false, NAN, NAN, NAN, std::nullopt},
     };
-    for (const auto& c : cases)
-        EXPECT_EQ(DecodingFallback::judge(options, c.firstToken, c.noSpeech, c.ratio, c.logProb), c.verdict);
+    for (const auto& [isFirstTokenTooUnlikely, noSpeechProb, compressionRatio, avgLogProb, verdict] : cases)
+        EXPECT_EQ(DecodingFallback::judge(options, isFirstTokenTooUnlikely, noSpeechProb, compressionRatio,
+                                          avgLogProb),
+                  verdict);
 
-    DecodingOptions lax;
-    lax.noSpeechThreshold = lax.compressionRatioThreshold = lax.logProbThreshold = std::nullopt;
-    EXPECT_EQ(DecodingFallback::judge(lax, false, 1, 9, -9), std::nullopt);
+    DecodingOptions withoutLimits;
+    withoutLimits.noSpeechThreshold = withoutLimits.compressionRatioThreshold =
+        withoutLimits.logProbThreshold = std::nullopt;
+    EXPECT_EQ(DecodingFallback::judge(withoutLimits, /*isFirstTokenTooUnlikely=*/false, /*noSpeechProb=*/1,
+                                      /*compressionRatio=*/9, /*avgLogProb=*/-9),
+              std::nullopt);
 }
 
 TEST(DecodingOptionsTest, ConvertsClipsToSamples) {
+    constexpr std::int64_t second = 16'000, audioLength = 20 * second;
     const auto clips = [](std::vector<float> seconds) {
-        return DecodingOptions{.clipTimestamps = std::move(seconds)}.prepareSeekClips(320'000);
+        return DecodingOptions{.clipTimestamps = std::move(seconds)}.prepareSeekClips(audioLength);
     };
-    EXPECT_THAT(clips({}), ElementsAre(SeekClip{0, 320'000}));
-    EXPECT_THAT(clips({2.5f}), ElementsAre(SeekClip{40'000, 320'000}));
-    EXPECT_THAT(clips({1, 3, 10}), ElementsAre(SeekClip{16'000, 48'000}, SeekClip{160'000, 320'000}));
+    EXPECT_THAT(clips({}), ElementsAre(AudioClip{0, audioLength}));
+    EXPECT_THAT(clips({2.5f}), ElementsAre(AudioClip{40'000, audioLength}));
+    EXPECT_THAT(clips({1, 3, 10}),
+                ElementsAre(AudioClip{second, 3 * second}, AudioClip{10 * second, audioLength}));
 }

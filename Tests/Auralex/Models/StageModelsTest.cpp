@@ -17,29 +17,26 @@ using testing::ElementsAre;
 TEST(StageModelsTest, PrewarmingLeavesNoModelAndAFailureChangesNothing) {
     const platform::Path mel = test::resources() / "speech-mini" / "MelSpectrogram.mlmodelc";
     const auto units = platform::MLComputeUnits::cpuOnly;
-    WhisperMLModel stage;
-    stage.loadModel(mel, units);
-    EXPECT_EQ(stage.modelState(), tensyl::ModelState::loaded);
-    EXPECT_THROW(stage.loadModel(mel.parent_path() / "None.mlmodelc", units), platform::MLModelError);
-    EXPECT_EQ(stage.modelState(), tensyl::ModelState::loaded);
-    stage.loadModel(mel, units, true);
-    EXPECT_EQ(stage.modelState(), tensyl::ModelState::unloaded);
+    WhisperMLModel model;
+    model.loadModel(mel, units);
+    EXPECT_EQ(model.modelState(), tensyl::ModelState::loaded);
+    EXPECT_THROW(model.loadModel(mel.parent_path() / "None.mlmodelc", units), platform::MLModelError);
+    EXPECT_EQ(model.modelState(), tensyl::ModelState::loaded);
+    model.loadModel(mel, units, /*prewarmMode=*/true);
+    EXPECT_EQ(model.modelState(), tensyl::ModelState::unloaded);
 }
 
 TEST(StageModelsTest, ResetsDecoderInputs) {
-    const auto masks = [](MLMultiArrayDataType type) { return MLMultiArray({1, 4}, type); };
-    const MLMultiArray one({1}, MLMultiArrayDataType::int32);
+    const MLMultiArray unused({1}, MLMultiArrayDataType::int32);
     DecodingInputs inputs{.initialPrompt = {1},
-                          .inputIds = one,
-                          .cacheLength = one.copy(),
-                          .keyCache = one,
-                          .valueCache = one,
-                          .alignmentWeights = one,
-                          .kvCacheUpdateMask = masks(MLMultiArrayDataType::int32),
-                          .decoderKeyPaddingMask = masks(MLMultiArrayDataType::float16)};
-    inputs.cacheLength.set(0, 2);
-    inputs.kvCacheUpdateMask.fill(1);
-    inputs.reset(3);
+                          .inputIds = unused,
+                          .cacheLength = MLMultiArray::ofInts({1}, {2}),
+                          .keyCache = unused,
+                          .valueCache = unused,
+                          .alignmentWeights = unused,
+                          .kvCacheUpdateMask = MLMultiArray::ofInts({1, 4}, {1, 1, 1, 1}),
+                          .decoderKeyPaddingMask = MLMultiArray({1, 4}, MLMultiArrayDataType::float16)};
+    inputs.reset(/*maxTokenContext=*/3); // leaves the fourth column as it is
     EXPECT_EQ(inputs.cacheLength[0], 0);
     EXPECT_THAT(inputs.kvCacheUpdateMask.toInts(), ElementsAre(1, 0, 0, 1));
     EXPECT_THAT(inputs.decoderKeyPaddingMask.toFloats(), ElementsAre(0, -10'000, -10'000, 0));

@@ -17,15 +17,15 @@ using testing::HasSubstr;
 namespace {
 
 TranscriptionSegment segment() {
-    TokenLogProbs two(8, -0.25f);
-    two.set(9, -2);
+    TokenLogProbs twoTokens(8, -0.25f);
+    twoTokens.set(9, -2);
     return {.id = 3,
             .seek = 16'000,
             .start = 1.25f,
             .end = 3,
             .text = " Hi there.",
             .tokens = {7, 8},
-            .tokenLogProbs = {TokenLogProbs(7, -0.1f), two},
+            .tokenLogProbs = {TokenLogProbs(7, -0.1f), twoTokens},
             .temperature = 0.2f,
             .avgLogprob = -0.3f,
             .compressionRatio = 1.5f,
@@ -62,12 +62,12 @@ TEST(TranscriptionResultTest, SegmentsSurviveJson) {
         EXPECT_THROW(TranscriptionSegment::fromJson(members), JsonError) << key;
     }
     wordless.end = NAN;
-    EXPECT_NE(wordless, wordless);
+    EXPECT_NE(wordless, wordless) << "NaN doesn't even equal itself";
     EXPECT_THROW(wordless.toJson().write(), JsonError);
 }
 
 TEST(TranscriptionResultTest, LogProbabilitiesAreEqualInAnyOrder) {
-    TokenLogProbs a(1, -1), b(2, -2);
+    TokenLogProbs a(/*token=*/1, -1), b(/*token=*/2, -2);
     a.set(2, -2);
     b.set(1, -5);
     EXPECT_NE(a, b);
@@ -80,9 +80,9 @@ TEST(TranscriptionResultTest, LogProbabilitiesAreEqualInAnyOrder) {
 TEST(TranscriptionResultTest, WritesAll33TimingsAsJson) {
     TranscriptionTimings timings{
         .inputAudioSeconds = 60, .decodingLoop = 0.1, .totalDecodingLoops = 300, .fullPipeline = 6};
-    EXPECT_EQ(timings.speedFactor(), 10);
-    EXPECT_EQ(timings.realTimeFactor(), 0.1);
-    EXPECT_EQ(timings.tokensPerSecond(), 50);
+    EXPECT_EQ(timings.speedFactor(), 60 / 6.0);
+    EXPECT_EQ(timings.realTimeFactor(), 6 / 60.0);
+    EXPECT_EQ(timings.tokensPerSecond(), 300 / 6.0);
     const Json json = Json::parse(timings.toJson().write());
     EXPECT_EQ(json.object()->size(), 33u);
     EXPECT_EQ(TranscriptionTimings::fromJson(json), timings);
@@ -91,7 +91,7 @@ TEST(TranscriptionResultTest, WritesAll33TimingsAsJson) {
     EXPECT_THROW(TranscriptionTimings::fromJson(fewer), JsonError);
 }
 
-TEST(TranscriptionResultTest, OnlyTheSharedResultRequiresASeekTime) {
+TEST(TranscriptionResultTest, OnlyThePlainStructMayOmitItsSeekTimeInJson) {
     TranscriptionResult result("Hi", {segment()}, "en", {});
     const Json json = Json::parse(result.toJson().write());
     ASSERT_NE(json.find("seekTime"), nullptr);
@@ -128,13 +128,15 @@ TEST(TranscriptionResultTest, LogsItsSegmentsAndTimings) {
 
     result.logTimings();
     const std::string report = log.texts().back();
-    EXPECT_EQ(std::count(report.begin(), report.end(), '\n'), 29);
+    constexpr int title = 1, stages = 14, separator = 1, totals = 14; // lines
+    EXPECT_EQ(1 + std::count(report.begin(), report.end(), '\n'), title + stages + separator + totals);
     EXPECT_TRUE(report.starts_with(
         "---- Transcription Timings ----\nAudio Load:              0.00 ms /      1 runs"));
     EXPECT_THAT(report,
                 HasSubstr("\nDecoding:              500.00 ms /      5 runs (  100.00 ms/run)  5.00%\n"));
     EXPECT_THAT(report,
-                HasSubstr("\n- Windowing:           750.00 ms /      0 runs (    0.00 ms/run)  7.50%\n"));
+                HasSubstr("\n- Windowing:           750.00 ms /      0 runs (    0.00 ms/run)  7.50%\n"))
+        << "without the word timestamps, which have a line of their own";
     EXPECT_THAT(report,
                 HasSubstr("\nInference Duration (Global):   10.00 seconds\n- Decoding Loop (Avg/window):  "));
     EXPECT_THAT(report,
@@ -142,11 +144,11 @@ TEST(TranscriptionResultTest, LogsItsSegmentsAndTimings) {
     EXPECT_TRUE(report.ends_with("\nFallbacks:                     2.0"));
 }
 
-TEST(TranscriptionResultTest, AnErrorLogsItselfOnlyWhenDescribed) {
+TEST(TranscriptionResultTest, ErrorDescriptionAlsoLogsTheError) {
     LogRecorder log;
     const WhisperError error(WhisperError::Case::transcriptionFailed, "Audio samples are nil");
     EXPECT_STREQ(error.what(), "Audio samples are nil");
-    EXPECT_TRUE(log.texts().empty());
+    EXPECT_TRUE(log.texts().empty()) << "what() logs nothing";
     EXPECT_EQ(error.errorDescription(), "Audio samples are nil");
     EXPECT_THAT(log.texts(), ElementsAre("Audio samples are nil"));
     EXPECT_FALSE(error == WhisperError(WhisperError::Case::decodingFailed, "Audio samples are nil"));

@@ -50,7 +50,7 @@ using Ids = std::vector<int>;
 
 TEST(WhisperTokenizerTest, ReadsSpecialTokensFromTheVocabulary) {
     const auto tokenizer =
-        wrapper({}, {{"<|endoftext|>", 100}, {"<|en|>", 90}, {"<|pl|>", 103}, {"<|0.00|>", 120}, {" ", 5}});
+        wrapper({}, {{" ", 5}, {"<|en|>", 90}, {"<|endoftext|>", 100}, {"<|pl|>", 103}, {"<|0.00|>", 120}});
     SpecialTokens expected;
     expected.endToken = expected.specialTokenBegin = 100;
     expected.englishToken = 90;
@@ -58,9 +58,10 @@ TEST(WhisperTokenizerTest, ReadsSpecialTokensFromTheVocabulary) {
     expected.whitespaceToken = 5;
     EXPECT_EQ(tokenizer.specialTokens(), expected);
     EXPECT_THAT(tokenizer.allLanguageTokens(), ElementsAre(103))
-        << "a language below the special tokens is text";
-    EXPECT_EQ(Constants::languageCodes().size(), 100u);
+        << "an id below that of the end token is ordinary text, even <|en|>";
 }
+
+TEST(WhisperTokenizerTest, KnowsAHundredLanguages) { EXPECT_EQ(Constants::languageCodes().size(), 100u); }
 
 TEST(WhisperTokenizerTest, SplitsIntoWords) {
     struct {
@@ -71,19 +72,19 @@ TEST(WhisperTokenizerTest, SplitsIntoWords) {
         std::vector<Ids> wordTokens;
     } const cases[] = {
         {"nothing", {}, {}, {}, {}},
-        {"marks stand alone",
+        {"a single mark stands alone",
          {" Hel", "lo", ",", " you", "."},
          {0, 1, 2, 3, 4},
          {" Hello", ",", " you", "."},
          {{0, 1}, {2}, {3}, {4}}},
-        {"two marks are no mark", {" Oh", "?!", "\""}, {0, 1, 2}, {" Oh?!", "\""}, {{0, 1}, {2}}},
+        {"a token with two marks doesn't", {" Oh", "?!", "\""}, {0, 1, 2}, {" Oh?!", "\""}, {{0, 1}, {2}}},
         {"special tokens stand alone",
          {" a", "b"},
          {1000, 0, 1, 1001},
          {"<|x|>", " ab", "<|y|>"},
          {{1000}, {0, 1}, {1001}}},
         {"a character in two tokens", {" mi\xC4", "\x99so"}, {0, 1}, {" mięso"}, {{0, 1}}},
-        {"what is broken stays broken", {" a", " b\xC4"}, {0, 1, 0}, {" a", " b�", " a"}, {{0}, {1}, {0}}},
+        {"half a character", {" a", " b\xC4"}, {0, 1, 0}, {" a", " b�", " a"}, {{0}, {1}, {0}}},
         {"no blanks in Japanese",
          {"会", "議\xE3\x82", "\x92", "です"},
          {1000, 0, 1, 2, 3},

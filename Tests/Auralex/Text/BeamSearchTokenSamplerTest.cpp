@@ -10,9 +10,11 @@
 using namespace auralex;
 
 TEST(BeamSearchTokenSamplerTest, RejectsInvalidParameters) {
-    EXPECT_EQ(BeamSearchTokenSampler(5, 1, 1.5f).maxCandidates, 7);
+    constexpr int endToken = 1;
+    EXPECT_EQ(BeamSearchTokenSampler(5, endToken, 1.5f).maxCandidates, 7) << "5 * 1.5, rounded down";
     constexpr float infinity = std::numeric_limits<float>::infinity();
+    // Rounded down, each of these products is less than one candidate, or not a number.
     const std::pair<int, float> wrong[] = {{0, 1}, {1, 0.9f}, {-2, 1}, {0, infinity}};
     for (const auto& [beamSize, patience] : wrong)
-        EXPECT_THROW(BeamSearchTokenSampler(beamSize, 1, patience), WhisperError) << beamSize;
+        EXPECT_THROW(BeamSearchTokenSampler(beamSize, endToken, patience), WhisperError) << beamSize;
 }

@@ -12,7 +12,7 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
-/// The small model, with room for only a few sentences per window.
+/// The small model's decoder, with room for only a few sentences per window.
 struct DecoderWithSmallCache : TextDecoder {
     static constexpr std::int64_t cacheColumns = 50;
 
@@ -23,11 +23,12 @@ struct DecoderWithSmallCache : TextDecoder {
         return inputs;
     }
     std::optional<TextDecoderOutput> predictLogits(const TextDecoderInput& input) override {
-        TextDecoderInput whole = input;
-        whole.kv_cache_update_mask =
+        // The network still needs a mask of its own size, which marks the column to be filled.
+        TextDecoderInput withFullMask = input;
+        withFullMask.kv_cache_update_mask =
             MLMultiArray(input.decoder_key_padding_mask.shape(), MLMultiArrayDataType::int32);
-        whole.kv_cache_update_mask.set(static_cast<std::int64_t>(input.cache_length[0]), 1);
-        return TextDecoder::predictLogits(whole);
+        withFullMask.kv_cache_update_mask.set(static_cast<std::int64_t>(input.cache_length[0]), 1);
+        return TextDecoder::predictLogits(withFullMask);
     }
 };
 
@@ -49,22 +50,26 @@ TEST(FullWindowTest, TheNextWindowGetsTheTextThatDoesNotFit) {
         const auto result = task.run(samples, DecodingOptions{.skipSpecialTokens = true,
                                                               .withoutTimestamps = withoutTimestamps,
                                                               .wordTimestamps = true});
-        EXPECT_GE(task.timings.totalEncodingRuns, 4);
-        // Each sentence appears once, at its time. The small model gets a few words wrong.
+        EXPECT_GE(task.timings.totalEncodingRuns, 4)
+            << "with room for more text, two are enough for the 45 s";
         const std::string text = result->text.get();
         const std::vector<WordTiming> words = result->allWords();
         EXPECT_TRUE(std::is_sorted(words.begin(), words.end(),
                                    [](const auto& a, const auto& b) { return a.start < b.start; }));
-        std::size_t right = 0;
+        std::size_t wrongSentences = 0;
         for (const Json& sentence : spoken) {
             const std::string& said = *sentence.find("text")->string();
             const double start = *sentence.find("start")->number(), end = *sentence.find("end")->number();
-            EXPECT_TRUE(std::any_of(words.begin(), words.end(), [&](const WordTiming& word) {
-                return word.start > start && word.end < end + 0.3 && word.word.ends_with('.');
-            })) << said;
-            right += text.find(said) != std::string::npos;
+            EXPECT_TRUE(std::any_of(words.begin(), words.end(),
+                                    [&](const WordTiming& word) {
+                                        return word.start > start && word.end < end + 0.3 &&
+                                               word.word.ends_with('.');
+                                    }))
+                << "no sentence ends when this one does: " << said;
+            wrongSentences += text.find(said) == std::string::npos;
         }
-        EXPECT_GE(right + 2, spoken.size()) << text;
+        // The small model makes a few mistakes, but no sentence is lost or written twice.
+        EXPECT_LE(wrongSentences, 2) << text;
         EXPECT_LE(std::count(text.begin(), text.end(), '.'), std::ssize(spoken) + 1) << text;
     }
 }

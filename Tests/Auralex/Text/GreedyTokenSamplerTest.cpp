@@ -25,33 +25,36 @@ platform::MLMultiArray logitsWith(const std::map<int, float>& scores, float othe
 } // namespace
 
 TEST(GreedyTokenSamplerTest, TakesTheLikeliestToken) {
-    GreedyTokenSampler sampler(0, endToken, {});
-    const auto sampled = sampler.update({}, logitsWith({{7, 3}, {endToken, 4}, {50'000, 4}}, -INFINITY), {});
-    EXPECT_EQ(sampled.token, endToken);
+    GreedyTokenSampler sampler(/*temperature=*/0, endToken, {});
+    const auto logits = logitsWith({{7, 3}, {endToken, 4}, {50'000, 4}}, /*others=*/-INFINITY);
+    const auto sampled = sampler.update({}, logits, {});
+    EXPECT_EQ(sampled.token, endToken) << "the first of two that are equally likely";
     EXPECT_TRUE(sampled.completed);
     EXPECT_NEAR(sampled.logProb, 4 - std::log(std::exp(3) + 2 * std::exp(4)), 1e-5);
-    EXPECT_THROW(sampler.update({}, logitsWith({}, -INFINITY), {}), WhisperError);
+    EXPECT_THROW(sampler.update({}, logitsWith({}, /*others=*/-INFINITY), {}), WhisperError);
 }
 
 TEST(GreedyTokenSamplerTest, DrawsFromTheLikeliestByTheirProbabilities) {
-    // At temperature 0.5, a score that is higher by 1 makes a token e^2 times as likely.
+    // At temperature 0.5, a score that is higher by 1 makes a token e^2 times as likely. The tokens with the
+    // scores 11, 10 and 9 have the weights e^0, e^-2 and e^-4.
+    constexpr int likeliest = 20, second = 30, third = 50'000;
+    const auto logits = logitsWith({{second, 10}, {likeliest, 11}, {third, 9}}, /*others=*/-20);
     GreedyTokenSampler sampler(static_cast<platform::Float16>(0.5f), endToken, {.topK = 2});
-    const auto logits = logitsWith({{30, 10}, {20, 11}, {50'000, 9}}, -20);
     std::map<int, int> drawn;
     constexpr int draws = 500;
     for (int i = 0; i < draws; ++i) {
         const auto sampled = sampler.update({}, logits, {});
         ++drawn[sampled.token];
         const double all = std::exp(0) + std::exp(-2) + std::exp(-4);
-        EXPECT_NEAR(sampled.logProb, (sampled.token == 20 ? 0 : -2) - std::log(all), 1e-3);
+        EXPECT_NEAR(sampled.logProb, (sampled.token == likeliest ? 0 : -2) - std::log(all), 1e-3);
     }
     EXPECT_EQ(drawn.size(), 2) << "only two are to choose from";
     // 88 % is expected. The tolerance is five standard deviations.
-    EXPECT_NEAR(drawn[20] / double(draws), 1 / (1 + std::exp(-2)), 0.073);
+    EXPECT_NEAR(drawn[likeliest] / double(draws), 1 / (1 + std::exp(-2)), 0.073);
 }
 
 TEST(GreedyTokenSamplerTest, AppendsTheEndTokenOnce) {
-    GreedyTokenSampler sampler(0, endToken, {});
+    GreedyTokenSampler sampler(/*temperature=*/0, endToken, {});
     std::vector<int> tokens;
     std::vector<float> logProbs;
     for (int i = 0; i < 2; ++i) {

@@ -10,84 +10,100 @@ using Tokens = std::vector<int>;
 
 namespace {
 
-/// Ten tokens: text 0 to 3, the end 4, others, and timestamps from 7 on.
-const SpecialTokens special{.endToken = 4,
-                            .noTimestampsToken = 6,
-                            .specialTokenBegin = 4,
-                            .timeTokenBegin = 7,
-                            .transcribeToken = 5,
-                            .translateToken = 5,
-                            .whitespaceToken = 2};
+// The whole vocabulary: text, special tokens, and the times 0, 1 and 2.
+constexpr int word = 0, space = 1, end = 2, task = 3, noTimes = 4, t0 = 5, t1 = 6, t2 = 7;
+constexpr int vocabularySize = 8;
 
-/// Returns the tokens that are left. All scores are 0 except those given.
-Tokens survivors(const LogitsFiltering& filter, const Tokens& tokens,
-                 const std::map<int, float>& scores = {}) {
-    const platform::MLMultiArray logits({1, 1, 10}, platform::MLMultiArrayDataType::float16);
+const SpecialTokens special{.endToken = end,
+                            .noTimestampsToken = noTimes,
+                            .specialTokenBegin = end,
+                            .timeTokenBegin = t0,
+                            .transcribeToken = task,
+                            .translateToken = task,
+                            .whitespaceToken = space};
+
+using Scores = std::map<int, float>; ///< by token
+/// With this score, text is likelier than all timestamps together. Otherwise, only these would be allowed.
+const Scores likelyText = {{word, 5}};
+
+/// Returns the tokens that may follow the given ones. All scores are 0 except those given.
+Tokens allowedAfter(const Tokens& tokens, const LogitsFiltering& filter, const Scores& scores = {}) {
+    const platform::MLMultiArray logits({1, 1, vocabularySize}, platform::MLMultiArrayDataType::float16);
     for (const auto& [token, score] : scores) logits.set(token, score);
     filter.filterLogits(logits, tokens);
-    Tokens left;
-    for (int token = 0; token < 10; ++token)
-        if (std::isfinite(logits[token])) left.push_back(token);
-    return left;
+    Tokens allowed;
+    for (int token = 0; token < vocabularySize; ++token)
+        if (std::isfinite(logits[token])) allowed.push_back(token);
+    return allowed;
 }
 
 } // namespace
 
 TEST(LogitsFiltersTest, SuppressesListedTokens) {
-    EXPECT_THAT(survivors(SuppressTokensFilter({-1, 3, 0, 4000}), {}), ElementsAre(1, 2, 4, 5, 6, 7, 8, 9));
+    constexpr int unknown = 4000;
+    EXPECT_THAT(allowedAfter({}, SuppressTokensFilter({-1, task, word, unknown})),
+                ElementsAre(space, end, noTimes, t0, t1, t2));
 }
 
-TEST(LogitsFiltersTest, SuppressesBlanksOnlyAtTheStart) {
-    const SuppressBlankFilter filter(special, 2);
-    EXPECT_THAT(survivors(filter, {5, 7}), ElementsAre(0, 1, 3, 5, 6, 7, 8, 9));
-    EXPECT_EQ(survivors(filter, {5, 7, 1}).size(), 10);
+TEST(LogitsFiltersTest, TextBeginsNeitherWithASpaceNorWithItsEnd) {
+    const SuppressBlankFilter filter(special, /*promptLength=*/2);
+    EXPECT_THAT(allowedAfter({task, t0}, filter), ElementsAre(word, task, noTimes, t0, t1, t2));
+    EXPECT_EQ(allowedAfter({task, t0, word}, filter).size(), vocabularySize) << "later, both are allowed";
 }
 
 TEST(LogitsFiltersTest, AllowsOnlyLanguageTokens) {
-    EXPECT_THAT(survivors(LanguageLogitsFilter({0, 6, 9}, 0), {5}), ElementsAre(0, 6, 9));
+    const std::set<int> languages = {word, noTimes, t2}; // any tokens will do
+    EXPECT_THAT(allowedAfter({task}, LanguageLogitsFilter(languages, /*promptLength=*/0)),
+                testing::ElementsAreArray(languages));
 }
 
 TEST(LogitsFiltersTest, TimestampsFollowTheirRules) {
-    // A likely token keeps the timestamps' joint probability from ruling out the rest.
-    const std::map<int, float> likely = {{1, 5}};
     const struct {
         const char* rule;
-        Tokens sampled;
-        std::map<int, float> scores;
-        Tokens expected;
+        Tokens text;
+        Scores scores;
+        Tokens allowed;
     } cases[] = {
-        {"anything may begin, but the token for no timestamps", {}, likely, {0, 1, 2, 3, 4, 5, 7, 8, 9}},
-        {"after an opening one comes text", {7}, likely, {0, 1, 2, 3, 4, 5}},
-        {"after text, only later times", {7, 1}, likely, {0, 1, 2, 3, 4, 5, 8, 9}},
-        {"a closing one is repeated or the text ends", {7, 1, 8}, {{4, 5}}, {4, 5, 8, 9}},
-        {"after a pair comes text", {7, 1, 8, 8}, likely, {0, 1, 2, 3, 4, 5}},
-        {"times are the likelier together", {7, 1}, {}, {8, 9}},
-        {"a single token is likelier than all times", {7, 1}, {{1, 2}}, {0, 1, 2, 3, 4, 5, 8, 9}},
-        {"as likely is not likelier", {7, 1, 8}, {{4, 1}, {8, 1}, {9, -INFINITY}}, {4, 5, 8}},
+        {"anything may come first", {}, likelyText, {word, space, end, task, t0, t1, t2}},
+        {"after a start time, no other time", {t0}, likelyText, {word, space, end, task}},
+        {"after text, only later times", {t0, word}, likelyText, {word, space, end, task, t1, t2}},
+        {"after an end time, no text", {t0, word, t1}, {{end, 5}}, {end, task, t1, t2}},
+        {"after the next start time, no time", {t0, word, t1, t1}, likelyText, {word, space, end, task}},
+        // If all times together are likelier than any other token, only they are allowed.
+        {"the times are likelier", {t0, word}, {}, {t1, t2}},
+        {"a word is likelier", {t0, word}, {{word, 2}}, {word, space, end, task, t1, t2}},
+        {"the end is as likely as the only possible time",
+         {t0, word, t1},
+         {{end, 1}, {t1, 1}, {t2, -INFINITY}},
+         {end, task, t1}},
     };
-    for (const auto& [rule, sampled, scores, expected] : cases) {
-        Tokens tokens = {5};
-        tokens.insert(tokens.end(), sampled.begin(), sampled.end());
-        EXPECT_EQ(survivors(TimestampRulesFilter(special, 1, false), tokens, scores), expected) << rule;
-        EXPECT_EQ(survivors(TimestampRulesFilter(special, 1, true), tokens, scores), expected) << rule;
+    for (const auto& [rule, text, scores, allowed] : cases) {
+        Tokens tokens = {task};
+        tokens.insert(tokens.end(), text.begin(), text.end());
+        for (const bool isMultilingual : {false, true}) {
+            const TimestampRulesFilter filter(special, /*promptLength=*/1, isMultilingual);
+            EXPECT_EQ(allowedAfter(tokens, filter, scores), allowed) << rule;
+        }
     }
 }
 
 TEST(LogitsFiltersTest, EarlierTextDoesNotAffectTimestampRules) {
-    for (const bool isMultilingual : {false, true})
-        EXPECT_THAT(survivors(TimestampRulesFilter(special, 5, isMultilingual), {0, 1, 2, 5, 7}),
-                    ElementsAre(7, 8, 9));
+    const Tokens prompt = {word, word, space, task, t0};
+    for (const bool isMultilingual : {false, true}) {
+        const TimestampRulesFilter filter(special, /*promptLength=*/5, isMultilingual);
+        EXPECT_THAT(allowedAfter(prompt, filter), ElementsAre(t0, t1, t2));
+    }
 }
 
 TEST(LogitsFiltersTest, NoRulesBeforeAMultilingualModelHasChosenItsTask) {
-    const TimestampRulesFilter filter(special, 1, true);
-    EXPECT_EQ(survivors(filter, {0, 1}).size(), 10);
-    EXPECT_THAT(survivors(filter, {0, 1, 5}), ElementsAre(7, 8, 9));
+    const TimestampRulesFilter filter(special, /*promptLength=*/1, /*isModelMultilingual=*/true);
+    EXPECT_EQ(allowedAfter({word, word}, filter).size(), vocabularySize);
+    EXPECT_THAT(allowedAfter({word, word, task}, filter), ElementsAre(t0, t1, t2));
 }
 
 TEST(LogitsFiltersTest, TheFirstSegmentEndsAfterThePromptsTimestamp) {
-    const std::map<int, float> likely = {{1, 5}};
-    const TimestampRulesFilter filter(special, 2, true); // the prompt: the task and a time
-    EXPECT_THAT(survivors(filter, {5, 8}, likely), ElementsAre(0, 1, 2, 3, 4, 5, 7, 8, 9));
-    EXPECT_THAT(survivors(filter, {5, 8, 1}, likely), ElementsAre(0, 1, 2, 3, 4, 5, 9));
+    const TimestampRulesFilter filter(special, /*promptLength=*/2, /*isModelMultilingual=*/true);
+    EXPECT_THAT(allowedAfter({task, t1, word}, filter, likelyText), ElementsAre(word, space, end, task, t2));
+    EXPECT_THAT(allowedAfter({task, t1}, filter, likelyText), ElementsAre(word, space, end, task, t0, t1, t2))
+        << "without text, there is no segment to end";
 }

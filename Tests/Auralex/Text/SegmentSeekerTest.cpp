@@ -10,258 +10,301 @@
 #include <cmath>
 
 using namespace auralex;
+using platform::MLMultiArray;
 using testing::ElementsAre;
-using Tokens = std::vector<int>;
 using Words = std::vector<std::string>;
 
 namespace {
 
 const WhisperTokenizer& tokenizer() { return *SpeechMini::shared().tokenizer; }
-const int timeBegin = tokenizer().specialTokens().timeTokenBegin;
-const int endToken = tokenizer().specialTokens().endToken;
-int T(int place) { return timeBegin + place; }
+
+constexpr std::int64_t second = 16'000, windowLength = 30 * second; // in samples
+constexpr std::int64_t earlierSegments = 7;                         // their number; new ids continue from it
 
 SegmentSeeking::SeekPointAndSegments seek(const DecodingResult& result, const DecodingOptions& options = {},
-                                          std::int64_t currentSeek = 0) {
-    return SegmentSeeker().findSeekPointAndSegments(result, options, 7, currentSeek, 480'000, 16'000,
-                                                    timeBegin, tokenizer());
+                                          std::int64_t windowStart = 0) {
+    return SegmentSeeker().findSeekPointAndSegments(result, options, earlierSegments, windowStart,
+                                                    windowLength, /*sampleRate=*/16'000,
+                                                    tokenizer().specialTokens().timeTokenBegin, tokenizer());
 }
 
-DecodingResult resultOf(const Tokens& tokens) {
+/// Returns the result of a decoder that has written this text.
+DecodingResult resultOf(const std::string& text) {
+    const std::vector<int> tokens = tokensOf(text);
     return {.tokens = tokens, .tokenLogProbs = std::vector<TokenLogProbs>(tokens.size())};
 }
 
-std::vector<WordTiming> timings(const Words& words, float duration = 0.3f) {
-    std::vector<WordTiming> result;
-    for (const auto& word : words) {
-        const auto i = static_cast<float>(result.size());
-        result.push_back({word, {static_cast<int>(result.size())}, i * duration, (i + 1) * duration, 1});
-    }
-    return result;
+/// Returns the decoder's alignment weights for tokens that are heard one after the other. A frame is 0.02 s.
+MLMultiArray alignment(std::size_t tokenCount, std::int64_t framesPerToken) {
+    MLMultiArray weights({Constants::maxTokenContext, 1500}, platform::MLMultiArrayDataType::float16);
+    for (std::int64_t token = 0; token < std::int64_t(tokenCount); ++token)
+        for (std::int64_t i = 0; i < framesPerToken; ++i) weights.set({token, token * framesPerToken + i}, 1);
+    return weights;
 }
 
-Words wordsOf(const std::vector<WordTiming>& timed) {
-    Words words;
-    for (const auto& word : timed)
-        if (!word.word.empty()) words.push_back(word.word);
+WordTiming word(const std::string& text, float start, float end, float probability = 1) {
+    return {text, tokensOf(text), start, end, probability};
+}
+
+/// Returns words that follow each other without a pause.
+std::vector<WordTiming> wordsWithoutPauses(const Words& texts, float duration) {
+    std::vector<WordTiming> words;
+    for (const auto& text : texts) {
+        const float start = static_cast<float>(words.size()) * duration;
+        words.push_back(word(text, start, start + duration));
+    }
     return words;
+}
+
+/// Returns the texts of the words, without empty ones.
+Words textsOf(const std::vector<WordTiming>& words) {
+    Words texts;
+    for (const auto& word : words)
+        if (!word.word.empty()) texts.push_back(word.word);
+    return texts;
+}
+
+constexpr float typicalDuration = 0.4f; // of a word
+
+std::vector<TranscriptionSegment> withWords(std::vector<TranscriptionSegment> segments,
+                                            const std::vector<WordTiming>& words, float lastSpeech) {
+    return SegmentSeeker().updateSegmentsWithWordTimings(std::move(segments), words, /*windowStart=*/0,
+                                                         lastSpeech, typicalDuration, 2 * typicalDuration,
+                                                         tokenizer());
 }
 
 } // namespace
 
-TEST(SegmentSeekerTest, CutsAtPairsOfTimestamps) {
-    const int a = 40, b = 41, c = 42, d = 43, end = endToken;
-    struct Times {
+TEST(SegmentSeekerTest, CutsBetweenTwoTimestamps) {
+    struct Segment {
+        const char* text;
         float start, end;
-        std::size_t tokens;
     };
     const struct {
-        Tokens tokens;
-        std::vector<Times> segments;
-        std::int64_t next;
+        const char* what;
+        std::vector<Segment> segments;
+        const char* rest;        ///< what the window's text has after these segments
+        std::int64_t nextWindow; ///< its distance from this one, in samples
     } cases[] = {
-        {{T(0), a, b, T(50), T(50), c, T(100), end}, {{0, 1, 4}, {1, 2, 3}}, 32'000},
-        {{T(0), a, b, T(50), T(50), c, d, end}, {{0, 1, 4}, {1, 1, 4}}, 480'000},
-        {{T(0), a, b, T(80), T(80), end}, {{0, 1.6f, 4}}, 25'599},
-        {{T(0), a, b, T(120), end}, {{0, 2.4f, 5}}, 480'000},
-        {{T(0), a, b, end}, {{0, 30, 4}}, 480'000},
-        {{T(7), a, b, end}, {{0, 30, 4}}, 480'000},
-        {{T(0), T(0), end}, {{0, 0, 1}}, 0},
-        {{end}, {{0, 30, 1}}, 480'000},
+        {"two segments",
+         {{"<|0.00|> one two<|1.00|>", 0, 1}, {"<|1.00|> three<|2.00|>", 1, 2}},
+         "<|endoftext|>",
+         2 * second},
+        {"without an end time, the last segment ends where it begins",
+         {{"<|0.00|> one two<|1.00|>", 0, 1}, {"<|1.00|> three four<|endoftext|>", 1, 1}},
+         "",
+         windowLength},
+        {"a start without text is left for the next window",
+         {{"<|0.00|> one two<|1.60|>", 0, 1.6f}},
+         "<|1.60|><|endoftext|>",
+         25'599}, // in single precision, this is 1.6 s
+        {"one segment", {{"<|0.00|> one two<|2.40|><|endoftext|>", 0, 2.4f}}, "", windowLength},
+        {"one segment without an end", {{"<|0.00|> one two<|endoftext|>", 0, 30}}, "", windowLength},
+        {"its start time has no effect", {{"<|1.00|> one two<|endoftext|>", 0, 30}}, "", windowLength},
+        // Here, the caller makes sure that the next window begins later.
+        {"times without text", {{"<|0.00|>", 0, 0}}, "<|0.00|><|endoftext|>", 0},
+        {"nothing", {{"<|endoftext|>", 0, 30}}, "", windowLength},
     };
-    for (const auto& [tokens, expected, next] : cases) {
-        SCOPED_TRACE(testing::PrintToString(tokens));
-        for (const std::int64_t start : {0, 160'000}) {
-            const auto found = seek(resultOf(tokens), {}, start);
-            EXPECT_EQ(found.seek, start + next);
+    for (const auto& [what, expected, rest, nextWindow] : cases) {
+        SCOPED_TRACE(what);
+        std::string text;
+        for (const Segment& segment : expected) text += segment.text;
+        for (const int startSeconds : {0, 10}) {
+            const std::int64_t start = startSeconds * second;
+            const auto found = seek(resultOf(text + rest), {}, start);
+            EXPECT_EQ(found.seek, start + nextWindow);
             ASSERT_EQ(found.segments->size(), expected.size());
             for (std::size_t i = 0; i < expected.size(); ++i) {
                 const auto& segment = (*found.segments)[i];
-                EXPECT_EQ(segment.id, 7 + std::int64_t(i));
+                EXPECT_EQ(segment.id, earlierSegments + std::int64_t(i));
                 EXPECT_EQ(segment.seek, start);
-                EXPECT_FLOAT_EQ(segment.start, float(start) / 16'000 + expected[i].start);
-                EXPECT_FLOAT_EQ(segment.end, float(start) / 16'000 + expected[i].end);
-                EXPECT_EQ(segment.tokens.size(), expected[i].tokens);
-                EXPECT_EQ(segment.tokenLogProbs.size(), expected[i].tokens);
+                EXPECT_FLOAT_EQ(segment.start, float(startSeconds) + expected[i].start);
+                EXPECT_FLOAT_EQ(segment.end, float(startSeconds) + expected[i].end);
+                EXPECT_EQ(segment.tokens, tokensOf(expected[i].text));
+                EXPECT_EQ(segment.tokenLogProbs.size(), segment.tokens.size());
             }
         }
     }
 }
 
-TEST(SegmentSeekerTest, KeepsTheUsablePartOfAWindowCutShort) {
-    // " Please open", a full stop, " Please open"; each token is heard for a second.
-    const int please = 357, open = 507, stop = 13, end = endToken;
-    const int plain = tokenizer().specialTokens().noTimestampsToken;
+TEST(SegmentSeekerTest, KeepsTheUsablePartOfATextThatIsCutShort) {
     const struct {
-        const char* where;
-        Tokens tokens;
-        std::size_t kept; ///< of these tokens
-        float seconds;
+        const char* usablePart;
+        const char* text; ///< each of its tokens is heard for a second
+        const char* expectedText;
+        float seconds; ///< length of the usable part
+        bool hasEndTime;
     } cases[] = {
-        {"behind the last closed phrase",
-         {T(0), please, T(100), T(100), please, open, T(200), T(220), please, end},
-         7,
-         4},
-        {"behind one that just found its place", {T(0), please, T(100), T(100), please, T(200), end}, 6, 4},
-        {"behind a sentence", {plain, please, open, stop, please, open, end}, 4, 4},
-        {"a sentence that ended long ago",
-         {plain, please, stop, please, open, please, open, please, open, end},
-         8,
-         8},
-        {"a phrase that nothing closes", {T(7), please, open, please, end}, 3, 3},
+        {"up to the last end time", "<|0.00|> one<|2.00|><|2.00|> two three<|4.00|><|4.40|> four",
+         " one two three", 4, true},
+        {"up to the last end time, after which there is nothing", "<|0.00|> one<|2.00|><|2.00|> two<|4.00|>",
+         " one two", 4, true},
+        {"up to the full stop", "<|notimestamps|> one two. three four", " one two.", 4, false},
+        {"all but the last word, as the full stop is in the first half",
+         "<|notimestamps|> one. two three four five six seven", " one. two three four five six", 8, false},
+        {"all but the last word, as there is only a start time", "<|1.00|> one two three", " one two", 3,
+         false},
     };
-    for (const auto& [where, tokens, kept, seconds] : cases) {
-        SCOPED_TRACE(where);
-        DecodingResult result = resultOf(tokens);
+    for (const auto& [usablePart, text, expectedText, seconds, hasEndTime] : cases) {
+        SCOPED_TRACE(usablePart);
+        DecodingResult result = resultOf(std::string(text) + "<|endoftext|>");
         result.isCutShort = true;
-        result.cache.emplace().alignmentWeights =
-            platform::MLMultiArray({std::ssize(tokens), 1500}, platform::MLMultiArrayDataType::float16);
-        for (std::int64_t row = 0; row < std::ssize(tokens); ++row)
-            for (std::int64_t frame = row * 50; frame < (row + 1) * 50; ++frame)
-                result.cache->alignmentWeights->set({row, frame}, 1);
-        const auto found = seek(result, {.skipSpecialTokens = true}, 16'000);
-        EXPECT_NEAR(static_cast<float>(found.seek) / 16'000, 1 + seconds, 0.03);
-        EXPECT_TRUE(found.textContinues);
-        std::string text;
-        for (const auto& segment : *found.segments) text += segment.text;
-        Tokens expected(tokens.begin(), tokens.begin() + static_cast<std::ptrdiff_t>(kept));
-        std::erase_if(expected, [](int token) { return token >= endToken; });
-        EXPECT_EQ(text, tokenizer().decode(expected));
+        constexpr int framesPerSecond = 50;
+        result.cache.emplace().alignmentWeights = alignment(result.tokens.size(), framesPerSecond);
+        const auto found = seek(result, {.skipSpecialTokens = true}, /*windowStart=*/second);
+        EXPECT_NEAR(static_cast<float>(found.seek) / second, 1 + seconds, 0.03);
+        EXPECT_TRUE(found.isTextIncomplete);
+        std::string foundText;
+        for (const auto& segment : *found.segments) foundText += segment.text;
+        EXPECT_EQ(foundText, expectedText);
         EXPECT_NEAR(found.segments->back().end, 1 + seconds, 0.03);
 
         result.cache.reset();
-        const bool isClosed = std::any_of(tokens.begin(), tokens.end(), [](int t) { return t > T(7); });
-        EXPECT_EQ(seek(result).textContinues, isClosed) << "nobody knows where the last word was heard";
+        const bool findsUsablePart = seek(result).isTextIncomplete;
+        EXPECT_EQ(findsUsablePart, hasEndTime)
+            << "without alignment weights, only an end time tells where a part ends";
     }
 }
 
 TEST(SegmentSeekerTest, SkipsSilenceUnlessTheDecoderIsSure) {
-    DecodingResult result = resultOf({T(0), 40, endToken});
-    result.noSpeechProb = 0.8f;
-    result.avgLogProb = -0.5f;
+    DecodingResult result = resultOf("<|0.00|> one<|endoftext|>");
+    result.noSpeechProb = 0.8f; // the threshold is 0.6
+    result.avgLogProb = -0.5f;  // the threshold is -1
     EXPECT_TRUE(seek(result).segments);
     result.avgLogProb = -1.5f;
     EXPECT_FALSE(seek(result).segments);
-    EXPECT_EQ(seek(result, {}, 16'000).seek, 496'000);
+    EXPECT_EQ(seek(result, {}, /*windowStart=*/second).seek, second + windowLength);
     EXPECT_TRUE(seek(result, {.noSpeechThreshold = std::nullopt}).segments);
 }
 
 TEST(SegmentSeekerTest, AlignmentFollowsTheGreatestWeights) {
-    const auto weights =
-        platform::MLMultiArray::ofFloats({3, 4}, {.5, .5, 0, 0, 0, 0, .5, .25, 0, 0, 0, .25});
+    // One row for each token, and one column for each audio frame.
+    const auto weights = MLMultiArray::ofFloats({3, 4}, {.5, .5, 0, 0,  //
+                                                         0, 0, .5, .25, //
+                                                         0, 0, 0, .25});
     const auto path = SegmentSeeker().dynamicTimeWarping(weights);
     EXPECT_THAT(path.textIndices, ElementsAre(0, 0, 1, 1, 1, 2));
     EXPECT_THAT(path.timeIndices, ElementsAre(0, 1, 1, 2, 3, 3));
-    EXPECT_THROW(SegmentSeeker().dynamicTimeWarping(platform::MLMultiArray::ofFloats({2}, {1, 2})),
-                 WhisperError);
+    EXPECT_THROW(SegmentSeeker().dynamicTimeWarping(MLMultiArray::ofFloats({2}, {1, 2})), WhisperError);
 }
 
 TEST(SegmentSeekerTest, MergesPunctuationWithWords) {
+    const auto merge = [](const Words& words) {
+        return SegmentSeeker().mergePunctuations(wordsWithoutPauses(words, /*duration=*/1),
+                                                 Constants::defaultPrependPunctuations,
+                                                 Constants::defaultAppendPunctuations);
+    };
     const struct {
         Words words, expected;
     } cases[] = {
         {{" (", "Hello", ","}, {" (Hello,"}},
         {{"Hi", "!", "\""}, {"Hi!\""}},
         {{" said", " \"", "(", "Yes", ".", ")", "\"", " and"}, {" said", " \"(Yes.)\"", " and"}},
+        // A mark without a space before it belongs to the previous word. Without one, it loses its text.
         {{"\"", "Hi", " you"}, {"Hi", " you"}},
         {{" I", "-", " I", " think"}, {" I-", " I", " think"}},
-        {{" well", "...", " no"}, {" well", "...", " no"}},
+        {{" well", "...", " no"}, {" well", "...", " no"}}, // only single marks are merged
     };
     for (const auto& [words, expected] : cases) {
-        const auto merged = SegmentSeeker().mergePunctuations(
-            timings(words), Constants::defaultPrependPunctuations, Constants::defaultAppendPunctuations);
-        EXPECT_EQ(wordsOf(merged), expected);
-        Tokens tokens;
-        for (const auto& word : merged) tokens.insert(tokens.end(), word.tokens.begin(), word.tokens.end());
-        EXPECT_EQ(tokens.size(), words.size()) << "every token stays";
+        const auto merged = merge(words);
+        EXPECT_EQ(textsOf(merged), expected);
+        std::size_t tokenCount = 0, expectedCount = 0;
+        for (const auto& word : merged) tokenCount += word.tokens.size();
+        for (const auto& word : words) expectedCount += tokensOf(word).size();
+        EXPECT_EQ(tokenCount, expectedCount) << "every token stays";
     }
-    const auto hello = SegmentSeeker().mergePunctuations(timings({" (", "Hello", ","}), "(", ",").front();
-    EXPECT_FLOAT_EQ(hello.start, 0.3f);
-    EXPECT_FLOAT_EQ(hello.end, 0.6f);
+    const WordTiming hello = merge({" (", "Hello", ","}).front();
+    EXPECT_FLOAT_EQ(hello.start, 1) << "without the marks' times";
+    EXPECT_FLOAT_EQ(hello.end, 2);
+}
+
+TEST(SegmentSeekerTest, AWordLastsAtMostTwiceTheMedian) {
+    const auto limits = [](const std::vector<float>& durations) {
+        std::vector<WordTiming> words;
+        for (const float duration : durations) words.push_back({.start = 0, .end = duration});
+        return SegmentSeeker().calculateWordDurationConstraints(words);
+    };
+    EXPECT_FLOAT_EQ(limits({0.2f, 0.4f, 0, 1.2f}).median, 0.4f) << "the 0 doesn't count";
+    EXPECT_FLOAT_EQ(limits({0.2f, 0.4f, 0, 1.2f}).max, 2 * 0.4f);
+    EXPECT_FLOAT_EQ(limits({2, 2}).max, 2 * 0.7f) << "the median counts as 0.7 s at most";
+    EXPECT_EQ(limits({}).max, 0);
 }
 
 TEST(SegmentSeekerTest, ShortensLongWordsAtTheEndsOfSentences) {
-    const SegmentSeeker seeker;
-    auto words = timings({"a", "b", "c", "d"});
-    const float ends[] = {0.2f, 0.4f, 0, 1.2f};
-    for (std::size_t i = 0; i < 4; ++i) words[i].start = 0, words[i].end = ends[i];
-    EXPECT_FLOAT_EQ(seeker.calculateWordDurationConstraints(words).median, 0.4f);
-    EXPECT_FLOAT_EQ(seeker.calculateWordDurationConstraints(words).max, 0.8f);
-    EXPECT_FLOAT_EQ(seeker.calculateWordDurationConstraints(timings({"a", "b"}, 2)).max, 1.4f);
-    EXPECT_EQ(seeker.calculateWordDurationConstraints({}).max, 0);
-
-    const auto cut =
-        seeker.truncateLongWordsAtSentenceBoundaries(timings({"Stop", ".", " Then", " go"}, 2), 0.8f);
+    // The full stop and the word after it make room for a pause between them.
+    constexpr float maxDuration = 0.8f;
+    const auto cut = SegmentSeeker().truncateLongWordsAtSentenceBoundaries(
+        wordsWithoutPauses({"Stop", ".", " Then", " go"}, /*duration=*/2), maxDuration);
     EXPECT_FLOAT_EQ(cut[0].end, 2);
-    EXPECT_FLOAT_EQ(cut[1].end, 2.8f);
-    EXPECT_FLOAT_EQ(cut[2].start, 5.2f);
+    EXPECT_FLOAT_EQ(cut[1].end, 2 + maxDuration);
+    EXPECT_FLOAT_EQ(cut[2].start, 6 - maxDuration);
     EXPECT_FLOAT_EQ(cut[3].start, 6);
 }
 
-TEST(SegmentSeekerTest, SegmentsTakeTheTimesOfTheirWords) {
-    const auto update = [](std::vector<TranscriptionSegment> segments, const std::vector<WordTiming>& words,
-                           float lastSpeech) {
-        return SegmentSeeker().updateSegmentsWithWordTimings(std::move(segments), words, 0, lastSpeech, 0.4f,
-                                                             0.8f, tokenizer());
-    };
+TEST(SegmentSeekerTest, ASegmentBeginsWithItsFirstWord) {
     const struct {
         const char* rule;
-        WordTiming word;
-        float wordStart, segmentStart;
+        float wordStart, wordEnd;
+        float newWordStart, newSegmentStart;
     } cases[] = {
-        {"the segment follows a word near its start", {" a", {40}, 4.8f, 5.3f, 1}, 4.8f, 4.8f},
-        {"a word that reaches far back is cut", {" a", {40}, 4, 5.3f, 1}, 4.9f, 5},
-        {"a short word begins earlier", {" a", {40}, 5.3f, 5.32f, 1}, 5.3f, 5.3f},
+        {"the segment begins with its word", 4.8f, 5.3f, 4.8f, 4.8f},
+        {"unless the word begins more than 0.5 s too early; then it gets its typical duration", 4, 5.3f,
+         5.3f - typicalDuration, 5},
+        {"a very short first word stays as it is", 5.3f, 5.32f, 5.3f, 5.3f},
     };
-    for (const auto& [rule, word, wordStart, segmentStart] : cases) {
-        const auto segment = update({{.start = 5, .end = 5.4f, .tokens = {40}}}, {word}, 4).front();
-        EXPECT_FLOAT_EQ(segment.words->front().start, wordStart) << rule;
-        EXPECT_FLOAT_EQ(segment.start, segmentStart) << rule;
+    for (const auto& [rule, wordStart, wordEnd, newWordStart, newSegmentStart] : cases) {
+        const auto segment = withWords({{.start = 5, .end = 5.4f, .tokens = tokensOf(" one")}},
+                                       {word(" one", wordStart, wordEnd)}, /*lastSpeech=*/4)
+                                 .front();
+        EXPECT_FLOAT_EQ(segment.words->front().start, newWordStart) << rule;
+        EXPECT_FLOAT_EQ(segment.start, newSegmentStart) << rule;
     }
-    const auto two = update({{.start = 0, .end = 2, .tokens = {40, 41}}},
-                            {{" a", {40}, 0.5f, 1, 0.819f}, {" b", {41}, 1.3f, 1.32f, 1}}, 0);
-    EXPECT_FLOAT_EQ(two[0].words->at(1).start, 1.1f) << "half the median earlier, as there is room";
-    EXPECT_FLOAT_EQ(two[0].words->at(0).probability, 0.82f);
-    EXPECT_FLOAT_EQ(two[0].end, 1.32f);
+}
 
-    // The dash has lost its text, but not its place in the first segment.
-    const auto split = update({{.start = 0, .end = 1, .tokens = {T(0), 40, 41, T(50)}},
-                               {.start = 1, .end = 2, .tokens = {T(50), 42, T(100)}}},
-                              {{"", {T(0)}, 0, 0, 1},
-                               {" a", {40}, 0, 0.5f, 1},
-                               {"", {41}, 0.5f, 1, 1},
-                               {"<>", {T(50), T(50)}, 1, 1, 1},
-                               {" c", {42}, 1, 2, 1}},
-                              0);
-    EXPECT_THAT(wordsOf(*split[0].words), ElementsAre(" a"));
-    EXPECT_THAT(wordsOf(*split[1].words), ElementsAre(" c"));
+TEST(SegmentSeekerTest, AVeryShortWordBeginsInTheGapBeforeIt) {
+    const auto segment = withWords({{.start = 0, .end = 2, .tokens = tokensOf(" one two")}},
+                                   {word(" one", 0.5f, 1, /*probability=*/0.819f), word(" two", 1.3f, 1.32f)},
+                                   /*lastSpeech=*/0)
+                             .front();
+    EXPECT_FLOAT_EQ(segment.words->at(1).start, 1.3f - typicalDuration / 2);
+    EXPECT_FLOAT_EQ(segment.words->at(0).probability, 0.82f) << "rounded";
+    EXPECT_FLOAT_EQ(segment.end, 1.32f) << "the end of its last word";
+}
+
+TEST(SegmentSeekerTest, AssignsWordsToSegmentsByCountingTextTokens) {
+    WordTiming markWithoutText = word(".", 0.5f, 1); // like a mark that belongs to no word
+    markWithoutText.word.clear();
+    const auto segments = withWords({{.start = 0, .end = 1, .tokens = tokensOf("<|0.00|> one.<|1.00|>")},
+                                     {.start = 1, .end = 2, .tokens = tokensOf("<|1.00|> two<|2.00|>")}},
+                                    {word("<|0.00|>", 0, 0), word(" one", 0, 0.5f), markWithoutText,
+                                     word("<|1.00|><|1.00|>", 1, 1), word(" two", 1, 2)},
+                                    /*lastSpeech=*/0);
+    EXPECT_THAT(textsOf(*segments[0].words), ElementsAre(" one"));
+    EXPECT_THAT(textsOf(*segments[1].words), ElementsAre(" two"));
 }
 
 TEST(SegmentSeekerTest, TimesWordsByTheirAlignment) {
-    // " Please open" and a full stop, each token heard for ten frames.
-    const Tokens text = {357, 507, 13};
-    TranscriptionSegment segment{.start = 0, .end = 2, .tokens = text};
-    for (const int token : text) segment.tokenLogProbs.emplace_back(token, -0.2f);
-    const auto count = std::ssize(text);
-    platform::MLMultiArray weights({count + 5, 100}, platform::MLMultiArrayDataType::float16);
-    for (std::int64_t row = 0; row < count; ++row)
-        for (std::int64_t frame = row * 10; frame < (row + 1) * 10; ++frame) weights.set({row, frame}, 1);
-    const auto timed = [&](const platform::MLMultiArray& alignment) {
+    TranscriptionSegment segment{.start = 0, .end = 2, .tokens = tokensOf(" Please open.")};
+    for (const int token : segment.tokens) segment.tokenLogProbs.emplace_back(token, -0.2f);
+    const auto timed = [&](const MLMultiArray& weights) {
         return SegmentSeeker()
-            .addWordTimestamps({segment}, alignment, tokenizer(), 16'000, "(", ".", 1)
+            .addWordTimestamps({segment}, weights, tokenizer(), /*windowStart=*/second,
+                               /*prependPunctuations=*/"(", /*appendPunctuations=*/".",
+                               /*lastSpeechTimestamp=*/1)
             .front();
     };
+    const MLMultiArray weights = alignment(segment.tokens.size(), /*framesPerToken=*/10); // 0.2 s
     const auto words = *timed(weights).words;
-    EXPECT_THAT(wordsOf(words), ElementsAre(" Please", " open."));
+    EXPECT_THAT(textsOf(words), ElementsAre(" Please", " open."));
     EXPECT_NEAR(words[0].start, 1, 0.021);
     EXPECT_NEAR(words[1].start, words[0].end, 0.001);
-    EXPECT_NEAR(words[1].end, 1.4, 0.021) << "without the full stop's time";
-    EXPECT_FLOAT_EQ(words[0].probability, 0.82f);
-    EXPECT_THROW(timed(platform::MLMultiArray({1, 100}, platform::MLMultiArrayDataType::float16)),
-                 WhisperError);
+    EXPECT_NEAR(words[1].end, 1 + 2 * 0.2, 0.021) << "without the full stop's time";
+    EXPECT_FLOAT_EQ(words[0].probability, 0.82f) << "exp(-0.2)";
+    const MLMultiArray tooFewRows({1, 100}, platform::MLMultiArrayDataType::float16);
+    EXPECT_THROW(timed(tooFewRows), WhisperError);
 
     segment.tokenLogProbs.clear();
-    EXPECT_EQ(timed(weights).words->front().probability, 1) << "unknown log probabilities count as 0";
+    EXPECT_EQ(timed(weights).words->front().probability, 1) << "exp(0), as the log probability is unknown";
     segment.tokens.resize(1);
     EXPECT_TRUE(timed(weights).words->empty()) << "one word alone can't be aligned";
 }

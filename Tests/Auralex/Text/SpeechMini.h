@@ -56,4 +56,11 @@ struct SpeechMini {
     }
 };
 
+/// Returns the tokens of a text such as "<|0.00|> one two<|1.00|>". Each number up to twelve is one token,
+/// and so is each time.
+inline std::vector<int> tokensOf(const std::string& text) {
+    const std::vector<int> tokens = SpeechMini::shared().tokenizer->encode(text);
+    return {tokens.begin() + 2, tokens.end() - 1}; // without the special tokens that were added at both ends
+}
+
 } // namespace auralex

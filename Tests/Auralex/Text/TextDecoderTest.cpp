@@ -5,6 +5,7 @@
 #include "Platform/Tasks/Task.h"
 #include "Tests/Auralex/Text/ScriptedDecoder.h"
 #include "Tests/Auralex/Text/SpeechMini.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/RefusedThreads.h"
 
 #include <gmock/gmock.h>
@@ -19,23 +20,12 @@ using Tokens = std::vector<int>;
 
 namespace {
 
-std::shared_ptr<const WhisperTokenizer> tokenizer() { return SpeechMini::shared().tokenizer; }
-const SpecialTokens& special() { return tokenizer()->specialTokens(); }
-int idOf(const char* token) { return tokenizer()->convertTokenToId(token).value(); }
-int timeToken(int place) { return special().timeTokenBegin + place; }
-
-/// Answers each token with the next one of the chain, and the last one with the end token.
-Script chain(Tokens tokens, float score = 20) {
-    return [=](int, int token) {
-        const auto found = std::find(tokens.begin(), tokens.end(), token);
-        const bool hasNext = found != tokens.end() && found + 1 != tokens.end();
-        return Step{hasNext ? found[1] : special().endToken, score, token % static_cast<int>(scriptedFrames)};
-    };
-}
+const WhisperTokenizer& tokenizer() { return *SpeechMini::shared().tokenizer; }
+const SpecialTokens& special() { return tokenizer().specialTokens(); }
 
 DecodingResult decode(TextDecoder& decoder, DecodingInputs& inputs, const DecodingOptions& options,
                       const TranscriptionCallback& callback = {}) {
-    GreedyTokenSampler sampler(0, special().endToken, options);
+    GreedyTokenSampler sampler(/*temperature=*/0, special().endToken, options);
     inputs.reset(Constants::maxTokenContext);
     decoder.prefillDecoderInputs(inputs, options);
     return decoder.decodeText(scriptedWindow(), inputs, sampler, options, callback);
@@ -47,189 +37,190 @@ DecodingResult decode(TextDecoder& decoder, const DecodingOptions& options = {},
     return decode(decoder, inputs, options, callback);
 }
 
+const DecodingOptions withoutTimes{.withoutTimestamps = true};
+
 } // namespace
 
 TEST(TextDecoderTest, BuildsThePromptFromTheOptions) {
-    const int start = special().startOfTranscriptToken, begin = special().timeTokenBegin;
-    const int en = idOf("<|en|>"), pl = idOf("<|pl|>"), transcribe = special().transcribeToken;
-    const auto decoder = scriptedDecoder(tokenizer(), chain({}));
-    DecodingInputs inputs = decoder->prepareDecoderInputs({1, 2, 3});
+    const auto decoder = scriptedDecoder(writing(""));
+    DecodingInputs inputs = decoder->prepareDecoderInputs(tokensOf(" one two"));
     const auto prompt = [&](const std::optional<DecodingOptions>& options) {
         decoder->prefillDecoderInputs(inputs, options);
-        return inputs.initialPrompt;
+        return tokenizer().decode(inputs.initialPrompt);
     };
-    EXPECT_THAT(inputs.initialPrompt, ElementsAre(1, 2, 3));
-    EXPECT_THAT(prompt(std::nullopt), ElementsAre(start));
-    EXPECT_THAT(prompt(DecodingOptions{}), ElementsAre(start, en, transcribe, begin));
-    EXPECT_THAT(
+    const std::string byDefault = "<|startoftranscript|><|en|><|transcribe|><|0.00|>";
+    EXPECT_EQ(tokenizer().decode(inputs.initialPrompt), " one two");
+    EXPECT_EQ(prompt(std::nullopt), "<|startoftranscript|>");
+    EXPECT_EQ(prompt(DecodingOptions{}), byDefault);
+    EXPECT_EQ(
         prompt(DecodingOptions{.task = DecodingTask::translate, .language = "pl", .withoutTimestamps = true}),
-        ElementsAre(start, pl, special().translateToken, special().noTimestampsToken));
-    EXPECT_THAT(prompt(DecodingOptions{.language = "nowhere"}), ElementsAre(start, en, transcribe, begin));
-    EXPECT_THAT(prompt(DecodingOptions{.promptTokens = Tokens{start, begin}}),
-                ElementsAre(start, en, transcribe, begin))
-        << "no earlier text is left of these";
-
-    Tokens many(200);
-    std::iota(many.begin(), many.end(), 0);
-    many[199] = begin;
-    const Tokens full = prompt(DecodingOptions{.promptTokens = many, .prefixTokens = many});
-    EXPECT_EQ(full.size(), 1 + 110 + 4 + 106) << "111 and 107 places, of which one each is no text";
-    EXPECT_EQ(full.front(), special().startOfPreviousToken);
-    EXPECT_EQ(full[1], 89);
-    EXPECT_EQ(full.back(), 198);
+        "<|startoftranscript|><|pl|><|translate|><|notimestamps|>");
+    EXPECT_EQ(prompt(DecodingOptions{.language = "nowhere"}), byDefault);
+    EXPECT_EQ(prompt(DecodingOptions{.promptTokens = tokensOf("<|startoftranscript|><|0.00|>")}), byDefault)
+        << "special tokens aren't earlier text";
 
     decoder->isModelMultilingual = false;
-    EXPECT_THAT(prompt(DecodingOptions{}), ElementsAre(start, begin));
+    EXPECT_EQ(prompt(DecodingOptions{}), "<|startoftranscript|><|0.00|>");
+}
+
+TEST(TextDecoderTest, ThePromptHasOnlyTheEndsOfLongTexts) {
+    // The tokens 0 to 198, and a timestamp. It takes up room while the text is cut, but is then left out.
+    Tokens text(200);
+    std::iota(text.begin(), text.end(), 0);
+    text.back() = special().timeTokenBegin;
+    const auto decoder = scriptedDecoder(writing(""));
+    DecodingInputs inputs = decoder->prepareDecoderInputs({});
+    decoder->prefillDecoderInputs(inputs, DecodingOptions{.promptTokens = text, .prefixTokens = text});
+    const Tokens& prompt = inputs.initialPrompt;
+    constexpr int room = Constants::maxTokenContext, timestamp = 1;
+    EXPECT_EQ(prompt.size(), room - 2 - timestamp) << "leaves room for a new token and the end token";
+    EXPECT_EQ(prompt[0], special().startOfPreviousToken);
+    EXPECT_EQ(prompt[1], 200 - (room / 2 - 1))
+        << "with the token before it, earlier text gets half of the room";
+    EXPECT_EQ(prompt.back(), 198);
 }
 
 TEST(TextDecoderTest, DecodesUntilTheEndToken) {
-    const int start = special().startOfTranscriptToken, transcribe = special().transcribeToken;
-    const auto decoder =
-        scriptedDecoder(tokenizer(), chain({transcribe, timeToken(24), 40, 41, timeToken(90)}));
-    DecodingInputs inputs = decoder->prepareDecoderInputs({start});
-    const DecodingResult result = decode(*decoder, inputs, {});
-    EXPECT_THAT(result.tokens, ElementsAre(start, idOf("<|en|>"), transcribe, timeToken(24), 40, 41,
-                                           timeToken(90), special().endToken))
-        << "the model's first timestamp takes the place of the forced one";
+    const auto decoder = scriptedDecoder(writing("<|0.50|> one two<|2.00|>"));
+    const DecodingResult result = decode(*decoder);
+    EXPECT_EQ(tokenizer().decode(result.tokens),
+              "<|startoftranscript|><|en|><|transcribe|><|0.50|> one two<|2.00|><|endoftext|>")
+        << "the model's first timestamp replaces that of the prompt";
     EXPECT_EQ(result.tokenLogProbs.size(), result.tokens.size());
     EXPECT_EQ(result.language, "en");
     EXPECT_EQ(result.fallback, std::nullopt);
-    EXPECT_EQ(result.timings->totalDecodingLoops, 7);
-    EXPECT_EQ(result.timings->totalKVUpdateRuns, 6);
-    // Six steps have filled their columns; the seventh returned the end token.
-    EXPECT_THAT((std::vector{inputs.keyCache[{0, 2, 0, 0}], inputs.keyCache[{0, 2, 0, 5}],
-                             inputs.valueCache[{0, 1, 0, 5}], inputs.valueCache[{0, 1, 0, 6}]}),
-                ElementsAre(1, 6, 6, 0));
-    EXPECT_EQ(inputs.kvCacheUpdateMask[6], 1);
-    EXPECT_EQ(inputs.decoderKeyPaddingMask[6], 0);
-    EXPECT_EQ(inputs.decoderKeyPaddingMask[7], -10'000);
+    EXPECT_EQ(result.timings->totalDecodingLoops, 7) << "one for each token but the end token";
+    EXPECT_EQ(result.timings->totalKVUpdateRuns, 6) << "the last step needs no update";
+}
+
+TEST(TextDecoderTest, EachStepFillsAColumnOfTheCaches) {
+    const auto decoder = scriptedDecoder(writing(" one two"));
+    DecodingInputs inputs = decoder->prepareDecoderInputs({special().startOfTranscriptToken});
+    decode(*decoder, inputs, {});
+    // The prompt and the first word have filled five columns, with the values 1 to 5.
+    const auto key = [&](std::int64_t column) { return inputs.keyCache[{0, columnHeight - 1, 0, column}]; };
+    const auto value = [&](std::int64_t column) {
+        return inputs.valueCache[{0, columnHeight - 1, 0, column}];
+    };
+    EXPECT_THAT((std::vector{key(0), key(4), value(4), value(5)}), ElementsAre(1, 5, 5, 0));
+    EXPECT_EQ(inputs.kvCacheUpdateMask[5], 1) << "the next column to be filled";
+    EXPECT_EQ(inputs.decoderKeyPaddingMask[5], 0);
+    EXPECT_EQ(inputs.decoderKeyPaddingMask[6], -10'000) << "later columns are hidden";
 }
 
 TEST(TextDecoderTest, StopsAtItsLimits) {
-    const Script endless = [](int, int) { return Step{40}; };
-    const auto decoder = scriptedDecoder(tokenizer(), endless);
-    const DecodingOptions plain{.withoutTimestamps = true};
-    EXPECT_EQ(decode(*decoder, plain).tokens.size(), 224);
-    EXPECT_EQ(decode(*scriptedDecoder(tokenizer(), endless, 20), plain).tokens.size(), 20)
-        << "a shorter cache";
-    DecodingOptions few = plain;
-    few.sampleLength = 3;
-    EXPECT_EQ(decode(*decoder, few).tokens.size(), 4 + 3 + 1);
-    few.sampleLength = 0;
-    EXPECT_EQ(decode(*decoder, few).tokens.size(), 4 + 0 + 1);
+    const auto decoder = scriptedDecoder(repeatingItself());
+    EXPECT_EQ(decode(*decoder, withoutTimes).tokens.size(), 224) << "the most that a window can have";
+    const auto decoderWithSmallCache = scriptedDecoder(repeatingItself(), /*maxTokens=*/20);
+    EXPECT_EQ(decode(*decoderWithSmallCache, withoutTimes).tokens.size(), 20);
+    for (const int sampleLength : {3, 0})
+        EXPECT_EQ(decode(*decoder, {.sampleLength = sampleLength, .withoutTimestamps = true}).tokens.size(),
+                  promptLength + sampleLength + 1)
+            << "the prompt, the new tokens and the end token";
 }
 
 TEST(TextDecoderTest, ReportsTextThatDoesNotFit) {
-    const DecodingOptions plain{.withoutTimestamps = true};
-    const auto isCutShort = [](std::int64_t places, const Tokens& text, const DecodingOptions& options) {
-        const auto decoder = scriptedDecoder(
-            tokenizer(),
-            [&](int position, int) {
-                const auto next = static_cast<std::size_t>(std::max(position - 3, 0));
-                return Step{next < text.size() ? text[next] : special().endToken};
-            },
-            places);
-        return decode(*decoder, options).isCutShort;
+    const auto isCutShort = [](const Script& script, int maxTokens, const DecodingOptions& options) {
+        return decode(*scriptedDecoder(script, maxTokens), options).isCutShort;
     };
-    Tokens text(20);
-    std::iota(text.begin(), text.end(), 40);
-    EXPECT_TRUE(isCutShort(24, text, plain));
-    EXPECT_FALSE(isCutShort(25, text, plain)) << "it fits, with its end";
-    EXPECT_FALSE(isCutShort(24, text, {.sampleLength = 10, .withoutTimestamps = true})) << "as asked for";
-    EXPECT_FALSE(isCutShort(224, Tokens(300, 40), plain)) << "it runs in circles";
+    const Script twelveWords = writing(" one two three four five six seven eight nine ten eleven twelve");
+    constexpr int needed = promptLength + 12 + 1; // with the end token
+    EXPECT_TRUE(isCutShort(twelveWords, needed - 1, withoutTimes));
+    EXPECT_FALSE(isCutShort(twelveWords, needed, withoutTimes));
+    EXPECT_FALSE(isCutShort(twelveWords, needed - 1, {.sampleLength = 10, .withoutTimestamps = true}))
+        << "the caller wants no more than ten";
+    EXPECT_FALSE(isCutShort(repeatingItself(), 224, withoutTimes)) << "it must be decoded again";
 }
 
-TEST(TextDecoderTest, RejectsUnlikelyAndRepetitiveText) {
-    const Tokens spoken = {special().timeTokenBegin, 40, 41, 42, timeToken(100)};
-    EXPECT_EQ(decode(*scriptedDecoder(tokenizer(), chain(spoken))).fallback, std::nullopt);
+TEST(TextDecoderTest, RejectsTextWithAnUnlikelyBeginning) {
+    EXPECT_EQ(decode(*scriptedDecoder(writing(" one two three"))).fallback, std::nullopt);
 
-    // Some 2200 other tokens share the rest, so a score of 5 has a log probability of about -2.8.
-    const auto unsure = scriptedDecoder(tokenizer(), chain(spoken, 5));
-    DecodingOptions options{.withoutTimestamps = true};
+    // Some 2200 other tokens have a score of 0, so a score of 5 is a log probability of only about -2.8.
+    const auto unsure = scriptedDecoder(writing(" one two three", /*score=*/5));
+    DecodingOptions options = withoutTimes;
     EXPECT_EQ(decode(*unsure, options).fallback->fallbackReason, "firstTokenLogProbThreshold");
-    EXPECT_EQ(decode(*unsure, options).tokens.size(), 5) << "not worth going on";
+    EXPECT_EQ(decode(*unsure, options).tokens.size(), promptLength + 1) << "only the end token is added";
     options.firstTokenLogProbThreshold = std::nullopt;
-    EXPECT_EQ(decode(*unsure, options).tokens.size(), 5) << "the end follows the token for no timestamps";
+    EXPECT_EQ(decode(*unsure, options).tokens.size(), promptLength + 3 + 1) << "nothing stops the decoder";
+}
 
-    const auto repeating = scriptedDecoder(tokenizer(), [](int, int) { return Step{40}; });
-    EXPECT_EQ(decode(*repeating, {.withoutTimestamps = true}).fallback->fallbackReason,
+TEST(TextDecoderTest, RejectsTextThatRepeatsItself) {
+    EXPECT_EQ(decode(*scriptedDecoder(repeatingItself()), withoutTimes).fallback->fallbackReason,
               "compressionRatioThreshold");
-    EXPECT_EQ(decode(*scriptedDecoder(tokenizer(), chain({}))).fallback, std::nullopt)
+    EXPECT_EQ(decode(*scriptedDecoder(writing(""))).fallback, std::nullopt)
         << "a window without text doesn't repeat itself";
 }
 
 TEST(TextDecoderTest, AlignmentRowsMatchTheResultsTokens) {
-    const Tokens text = {special().transcribeToken, timeToken(0), 40, 41, 42, timeToken(100)};
+    // Each token of the result is heard in the audio frame with its own number: token 1 in frame 1 and so on.
+    const auto scriptAfter = [](int earlierTokens) -> Script {
+        return [=, text = writing(" one two three")](int position) {
+            const int token = std::max(position - earlierTokens, 0);
+            return Prediction{.token = text(token).token, .frame = token + 1};
+        };
+    };
     const auto rows = [](const DecodingResult& result) {
         std::vector<float> weights = result.cache->alignmentWeights->toFloats();
         weights.resize(result.tokens.size() * scriptedFrames);
         return weights;
     };
-    const auto decoder = scriptedDecoder(tokenizer(), chain(text));
-    const DecodingResult alone = decode(*decoder);
-    ASSERT_EQ(alone.tokens.size(), 9);
+    const DecodingResult alone = decode(*scriptedDecoder(scriptAfter(0)));
+    ASSERT_EQ(alone.tokens.size(), promptLength + 3 + 1) << "the prompt, three words and the end token";
     const std::vector<float> expected = rows(alone);
-    EXPECT_EQ(expected[5 * scriptedFrames + 40], 1)
-        << "the step that is fed token 40 gives 41, the sixth token";
+    EXPECT_EQ(expected[5 * scriptedFrames + 5], 1) << "row 5, frame 5";
 
-    // With a vocabulary as the prompt, and arrays that a longer decoding has left full.
+    // Neither earlier text in the prompt nor the weights of an earlier decoding change anything.
+    const Tokens earlierText(50, tokensOf(" four").front());
+    const auto decoder = scriptedDecoder(scriptAfter(1 + 50)); // with the token before the earlier text
     DecodingInputs inputs = decoder->prepareDecoderInputs({special().startOfTranscriptToken});
     inputs.alignmentWeights.fill(1);
-    const DecodingResult afterVocabulary = decode(*decoder, inputs, {.promptTokens = Tokens(50, 33)});
-    EXPECT_EQ(afterVocabulary.tokens, alone.tokens);
-    EXPECT_EQ(rows(afterVocabulary), expected);
+    const DecodingResult afterOtherText = decode(*decoder, inputs, {.promptTokens = earlierText});
+    EXPECT_EQ(afterOtherText.tokens, alone.tokens);
+    EXPECT_EQ(rows(afterOtherText), expected);
 }
 
 TEST(TextDecoderTest, ReportsProgressInOrderAndStopsOnRequest) {
-    std::atomic<bool> isStopRequested = false;
-    const auto decoder = scriptedDecoder(tokenizer(), [&](int position, int) {
-        // Leaves time for the callback's answer to arrive.
-        if (position > 10) platform::sleepSeconds(isStopRequested ? 0.01 : 0.001);
-        return Step{40};
-    });
-    auto lengths = std::make_shared<std::vector<std::size_t>>();
+    // Each step takes a while, so that the callback's answer arrives before the decoder is full.
+    const auto decoder = scriptedDecoder(repeatingItself([](int) { platform::sleepSeconds(0.01); }));
+    auto reportedLengths = std::make_shared<std::vector<std::size_t>>();
     const DecodingOptions options{.skipSpecialTokens = true, .withoutTimestamps = true};
-    const auto result =
-        decode(*decoder, options, [&isStopRequested, lengths](const TranscriptionProgress& progress) {
-            lengths->push_back(progress.tokens.size());
-            const Tokens sampled(progress.tokens.begin() + 4, progress.tokens.end());
-            EXPECT_EQ(progress.text, tokenizer()->decode(sampled));
-            isStopRequested = progress.tokens.size() >= 8;
-            return !isStopRequested;
-        });
+    const auto result = decode(*decoder, options, [reportedLengths](const TranscriptionProgress& progress) {
+        reportedLengths->push_back(progress.tokens.size());
+        const Tokens text(progress.tokens.begin() + promptLength, progress.tokens.end());
+        EXPECT_EQ(progress.text, tokenizer().decode(text));
+        const bool shouldContinue = progress.tokens.size() < 8;
+        return shouldContinue;
+    });
     platform::waitForAllTasks();
     EXPECT_GE(result.tokens.size(), 8);
-    EXPECT_LT(result.tokens.size(), 200);
-    EXPECT_TRUE(std::is_sorted(lengths->begin(), lengths->end()));
-    EXPECT_EQ(lengths->front(), 4);
-    EXPECT_EQ(lengths->back(), result.tokens.size() - 1) << "all is told, even when the window has ended";
+    EXPECT_LT(result.tokens.size(), 200) << "without the request, there would be 224";
+    EXPECT_TRUE(std::is_sorted(reportedLengths->begin(), reportedLengths->end()));
+    EXPECT_EQ(reportedLengths->front(), promptLength);
+    EXPECT_EQ(reportedLengths->back(), result.tokens.size() - 1)
+        << "all tokens but the end token are reported";
 }
 
 TEST(TextDecoderTest, DetectsTheLanguage) {
-    const auto decoder = scriptedDecoder(tokenizer(), [](int, int) { return Step{idOf("<|pl|>"), 3}; });
+    constexpr float score = 3; // of Polish; the other languages have 0
+    const auto decoder = scriptedDecoder(writing("<|pl|>", score));
     DecodingInputs inputs = decoder->prepareDecoderInputs({});
-    GreedyTokenSampler sampler(0, special().endToken, {});
-    const auto detected = decoder->detectLanguage(scriptedWindow(), inputs, sampler, {}, 0);
+    GreedyTokenSampler sampler(/*temperature=*/0, special().endToken, {});
+    const auto detected = decoder->detectLanguage(scriptedWindow(), inputs, sampler, {}, /*temperature=*/0);
     EXPECT_EQ(detected.language, "pl");
-    EXPECT_NEAR(detected.languageProbs.at("pl"),
-                3 - std::log(std::exp(3) + double(tokenizer()->allLanguageTokens().size()) - 1), 1e-3);
+    const double others = double(tokenizer().allLanguageTokens().size()) - 1;
+    const float logProbability = detected.languageProbs.at("pl");
+    EXPECT_NEAR(logProbability, std::log(std::exp(score) / (std::exp(score) + others * std::exp(0))), 1e-3);
     EXPECT_THAT(detected.tokens, ElementsAre());
 }
 
 TEST(TextDecoderTest, ReportsWrongInputAndMissingModels) {
-    const auto decoder = scriptedDecoder(tokenizer(), chain({}));
+    const auto decoder = scriptedDecoder(writing(""));
     DecodingInputs inputs = decoder->prepareDecoderInputs({special().startOfTranscriptToken});
-    const auto failure = [&](const std::function<void()>& action) {
-        try {
-            action();
-        } catch (const WhisperError& error) {
-            return std::string(error.what());
-        }
-        return std::string();
-    };
+    const auto failure = test::failure<WhisperError>;
     EXPECT_EQ(failure([&] {
-                  GreedyTokenSampler sampler(0, 0, {});
-                  decoder->decodeText(platform::MLFeatureValue(std::int64_t{1}), inputs, sampler, {}, {});
+                  GreedyTokenSampler sampler(/*temperature=*/0, special().endToken, {});
+                  const platform::MLFeatureValue number(std::int64_t{1});
+                  decoder->decodeText(number, inputs, sampler, {}, {});
               }),
               "Input must be MLMultiArray");
     decoder->unloadModel();
@@ -240,8 +231,10 @@ TEST(TextDecoderTest, ReportsWrongInputAndMissingModels) {
 }
 
 TEST(TextDecoderTest, DecodesWithoutAThreadForReports) {
-    const auto decoder = scriptedDecoder(tokenizer(), chain({special().transcribeToken, timeToken(0), 40}));
-    const test::RefusedThreads refused;
-    const auto result = decode(*decoder, {}, [](const auto&) -> std::optional<bool> { return false; });
-    EXPECT_THAT(result.tokens, testing::Contains(40));
+    const auto decoder = scriptedDecoder(writing(" one"));
+    const test::RefusedThreads noThreadCanStart;
+    const auto stop = [](const auto&) -> std::optional<bool> { return false; };
+    const auto result = decode(*decoder, {}, stop);
+    EXPECT_THAT(tokenizer().decode(result.tokens), testing::HasSubstr(" one"))
+        << "nothing calls back, so nothing stops the decoder";
 }

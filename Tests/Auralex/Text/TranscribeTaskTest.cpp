@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cmath>
 #include <limits>
 
 using namespace auralex;
@@ -19,13 +20,10 @@ using platform::Json;
 using testing::ElementsAre;
 using testing::FloatNear;
 using testing::Pair;
-using Tokens = std::vector<int>;
 
 namespace {
 
-std::shared_ptr<WhisperTokenizer> tokenizer() { return SpeechMini::shared().tokenizer; }
-int timeToken(int place) { return tokenizer()->specialTokens().timeTokenBegin + place; }
-
+// The scripted decoder doesn't depend on the audio, so the stages before it have nothing to compute.
 struct NoFeatures : FeatureExtracting {
     std::optional<std::int64_t> melCount() const override { return 1; }
     std::optional<std::int64_t> windowSamples() const override { return std::nullopt; }
@@ -36,38 +34,39 @@ struct NoFeatures : FeatureExtracting {
 };
 
 struct NoEncoder : AudioEncoding {
-    std::optional<std::int64_t> embedSize() const override { return 2; }
+    std::optional<std::int64_t> embedSize() const override { return valuesPerFrame; }
     std::optional<AudioEncoderOutputType> encodeFeatures(const FeatureExtractorOutputType&) override {
         return scriptedWindow();
     }
 };
 
-/// Records how each attempt begins.
+/// Records how each attempt to decode a window begins.
 struct ObservedDecoder : TextDecoder {
     DecodingResult decodeText(const AudioEncoderOutputType& window, DecodingInputs& inputs,
                               TokenSampling& sampler, const DecodingOptions& options,
                               const TranscriptionCallback& callback) override {
         temperatures.push_back(static_cast<float>(dynamic_cast<GreedyTokenSampler&>(sampler).temperature));
         const auto mask = inputs.kvCacheUpdateMask.toInts();
-        isFresh = isFresh && mask.front() == 1 && std::count(mask.begin(), mask.end(), 1) == 1;
+        const bool marksOnlyFirstColumn = mask.front() == 1 && std::count(mask.begin(), mask.end(), 1) == 1;
+        inputsWereReset = inputsWereReset && marksOnlyFirstColumn;
         return TextDecoder::decodeText(window, inputs, sampler, options, callback);
     }
     std::vector<float> temperatures;
-    bool isFresh = true;
+    bool inputsWereReset = true; ///< before every attempt
 };
 
-/// Records the first sample and the length of each window.
+/// Records where each window begins and ends, in seconds, and adds "!" to the segments.
 struct ObservedTask : TranscribeTask {
     using TranscribeTask::TranscribeTask;
-    void windowPreprocess(const AudioProcessorOutputType&, std::int64_t seek, std::int64_t size) override {
-        windows.emplace_back(seek, size);
+    void windowPreprocess(const AudioProcessorOutputType&, std::int64_t start, std::int64_t length) override {
+        windows.emplace_back(double(start) / 16'000, double(start + length) / 16'000);
     }
     std::vector<TranscriptionSegment> windowPostProcess(std::int64_t, std::int64_t,
                                                         std::vector<TranscriptionSegment> segments) override {
         for (auto& segment : segments) segment.text += "!";
         return segments;
     }
-    std::vector<std::pair<std::int64_t, std::int64_t>> windows;
+    std::vector<std::pair<double, double>> windows;
 };
 
 ObservedTask scriptedTask(std::shared_ptr<TextDecoding> decoder) {
@@ -78,15 +77,7 @@ ObservedTask scriptedTask(std::shared_ptr<TextDecoding> decoder) {
             std::make_shared<NoFeatures>(),
             std::make_shared<SegmentSeeker>(),
             std::move(decoder),
-            tokenizer()};
-}
-
-/// Returns these tokens in every window, after the forced prompt of four tokens.
-Script scriptOf(Tokens tokens, float score = 20) {
-    return [=](int position, int) {
-        const auto next = static_cast<std::size_t>(std::max(position - 3, 0));
-        return Step{next < tokens.size() ? tokens[next] : tokenizer()->specialTokens().endToken, score};
-    };
+            SpeechMini::shared().tokenizer};
 }
 
 std::vector<float> silence(double seconds) {
@@ -125,124 +116,126 @@ TEST(TranscribeTaskTest, SilenceDoesNotChangeTheLanguage) {
 }
 
 TEST(TranscribeTaskTest, TimesTheWordsOfARecording) {
-    // The words keep their times after a prompt with a vocabulary.
-    for (const auto& vocabulary :
-         {std::optional<Tokens>(), std::optional(Tokens{354, 540, 482, 380, 610, 13})}) {
+    // The words keep their times if the prompt has earlier text.
+    for (const auto& earlierText :
+         {std::optional<std::vector<int>>(), std::optional(tokensOf(" The training ends at five."))}) {
         const auto result = SpeechMini::shared().task().run(
-            samplesOf("en-three.wav"), DecodingOptions{.wordTimestamps = true, .promptTokens = vocabulary});
+            samplesOf("en-three.wav"), DecodingOptions{.wordTimestamps = true, .promptTokens = earlierText});
         std::vector<std::pair<std::string, float>> ends;
         for (const auto& word : result->allWords())
             for (const char* text : {" interview", " Maria", " tomorrow.", " email."})
                 if (word.word == text) ends.emplace_back(text, word.end);
-        EXPECT_THAT(ends, ElementsAre(Pair(" interview", FloatNear(1.1f, 0.15f)),
-                                      Pair(" Maria", FloatNear(4.42f, 0.4f)),
-                                      Pair(" tomorrow.", FloatNear(6.68f, 0.15f)),
-                                      Pair(" email.", FloatNear(9.87f, 0.15f))));
+        EXPECT_THAT(ends,
+                    ElementsAre(Pair(" interview", FloatNear(1.1f, 0.15f)),
+                                Pair(" Maria", FloatNear(4.42f, 0.4f)), // soon after the sentence begins
+                                Pair(" tomorrow.", FloatNear(6.68f, 0.15f)),
+                                Pair(" email.", FloatNear(9.87f, 0.15f))));
     }
 }
 
 TEST(TranscribeTaskTest, DropsTextAfterTheEndOfTheAudio) {
-    // Three sentences, from 0, 1 and 2.4 seconds on.
-    const Tokens output{40, timeToken(50), timeToken(50), 41, timeToken(120), timeToken(120),
-                        42, timeToken(150)};
+    const Script text = writing("<|0.00|> one<|1.00|><|1.00|> two<|2.40|><|2.40|> three<|3.00|>");
     for (const double seconds : {2.0, 2.3}) {
-        auto task = scriptedTask(scriptedDecoder(tokenizer(), scriptOf(output)));
+        auto task = scriptedTask(scriptedDecoder(text));
         const auto segments = task.run(silence(seconds), std::nullopt)->segments.get();
         ASSERT_EQ(segments.size(), 2);
         EXPECT_FLOAT_EQ(segments[1].start, 1);
         EXPECT_FLOAT_EQ(segments[1].end, static_cast<float>(seconds));
     }
+}
 
-    // The model completes a sentence that is cut off in the silence after it.
-    std::vector<float> cut = samplesOf("en-three.wav");
-    for (const std::size_t tenths : {12, 46, 52, 91}) {
-        const auto result = SpeechMini::shared().task().run(std::span(cut).first(tenths * 1600),
-                                                            DecodingOptions{.wordTimestamps = true});
+TEST(TranscribeTaskTest, NoWordEndsAfterTheAudio) {
+    // If a recording ends in the middle of a sentence, the model completes it, in the silence that is added.
+    const std::vector<float> samples = samplesOf("en-three.wav");
+    for (const float endOfRecording : {1.2f, 4.6f, 5.2f, 9.1f}) {
+        const auto recording = std::span(samples).first(std::lround(endOfRecording * 16'000));
+        const auto result =
+            SpeechMini::shared().task().run(recording, DecodingOptions{.wordTimestamps = true});
         EXPECT_FALSE(result->allWords().empty());
-        for (const WordTiming& word : result->allWords())
-            EXPECT_LE(word.end, float(tenths) / 10) << word.word;
+        for (const WordTiming& word : result->allWords()) EXPECT_LE(word.end, endOfRecording) << word.word;
     }
 }
 
 TEST(TranscribeTaskTest, KeepsWordsWithoutDuration) {
+    // According to the script, all words are heard in the same audio frame.
     for (const bool wordTimestamps : {false, true}) {
-        auto task = scriptedTask(scriptedDecoder(tokenizer(), scriptOf({40, 41})));
+        auto task = scriptedTask(scriptedDecoder(writing(" one two")));
         const auto result = task.run(
             silence(2), DecodingOptions{.withoutTimestamps = true, .wordTimestamps = wordTimestamps});
-        EXPECT_EQ(result->text.get(), tokenizer()->decode({40, 41})) << wordTimestamps;
+        EXPECT_EQ(result->text.get(), "one two") << wordTimestamps;
     }
 }
 
 TEST(TranscribeTaskTest, EachWindowBeginsLaterThanTheLast) {
+    // In each window, one segment ends after 20 s, and another one begins there.
+    const char* until20 = "<|0.00|> one<|20.00|><|20.00|>";
+    constexpr std::int64_t second = 16'000, noLimit = std::numeric_limits<std::int64_t>::max();
     const struct {
-        const char* why;
-        Tokens output;
-        std::optional<std::int64_t> maxWindowSeek;
-        std::vector<std::pair<std::int64_t, std::int64_t>> windows;
+        const char* what;
+        const char* text;
+        std::optional<std::int64_t> maxWindowSeek; ///< limits the distance to the next window, in samples
+        std::vector<std::pair<double, double>> windows;
     } cases[] = {
-        {"the next window begins with the last timestamp",
-         {40, timeToken(1000), timeToken(1000)},
-         {},
-         {{0, 480'000}, {320'000, 400'000}, {640'000, 80'000}}},
-        {"a window that ends where it began", {timeToken(0)}, {}, {{0, 480'000}, {480'000, 240'000}}},
-        {"a limit",
-         {40, timeToken(1000), timeToken(1000)},
-         300'000,
-         {{0, 480'000}, {300'000, 420'000}, {600'000, 120'000}}},
-        {"a limit behind every end",
-         {40, timeToken(1000), timeToken(1000)},
-         std::numeric_limits<std::int64_t>::max(),
-         {{0, 480'000}, {320'000, 400'000}, {640'000, 80'000}}},
-        {"a limit of nothing", {40, timeToken(1000), timeToken(1000)}, 0, {{0, 480'000}, {480'000, 240'000}}},
+        {"the next window begins at the last timestamp", until20, {}, {{0, 30}, {20, 45}, {40, 45}}},
+        {"the last timestamp is where the window began", "<|0.00|><|0.00|>", {}, {{0, 30}, {30, 45}}},
+        {"the limit is less than 20 s", until20, 15 * second, {{0, 30}, {15, 45}, {30, 45}}},
+        {"the greatest limit", until20, noLimit, {{0, 30}, {20, 45}, {40, 45}}},
+        {"a limit of 0 can't be kept", until20, 0, {{0, 30}, {30, 45}}},
     };
-    for (const auto& [why, output, maxWindowSeek, windows] : cases) {
-        auto task = scriptedTask(scriptedDecoder(tokenizer(), scriptOf(output)));
+    for (const auto& [what, text, maxWindowSeek, windows] : cases) {
+        auto task = scriptedTask(scriptedDecoder(writing(text)));
         task.run(silence(45), DecodingOptions{.maxWindowSeek = maxWindowSeek});
-        EXPECT_EQ(task.windows, windows) << why;
+        EXPECT_EQ(task.windows, windows) << what;
         EXPECT_EQ(task.progress.fractionCompleted(), 1);
     }
 }
 
-TEST(TranscribeTaskTest, TranscribesTheRestOfAFullWindowHoweverShort) {
-    constexpr int places = 4 + 5 + 1; // for the prompt, some text and its end
-    for (const Tokens& output : {Tokens{40, timeToken(1000), timeToken(1000), 41, 42, 43},
-                                 Tokens{40, 41, 42, 43, timeToken(1000), timeToken(1000), 44}}) {
-        auto task = scriptedTask(scriptedDecoder(tokenizer(), scriptOf(output), places));
+// Normally, no window begins in the last second. But the rest of a text that was too long for the decoder
+// needs a window of its own.
+TEST(TranscribeTaskTest, TextThatDoesNotFitContinuesEvenInTheLastHalfSecond) {
+    constexpr int maxTokens = promptLength + 5 + 1; // five new tokens and the end token
+    for (const char* longerText : {"<|0.00|> one<|20.00|><|20.00|> two three four",
+                                   "<|0.00|> one two three four<|20.00|><|20.00|> five"}) {
+        auto task = scriptedTask(scriptedDecoder(writing(longerText), maxTokens));
         task.run(silence(20.5), DecodingOptions{});
-        EXPECT_THAT(task.windows, ElementsAre(Pair(0, 328'000), Pair(320'000, 8'000)));
+        EXPECT_THAT(task.windows, ElementsAre(Pair(0, 20.5), Pair(20, 20.5)));
     }
 }
 
 TEST(TranscribeTaskTest, TranscribesTheClipsWithinTheAudio) {
     const auto windows = [](std::vector<float> clips, double seconds) {
-        auto task = scriptedTask(scriptedDecoder(tokenizer(), scriptOf({40})));
+        auto task = scriptedTask(scriptedDecoder(writing(" one")));
         const auto result = task.run(silence(seconds), DecodingOptions{.clipTimestamps = std::move(clips)});
         EXPECT_EQ(result->segments.get().size(), task.windows.size());
         return task.windows;
     };
-    EXPECT_THAT(windows({}, 1), ElementsAre()) << "not longer than the end in which no window begins";
-    EXPECT_THAT(windows({1, 3, 4, 4.5f, 10}, 12), ElementsAre(Pair(16'000, 32'000), Pair(160'000, 32'000)));
-    EXPECT_THAT(windows({-5, 3, 20, 30, 8, 1e30f}, 10), ElementsAre(Pair(0, 48'000), Pair(128'000, 32'000)));
+    // Clips are given as start, end, start, end and so on. The last end may be missing.
+    EXPECT_THAT(windows({1, 3, 4, 4.5f, 10}, 12), ElementsAre(Pair(1, 3), Pair(10, 12)))
+        << "a clip of up to a second is left out";
+    EXPECT_THAT(windows({}, 1), ElementsAre()) << "so is a whole recording";
+    EXPECT_THAT(windows({-5, 3, 20, 30, 8, 1e30f}, 10), ElementsAre(Pair(0, 3), Pair(8, 10)))
+        << "only what lies within the audio";
 }
 
 TEST(TranscribeTaskTest, RetriesAtHigherTemperatures) {
-    // All tokens are almost equally likely.
-    const auto decoder = scriptedDecoder<ObservedDecoder>(tokenizer(), scriptOf({40}, 0.1f));
-    auto task = scriptedTask(decoder);
+    // With this score, the word is hardly likelier than all others.
+    const auto unsure = scriptedDecoder<ObservedDecoder>(writing(" one", /*score=*/0.1f));
+    auto task = scriptedTask(unsure);
     const auto result = task.run(silence(5), DecodingOptions{});
-    EXPECT_THAT(decoder->temperatures,
+    // 0, 0.2, 0.4 and so on, rounded to half precision.
+    EXPECT_THAT(unsure->temperatures,
                 ElementsAre(0, 0.199951171875, 0.39990234375, 0.599609375, 0.7998046875, 1));
-    EXPECT_TRUE(decoder->isFresh);
+    EXPECT_TRUE(unsure->inputsWereReset);
     EXPECT_EQ(result->segments.get().front().temperature, 1) << "the last attempt counts, good or not";
     EXPECT_EQ(result->timings.get().totalDecodingFallbacks, 5);
 
-    const auto sure = scriptedDecoder<ObservedDecoder>(tokenizer(), scriptOf({40}));
-    scriptedTask(sure).run(silence(5), DecodingOptions{});
-    EXPECT_THAT(sure->temperatures, ElementsAre(0));
+    const auto confident = scriptedDecoder<ObservedDecoder>(writing(" one"));
+    scriptedTask(confident).run(silence(5), DecodingOptions{});
+    EXPECT_THAT(confident->temperatures, ElementsAre(0)) << "the first attempt is good enough";
 }
 
 TEST(TranscribeTaskTest, SilentWindowsProduceNoSegments) {
-    const auto decoder = scriptedDecoder<ObservedDecoder>(tokenizer(), scriptOf({40}));
+    const auto decoder = scriptedDecoder<ObservedDecoder>(writing(" one"));
     auto task = scriptedTask(decoder);
     task.segmentDiscoveryCallback = [](const auto&) { FAIL() << "there is nothing to discover"; };
     // The threshold is below every probability of silence, so all windows count as silent.
@@ -250,11 +243,11 @@ TEST(TranscribeTaskTest, SilentWindowsProduceNoSegments) {
         task.run(silence(40), DecodingOptions{.logProbThreshold = std::nullopt, .noSpeechThreshold = -1});
     EXPECT_TRUE(result->segments.get().empty());
     EXPECT_EQ(task.windows.size(), 2);
-    EXPECT_TRUE(decoder->isFresh);
+    EXPECT_TRUE(decoder->inputsWereReset);
 }
 
 TEST(TranscribeTaskTest, ReportsSegmentsAndProgress) {
-    auto task = scriptedTask(scriptedDecoder(tokenizer(), scriptOf({40})));
+    auto task = scriptedTask(scriptedDecoder(writing(" one")));
     std::vector<std::string> discovered;
     task.segmentDiscoveryCallback = [&](const auto& segments) {
         for (const auto& segment : segments) discovered.push_back(segment.text);
@@ -268,11 +261,10 @@ TEST(TranscribeTaskTest, ReportsSegmentsAndProgress) {
                 windowIds->push_back(progress.windowId);
             return std::nullopt;
         });
-    const std::string output = tokenizer()->decode({40});
-    EXPECT_THAT(discovered, ElementsAre(output + "!", output + "!"));
-    EXPECT_EQ(result->segments.get().back().text, output + "!");
+    EXPECT_THAT(discovered, ElementsAre(" one!", " one!")) << "one segment in each of two windows";
+    EXPECT_EQ(result->segments.get().back().text, " one!");
     EXPECT_EQ(result->segments.get().back().id, 1);
-    EXPECT_EQ(result->text.get(), output + output);
+    EXPECT_EQ(result->text.get(), "one one") << "made of the tokens, not of the segments' texts";
     platform::waitForAllTasks();
     std::sort(windowIds->begin(), windowIds->end());
     EXPECT_EQ(windowIds->front(), 0);
@@ -280,30 +272,29 @@ TEST(TranscribeTaskTest, ReportsSegmentsAndProgress) {
 }
 
 TEST(TranscribeTaskTest, LimitsHowManyWindowsRunAtOnce) {
-    std::atomic<int> inside = 0, most = 0;
-    const auto decoder = scriptedDecoder(tokenizer(), [&](int position, int) {
-        if (position == 0) {
-            const int now = ++inside;
-            for (int before = most; before < now && !most.compare_exchange_weak(before, now);) {
-            }
-        }
+    constexpr int windows = 32, lastPosition = promptLength; // that of the only word
+    const int limit = std::max(platform::host::cores() / 2, 1);
+    std::atomic<int> running = 0;
+    const auto decoder = scriptedDecoder([&, text = writing(" one")](int position) {
+        if (position == 0) ++running;
+        EXPECT_LE(running, limit) << "each window uses several cores";
         platform::sleepSeconds(0.001);
-        if (position == 4) --inside;
-        return Step{position < 4 ? 40 : tokenizer()->specialTokens().endToken};
+        if (position == lastPosition) --running;
+        return text(position);
     });
-    platform::runInParallel(
-        32, 0, [&](std::size_t) { return scriptedTask(decoder).run(silence(5), DecodingOptions{}); });
-    EXPECT_LE(most, std::max(platform::host::cores() / 2, 1));
+    platform::runInParallel(windows, /*batchSize=*/windows, [&](std::size_t) {
+        return scriptedTask(decoder).run(silence(5), DecodingOptions{});
+    });
 }
 
 TEST(TranscribeTaskTest, EndsWhenItsTaskIsCancelled) {
     std::atomic<bool> hasBegun = false;
-    const auto decoder = scriptedDecoder(tokenizer(), [&](int, int) {
+    const auto decoder = scriptedDecoder(repeatingItself([&](int) {
         hasBegun = true;
         platform::sleepSeconds(0.001);
-        return Step{40};
-    });
-    const platform::Task<> task([&] { scriptedTask(decoder).run(silence(3600), std::nullopt); });
+    }));
+    constexpr double hour = 3600;
+    const platform::Task<> task([&] { scriptedTask(decoder).run(silence(hour), std::nullopt); });
     while (!hasBegun) platform::sleepSeconds(0.001);
     task.cancel();
     EXPECT_THROW(task.value(), platform::CancellationError);

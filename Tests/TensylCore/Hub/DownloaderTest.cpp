@@ -19,7 +19,7 @@ namespace files = platform::files;
 
 namespace {
 
-constexpr std::size_t mebi = 1024 * 1024;
+constexpr std::size_t mebibyte = 1024 * 1024;
 
 /// Returns bytes without repetitions, so that a misplaced piece is noticed.
 std::string content(std::size_t size) {
@@ -34,44 +34,45 @@ protected:
     Downloader downloader(std::optional<std::uint64_t> size) {
         return {.source = server.url("/file"),
                 .destination = folder / "new/file",
-                .incompleteDestination = partial,
+                .incompleteDestination = partialFile,
                 .expectedSize = size,
                 .timeoutSeconds = 600}; // the machine may be busy
     }
+    /// Downloads the file and records the progress reports.
     void run(const Downloader& downloader) {
         fractions.clear();
-        speeds = 0;
+        reportsWithSpeed = 0;
         downloader.download([&](double fraction, std::optional<double> speed) {
             fractions.push_back(fraction);
-            speeds += speed > 0;
+            reportsWithSpeed += speed > 0;
         });
     }
     std::string result() const { return files::read(folder / "new/file"); }
-    std::vector<std::string> ranges() const {
+    std::vector<std::string> requestedRanges() const {
         std::vector<std::string> ranges;
         for (const auto& request : server.requests()) ranges.push_back(request.header("range"));
         return ranges;
     }
 
     platform::TemporaryFolder folder;
-    platform::Path partial = folder / "partial";
+    platform::Path partialFile = folder / "partial";
     HttpServer server;
     std::vector<double> fractions;
-    int speeds = 0;
+    int reportsWithSpeed = 0;
 };
 
 } // namespace
 
 TEST_F(DownloaderTest, ReportsEachChunkAndMovesTheCompleteFile) {
-    const std::string bytes = content(25 * mebi);
+    const std::string bytes = content(25 * mebibyte);
     server.on("/file", {.body = bytes});
     auto download = downloader(bytes.size());
     download.authToken = "secret";
     run(download);
     EXPECT_TRUE(result() == bytes);
-    EXPECT_THAT(fractions, ElementsAre(0, DoubleEq(0.4), DoubleEq(0.8)));
-    EXPECT_EQ(speeds, 2);
-    EXPECT_FALSE(files::exists(partial));
+    EXPECT_THAT(fractions, ElementsAre(0, DoubleEq(10.0 / 25), DoubleEq(20.0 / 25))) << "after every 10 MiB";
+    EXPECT_EQ(reportsWithSpeed, 2);
+    EXPECT_FALSE(files::exists(partialFile));
     EXPECT_EQ(server.requests().at(0).header("authorization"), "Bearer secret");
 
     // Without a known size no progress can be measured. An existing file is replaced.
@@ -82,39 +83,42 @@ TEST_F(DownloaderTest, ReportsEachChunkAndMovesTheCompleteFile) {
 }
 
 TEST_F(DownloaderTest, ResumesAndRetriesFromTheLastByteWritten) {
-    const std::string bytes = content(30 * mebi);
-    server.onSequence("/file", {{.body = bytes, .cutAfter = 15 * mebi}, {.status = 502}, {.body = bytes}});
-    files::write(partial, bytes.substr(0, 3 * mebi));
+    const std::string bytes = content(30 * mebibyte);
+    server.onSequence("/file",
+                      {{.body = bytes, .cutAfter = 15 * mebibyte}, {.status = 502}, {.body = bytes}});
+    files::write(partialFile, bytes.substr(0, 3 * mebibyte));
     run(downloader(bytes.size()));
     EXPECT_TRUE(result() == bytes);
-    EXPECT_THAT(ranges(), ElementsAre("bytes=3145728-", "bytes=18874368-", "bytes=18874368-"));
-    EXPECT_THAT(fractions, ElementsAre(DoubleEq(0.1), DoubleEq(13.0 / 30), DoubleEq(23.0 / 30)));
+    const auto from = [](std::size_t first) { return "bytes=" + std::to_string(first) + "-"; };
+    EXPECT_THAT(requestedRanges(), ElementsAre(from(3 * mebibyte), from(18 * mebibyte), from(18 * mebibyte)));
+    // There is a report after every 10 MiB, even if the transfer is interrupted in between.
+    EXPECT_THAT(fractions, ElementsAre(DoubleEq(3.0 / 30), DoubleEq(13.0 / 30), DoubleEq(23.0 / 30)));
 }
 
 TEST_F(DownloaderTest, NeverMixesBytesOfDifferentFiles) {
     const std::string bytes = content(1000);
     const struct {
-        const char* fault;
-        std::string partial;
+        const char* situation;
+        std::string earlierBytes;
         HttpServer::Answer answer;
-        std::size_t requests;
+        std::size_t requestCount;
     } cases[] = {
-        {"the server sends everything", bytes.substr(0, 400), {.body = bytes, .ranges = false}, 1},
-        {"complete, but never moved", bytes, {.status = 416}, 0},
-        {"longer than the file", bytes + "x", {.body = bytes}, 1},
+        {"the server sends everything again", bytes.substr(0, 400), {.body = bytes, .ranges = false}, 1},
+        {"the partial file is already complete", bytes, {.status = 416}, 0},
+        {"the partial file is too long", bytes + "x", {.body = bytes}, 1},
     };
-    for (const auto& [fault, before, answer, requests] : cases) {
-        SCOPED_TRACE(fault);
-        const std::size_t asked = server.requests().size();
+    for (const auto& [situation, earlierBytes, answer, requestCount] : cases) {
+        SCOPED_TRACE(situation);
+        const std::size_t earlierRequests = server.requests().size();
         server.on("/file", answer);
-        files::write(partial, before);
+        files::write(partialFile, earlierBytes);
         run(downloader(bytes.size()));
         EXPECT_TRUE(result() == bytes);
-        EXPECT_EQ(server.requests().size() - asked, requests);
+        EXPECT_EQ(server.requests().size() - earlierRequests, requestCount);
     }
 
     // An answer with another range is refused, and the next attempt starts from the beginning.
-    files::write(partial, bytes.substr(0, 400));
+    files::write(partialFile, bytes.substr(0, 400));
     server.onSequence(
         "/file",
         {{.status = 206, .headers = {{"Content-Range", "bytes 300-999/1000"}}, .body = bytes.substr(300)},
@@ -122,7 +126,7 @@ TEST_F(DownloaderTest, NeverMixesBytesOfDifferentFiles) {
     EXPECT_THROW(run(downloader(bytes.size())), HubClientError);
     run(downloader(bytes.size()));
     EXPECT_TRUE(result() == bytes);
-    EXPECT_EQ(ranges().back(), "");
+    EXPECT_EQ(requestedRanges().back(), "");
 }
 
 TEST_F(DownloaderTest, WrongResponsesFailAndKeepThePartialFile) {
@@ -132,22 +136,24 @@ TEST_F(DownloaderTest, WrongResponsesFailAndKeepThePartialFile) {
         {"too long", {.body = "abcdefghijklmnop"}},
     };
     for (const auto& [fault, answer] : cases) {
-        files::write(partial, "abc");
+        files::write(partialFile, "abc");
         server.on("/file", answer);
         try {
-            run(downloader(10));
+            run(downloader(/*size=*/10));
             ADD_FAILURE() << fault;
         } catch (const HubClientError& error) {
             EXPECT_EQ(error.kind, HubClientError::Case::unexpectedError) << fault;
         }
-        EXPECT_TRUE(files::read(partial).starts_with("abc")) << fault;
+        EXPECT_TRUE(files::read(partialFile).starts_with("abc")) << fault;
         EXPECT_FALSE(files::exists(folder / "new/file")) << fault;
     }
 }
 
+const std::string letters = "abcdef"; // a short file
+
 TEST_F(DownloaderTest, GivesUpAfterTheLastRetry) {
-    server.on("/file", {.body = "abcdef", .cutAfter = 1});
-    auto download = downloader(6);
+    server.on("/file", {.body = letters, .cutAfter = 1});
+    auto download = downloader(letters.size());
     download.numRetries = 1;
     try {
         run(download);
@@ -157,24 +163,24 @@ TEST_F(DownloaderTest, GivesUpAfterTheLastRetry) {
     }
     EXPECT_EQ(server.requests().size(), 2u);
 
-    // Without any answer, there is no transfer to retry.
+    // If the server hangs up without an answer, there is no transfer to retry.
     server.on("/file", {.sendsNothing = true});
-    EXPECT_THROW(run(downloader(6)), HttpError);
+    EXPECT_THROW(run(downloader(letters.size())), HttpError);
     EXPECT_EQ(server.requests().size(), 3u);
 }
 
 TEST_F(DownloaderTest, CancellationEndsTransfersAndRetryDelays) {
-    const HttpServer::Answer faults[] = {{.body = "abcdef", .stallAfter = 3},
-                                         {.body = "abcdef", .cutAfter = 1}};
+    const HttpServer::Answer faults[] = {{.body = letters, .stallAfter = 3},
+                                         {.body = letters, .cutAfter = 1}};
     for (const auto& answer : faults) {
         server.on("/file", answer);
         const std::size_t before = server.requests().size();
-        platform::Task<> task([&] { run(downloader(6)); });
+        platform::Task<> task([&] { run(downloader(letters.size())); });
         ASSERT_TRUE(server.waitForRequests(before + 1));
-        test::waitUntil("the first bytes", [&] { return files::exists(partial); });
+        test::waitUntil("the first bytes", [&] { return files::exists(partialFile); });
         task.cancel();
         EXPECT_THROW(task.value(), platform::CancellationError);
         EXPECT_EQ(server.requests().size(), before + 1);
-        EXPECT_TRUE(files::exists(partial));
+        EXPECT_TRUE(files::exists(partialFile));
     }
 }

@@ -8,9 +8,10 @@
 #include "Platform/Tasks/Progress.h"
 #include "Platform/Tasks/Task.h"
 #include "TensylCore/Hub/HubFileDownloader.h"
-#include "TensylCore/Hub/Mirror.h"
+#include "TensylCore/Hub/LocalCopy.h"
 #include "TensylCore/Hub/NetworkState.h"
 #include "Tests/Support/Environment.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/ModelHub.h"
 #include "Tests/Support/Namespaces.h"
 
@@ -31,25 +32,47 @@ namespace {
 const HubApi::Repo repo{"owner/name"};
 const std::string commit(40, 'a'), otherCommit(40, 'b');
 
+std::string sha256(std::string_view content) {
+    return platform::Digest::hex(platform::Digest::Kind::sha256, content);
+}
+
+/// A local copy of the repository, and a hub that has the original.
 class HubApiTest : public testing::Test {
 protected:
+    /// Publishes a new version of the repository.
+    void publish(const std::map<std::string, std::string>& contentsByPath,
+                 const std::string& commitHash = commit) {
+        server.add("owner/name", contentsByPath, commitHash);
+    }
+    /// The hub describes a file, and redirects its download to a content server, which knows it by its hash.
+    static std::string hubPathOf(const std::string& file) {
+        return "/owner/name/resolve/" + commit + "/" + file;
+    }
+    static std::string contentPathOf(std::string_view content) { return "/" + sha256(content); }
+    std::size_t downloads() const { return server.content.requests().size(); }
+
     HubApi client(std::optional<bool> offline = false) {
         return HubApi({.downloadBase = folder.path(),
                        .hfToken = "secret",
                        .endpoint = server.endpoint(),
                        .useOfflineMode = offline});
     }
-    Path inMirror(const std::string& file) const { return folder.path() / "models/owner/name" / file; }
-    std::optional<mirror::LocalDownloadFileMetadata> recordOf(const std::string& file) {
-        return mirror::readDownloadMetadata(mirror::recordFile(inMirror(""), file));
+    Path inLocalCopy(const std::string& file) const { return folder.path() / "models/owner/name" / file; }
+    std::string contentOf(const std::string& file) const { return files::read(inLocalCopy(file)); }
+    /// For each downloaded file, there is a record of its version, and of when it was downloaded.
+    Path recordPath(const std::string& file) const { return localCopy::recordFile(inLocalCopy(""), file); }
+    std::optional<localCopy::LocalDownloadFileMetadata> recordOf(const std::string& file) const {
+        return localCopy::readDownloadMetadata(recordPath(file));
     }
+    /// Makes a file newer than its record, as if it had been changed after the download.
+    void makeNewer(const std::string& file) {
+        std::filesystem::last_write_time(inLocalCopy(file), std::filesystem::file_time_type::clock::now() +
+                                                                std::chrono::seconds(9));
+    }
+    /// Returns the error of a snapshot in offline mode, or "" if the local copy is usable.
     std::string offlineFailure(const std::vector<std::string>& globs = {}) {
-        try {
-            client(true).snapshot(repo, "main", globs);
-            return "";
-        } catch (const EnvironmentError& error) {
-            return error.what();
-        }
+        return test::failure<EnvironmentError>(
+            [&] { client(/*offline=*/true).snapshot(repo, "main", globs); });
     }
 
     platform::TemporaryFolder folder;
@@ -58,233 +81,231 @@ protected:
 
 } // namespace
 
-TEST_F(HubApiTest, SnapshotDownloadsOnlyMatchingAndChangedFiles) {
-    server.add("owner/name", {{"a/weights.bin", "weights"}, {"config.json", "{}"}, {"README", "no"}}, commit);
+TEST_F(HubApiTest, SnapshotDownloadsOnlyMatchingFiles) {
+    publish({{"a/weights.bin", "weights"}, {"config.json", "{}"}, {"README", "no"}}, commit);
     std::vector<double> fractions;
-    const auto snapshot = [&] {
-        return client().snapshot(repo, "main", {"*.json", "a/*", "*.bin"},
-                                 [&](const platform::Progress& progress) {
-                                     EXPECT_EQ(progress.totalUnits(), 2);
-                                     fractions.push_back(progress.fractionCompleted());
-                                 });
-    };
-    EXPECT_EQ(snapshot(), folder.path() / "models/owner/name");
-    EXPECT_EQ(files::read(inMirror("a/weights.bin")), "weights");
-    EXPECT_EQ(files::read(inMirror("config.json")), "{}");
-    EXPECT_FALSE(files::exists(inMirror("README")));
+    const Path snapshot =
+        client().snapshot(repo, "main", {"*.json", "a/*", "*.bin"}, [&](const platform::Progress& progress) {
+            EXPECT_EQ(progress.totalUnits(), 2);
+            fractions.push_back(progress.fractionCompleted());
+        });
+    EXPECT_EQ(snapshot, folder.path() / "models/owner/name");
+    EXPECT_EQ(contentOf("a/weights.bin"), "weights");
+    EXPECT_EQ(contentOf("config.json"), "{}");
+    EXPECT_FALSE(files::exists(inLocalCopy("README")));
     EXPECT_EQ(recordOf("a/weights.bin")->commitHash, commit);
     EXPECT_TRUE(std::is_sorted(fractions.begin(), fractions.end()));
     EXPECT_EQ(fractions.back(), 1);
     for (const auto& request : server.hub.requests())
         EXPECT_EQ(request.header("authorization"), "Bearer secret");
     for (const auto& request : server.content.requests()) EXPECT_EQ(request.header("authorization"), "");
+}
 
-    snapshot();
-    EXPECT_EQ(server.content.requests().size(), 2u) << "nothing changed";
+TEST_F(HubApiTest, NextSnapshotDownloadsOnlyWhatHasChangedOnTheHub) {
+    publish({{"weights", "same"}, {"config", "old"}}, commit);
+    client().snapshot(repo);
+    client().snapshot(repo);
+    EXPECT_EQ(downloads(), 2u) << "nothing changed";
 
-    server.add("owner/name", {{"a/weights.bin", "weights"}, {"config.json", "{\"new\":1}"}}, otherCommit);
-    snapshot();
-    EXPECT_EQ(server.content.requests().size(), 3u) << "one file changed";
-    EXPECT_EQ(files::read(inMirror("config.json")), "{\"new\":1}");
-    EXPECT_EQ(recordOf("a/weights.bin")->commitHash, otherCommit);
+    publish({{"weights", "same"}, {"config", "new"}}, otherCommit);
+    client().snapshot(repo);
+    EXPECT_EQ(downloads(), 3u) << "one file changed";
+    EXPECT_EQ(contentOf("config"), "new");
+    EXPECT_EQ(recordOf("weights")->commitHash, otherCommit);
+}
 
-    files::remove(mirror::recordFile(inMirror(""), "a/weights.bin"));
-    snapshot();
-    EXPECT_EQ(server.content.requests().size(), 3u) << "the content proves the file without its record";
-    EXPECT_TRUE(recordOf("a/weights.bin"));
+TEST_F(HubApiTest, SnapshotRepairsTheLocalCopy) {
+    publish({{"weights", "weights"}});
+    client().snapshot(repo);
+    files::remove(recordPath("weights"));
+    client().snapshot(repo);
+    EXPECT_TRUE(recordOf("weights"));
+    EXPECT_EQ(downloads(), 1u) << "the file has the right content, so it isn't needed again";
 
-    files::write(inMirror("a/weights.bin"), "weig");
-    snapshot();
-    EXPECT_EQ(files::read(inMirror("a/weights.bin")), "weights") << "cut short";
-    files::write(inMirror("a/weights.bin"), "WEIGHTS");
-    std::filesystem::last_write_time(inMirror("a/weights.bin"),
-                                     std::filesystem::file_time_type::clock::now() + std::chrono::seconds(9));
-    snapshot();
-    EXPECT_EQ(files::read(inMirror("a/weights.bin")), "weights") << "written since";
+    files::write(inLocalCopy("weights"), "weig"); // cut short
+    client().snapshot(repo);
+    EXPECT_EQ(contentOf("weights"), "weights");
+    files::write(inLocalCopy("weights"), "WEIGHTS");
+    makeNewer("weights");
+    client().snapshot(repo);
+    EXPECT_EQ(contentOf("weights"), "weights");
 }
 
 TEST_F(HubApiTest, NextSnapshotResumesABrokenTransfer) {
     const std::string bytes(1000, 'x');
-    server.add("owner/name", {{"model.bin", bytes}});
-    const std::string hash = platform::Digest::hex(platform::Digest::Kind::sha256, bytes);
-    const Path partial = mirror::metadataFolder(inMirror("")) / ("model.bin." + hash + ".incomplete");
-    files::createFolder(partial.parent_path());
+    publish({{"model.bin", bytes}});
+    // The names of partly downloaded files contain the hash of the complete one.
+    const Path cache = localCopy::metadataFolder(inLocalCopy(""));
+    const Path partial = cache / ("model.bin." + sha256(bytes) + ".incomplete"),
+               otherVersion = cache / "model.bin.0123.incomplete",
+               otherFile = cache / "model.bin.txt.0123.incomplete";
+    files::createFolder(cache);
     files::write(partial, bytes.substr(0, 600));
-    const Path outdated = partial.parent_path() / "model.bin.0123.incomplete",
-               another = partial.parent_path() / "model.bin.txt.0123.incomplete";
-    files::write(outdated, "x");
-    files::write(another, "x");
+    files::write(otherVersion, "x");
+    files::write(otherFile, "x");
     client().snapshot(repo);
-    EXPECT_FALSE(files::exists(outdated));
-    EXPECT_TRUE(files::exists(another));
+    EXPECT_FALSE(files::exists(otherVersion)) << "it isn't needed any more";
+    EXPECT_TRUE(files::exists(otherFile));
     EXPECT_EQ(server.content.requests().at(0).header("range"), "bytes=600-");
-    EXPECT_EQ(files::read(inMirror("model.bin")), bytes);
+    EXPECT_EQ(contentOf("model.bin"), bytes);
     EXPECT_FALSE(files::exists(partial));
 }
 
 TEST_F(HubApiTest, RetriesIfTheNetworkFailsBetweenFiles) {
-    server.add("owner/name", {{"a", "1"}, {"b", "2"}});
-    std::atomic<int> lost = 2; // the first only causes a reconnection
-    server.hub.interceptAnswers([&](const auto& asked, auto& answer) {
-        if (asked.path.ends_with("/b") && lost-- > 0) answer.sendsNothing = true;
+    publish({{"a", "1"}, {"b", "2"}});
+    std::atomic<int> answersToLose = 2; // the HTTP client repeats a request itself after a single lost answer
+    server.hub.interceptAnswers([&](const auto& request, auto& answer) {
+        if (request.path.ends_with("/b") && answersToLose-- > 0) answer.sendsNothing = true;
     });
     client().snapshot(repo);
-    EXPECT_EQ(files::read(inMirror("a")) + files::read(inMirror("b")), "12");
+    EXPECT_EQ(contentOf("a") + contentOf("b"), "12");
 }
 
-TEST_F(HubApiTest, ServerNamesCannotEscapeTheMirror) {
+TEST_F(HubApiTest, FileNamesFromTheHubCannotEscapeTheLocalCopy) {
     for (const char* name : {"../../../escaped", "/tmp/escaped", "a/../../escaped", "a//b", "./a", ""}) {
-        server.add("owner/name", {{name, "evil"}});
+        publish({{name, "evil"}});
         EXPECT_THROW(client().snapshot(repo), EnvironmentError) << name;
     }
     EXPECT_TRUE(files::list(folder.path()).empty());
 
-    server.add("owner/name", {{"a", "content"}});
-    server.hub.on("/owner/name/resolve/" + commit + "/a",
+    // The name of a partly downloaded file contains its ETag, which mustn't escape either.
+    publish({{"a", "content"}});
+    server.hub.on(hubPathOf("a"),
                   {.headers = {{"X-Repo-Commit", commit}, {"ETag", "\"../../../x\""}}, .body = "content"});
     client().snapshot(repo);
-    EXPECT_EQ(files::read(inMirror("a")), "content");
+    EXPECT_EQ(contentOf("a"), "content");
     EXPECT_EQ(recordOf("a")->etag, "../../../x");
 }
 
 TEST_F(HubApiTest, ConcurrentSnapshotsShareOneDownload) {
-    server.add("owner/name", {{"a", std::string(3'000'000, 'a')}, {"b", std::string(3'000'000, 'b')}});
+    publish({{"a", std::string(3'000'000, 'a')}, {"b", std::string(3'000'000, 'b')}});
     platform::TaskGroup<> group;
     for (int i = 0; i < 6; ++i) group.add([&] { client().snapshot(repo); });
     group.results();
-    EXPECT_EQ(files::read(inMirror("b")), std::string(3'000'000, 'b'));
-    EXPECT_EQ(server.content.requests().size(), 2u);
+    EXPECT_EQ(contentOf("b"), std::string(3'000'000, 'b'));
+    EXPECT_EQ(downloads(), 2u) << "one for each file";
 }
 
-TEST_F(HubApiTest, UpdatesAFolderOnlyOnceAllNewFilesAreThere) {
-    const std::map<std::string, std::string> first{{"model/a", "a1"}, {"model/b", "b1"}},
-        second{{"model/a", "a2"}, {"model/b", "abcdef"}, {"tokenizer.json", "{}"}};
-    const auto contents = [&] {
-        return files::read(inMirror("model/a")) + " " + files::read(inMirror("model/b"));
-    };
-    server.add("owner/name", first, commit);
+TEST_F(HubApiTest, AFolderKeepsItsOldFilesUntilAllNewOnesAreThere) {
+    const std::map<std::string, std::string> oldFiles{{"model/a", "a1"}, {"model/b", "b1"}},
+        newFiles{{"model/a", "a2"}, {"model/b", "abcdef"}, {"tokenizer.json", "{}"}};
+    const auto contents = [&] { return contentOf("model/a") + " " + contentOf("model/b"); };
+    publish(oldFiles, commit);
     client().snapshot(repo);
-    server.add("owner/name", second, otherCommit);
-    const std::string large = "/" + platform::Digest::hex(platform::Digest::Kind::sha256, "abcdef");
-    server.content.on(large, {.body = "abcdef", .stallAfter = 3});
+    publish(newFiles, otherCommit);
+    server.content.on(contentPathOf("abcdef"), {.body = "abcdef", .stallAfter = 3});
     platform::Task<Path> update([&] { return client().snapshot(repo, "main", {"model/*"}); });
-    ASSERT_TRUE(server.content.waitForRequests(4));
+    ASSERT_TRUE(server.content.waitForRequests(2 + 2));  // for the old and the new files of the model
     client().snapshot(repo, "main", {"tokenizer.json"}); // doesn't wait for the model's download
     update.cancel();
     update.wait();
     EXPECT_EQ(contents(), "a1 b1");
     EXPECT_EQ(offlineFailure(), "");
 
-    server.content.on(large, {.body = "abcdef"});
+    server.content.on(contentPathOf("abcdef"), {.body = "abcdef"});
     client().snapshot(repo);
     EXPECT_EQ(contents(), "a2 abcdef");
     EXPECT_EQ(offlineFailure(), "");
-    EXPECT_EQ(server.content.requests().size(), 6u) << "what had arrived is kept";
+    EXPECT_EQ(downloads(), oldFiles.size() + newFiles.size() + 1)
+        << "only the interrupted file was requested twice";
 }
 
 TEST_F(HubApiTest, FinishesAnInterruptedUpdateOffline) {
-    server.add("owner/name", {{"model/a", "a1"}, {"model/b", "b1"}}, commit);
+    publish({{"model/a", "a1"}, {"model/b", "b1"}}, commit);
     client().snapshot(repo);
-    // It was killed after "a" was put in its place, and before "b" was.
-    const std::string part = ".cache/huggingface/download/model/b.x.incomplete";
-    const auto tag = [](const char* content) {
-        return platform::Digest::hex(platform::Digest::Kind::sha256, content);
-    };
-    files::write(inMirror("model/a"), "a2");
-    files::write(inMirror(part), "b2");
-    mirror::setPendingFiles(
-        inMirror(""), "model",
-        {{"model/a", {"gone", otherCommit, tag("a2")}}, {"model/b", {part, otherCommit, tag("b2")}}});
+    // The program was killed when it had moved the new "a" to its place, but not yet the new "b".
+    const std::string temporaryA = ".cache/huggingface/download/model/a.x.incomplete",
+                      temporaryB = ".cache/huggingface/download/model/b.x.incomplete";
+    files::write(inLocalCopy("model/a"), "a2");
+    files::write(inLocalCopy(temporaryB), "b2");
+    localCopy::setPendingFiles(inLocalCopy(""), "model",
+                               {{"model/a", {temporaryA, otherCommit, sha256("a2")}},
+                                {"model/b", {temporaryB, otherCommit, sha256("b2")}}});
     EXPECT_EQ(offlineFailure(), "");
-    EXPECT_EQ(files::read(inMirror("model/a")) + files::read(inMirror("model/b")), "a2b2");
-    EXPECT_FALSE(files::exists(inMirror("model/.incomplete")));
+    EXPECT_EQ(contentOf("model/a") + contentOf("model/b"), "a2b2");
+    EXPECT_FALSE(files::exists(inLocalCopy("model/.incomplete"))) << "the list of pending files";
 }
 
 TEST_F(HubApiTest, AFolderIsIncompleteUntilItsLastFileIsThere) {
-    server.add("owner/name", {{"model/a", "a"}, {"model/b", "b"}});
+    publish({{"model/a", "a"}, {"model/b", "b"}});
     client().snapshot(repo);
-    files::write(inMirror("model/.incomplete"), "model/a\nmodel/b"); // as older versions left it
+    files::write(inLocalCopy("model/.incomplete"), "model/a\nmodel/b"); // as older versions left it
     EXPECT_EQ(offlineFailure({"model/*"}), "Offline mode error: Metadata not available for a");
     client().snapshot(repo, "main", {"model/a"});
-    EXPECT_THAT(mirror::pendingFiles(inMirror(""), "model"), ElementsAre(testing::Key("model/b")));
+    EXPECT_THAT(localCopy::pendingFiles(inLocalCopy(""), "model"), ElementsAre(testing::Key("model/b")));
     client().snapshot(repo);
     EXPECT_EQ(offlineFailure(), "");
-    EXPECT_FALSE(files::exists(inMirror("model/.incomplete")));
+    EXPECT_FALSE(files::exists(inLocalCopy("model/.incomplete")));
 }
 
 TEST_F(HubApiTest, VerifiesFileContentsOnRequest) {
-    server.add("owner/name", {{"a", "content"}, {"b", "other"}});
+    publish({{"a", "content"}, {"b", "other"}});
     client().snapshot(repo);
-    const auto time = std::filesystem::last_write_time(inMirror("a"));
-    files::write(inMirror("a"), "CONTENT");
-    std::filesystem::last_write_time(inMirror("a"), time); // otherwise the record would reveal it
+    // Changes the content, but not the time, which would reveal the change.
+    const auto time = std::filesystem::last_write_time(inLocalCopy("a"));
+    files::write(inLocalCopy("a"), "CONTENT");
+    std::filesystem::last_write_time(inLocalCopy("a"), time);
     client().snapshot(repo);
-    EXPECT_EQ(files::read(inMirror("a")), "CONTENT");
+    EXPECT_EQ(contentOf("a"), "CONTENT");
     HubApi({.downloadBase = folder.path(), .endpoint = server.endpoint(), .verifiesFiles = true})
         .snapshot(repo);
-    EXPECT_EQ(files::read(inMirror("a")), "content");
-    EXPECT_EQ(server.content.requests().size(), 3u);
+    EXPECT_EQ(contentOf("a"), "content");
+    EXPECT_EQ(downloads(), 2 + 1) << "only the changed file is downloaded again";
 }
 
-TEST_F(HubApiTest, SnapshotNeverMixesReleasesAndVerifiesHashes) {
-    const std::map<std::string, std::string> first{{"a", "a1"}, {"b", "b1"}},
-        second{{"a", "a2"}, {"b", "b2"}};
-    server.add("owner/name", first, commit);
-    server.content.on("/" + platform::Digest::hex(platform::Digest::Kind::sha256, "a1"), [&](auto&) {
-        server.add("owner/name", second, otherCommit);
+TEST_F(HubApiTest, ASnapshotHasTheFilesOfASingleCommit) {
+    publish({{"a", "a1"}, {"b", "b1"}}, commit);
+    // A new commit is published while the first file is being downloaded.
+    server.content.on(contentPathOf("a1"), [&](auto&) {
+        publish({{"a", "a2"}, {"b", "b2"}}, otherCommit);
         return HttpServer::Answer{.body = "a1"};
     });
     client().snapshot(repo);
-    EXPECT_EQ(files::read(inMirror("a")) + files::read(inMirror("b")), "a1b1");
+    EXPECT_EQ(contentOf("a") + contentOf("b"), "a1b1");
     client().snapshot(repo);
-    EXPECT_EQ(files::read(inMirror("a")) + files::read(inMirror("b")), "a2b2");
-
-    server.add("owner/name", {{"a", "good"}}, commit);
-    server.content.setDefaultAnswer([](auto&) { return HttpServer::Answer{.body = "evil"}; });
-    server.hub.on(
-        "/owner/name/resolve/" + commit + "/a",
-        {.status = 302,
-         .headers = {{"Location", server.content.url("/elsewhere")},
-                     {"X-Repo-Commit", commit},
-                     {"X-Linked-Etag", platform::Digest::hex(platform::Digest::Kind::sha256, "good")},
-                     {"X-Linked-Size", "4"}}});
-    EXPECT_THROW(client().snapshot(repo), EnvironmentError);
-    EXPECT_EQ(server.content.requests("/elsewhere").size(), 2u);
-    EXPECT_EQ(files::read(inMirror("a")), "a2");
+    EXPECT_EQ(contentOf("a") + contentOf("b"), "a2b2");
 }
 
-TEST_F(HubApiTest, DoesNotDownloadACopiedMirrorAgain) {
-    server.add("owner/name", {{"a", "content"}});
-    const std::string gitName = platform::Digest::hex(platform::Digest::Kind::sha1, {"blob 7\0content", 14});
-    for (const char* tag : {"", gitName.c_str()}) {
+TEST_F(HubApiTest, KeepsTheOldFileIfTheNewOneHasTheWrongContent) {
+    publish({{"a", "old"}}, commit);
+    client().snapshot(repo);
+    publish({{"a", "good"}}, otherCommit);
+    server.content.on(contentPathOf("good"), {.body = "evil"});
+    EXPECT_THROW(client().snapshot(repo), EnvironmentError);
+    EXPECT_EQ(server.content.requests(contentPathOf("good")).size(), 2u) << "it tries once more";
+    EXPECT_EQ(contentOf("a"), "old");
+}
+
+TEST_F(HubApiTest, DoesNotDownloadACopiedFolderAgain) {
+    publish({{"a", "content"}});
+    // Git's hash of a file includes the word "blob" and the length.
+    const std::string gitHash = platform::Digest::hex(platform::Digest::Kind::sha1, {"blob 7\0content", 14});
+    localCopy::writeDownloadMetadata(commit, gitHash, recordPath("a"));
+    files::write(inLocalCopy("a"), "content");
+    makeNewer("a"); // like all files of a copied folder
+    for (const bool hasETag : {false, true}) {
         HttpServer::Answer answer{.headers = {{"X-Repo-Commit", commit}}, .body = "content"};
-        if (*tag) answer.headers.emplace_back("ETag", tag);
-        server.hub.on("/owner/name/resolve/" + commit + "/a", answer);
-        if (!recordOf("a"))
-            mirror::writeDownloadMetadata(commit, gitName, mirror::recordFile(inMirror(""), "a"));
-        files::write(inMirror("a"), "content");
-        std::filesystem::last_write_time(inMirror("a"), std::filesystem::file_time_type::clock::now() +
-                                                            std::chrono::seconds(9));
+        if (hasETag) answer.headers.emplace_back("ETag", gitHash);
+        server.hub.on(hubPathOf("a"), answer);
         client().snapshot(repo);
-        for (const auto& request : server.hub.requests("/owner/name/resolve/" + commit + "/a"))
-            EXPECT_EQ(request.method, "HEAD") << tag;
+        for (const auto& request : server.hub.requests(hubPathOf("a")))
+            EXPECT_EQ(request.method, "HEAD") << "the file is only described, not downloaded";
     }
 }
 
-TEST_F(HubApiTest, UsesAReadOnlyMirror) {
-    server.add("owner/name", {{"a", "content"}});
+TEST_F(HubApiTest, UsesAReadOnlyLocalCopy) {
+    publish({{"a", "content"}});
     client().snapshot(repo);
-    const Path lock = mirror::metadataFolder(inMirror("")) / "a.lock";
+    const Path lock = localCopy::metadataFolder(inLocalCopy("")) / "a.lock";
     files::remove(lock);
-    std::filesystem::create_symlink("/sys/none", lock); // not even root can open it
+    std::filesystem::create_symlink("/sys/none", lock); // can't be opened, as in a read-only folder
     client().snapshot(repo);
-    EXPECT_EQ(server.content.requests().size(), 1u);
+    EXPECT_EQ(downloads(), 1u);
 }
 
 TEST_F(HubApiTest, CancellingASnapshotLeavesNoRecord) {
-    server.add("owner/name", {{"a", "abcdef"}});
-    const std::string hash = platform::Digest::hex(platform::Digest::Kind::sha256, "abcdef");
-    server.content.on("/" + hash, {.body = "abcdef", .stallAfter = 3});
+    publish({{"a", "abcdef"}});
+    server.content.on(contentPathOf("abcdef"), {.body = "abcdef", .stallAfter = 3});
     platform::Task<Path> task([&] { return client().snapshot(repo); });
     ASSERT_TRUE(server.content.waitForRequests(1));
     task.cancel();
@@ -292,72 +313,84 @@ TEST_F(HubApiTest, CancellingASnapshotLeavesNoRecord) {
     EXPECT_FALSE(recordOf("a"));
 }
 
-TEST_F(HubApiTest, VerifiesTheMirrorOffline) {
+TEST_F(HubApiTest, ChecksOfflineWhetherTheLocalCopyIsUsable) {
     EXPECT_EQ(offlineFailure(), "Offline mode error: Repository not available locally");
-    files::createFolder(inMirror(".cache"));
-    files::write(inMirror(".cache/hidden"), "");
-    files::write(inMirror(".hidden"), "");
+    files::createFolder(inLocalCopy(".cache"));
+    files::write(inLocalCopy(".cache/hidden"), "");
+    files::write(inLocalCopy(".hidden"), "");
     EXPECT_EQ(offlineFailure(), "Offline mode error: No files available locally for this repository");
 
-    server.add("owner/name", {{"sub/a.bin", "content"}});
+    publish({{"sub/a.bin", "content"}});
     client().snapshot(repo);
     EXPECT_EQ(offlineFailure(), "");
     EXPECT_EQ(offlineFailure({"*.bin"}), "");
     EXPECT_EQ(offlineFailure({"*.json"}),
               "Offline mode error: No files matching the requested patterns are available locally");
 
-    files::write(inMirror("sub/a.bin"), "Content");
+    files::write(inLocalCopy("sub/a.bin"), "Content");
     EXPECT_EQ(offlineFailure(), "File integrity check failed: Hash mismatch for a.bin");
-    const Path record = mirror::recordFile(inMirror(""), "sub/a.bin");
-    mirror::writeDownloadMetadata(commit, std::string(64, 'A'), record);
-    EXPECT_EQ(offlineFailure(), "") << "a tag in capitals is no hash";
+    const std::string noHash(64, 'A'); // the hub writes hashes without capitals
+    localCopy::writeDownloadMetadata(commit, noHash, recordPath("sub/a.bin"));
+    EXPECT_EQ(offlineFailure(), "") << "without a hash, there is nothing to compare the content with";
+}
 
-    for (const char* broken : {"c\ne\n", "c\r\ne\r\n1.5\r\n", "c\ne\n1.5x\n", "\xff\n\n1\n", ""}) {
-        files::write(record, broken);
-        EXPECT_EQ(offlineFailure(), "Offline mode error: Metadata not available for a.bin") << broken;
-        EXPECT_FALSE(files::exists(record)) << broken;
+TEST_F(HubApiTest, RemovesBrokenRecords) {
+    publish({{"a", "content"}});
+    client().snapshot(repo);
+    const Path record = recordPath("a");
+    files::write(record, " commit \netag\n1.5\nmore\n"); // 1.5 is the time of the download
+    EXPECT_EQ(localCopy::readDownloadMetadata(record)->commitHash, "commit");
+
+    const std::pair<const char*, const char*> broken[] = {
+        {"no time", "commit\netag\n"},
+        {"not a time", "commit\netag\n1.5x\n"},
+        {"line ends of Windows", "commit\r\netag\r\n1.5\r\n"},
+        {"not UTF-8", "\xff\netag\n1.5\n"},
+        {"empty", ""}};
+    for (const auto& [fault, content] : broken) {
+        files::write(record, content);
+        EXPECT_EQ(offlineFailure(), "Offline mode error: Metadata not available for a") << fault;
+        EXPECT_FALSE(files::exists(record)) << fault;
     }
-    files::write(record, " c \ne\n1.5\nmore\n");
-    EXPECT_EQ(mirror::readDownloadMetadata(record)->commitHash, "c");
 }
 
 TEST_F(HubApiTest, NoticesDeletedFilesOffline) {
-    server.add("owner/name", {{"a", "1"}, {"sub/b.bin", "2"}, {"dropped", "3"}}, commit);
+    publish({{"a", "1"}, {"sub/b.bin", "2"}, {"dropped", "3"}}, commit);
     client().snapshot(repo);
-    server.add("owner/name", {{"a", "1"}, {"sub/b.bin", "2"}}, otherCommit);
+    publish({{"a", "1"}, {"sub/b.bin", "2"}}, otherCommit);
     client().snapshot(repo);
-    files::remove(inMirror("dropped"));
+    files::remove(inLocalCopy("dropped"));
     EXPECT_EQ(offlineFailure(), "");
-    files::remove(inMirror("sub/b.bin"));
+    files::remove(inLocalCopy("sub/b.bin"));
     EXPECT_EQ(offlineFailure(), "Offline mode error: File not available locally: sub/b.bin");
     EXPECT_EQ(offlineFailure({"a"}), "");
 }
 
 TEST(NetworkState, OnlyTheValueOneDisablesTheMonitor) {
-    EXPECT_FALSE(shouldUseOfflineMode(true));
+    EXPECT_FALSE(shouldUseOfflineMode(/*isConnected=*/true));
     const std::pair<std::optional<const char*>, bool> cases[] = {
         {{}, true}, {"1", false}, {"true", true}, {" 1", true}};
-    for (const auto& [value, expected] : cases) {
+    for (const auto& [value, isOffline] : cases) {
         environment::set("CI_DISABLE_NETWORK_MONITOR", value);
-        EXPECT_EQ(shouldUseOfflineMode(false), expected) << value.value_or("unset");
+        EXPECT_EQ(shouldUseOfflineMode(/*isConnected=*/false), isOffline) << value.value_or("unset");
     }
     environment::set("CI_DISABLE_NETWORK_MONITOR", std::nullopt);
 }
 
 TEST_F(HubApiTest, OnlyThePublicHubNeedsANetwork) {
     test::runInNamespace(CLONE_NEWNET, [&] {
-        test::ModelHub near;
-        near.add("owner/name", {{"a", "content"}});
-        HubApi({.downloadBase = folder.path(), .endpoint = near.endpoint()}).snapshot(repo);
-        EXPECT_EQ(files::read(inMirror("a")), "content");
-        const HubApi far({.downloadBase = folder / "far"});
-        EXPECT_THROW(far.snapshot(repo), EnvironmentError) << "the mirror has to do";
-        const test::ScopedEnvironment proxy("https_proxy", near.endpoint());
-        EXPECT_THROW(far.snapshot(repo), HubClientError) << "asked";
+        test::ModelHub ownHub;
+        ownHub.add("owner/name", {{"a", "content"}});
+        HubApi({.downloadBase = folder.path(), .endpoint = ownHub.endpoint()}).snapshot(repo);
+        EXPECT_EQ(contentOf("a"), "content");
+        const HubApi publicHub({.downloadBase = folder / "public"});
+        EXPECT_THROW(publicHub.snapshot(repo), EnvironmentError) << "offline mode, without a local copy";
+        const test::ScopedEnvironment proxy("https_proxy", ownHub.endpoint());
+        EXPECT_THROW(publicHub.snapshot(repo), HubClientError) << "a proxy might reach it, so it is tried";
     });
 }
 
-TEST_F(HubApiTest, ListsEachMatchOnceAndReportsErrors) {
+TEST_F(HubApiTest, ListsEachMatchOnce) {
     server.hub.on(
         "/x/api/datasets/o/n/revision/refs%2Fpr%2F7",
         {.body = R"({"siblings":[{"rfilename":"b.json"},{"rfilename":"a/c.json"},{"rfilename":"d"}]})"});
@@ -367,93 +400,102 @@ TEST_F(HubApiTest, ListsEachMatchOnceAndReportsErrors) {
     EXPECT_FALSE(server.hub.requests().at(0).headers.contains("authorization"));
     EXPECT_EQ((HubFileDownloader{hub, dataset, "refs/pr/7", "a/b c"}.source()),
               server.endpoint() + "/x/datasets/o/n/resolve/refs%2Fpr%2F7/a/b%20c");
+}
 
+TEST_F(HubApiTest, ReportsWhyFilesCannotBeListed) {
+    const HubApi hub = client();
+    const auto answerAlways = [&](const HttpServer::Answer& answer) {
+        server.hub.setDefaultAnswer([=](auto&) { return answer; });
+    };
     const std::pair<int, const char*> cases[] = {
         {401, "Authentication failed with status code: 401. Please check your Hugging Face token."},
         {404, "File not found: refs/pr/8"},
         {500, "HTTP error with status code: 500"},
     };
     for (const auto& [status, text] : cases) {
-        server.hub.setDefaultAnswer(
-            [status = status](auto&) { return HttpServer::Answer{.status = status}; });
-        try {
-            hub.getFilenames(dataset, "refs/pr/8");
-            ADD_FAILURE() << status;
-        } catch (const HubClientError& error) {
-            EXPECT_STREQ(error.what(), text);
-        }
+        answerAlways({.status = status});
+        EXPECT_EQ(test::failure<HubClientError>([&] { hub.getFilenames(repo, "refs/pr/8"); }), text);
     }
-    // A sign-in page and a company's filter have nothing to do with the user's token.
-    for (const int status : {200, 403}) {
+    answerAlways({.body = R"({"siblings":[{}]})"}); // a file without a name
+    EXPECT_THROW(hub.getFilenames(repo), platform::JsonError);
+    answerAlways({.sendsNothing = true});
+    EXPECT_THROW(hub.getFilenames(repo), HubClientError);
+
+    server.hub.onSequence("/api/models/owner/name/revision/busy",
+                          {{.status = 429}, {.body = R"({"siblings":[]})"}});
+    EXPECT_TRUE(hub.getFilenames(repo, "busy").empty()) << "a busy hub is asked again";
+}
+
+TEST_F(HubApiTest, NoticesWebPagesThatAnswerInsteadOfTheHub) {
+    constexpr int signInPageOfAHotel = 200, webFilterOfACompany = 403;
+    for (const int status : {signInPageOfAHotel, webFilterOfACompany}) {
         server.hub.setDefaultAnswer([&](auto&) {
             return HttpServer::Answer{
                 .status = status, .headers = {{"Content-Type", "text/html"}}, .body = "<html>"};
         });
         try {
-            hub.getFilenames(dataset);
+            client().getFilenames(repo);
             ADD_FAILURE() << status;
         } catch (const HubClientError& error) {
             EXPECT_EQ(error.network, platform::HttpError::Case::proxy) << status;
         }
     }
-    server.hub.onSequence("/x/api/datasets/o/n/revision/busy",
-                          {{.status = 429}, {.body = R"({"siblings":[]})"}});
-    EXPECT_TRUE(hub.getFilenames(dataset, "busy").empty());
-    server.hub.setDefaultAnswer([](auto&) { return HttpServer::Answer{.body = R"({"siblings":[{}]})"}; });
-    EXPECT_THROW(hub.getFilenames(dataset), platform::JsonError);
-    server.hub.setDefaultAnswer([](auto&) { return HttpServer::Answer{.sendsNothing = true}; });
-    EXPECT_THROW(hub.getFilenames(dataset), HubClientError);
 }
 
 TEST_F(HubApiTest, FollowsOnlyRelativeRedirects) {
     server.hub.on("/c", HttpServer::Answer{});
-    const std::pair<std::string, std::vector<std::string>> cases[] = {
-        {"/c?y=2", {"/a?x=1", "/c?y=2"}},
-        {"/c", {"/a?x=1", "/c"}},
-        {"//127.0.0.1/c", {"/a?x=1"}},
-        {server.endpoint() + "/c", {"/a?x=1"}},
-    };
-    for (const auto& [location, targets] : cases) {
+    const std::pair<std::string, bool> cases[] = {
+        {"/c?y=2", true}, {"/c", true}, {"//127.0.0.1/c", false}, {server.endpoint() + "/c", false}};
+    for (const auto& [location, isFollowed] : cases) {
+        SCOPED_TRACE(location);
         server.hub.on("/a", HttpServer::redirect(location));
         const std::size_t before = server.hub.requests().size();
         const auto answer = client().httpHead(server.endpoint() + "/a?x=1");
-        EXPECT_EQ(answer.status, targets.size() == 1 ? 302 : 200) << location;
+        EXPECT_EQ(answer.status, isFollowed ? 200 : 302);
+        std::vector<std::string> targets = {"/a?x=1"};
+        if (isFollowed) targets.push_back(location);
         const auto requests = server.hub.requests();
-        ASSERT_EQ(requests.size() - before, targets.size()) << location;
+        ASSERT_EQ(requests.size() - before, targets.size());
         for (std::size_t i = 0; i < targets.size(); ++i) {
             EXPECT_EQ(requests[before + i].target, targets[i]);
             EXPECT_EQ(requests[before + i].method, "HEAD");
             EXPECT_EQ(requests[before + i].header("authorization"), "Bearer secret");
+            // After a redirect, the request repeats its own address in this header.
             EXPECT_EQ(requests[before + i].header("location"), i == 0 ? "" : server.endpoint() + targets[i]);
         }
     }
     server.hub.on("/a", HttpServer::redirect("/a"));
-    EXPECT_THROW(client().httpHead(server.endpoint() + "/a"), platform::HttpError);
+    EXPECT_THROW(client().httpHead(server.endpoint() + "/a"), platform::HttpError) << "an endless redirect";
 }
 
-TEST(HubFile, ReadsTagsAndSizesFromTheHeaders) {
-    using Headers = platform::HttpHeaders;
-    const struct {
-        Headers headers;
-        std::optional<std::string> etag;
-        std::optional<std::uint64_t> size;
-    } cases[] = {
-        {{{"ETag", "W/\"abc\""}, {"Content-Length", "+12"}}, "abc", 12},
-        {{{"ETag", "\"\"abc\"\""}, {"Content-Length", "12x"}}, "abc", {}},
-        {{{"ETag", "W/W/\"a\""}, {"Content-Length", "9223372036854775808"}}, "W/\"a", {}},
-        {{{"ETag", "a"}, {"Content-Length", "1"}, {"x-linked-etag", "b"}, {"x-linked-size", "2"}}, "b", 2},
-        {{{"Content-Length", "-1"}}, {}, {}},
+TEST(HubFile, ReadsTheETagAndSizeFromTheHeaders) {
+    const auto metadataFrom = [](const platform::HttpHeaders& headers) {
+        return FileMetadata::of({.status = 200, .headers = headers, .url = "http://h/a"});
     };
-    for (const auto& [headers, etag, size] : cases) {
-        const auto metadata = FileMetadata::of({.status = 200, .headers = headers, .url = "http://h/a"});
-        EXPECT_EQ(metadata.etag, etag);
-        EXPECT_EQ(metadata.size, size);
-    }
-    const Headers location = {{"Location", "http://cdn/b"}};
-    EXPECT_EQ(FileMetadata::of({.status = 302, .headers = location, .url = "http://h/a"}).location,
-              "http://cdn/b");
-    EXPECT_EQ(FileMetadata::of({.status = 301, .headers = location, .url = "http://h/a"}).location,
-              "http://h/a");
+    EXPECT_EQ(metadataFrom({{"ETag", "W/\"abc\""}}).etag, "abc");
+    EXPECT_EQ(metadataFrom({{"ETag", "\"\"abc\"\""}}).etag, "abc");
+    EXPECT_EQ(metadataFrom({{"ETag", "W/W/\"a\""}}).etag, "W/\"a") << "only one W/ is removed";
+    EXPECT_EQ(metadataFrom({}).etag, std::nullopt);
+
+    EXPECT_EQ(metadataFrom({{"Content-Length", "+12"}}).size, 12);
+    const char* tooGreat = "9223372036854775808"; // for a signed number of 64 bits
+    for (const char* invalid : {"12x", "-1", tooGreat})
+        EXPECT_EQ(metadataFrom({{"Content-Length", invalid}}).size, std::nullopt) << invalid;
+
+    const auto linked = metadataFrom(
+        {{"ETag", "a"}, {"Content-Length", "1"}, {"x-linked-etag", "b"}, {"x-linked-size", "2"}});
+    EXPECT_EQ(linked.etag, "b") << "the linked file is the one with the content";
+    EXPECT_EQ(linked.size, 2);
+}
+
+TEST(HubFile, HasItsContentWhereTheHubRedirectsTo) {
+    const auto locationAfter = [](int status) {
+        return FileMetadata::of(
+                   {.status = status, .headers = {{"Location", "http://cdn/b"}}, .url = "http://h/a"})
+            .location;
+    };
+    EXPECT_EQ(locationAfter(302), "http://cdn/b");
+    EXPECT_EQ(locationAfter(301), "http://h/a") << "the hub refers to the content only with 302";
 }
 
 TEST(HubSettings, ComeFromTheArgumentsThenTheEnvironment) {
@@ -469,7 +511,7 @@ TEST(HubSettings, ComeFromTheArgumentsThenTheEnvironment) {
 
     EXPECT_EQ(HubApi().endpoint(), "https://huggingface.co");
     environment::set("HF_ENDPOINT", "");
-    EXPECT_EQ(HubApi().endpoint(), "");
+    EXPECT_EQ(HubApi().endpoint(), "") << "unlike an empty token, an empty endpoint counts";
     EXPECT_EQ(HubApi({.endpoint = "http://h"}).endpoint(), "http://h");
     for (const char* name : {"HF_TOKEN", "HUGGING_FACE_HUB_TOKEN", "HF_ENDPOINT"})
         environment::set(name, std::nullopt);

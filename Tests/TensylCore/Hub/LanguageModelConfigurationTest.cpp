@@ -42,19 +42,19 @@ TEST(LanguageModelConfiguration, CompletesTheTokenizerConfiguration) {
          {{"tokenizer_config.json", R"({"tokenizer_class":5})"}},
          R"({"tokenizer_class":5})"},
         {"nothing to complete", {{"config.json", whisper}}, nullptr},
-        {"a template alone", {{"chat_template.jinja", "J"}}, R"({"chat_template":"J"})"},
-        {"the first template wins",
-         {{"chat_template.jinja", "J"},
-          {"chat_template.json", R"({"chat_template":"S"})"},
-          {"tokenizer_config.json", R"({"chat_template":"old"})"}},
-         R"({"chat_template":"J"})"},
-        {"even when it can't be read",
-         {{"chat_template.jinja", "\xff"}, {"chat_template.json", R"({"chat_template":"S"})"}},
+        {"a template alone", {{"chat_template.jinja", "text"}}, R"({"chat_template":"text"})"},
+        {"a template in JSON",
+         {{"chat_template.json", R"({"chat_template":"text"})"}},
+         R"({"chat_template":"text"})"},
+        {"of several templates, the one in chat_template.jinja is used",
+         {{"chat_template.jinja", "first"},
+          {"chat_template.json", R"({"chat_template":"second"})"},
+          {"tokenizer_config.json", R"({"chat_template":"third"})"}},
+         R"({"chat_template":"first"})"},
+        {"no other one is used if that can't be read",
+         {{"chat_template.jinja", "\xff"}, {"chat_template.json", R"({"chat_template":"second"})"}},
          nullptr},
-        {"the second template",
-         {{"chat_template.json", R"({"chat_template":"S"})"}},
-         R"({"chat_template":"S"})"},
-        {"a template that is no text", {{"chat_template.json", R"({"chat_template":["S"]})"}}, nullptr},
+        {"a template that is no text", {{"chat_template.json", R"({"chat_template":["a"]})"}}, nullptr},
         {"a broken template", {{"chat_template.json", "{"}}, nullptr},
     };
     for (const auto& [about, contents, expected] : cases) {
@@ -72,7 +72,7 @@ TEST(LanguageModelConfiguration, CompletesTheTokenizerConfiguration) {
 TEST(LanguageModelConfiguration, ReportsMissingAndInvalidFiles) {
     const std::pair<Files, std::string> cases[] = {
         {{}, "Required configuration file missing: tokenizer.json"},
-        {{{"tokenizer.json", "[]"}}, "Failed to parse server response."},
+        {{{"tokenizer.json", "[]"}}, "Failed to parse server response."}, // also for a local file
         {{{"tokenizer.json", "{"}},
          "JSON Serialization failed for file://FOLDER/tokenizer.json. Please verify that you "
          "have set the HF_TOKEN environment variable."},
@@ -99,18 +99,21 @@ TEST(LanguageModelConfiguration, KeepsByteOrderMarksInVocabularies) {
 
 TEST(LanguageModelConfiguration, LoadsFromTheHub) {
     test::ModelHub server;
+    const std::string commit(40, 'a');
     server.add(
         "o/n",
-        {{"tokenizer.json", R"({"a":1})"}, {"config.json", R"({"model_type":"t5"})"}, {"big.bin", "x"}});
+        {{"tokenizer.json", R"({"a":1})"}, {"config.json", R"({"model_type":"t5"})"}, {"big.bin", "x"}},
+        commit);
     const platform::TemporaryFolder folder;
     HubSettings settings{
         .downloadBase = folder.path(), .hfToken = "", .endpoint = server.endpoint(), .useOfflineMode = false};
     const LanguageModelConfigurationFromHub loaded("o/n", "main", HubApi(settings));
     EXPECT_EQ(loaded.modelType(), "t5");
     EXPECT_EQ(loaded.tokenizerData()["a"].integer(), 1);
-    EXPECT_EQ(server.content.requests().size(), 2u);
+    EXPECT_EQ(server.content.requests().size(), 2u) << "without big.bin";
 
-    server.hub.on("/o/n/resolve/" + std::string(40, 'a') + "/config.json", {.sendsNothing = true});
+    // Now the hub hangs up instead of answering.
+    server.hub.on("/o/n/resolve/" + commit + "/config.json", {.sendsNothing = true});
     const LanguageModelConfigurationFromHub failed("o/n", "main", HubApi(settings));
     try {
         failed.modelType();

@@ -40,16 +40,17 @@ TEST(Text, RoundsHalvesAwayFromZero) {
 }
 
 TEST(Text, CutsAtTheLastNaturalBoundary) {
-    const auto words = [](std::string_view text) {
+    // This tokenizer makes one token of each word. Only the number of tokens matters here.
+    const auto encode = [](std::string_view text) {
         return std::vector<int>(std::size_t(std::count(text.begin(), text.end(), ' ')) + !text.empty());
     };
     struct {
         const char* text;
-        std::size_t minimum;
+        std::size_t minTokenCount;
         std::optional<std::string_view> expected;
     } cases[] = {
         {"Hello there. And now", 2, "Hello there. "},
-        {"Hello there. And now", 3, "Hello there. And"},
+        {"Hello there. And now", 3, "Hello there. And"}, // the sentence has only two tokens
         {"Hello there. And now", 10, {}},
         {"He said \"Come here.\"", 4, "He said \"Come here.\""},
         {"First line\n", 2, "First line\n"},
@@ -58,24 +59,27 @@ TEST(Text, CutsAtTheLastNaturalBoundary) {
         {"word", 1, {}},
         {"", 0, {}},
     };
-    for (const auto& [text, minimum, expected] : cases)
-        EXPECT_EQ(lastNaturalBoundary(text, minimum, words), expected) << text << " " << minimum;
+    for (const auto& [text, minTokenCount, expected] : cases)
+        EXPECT_EQ(lastNaturalBoundary(text, minTokenCount, encode), expected) << text << " " << minTokenCount;
 }
 
-TEST(Concurrency, ModifiesValuesAtomically) {
-    Protected<int> shared;
-    const Protected<int> same = shared;
-    PropertyLock<int> own(7);
-    PropertyLock<int> copy = own;
+TEST(Concurrency, CopiesOfProtectedShareAValueThatIsModifiedAtomically) {
+    Protected<int> original;
+    const Protected<int> copy = original;
     {
         std::vector<std::jthread> threads;
         for (int i = 0; i < 4; ++i)
             threads.emplace_back([&] {
-                for (int j = 0; j < 1000; ++j) shared.modify([](int& value) { ++value; });
+                for (int j = 0; j < 1000; ++j) original.modify([](int& value) { ++value; });
             });
     }
-    own.set(8);
-    EXPECT_EQ(same.get(), 4000);
+    EXPECT_EQ(copy.get(), 4 * 1000);
+}
+
+TEST(Concurrency, CopiesOfPropertyLockHaveTheirOwnValues) {
+    PropertyLock<int> original(7);
+    const PropertyLock<int> copy = original;
+    original.set(8);
     EXPECT_EQ(copy.get(), 7);
 }
 

@@ -16,17 +16,17 @@ protected:
         Logging::updateLogLevel(Logging::LogLevel::none);
     }
     void logEverything() {
-        Logging::debug("d");
-        Logging::log({"n"}, " ", platform::LogLevel::notice);
-        Logging::error("e");
-        Logging::log({"f"}, " ", platform::LogLevel::fault);
+        Logging::debug("debug");
+        Logging::log({"notice"}, " ", platform::LogLevel::notice);
+        Logging::error("error");
+        Logging::log({"fault"}, " ", platform::LogLevel::fault);
     }
 
     std::vector<std::string> texts;
-    std::vector<platform::LogLevel> types;
+    std::vector<platform::LogLevel> levels;
     platform::LogCapture capture{[this](const platform::LogCapture::Entry& entry) {
         texts.push_back(entry.message);
-        types.push_back(entry.level);
+        levels.push_back(entry.level);
         EXPECT_EQ(entry.category, "Tensyl");
     }};
 };
@@ -40,10 +40,13 @@ TEST_F(LoggingTest, RespectsTheLogLevel) {
     Logging::updateLogLevel(Logging::LogLevel::info);
     EXPECT_FALSE(Logging::isLoggingEnabled(Logging::LogLevel::debug));
     logEverything();
+    EXPECT_THAT(texts, ElementsAre("notice", "error", "fault"));
+    EXPECT_EQ(levels[2], platform::LogLevel::fault);
+
+    texts.clear();
     Logging::updateLogLevel(Logging::LogLevel::error);
     logEverything();
-    EXPECT_THAT(texts, ElementsAre("n", "e", "f", "e", "f"));
-    EXPECT_EQ(types[2], platform::LogLevel::fault);
+    EXPECT_THAT(texts, ElementsAre("error", "fault"));
 }
 
 TEST_F(LoggingTest, CallbackReplacesTheSystemLog) {
@@ -51,10 +54,10 @@ TEST_F(LoggingTest, CallbackReplacesTheSystemLog) {
     std::vector<std::string> received;
     Logging::updateCallback([&](const std::string& text) {
         received.push_back(text);
-        if (received.size() == 1) Logging::debug("again");
+        if (received.size() == 1) Logging::debug("from the callback");
     });
     Logging::info(1, "a", 2.5, 2.0f, true);
-    EXPECT_THAT(received, ElementsAre("1 a 2.5 2.0 true", "again"));
+    EXPECT_THAT(received, ElementsAre("1 a 2.5 2.0 true", "from the callback"));
     EXPECT_TRUE(texts.empty());
 
     Logging::updateCallback({});
@@ -63,10 +66,14 @@ TEST_F(LoggingTest, CallbackReplacesTheSystemLog) {
 }
 
 TEST(Logging, FormatsTheTimingReport) {
-    EXPECT_EQ(Logging::formatTimeWithPercentage(0.5, 0, 500),
-              "  500.00 ms /      0 runs (    0.00 ms/run) 100.00%");
-    EXPECT_EQ(Logging::formatTimeWithPercentage(0.5, 2, 0),
+    EXPECT_EQ(
+        Logging::formatTimeWithPercentage(/*seconds=*/0.5, /*runs=*/0, /*fullPipelineMilliseconds=*/500),
+        "  500.00 ms /      0 runs (    0.00 ms/run) 100.00%");
+    EXPECT_EQ(Logging::formatTimeWithPercentage(/*seconds=*/0.5, /*runs=*/2, /*fullPipelineMilliseconds=*/0),
               "  500.00 ms /      2 runs (  250.00 ms/run)   inf%");
+}
+
+TEST(Logging, ConvertsNumbersToLevels) {
     EXPECT_EQ(Logging::logLevel(0), std::nullopt);
     EXPECT_EQ(Logging::logLevel(3), Logging::LogLevel::error);
 }

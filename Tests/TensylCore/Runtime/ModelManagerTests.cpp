@@ -1,5 +1,7 @@
 #include "TensylCore/Runtime/ModelManager.h"
 
+#include "Tests/Support/Failure.h"
+
 #include <gmock/gmock.h>
 
 #include <atomic>
@@ -10,15 +12,16 @@ using testing::ElementsAre;
 
 namespace {
 
+/// Loads nothing, but counts the attempts.
 struct Loader : ModelLoader {
     std::optional<platform::Path> folder;
     bool fails = false;
-    std::atomic<int> resolved = 0, loads = 0;
+    std::atomic<int> downloads = 0, loads = 0;
     std::function<void()> whileLoading;
 
     std::optional<platform::Path> modelFolder() const override { return folder; }
     platform::Path resolveModels(const ModelDownloader&, const HubApi::ProgressHandler&) override {
-        ++resolved;
+        ++downloads;
         return "/found";
     }
     void load(const platform::Path&, bool) override {
@@ -40,12 +43,7 @@ protected:
     }
     template<class Operation>
     std::string failure(Operation operation) {
-        try {
-            (manager.*operation)();
-        } catch (const platform::Error& error) {
-            return error.what();
-        }
-        return "";
+        return test::failure<platform::Error>([&] { (manager.*operation)(); });
     }
 };
 
@@ -77,30 +75,27 @@ TEST_F(ModelManagerTest, AFailedLoadResetsTheState) {
     EXPECT_EQ(manager.modelPath(), "/found");
     loader->fails = false;
     manager.loadModels();
-    EXPECT_EQ(loader->resolved, 2);
+    EXPECT_EQ(loader->downloads, 2) << "the manager starts again from the beginning";
 }
 
 TEST_F(ModelManagerTest, RejectsOverlappingOperations) {
     loader->whileLoading = [&] {
-        loader->whileLoading = nullptr;
+        // "Specializing" is the displayed name of `prewarming`.
         EXPECT_EQ(failure(&ModelManager::loadModels), "Cannot load in state: Specializing");
-        manager.unloadModels();
+        manager.unloadModels(); // has no effect
     };
     manager.prewarmModels();
     EXPECT_EQ(manager.modelState(), prewarmed);
 
-    ModelManager fresh(loader, ModelDownloader({.modelRepo = "o/n"}));
-    std::string overlapping;
-    fresh.setModelStateCallback([&](ModelState, ModelState state) {
-        if (state != downloading) return;
-        try {
-            fresh.loadModels();
-        } catch (const TensylCoreError& error) {
-            overlapping = error.what();
-        }
+    ModelManager other(loader, ModelDownloader({.modelRepo = "o/n"}));
+    std::string errorWhileDownloading;
+    other.setModelStateCallback([&](ModelState, ModelState state) {
+        if (state == downloading)
+            errorWhileDownloading = test::failure<TensylCoreError>([&] { other.loadModels(); });
     });
-    fresh.downloadModels();
-    EXPECT_EQ(overlapping, "No model path available. Call downloadModels() first, or provide modelFolder.");
+    other.downloadModels();
+    EXPECT_EQ(errorWhileDownloading,
+              "No model path available. Call downloadModels() first, or provide modelFolder.");
 }
 
 TEST_F(ModelManagerTest, ConcurrentCallersShareOneLoad) {
@@ -108,11 +103,11 @@ TEST_F(ModelManagerTest, ConcurrentCallersShareOneLoad) {
         loader->fails = fails;
         loader->loads = 0;
         std::atomic<int> callers = 0, failures = 0;
-        // On a busy machine a caller may arrive after the others have failed, and start another load.
-        for (double pause = 0.05; pause < 10 && loader->loads != 1; pause *= 4) {
+        // Loading lasts until all callers wait for it. On a busy machine, a caller may still be late and
+        // start another load. Then the test tries again and gives the callers more time.
+        for (double pause = 0.05; pause < 10; pause *= 4) {
             loader->loads = callers = failures = 0;
             loader->whileLoading = [&] {
-                // Callers that have arrived by now have found the models unloaded.
                 while (callers < 3) std::this_thread::yield();
                 platform::sleepSeconds(pause);
             };
@@ -123,6 +118,7 @@ TEST_F(ModelManagerTest, ConcurrentCallersShareOneLoad) {
                     failures += failure(&ModelManager::ensureModelsLoaded) == "broken";
                 });
             group.results();
+            if (loader->loads == 1) break;
         }
         EXPECT_EQ(loader->loads, 1);
         EXPECT_EQ(failures, fails ? 3 : 0);
@@ -137,6 +133,7 @@ TEST_F(ModelManagerTest, ARetryAfterAFailureStartsANewLoad) {
     for (int round = 0; round < 20; ++round) {
         loader->loads = 0;
         platform::TaskGroup<> group;
+        // While one caller learns of the failure, the other one already tries again.
         for (const int attempts : {1, 2})
             group.add([&, attempts] {
                 for (int i = 0; i < attempts; ++i)

@@ -22,15 +22,18 @@ TEST(ModelUtilities, FindsModelsInFolders) {
     };
     EXPECT_EQ(ModelUtilities::detectModelURL(folder.path()), std::nullopt);
     EXPECT_EQ(ModelUtilities::detectModelURL(folder / "missing"), std::nullopt);
-    EXPECT_EQ(ModelUtilities::detectModelURL(folder.path(), "A"), folder / "A.mlmodelc");
+    EXPECT_EQ(ModelUtilities::detectModelURL(folder.path(), "A"), folder / "A.mlmodelc")
+        << "where a compiled model would be";
 
     files::createFolder(inPackage(folder / "A.mlpackage"));
     EXPECT_EQ(ModelUtilities::detectModelURL(folder.path(), "A"), inPackage(folder / "A.mlpackage"));
     EXPECT_EQ(ModelUtilities::detectModelURL(folder.path()), inPackage(folder / "A.mlpackage"));
-    EXPECT_EQ(ModelUtilities::detectModelURL(folder.path(), "A", true), folder / "A.mlmodelc");
+    EXPECT_EQ(ModelUtilities::detectModelURL(folder.path(), "A", /*recursive=*/true), folder / "A.mlmodelc")
+        << "a recursive search ignores packages";
 
     files::createFolder(folder / "deep/A.mlmodelc");
-    EXPECT_EQ(ModelUtilities::detectModelURL(folder.path(), "A", true), folder / "deep/A.mlmodelc");
+    EXPECT_EQ(ModelUtilities::detectModelURL(folder.path(), "A", /*recursive=*/true),
+              folder / "deep/A.mlmodelc");
     files::createFolder(folder / "A.mlmodelc");
     EXPECT_EQ(ModelUtilities::detectModelURL(folder.path(), "A"), folder / "A.mlmodelc");
     EXPECT_EQ(ModelUtilities::detectModelURL(folder.path()), folder / "A.mlmodelc");
@@ -65,9 +68,9 @@ TEST(MultiArrays, AreFilledOnlyWithValuesOfTheirType) {
                 ElementsAre(1.5f, 1.5f, 1.5f, 1.5f));
     EXPECT_THAT(MultiArrays::filled({2}, MLMultiArrayDataType::int32, 7).toInts(), ElementsAre(7, 7));
     EXPECT_THAT(MultiArrays::filled({2}, MLMultiArrayDataType::float32, 7).toInts(), ElementsAre(0, 0));
-    EXPECT_EQ(MultiArrays::from({5, 6, 7}, 3).shape(), (MLMultiArray::Shape{1, 1, 3}));
-    EXPECT_EQ(MultiArrays::linearOffset(std::vector<std::int64_t>{0, 1, 2}, std::vector<std::int64_t>{12, 4}),
-              4);
+    EXPECT_EQ(MultiArrays::from({5, 6, 7, 8}, /*dimensionCount=*/3).shape(), (MLMultiArray::Shape{1, 1, 4}));
+    const std::vector<std::int64_t> index{0, 1, 2}, strides{12, 4};
+    EXPECT_EQ(MultiArrays::linearOffset(index, strides), 0 * 12 + 1 * 4) << "ignores what has no stride";
 }
 
 TEST(MultiArrays, WritesOnlyInsideTheArray) {
@@ -75,11 +78,11 @@ TEST(MultiArrays, WritesOnlyInsideTheArray) {
     const auto memory = std::make_shared<std::vector<float>>(10, 0.0f);
     const MLMultiArray array(std::shared_ptr<void>(memory, memory->data()), {1, 1, 4},
                              MLMultiArrayDataType::float32, {8, 8, 2});
-    MultiArrays::fill(array, {{0, 0, 3}, {0, 0, 4}, {0, -1, 0}, {0, 0}}, 1);
-    MultiArrays::fillLastDimension(array, 1, 3, -INFINITY);
+    MultiArrays::fill(array, {{0, 0, 3}, {0, 0, 4}, {0, -1, 0}, {0, 0}}, 1); // only the first index is valid
+    MultiArrays::fillLastDimension(array, /*begin=*/1, /*end=*/3, -INFINITY);
     EXPECT_THAT(*memory, ElementsAre(0, 0, -INFINITY, 0, -INFINITY, 0, 1, 0, 0, 0));
     EXPECT_THROW(MultiArrays::fillLastDimension(array, 1, 5, 1), MLModelError);
     EXPECT_THROW(MultiArrays::fillLastDimension(array, -1, 2, 1), MLModelError);
-    EXPECT_THROW(MultiArrays::fillLastDimension(MLMultiArray({4}, MLMultiArrayDataType::float32), 0, 1, 1),
-                 MLModelError);
+    const MLMultiArray withOneDimension({4}, MLMultiArrayDataType::float32); // but three are needed
+    EXPECT_THROW(MultiArrays::fillLastDimension(withOneDimension, 0, 1, 1), MLModelError);
 }

@@ -2,6 +2,7 @@
 
 #include "Platform/System/Files.h"
 #include "TensylCore/Hub/HubApi.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/ModelHub.h"
 
 #include <gtest/gtest.h>
@@ -22,7 +23,7 @@ TEST(AutoTokenizerWrapper, UsesTheLlamaTokenizerOnlyForModelsFromTheHub) {
         {.downloadBase = folder / "mirror", .endpoint = server.endpoint(), .useOfflineMode = false});
 
     const TokenizerWrapper fromHub = AutoTokenizerWrapper::fromPretrained("owner/llama", hub);
-    EXPECT_EQ(fromHub->encode("a"), (std::vector{2, 1}));
+    EXPECT_EQ(fromHub->encode("a"), (std::vector{2, 1})) << "<s> and a";
     EXPECT_EQ(fromHub->bosTokenId(), 2);
     EXPECT_EQ(AutoTokenizerWrapper::fromModelFolder(folder.path())->encode("a"), std::vector{1});
 }
@@ -30,11 +31,7 @@ TEST(AutoTokenizerWrapper, UsesTheLlamaTokenizerOnlyForModelsFromTheHub) {
 TEST(AutoTokenizerWrapper, NeedsATokenizerConfiguration) {
     const platform::TemporaryFolder folder;
     platform::files::write(folder / "tokenizer.json", "{}");
-    try {
-        AutoTokenizerWrapper::fromModelFolder(folder.path());
-        ADD_FAILURE();
-    } catch (const TokenizerError& error) {
-        EXPECT_STREQ(error.what(), "Tokenizer configuration is missing.");
-    }
+    EXPECT_EQ(test::failure<TokenizerError>([&] { AutoTokenizerWrapper::fromModelFolder(folder.path()); }),
+              "Tokenizer configuration is missing.");
     EXPECT_THROW(AutoTokenizerWrapper::fromModelFolder(folder / "missing"), HubClientError);
 }

@@ -5,7 +5,7 @@
 
 namespace tensyl {
 
-/// Returns a configuration as read from a model's file.
+/// Returns a configuration as if this JSON had been read from a model's file.
 inline Config parsed(std::string_view json) {
     return Config::convertToBinaryDistinctKeys(platform::Json::parse(json));
 }

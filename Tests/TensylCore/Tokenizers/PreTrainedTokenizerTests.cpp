@@ -1,5 +1,6 @@
 #include "Platform/System/Files.h"
 #include "TensylCore/Tokenizers/PreTrainedTokenizer.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/TensylCore/Tokenizers/ParsedConfig.h"
 
@@ -16,6 +17,7 @@ namespace {
 
 const platform::Path speechModel = test::resources() / "speech-mini";
 
+/// The added token "@" has no valid id.
 const char* byteLevel = R"({
     "added_tokens": [{"id": 7, "content": "<|x|>", "special": true}, {"id": "?", "content": "@"}],
     "pre_tokenizer": {"type": "ByteLevel"},
@@ -25,12 +27,7 @@ const char* byteLevel = R"({
     "model": {"merges": ["a b", "Ġ ab"], "vocab": {"a": 0, "b": 1, "ab": 2, "Ġ": 3, "Ġab": 4, ".": 5}}})";
 
 std::string failure(const char* config, const char* data, bool strict = true) {
-    try {
-        PreTrainedTokenizer(parsed(config), parsed(data), strict);
-    } catch (const TokenizerError& error) {
-        return error.what();
-    }
-    return "";
+    return test::failure<TokenizerError>([&] { PreTrainedTokenizer(parsed(config), parsed(data), strict); });
 }
 
 } // namespace
@@ -39,19 +36,21 @@ TEST(PreTrainedTokenizer, EncodesAndDecodes) {
     const PreTrainedTokenizer tokenizer(parsed(R"({"tokenizer_class": "GPT2TokenizerFast"})"),
                                         parsed(byteLevel));
     const Ids ids = tokenizer.encode("ab ab<|x|> ba .");
-    EXPECT_EQ(ids, (Ids{7, 2, 4, 7, 3, 1, 0, 3, 5}));
-    EXPECT_EQ(tokenizer.decode(ids), "<|x|>ab ab<|x|> ba.");
-    EXPECT_EQ(tokenizer.decode(ids, true), "ab ab ba.");
-    EXPECT_EQ(tokenizer.decode({2, 99, 4}), "ab ab");
-    EXPECT_EQ(tokenizer.encode("ab", false), Ids{2});
-    // "@" has no id: it only splits the text, and the token that the model makes of it has no id either.
+    EXPECT_EQ(ids, (Ids{7, 2, 4, 7, 3, 1, 0, 3, 5})); // <|x|> ab Ġab <|x|> Ġ b a Ġ .
+    EXPECT_EQ(tokenizer.decode(ids), "<|x|>ab ab<|x|> ba.") << "spaces before full stops are removed";
+    EXPECT_EQ(tokenizer.decode(ids, /*skipSpecialTokens=*/true), "ab ab ba.");
+    EXPECT_EQ(tokenizer.decode({2, 99, 4}), "ab ab") << "there is no token 99";
+    EXPECT_EQ(tokenizer.encode("ab", /*addSpecialTokens=*/false), Ids{2});
+    // Without an id, the added token "@" only splits the text. The model turns it into a byte, and as this
+    // isn't in the vocabulary, it is left out of the ids.
     EXPECT_THAT(tokenizer.tokenize("a@b"), ElementsAre("a", "<0x40>", "b"));
-    EXPECT_EQ(tokenizer.encode("a@b", false), (Ids{0, 1}));
+    EXPECT_EQ(tokenizer.encode("a@b", /*addSpecialTokens=*/false), (Ids{0, 1}));
 }
 
 TEST(PreTrainedTokenizer, EncodesAMillionSpaces) {
     const PreTrainedTokenizer tokenizer(parsed(R"({"tokenizer_class": "GPT2Tokenizer"})"), parsed(byteLevel));
-    EXPECT_EQ(tokenizer.encode(std::string(1'000'000, ' ') + "a", false).size(), 1'000'001u);
+    const std::string text = std::string(1'000'000, ' ') + "a";
+    EXPECT_EQ(tokenizer.encode(text, /*addSpecialTokens=*/false).size(), text.size());
 }
 
 TEST(PreTrainedTokenizer, CleansUpSpacesByDefault) {
@@ -70,7 +69,7 @@ TEST(PreTrainedTokenizer, UnigramFusesRunsOfUnknownTokens) {
         parsed(R"({"pre_tokenizer": {"type": "Metaspace", "replacement": "▁", "add_prefix_space": true},
                    "decoder": {"type": "Metaspace", "replacement": "▁", "add_prefix_space": true},
                    "model": {"unk_id": 0, "vocab": [["<unk>", 0], ["▁", -2], ["▁a", -1], ["b", -1]]}})"));
-    EXPECT_EQ(tokenizer.encode("a xyz b"), (Ids{2, 1, 0, 1, 3}));
+    EXPECT_EQ(tokenizer.encode("a xyz b"), (Ids{2, 1, 0, 1, 3})); // ▁a ▁ <unk> ▁ b
     EXPECT_EQ(tokenizer.decode({2, 1, 3}), "a b");
 }
 
@@ -82,7 +81,7 @@ TEST(PreTrainedTokenizer, ReportsUnsupportedConfigurations) {
               "Unsupported Decoder type: X");
 
     testing::internal::CaptureStdout();
-    EXPECT_EQ(failure(R"({"tokenizer_class": "OtherTokenizer"})", byteLevel, false), "");
+    EXPECT_EQ(failure(R"({"tokenizer_class": "OtherTokenizer"})", byteLevel, /*strict=*/false), "");
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "Warning: Tokenizer model class OtherTokenizer is not "
               "registered, falling back to a standard BPE implementation.\n");
@@ -105,32 +104,42 @@ TEST(PreTrainedTokenizer, GivesUpOnCatastrophicBacktracking) {
     EXPECT_EQ(kindOf([&] { tokenizer.decode({0}); }), TokenizerError::Case::tooLong);
 }
 
-TEST(LlamaPreTrainedTokenizer, MarksTheBeginningAndAddsItsTokens) {
-    const char* data = R"({
-        "added_tokens": [{"id": 8, "content": "<s>", "special": true}],
-        "normalizer": {"type": "Prepend", "prepend": "x"},
-        "model": {"merges": ["▁ a"], "vocab": {"▁": 0, "a": 1, "▁a": 2, "x": 3}}})";
-    const auto config = [](const char* more) {
-        return parsed(
-            std::string(R"({"tokenizer_class": "LlamaTokenizer", "bos_token": {"content": "<s>"}, )") + more +
-            "}");
-    };
-    const LlamaPreTrainedTokenizer modern(config(R"("legacy": false, "add_bos_token": true)"), parsed(data));
-    EXPECT_EQ(modern.encode("a▁a"), (Ids{8, 2, 2}));
-    EXPECT_THAT(modern.tokenize("<s>a"), ElementsAre("<s>", "a"));
-    const LlamaPreTrainedTokenizer legacy(config(R"("add_bos_token": false)"), parsed(data));
-    EXPECT_EQ(legacy.encode("a"), (Ids{3, 1}));
+namespace {
 
-    try {
-        LlamaPreTrainedTokenizer(config(R"("add_eos_token": true)"), parsed(data));
-        ADD_FAILURE();
-    } catch (const TokenizerError& error) {
-        EXPECT_STREQ(error.what(),
-                     "Tokenizer configuration mismatch: add_eos_token is True but eos_token is nil");
-    }
+/// A vocabulary in which "▁" marks the beginning of a word. The normalizer puts an x before the text.
+const char* llamaData = R"({
+    "added_tokens": [{"id": 8, "content": "<s>", "special": true}],
+    "normalizer": {"type": "Prepend", "prepend": "x"},
+    "model": {"merges": ["▁ a"], "vocab": {"▁": 0, "a": 1, "▁a": 2, "x": 3}}})";
+
+Config llamaConfig(const std::string& settings) {
+    return parsed(R"({"tokenizer_class": "LlamaTokenizer", "bos_token": {"content": "<s>"}, )" + settings +
+                  "}");
+}
+
+} // namespace
+
+TEST(LlamaPreTrainedTokenizer, MarksTheBeginningsOfWordsUnlessItIsALegacyOne) {
+    const LlamaPreTrainedTokenizer modern(llamaConfig(R"("legacy": false, "add_bos_token": true)"),
+                                          parsed(llamaData));
+    EXPECT_EQ(modern.encode("a▁a"), (Ids{8, 2, 2})); // <s> ▁a ▁a
+    EXPECT_THAT(modern.tokenize("<s>a"), ElementsAre("<s>", "a")) << "no space precedes this word";
+    const LlamaPreTrainedTokenizer legacy(llamaConfig(R"("add_bos_token": false)"), parsed(llamaData));
+    EXPECT_EQ(legacy.encode("a"), (Ids{3, 1})) << "x and a: only a legacy tokenizer uses the normalizer";
+}
+
+TEST(LlamaPreTrainedTokenizer, RejectsARequestedEndTokenThatIsNotDefined) {
+    const Config withoutEndToken = llamaConfig(R"("add_eos_token": true)");
     EXPECT_EQ(
-        maybeUpdatePostProcessor(config(R"("add_bos_token": true)"), parsed(byteLevel)["postProcessor"]),
-        std::nullopt);
+        test::failure<TokenizerError>([&] { LlamaPreTrainedTokenizer(withoutEndToken, parsed(llamaData)); }),
+        "Tokenizer configuration mismatch: add_eos_token is True but eos_token is nil");
+}
+
+TEST(LlamaPreTrainedTokenizer, KeepsAnExistingTemplate) {
+    const Config templateProcessor = parsed(byteLevel)["postProcessor"];
+    EXPECT_EQ(maybeUpdatePostProcessor(llamaConfig(R"("add_bos_token": true)"), templateProcessor),
+              std::nullopt)
+        << "a template already says where the special tokens belong";
 }
 
 TEST(PreTrainedTokenizer, MatchesTheSpeechModelsExpectedTokens) {
@@ -147,15 +156,16 @@ TEST(PreTrainedTokenizer, MatchesTheSpeechModelsExpectedTokens) {
                 all.push_back(static_cast<int>(*token.integer()));
             std::copy_if(all.begin(), all.end(), std::back_inserter(spoken),
                          [&](int id) { return id < endOfText; });
-            EXPECT_EQ(tokenizer.encode(text, false), spoken) << text;
+            EXPECT_EQ(tokenizer.encode(text, /*addSpecialTokens=*/false), spoken) << text;
             EXPECT_EQ(tokenizer.decode(spoken), text);
-            // Timestamps are added tokens too, but not special ones.
-            EXPECT_EQ(tokenizer.encode(tokenizer.decode(all), false), all) << name.string();
-            EXPECT_NE(tokenizer.decode(all, true).find("<|"), std::string::npos);
+            EXPECT_EQ(tokenizer.encode(tokenizer.decode(all), /*addSpecialTokens=*/false), all)
+                << name.string();
+            // Timestamps are added tokens, but not special ones, so they stay.
+            EXPECT_NE(tokenizer.decode(all, /*skipSpecialTokens=*/true).find("<|"), std::string::npos);
             ++compared;
         }
     EXPECT_GT(compared, 10);
     const std::string text =
         "Zażółć e\u0301 gęślą\r\n\t jaźń 👩‍💻 <|0.02|> 中文\u00A0\u0000"s;
-    EXPECT_EQ(tokenizer.decode(tokenizer.encode(text, false)), text);
+    EXPECT_EQ(tokenizer.decode(tokenizer.encode(text, /*addSpecialTokens=*/false)), text);
 }

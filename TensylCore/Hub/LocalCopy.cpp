@@ -1,4 +1,4 @@
-#include "TensylCore/Hub/Mirror.h"
+#include "TensylCore/Hub/LocalCopy.h"
 
 #include "Platform/Net/TransferLock.h"
 #include "Platform/Net/Url.h"
@@ -14,9 +14,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <functional>
 
-namespace tensyl::mirror {
+namespace tensyl::localCopy {
 
 namespace files = platform::files;
 namespace text = platform::text;
@@ -36,7 +35,7 @@ LocalDownloadFileMetadata parseRecord(std::string_view record) {
     const auto invalid = [](const char* reason) {
         return EnvironmentError(EnvironmentError::Case::invalidMetadataError, reason);
     };
-    // Here, "\r\n" counts as two line breaks.
+    // Every character that breaks a line counts, so there is an empty line between "\r" and "\n".
     const std::string separated = text::replacing(record, "\r\n", "\n\n");
     const auto lines = text::lines(separated);
     // The three lines are the commit, the ETag and the time of the download.
@@ -65,7 +64,7 @@ std::optional<LocalDownloadFileMetadata> readDownloadMetadata(const Path& record
         const std::string content = files::read(record);
         if (platform::utf8::isValid(content)) return parseRecord(content);
         reason = "not valid UTF-8";
-    } catch (const EnvironmentError& error) {
+    } catch (const EnvironmentError& error) { // from `parseRecord`
         kind = "Invalid";
         reason = error.what();
     } catch (const platform::FileError& error) {
@@ -99,7 +98,9 @@ void moveIntoPlace(const Path& repository, const NewFiles& newFiles) {
     for (const auto& [name, newFile] : newFiles) {
         const auto temporaryPath = files::joinedSafely(repository, newFile.temporaryPath);
         const auto destination = files::joinedSafely(repository, name);
-        if (!temporaryPath || !destination || !files::exists(*temporaryPath)) continue;
+        if (!temporaryPath || !destination) continue; // a path leads out of the repository
+        // If an earlier attempt was interrupted, the file may already have been moved.
+        if (!files::exists(*temporaryPath)) continue;
         files::createFolder(destination->parent_path());
         files::replace(*temporaryPath, *destination);
     }
@@ -138,22 +139,25 @@ void setPendingFiles(const Path& repository, const std::string& folder, const Ne
 }
 
 void installPendingFiles(const Path& repository, const std::string& folder) {
-    // Afterwards, `pending` has only the files that still have to be downloaded, and `downloaded` the others.
-    NewFiles pending = pendingFiles(repository, folder), downloaded = pending;
-    if (std::erase_if(pending, isDownloaded) == 0) return;
-    std::erase_if(downloaded, std::not_fn(isDownloaded));
+    NewFiles downloaded, missing;
+    for (const auto& file : pendingFiles(repository, folder)) {
+        if (isDownloaded(file))
+            downloaded.insert(file);
+        else
+            missing.insert(file);
+    }
+    if (downloaded.empty()) return;
     moveIntoPlace(repository, downloaded);
-    setPendingFiles(repository, folder, pending);
+    setPendingFiles(repository, folder, missing);
 }
 
-void recover(const Path& repository, const std::string& folder) {
+void finishInterruptedInstall(const Path& repository, const std::string& folder) {
     try {
         if (std::ranges::none_of(pendingFiles(repository, folder), isDownloaded)) return;
         const platform::TransferLock lock(lockFile(repository, folder));
         installPendingFiles(repository, folder);
     } catch (const platform::Error&) {
-        // After any other failure, the folder stays incomplete.
-        platform::checkCancellation();
+        platform::checkCancellation(); // throws again if the failure was a cancellation
     }
 }
 
@@ -177,4 +181,4 @@ std::string computeFileHash(const Path& path) {
     return digest.finishHex();
 }
 
-} // namespace tensyl::mirror
+} // namespace tensyl::localCopy

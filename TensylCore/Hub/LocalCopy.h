@@ -8,9 +8,9 @@
 #include <string>
 #include <string_view>
 
-/// Manages the files of a repository in the mirror, the local copy of what has been downloaded from the hub.
-/// Each file has a record, which names its version. Other programs read and write the same records.
-namespace tensyl::mirror {
+/// Manages the local copy of a repository: the files that have been downloaded from the hub. Each file has a
+/// record, which names its version. Other programs read and write the same records.
+namespace tensyl::localCopy {
 
 /// Returns the folder that contains the records: REPOSITORY/.cache/huggingface/download.
 platform::Path metadataFolder(const platform::Path& repository);
@@ -29,8 +29,9 @@ std::optional<LocalDownloadFileMetadata> readDownloadMetadata(const platform::Pa
 /// Writes a record with the current time. Throws EnvironmentError.
 void writeDownloadMetadata(std::string_view commitHash, std::string_view etag, const platform::Path& record);
 
-/// A new file that hasn't been moved to its place yet. `temporaryPath` is where it is now in the repository,
-/// or empty if it hasn't been downloaded. The other members are for its record.
+/// A new file that hasn't been moved to its place yet. `temporaryPath` is where it is now in the repository.
+/// It is empty for a file that still has to be downloaded, which only older versions of this program have put
+/// on the list of `pendingFiles`. The other members are for the file's record.
 struct NewFile {
     std::string temporaryPath = {}, commitHash = {}, etag = {};
 
@@ -38,7 +39,7 @@ struct NewFile {
 };
 using NewFiles = std::map<std::string, NewFile>; ///< by the files' final paths in the repository
 
-/// Moves new files to their places and writes their records. Can be repeated if it was interrupted.
+/// Moves the files to their places, and writes their download records. Can be repeated after an interruption.
 void moveIntoPlace(const platform::Path& repository, const NewFiles& newFiles);
 
 /// Returns the new files that a top-level folder of the repository still lacks. They are listed in the
@@ -46,12 +47,12 @@ void moveIntoPlace(const platform::Path& repository, const NewFiles& newFiles);
 /// file isn't complete.
 NewFiles pendingFiles(const platform::Path& repository, const std::string& folder);
 void setPendingFiles(const platform::Path& repository, const std::string& folder, const NewFiles& files);
-/// Moves the folder's downloaded files to their places and removes them from the list. Only one task or
-/// program at a time may do this.
+/// Calls `moveIntoPlace` for those of the folder's pending files that have been downloaded, and removes them
+/// from the list. Only one task or program at a time may do this.
 void installPendingFiles(const platform::Path& repository, const std::string& folder);
-/// Completes the work of a program that was killed before it had called `installPendingFiles`. Holds the
-/// folder's lock during that. Leaves the folder unchanged if it isn't writable.
-void recover(const platform::Path& repository, const std::string& folder);
+/// Calls `installPendingFiles` for a program that was killed before it could do so. Holds the folder's lock
+/// during that. Leaves the folder incomplete if it isn't writable.
+void finishInterruptedInstall(const platform::Path& repository, const std::string& folder);
 
 /// Returns the lock file to hold while changing a file or folder at the top level of the repository.
 platform::Path lockFile(const platform::Path& repository, const std::string& topLevelName);
@@ -64,4 +65,4 @@ bool isCommitHash(std::string_view text);
 /// can't be read to the end, and CancellationError.
 std::string computeFileHash(const platform::Path& file);
 
-} // namespace tensyl::mirror
+} // namespace tensyl::localCopy

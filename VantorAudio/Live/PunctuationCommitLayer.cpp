@@ -21,16 +21,27 @@ namespace text = platform::text;
 
 namespace {
 
-bool isBlank(std::string_view character) { return text::trimmed(character, text::Space::unicode).empty(); }
+constexpr auto whiteSpace = text::Space::unicode; // everything that Unicode calls white space
+
+bool isBlank(std::string_view character) { return text::trimmed(character, whiteSpace).empty(); }
+
+/// Whether the character at `index` ends a sentence. An ASCII mark can also be within a number or name, as in
+/// "3.5". After others, such as the Chinese full stop, the next sentence follows without a space.
+bool endsSentence(const std::vector<std::string_view>& characters, std::size_t index,
+                  const std::set<std::string>& punctuationMarks) {
+    if (!punctuationMarks.contains(std::string(characters[index]))) return false;
+    if (index + 1 == characters.size() || !text::isAscii(characters[index])) return true;
+    const char32_t next = platform::utf8::first(characters[index + 1]);
+    return !platform::codepoints::isLetter(next) && !platform::codepoints::isNumber(next);
+}
 
 /// Returns whether a character after a punctuation mark still belongs to the sentence, because it closes a
 /// quotation or bracket, as in “Go.” and (Go.).
 ///
 /// Some characters can both open and close a quotation, such as the last one in „Go.“. After an ASCII mark,
-/// they close it: if they opened the next sentence, there would be a space before them. After other marks,
-/// such as the Chinese full stop, sentences follow without a space, so these characters may open the next
-/// one.
-bool closesQuote(std::string_view character, std::string_view punctuationMark) {
+/// they close it, because the next sentence would begin after a space. After other marks, such as the Chinese
+/// full stop, they may open the next sentence.
+bool closesQuoteAfter(std::string_view punctuationMark, std::string_view character) {
     using enum platform::codepoints::Category;
     const auto category = platform::codepoints::category(platform::utf8::first(character));
     return category == closePunctuation || category == finalPunctuation ||
@@ -41,8 +52,8 @@ bool closesQuote(std::string_view character, std::string_view punctuationMark) {
 /// Joins the texts with a space, unless there is already white space between them.
 std::string joined(const std::string& before, std::string_view after) {
     const bool needsSpace = !before.empty() && !after.empty() &&
-                            text::trimmedEnd(before, text::Space::unicode).size() == before.size() &&
-                            text::trimmedStart(after, text::Space::unicode).size() == after.size();
+                            text::trimmedEnd(before, whiteSpace).size() == before.size() &&
+                            text::trimmedStart(after, whiteSpace).size() == after.size();
     return (before + (needsSpace ? " " : "")).append(after);
 }
 
@@ -53,10 +64,10 @@ struct PunctuationCommitLayer::State {
 
     const Settings settings;
     platform::OperationGate gate; ///< protects everything except `updateCallback`
-    std::string committedText, ghostText;
+    std::string committedText;
+    std::string ghostText; ///< the text after it, which isn't committed yet
     platform::Task<> timer;
-    // The number of the current timer. A timer with an older number does nothing.
-    std::uint64_t generation = 0;
+    std::uint64_t generation = 0; ///< number of the current timer; one with an older number does nothing
 
     std::mutex callbackMutex;
     UpdateCallback updateCallback;
@@ -66,7 +77,7 @@ struct PunctuationCommitLayer::State {
         timer = {};
         ++generation;
     }
-    // Passes the current text to the callback, and returns it.
+    /// Passes the current text to the callback, and returns it.
     CommitLayerUpdate publish(std::optional<CommitReason> reason) {
         const CommitLayerUpdate update{committedText, ghostText, joined(committedText, ghostText),
                                        std::move(reason), platform::Date::now()};
@@ -84,6 +95,26 @@ struct PunctuationCommitLayer::State {
     }
 };
 
+/// Starts the timer that commits everything if there is no newer text.
+void PunctuationCommitLayer::startTimer() {
+    // The wait is limited to 1e9 seconds, which is about 30 years.
+    const double seconds = state_->settings.debounceTimeout;
+    state_->timer = platform::Task<>(
+        [weak = std::weak_ptr(state_), generation = state_->generation,
+         delay = std::isfinite(seconds) ? std::clamp(seconds, 0.0, 1e9) : 1e9] {
+            platform::sleepSeconds(delay);
+            const auto current = weak.lock();
+            if (!current) return;
+            const platform::OperationGate::Turn timersTurn(current->gate);
+            if (current->generation != generation || current->ghostText.empty()) return;
+            // `commitAll` calls the update callback, which may destroy the layer. That would cancel this task
+            // if it was still the timer.
+            current->timer = {};
+            current->commitAll({CommitReason::Kind::debounceTimeout});
+        },
+        platform::Cancellation()); // goes on if the caller's task is cancelled
+}
+
 PunctuationCommitLayer::PunctuationCommitLayer(Settings settings)
     : state_(std::make_shared<State>(std::move(settings))) {}
 
@@ -92,7 +123,8 @@ PunctuationCommitLayer::~PunctuationCommitLayer() {
         const platform::OperationGate::UncancellableTurn turn(state_->gate);
         state_->invalidateTimer();
     } catch (const std::logic_error&) {
-        state_->invalidateTimer(); // the layer's own callback destroys it, and has the turn already
+        // The layer's own callback destroys it. A second turn can't be taken, because the callback has one.
+        state_->invalidateTimer();
     }
 }
 
@@ -103,46 +135,26 @@ CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view pa
     state.invalidateTimer();
 
     const std::vector<std::string_view> characters = text::characters(partial);
-    const auto endsSentence = [&](std::size_t i) {
-        if (!state.settings.punctuationMarks.contains(std::string(characters[i]))) return false;
-        if (i + 1 == characters.size() || !text::isAscii(characters[i])) return true;
-        const char32_t next = platform::utf8::first(characters[i + 1]);
-        return !platform::codepoints::isLetter(next) && !platform::codepoints::isNumber(next); // not in "3.5"
-    };
-    std::size_t end = characters.size();
-    while (end > 0 && !endsSentence(end - 1)) --end;
-    if (end > 0) {
-        const std::string punctuationMark(characters[end - 1]);
-        while (end < characters.size() && closesQuote(characters[end], punctuationMark)) ++end;
-        // The blanks after the sentence are committed with it. If there are none, a space is added.
-        std::size_t rest = end;
-        while (rest < characters.size() && isBlank(characters[rest])) ++rest;
-        const std::size_t restStart =
-            rest < characters.size() ? std::size_t(characters[rest].data() - partial.data()) : partial.size();
-        state.committedText = joined(state.committedText, partial.substr(0, restStart));
-        if (rest == end) state.committedText += ' ';
-        state.ghostText = partial.substr(restStart);
-        return state.publish(CommitReason{CommitReason::Kind::punctuation, punctuationMark});
+    std::size_t end = characters.size(); // of the last complete sentence
+    while (end > 0 && !endsSentence(characters, end - 1, state.settings.punctuationMarks)) --end;
+    if (end == 0) {
+        state.ghostText = partial;
+        if (state.settings.commitOnTimeout) startTimer();
+        return state.publish(/*reason=*/std::nullopt);
     }
 
-    state.ghostText = partial;
-    if (state.settings.commitOnTimeout) {
-        // The wait is limited to 1e9 seconds, which is about 30 years.
-        const double seconds = state.settings.debounceTimeout;
-        state.timer = platform::Task<>(
-            [weak = std::weak_ptr(state_), generation = state.generation,
-             delay = std::isfinite(seconds) ? std::clamp(seconds, 0.0, 1e9) : 1e9] {
-                platform::sleepSeconds(delay);
-                const auto layer = weak.lock();
-                if (!layer) return;
-                const platform::OperationGate::Turn timersTurn(layer->gate);
-                if (layer->generation != generation || layer->ghostText.empty()) return;
-                layer->timer = {}; // this task, which must not be cancelled during the callback
-                layer->commitAll({CommitReason::Kind::debounceTimeout});
-            },
-            platform::Cancellation());
-    }
-    return state.publish({});
+    const std::string punctuationMark(characters[end - 1]);
+    while (end < characters.size() && closesQuoteAfter(punctuationMark, characters[end])) ++end;
+    // The blanks after the sentence are committed with it. If there are none, a space is added, even after a
+    // Chinese full stop.
+    const bool hasBlanks = end < characters.size() && isBlank(characters[end]);
+    while (end < characters.size() && isBlank(characters[end])) ++end;
+    const std::size_t committedBytes =
+        end < characters.size() ? std::size_t(characters[end].data() - partial.data()) : partial.size();
+    state.committedText = joined(state.committedText, partial.substr(0, committedBytes));
+    if (!hasBlanks) state.committedText += ' ';
+    state.ghostText = partial.substr(committedBytes);
+    return state.publish(CommitReason{CommitReason::Kind::punctuation, punctuationMark});
 }
 
 CommitLayerUpdate PunctuationCommitLayer::commitAll(CommitReason reason) {
@@ -165,7 +177,7 @@ void PunctuationCommitLayer::reset() {
     state->invalidateTimer();
     state->committedText.clear();
     state->ghostText.clear();
-    state->publish({});
+    state->publish(/*reason=*/std::nullopt);
 }
 
 void PunctuationCommitLayer::setUpdateCallback(UpdateCallback callback) {

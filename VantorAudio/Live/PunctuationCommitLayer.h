@@ -23,15 +23,15 @@ struct CommitReason {
 /// The text of a live transcript, after a change.
 struct CommitLayerUpdate {
     std::string committedText;                    ///< never changes again
-    std::string ghostText;                        ///< replaced by the next partial text
+    std::string ghostText;                        ///< not committed; replaced by the next partial text
     std::string totalText;                        ///< both texts together, for a display
-    std::optional<CommitReason> lastCommitReason; ///< missing if this update committed nothing
+    std::optional<CommitReason> lastCommitReason; ///< why this update committed text; unset if it didn't
     platform::Date timestamp;
 };
 
 /// Separates the final text of a live recogniser from its last words, which may still change. Text up to the
-/// last punctuation mark is final: it is committed. The rest is committed when the speaker pauses or the
-/// caller asks for it.
+/// last punctuation mark is final: it is committed. The rest is committed once it has such a mark, too, the
+/// speaker pauses, or the caller asks for it.
 ///
 /// Thread-safe. The callback receives every update, in order. It may destroy the layer, but not call it.
 class PunctuationCommitLayer {
@@ -45,8 +45,8 @@ public:
     ~PunctuationCommitLayer();
 
     /// Takes the recogniser's latest version of everything since the last commit. If there is a punctuation
-    /// mark in it, commits the text up to the last one, and keeps the rest until another call. Otherwise,
-    /// commits everything after `debounceTimeout`, unless a newer version arrives before.
+    /// mark in it, commits the text up to the last one at once, and leaves the rest to later calls. If there
+    /// is none, commits everything unless a newer version arrives within `debounceTimeout`.
     CommitLayerUpdate processPartialText(std::string_view text);
     /// Commits everything at the end of an utterance (EOU), when the recogniser notices a pause.
     CommitLayerUpdate processEOU();
@@ -60,6 +60,7 @@ public:
 
 private:
     struct State;
+    void startTimer();
     CommitLayerUpdate commitAll(CommitReason reason);
 
     const std::shared_ptr<State> state_; ///< shared with the timer, which has only a weak reference

@@ -48,7 +48,7 @@ AsrModels SlidingWindowAsrSession::ensureModels() {
     logger_.info("Loading ASR models for session...");
     AsrModels models = AsrModels::downloadAndLoad({});
     std::lock_guard lock(mutex_);
-    platform::checkCancellation(); // `cleanup` may have run meanwhile
+    platform::checkCancellation(); // `cleanup` cancels running operations
     logger_.info("ASR models loaded successfully");
     if (!loadedModels_) loadedModels_ = std::move(models);
     return *loadedModels_;
@@ -58,7 +58,7 @@ AsrModels SlidingWindowAsrSession::ensureModels() {
 /// one of them creates it and the others wait. Callers that need another one don't wait.
 template<class Recognizer, class Make>
 std::shared_ptr<Recognizer> SlidingWindowAsrSession::findOrCreate(BySource<Recognizer>& recognizers,
-                                                                  Gates& gates, AudioSource source,
+                                                                  CreationGates& gates, AudioSource source,
                                                                   const std::string& kind, const Make& make) {
     const platform::RunningOperations::Scope scope(operations_);
     platform::OperationGate& gate = [&]() -> platform::OperationGate& {
@@ -77,7 +77,7 @@ std::shared_ptr<Recognizer> SlidingWindowAsrSession::findOrCreate(BySource<Recog
     }
     std::shared_ptr<Recognizer> created = make();
     std::lock_guard lock(mutex_);
-    platform::checkCancellation(); // `cleanup` may have run meanwhile
+    platform::checkCancellation(); // `cleanup` cancels running operations
     return recognizers[source] = std::move(created);
 }
 

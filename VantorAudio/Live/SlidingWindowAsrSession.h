@@ -39,7 +39,8 @@ public:
     std::shared_ptr<StreamingAsrManager> createEngine(const StreamingModelVariant& variant,
                                                       AudioSource source);
 
-    /// Return the source's stream or engine, or null if there is none.
+    /// Return the source's stream (SlidingWindowAsrManager) or engine (any other recogniser). Null if there
+    /// is none.
     std::shared_ptr<SlidingWindowAsrManager> getStream(AudioSource source) const;
     std::shared_ptr<StreamingAsrManager> getEngine(AudioSource source) const;
     Streams activeStreams() const;
@@ -47,30 +48,33 @@ public:
     void removeEngine(AudioSource source);
 
     /// Cancels the streams, resets the engines and releases everything. Calls that are still creating or
-    /// loading something are cancelled, and throw CancellationError. Doesn't throw, unless a stream's
-    /// VocabularyBoosting calls it.
+    /// loading something are cancelled, and throw CancellationError.
+    ///
+    /// Throws only std::logic_error, and only if it is called by the VocabularyBoosting of a stream. The
+    /// stream would have to wait for itself.
     void cleanup();
 
 private:
     template<class Recognizer>
     using BySource = std::map<AudioSource, std::shared_ptr<Recognizer>>;
-    using Gates = std::map<AudioSource, platform::OperationGate>;
+    /// Each gate is held while the source's recogniser is created, so that other callers wait for it.
+    using CreationGates = std::map<AudioSource, platform::OperationGate>;
 
     std::optional<AsrModels> loadedModels() const;
     AsrModels ensureModels();
     template<class Recognizer, class Make>
-    std::shared_ptr<Recognizer> findOrCreate(BySource<Recognizer>& recognizers, Gates& gates,
+    std::shared_ptr<Recognizer> findOrCreate(BySource<Recognizer>& recognizers, CreationGates& gates,
                                              AudioSource source, const std::string& kind, const Make& make);
 
     const AppLogger logger_{"SlidingWindowSession"};
     platform::RunningOperations operations_;
-    platform::OperationGate modelsGate_; ///< held while loading the models
+    platform::OperationGate modelsGate_; ///< held while loading the shared models
 
     mutable std::mutex mutex_; ///< protects everything below
     std::optional<AsrModels> loadedModels_;
     Streams streams_;
     BySource<StreamingAsrManager> engines_;
-    Gates streamGates_, engineGates_; ///< held while a source's recogniser is created
+    CreationGates streamGates_, engineGates_;
 };
 
 } // namespace vantor

@@ -45,6 +45,7 @@ constexpr std::array engines{
                if (variant.unifiedConfig)
                    return std::make_unique<StreamingUnifiedAsrManager>(*variant.unifiedConfig, precision,
                                                                        configuration);
+               // The variant is for whole recordings.
                return std::make_unique<UnifiedAsrManager>(UnifiedConfig{}, precision, configuration);
            }},
 };
@@ -64,16 +65,13 @@ std::span<const Variant> Variant::allCases() {
         const auto nemotronOf = [](const char* name, const char* title, NemotronChunkSize size) {
             return Variant{name, title, vantor::repo(size), nemotron, {}, size};
         };
-        // The delay in the name is the length of a chunk and of the sound after it, in frames of 80 ms. For
-        // example, 13 and 13 frames are 2080 ms.
-        const auto unified = [](const char* name, const char* title, int chunkFrames, int rightFrames) {
-            return Variant{name,
-                           title,
-                           Repo::parakeetUnified,
-                           parakeetUnified,
-                           {},
-                           {},
-                           UnifiedConfig{.chunkFrames = chunkFrames, .rightFrames = rightFrames}};
+        // The name tells the length of a chunk plus the sound after it: 13 + 13 frames of 80 ms are 2080 ms.
+        const auto unified = [](const char* name, const char* title, const UnifiedConfig& config) {
+            return Variant{.rawValue = name,
+                           .displayName = title,
+                           .repo = Repo::parakeetUnified,
+                           .engineFamily = parakeetUnified,
+                           .unifiedConfig = config};
         };
         return std::vector<Variant>{
             eou("parakeet-eou-160ms", "Parakeet EOU 120M (160ms)", StreamingChunkSize::ms160),
@@ -82,10 +80,14 @@ std::span<const Variant> Variant::allCases() {
             nemotronOf("nemotron-2240ms", "Nemotron 0.6B (2240ms)", NemotronChunkSize::ms2240),
             nemotronOf("nemotron-1120ms", "Nemotron 0.6B (1120ms)", NemotronChunkSize::ms1120),
             nemotronOf("nemotron-560ms", "Nemotron 0.6B (560ms)", NemotronChunkSize::ms560),
-            unified("parakeet-unified-2080ms", "Parakeet Unified 0.6B (2080ms)", 13, 13),
-            unified("parakeet-unified-1120ms", "Parakeet Unified 0.6B (1120ms)", 7, 7),
-            unified("parakeet-unified-320ms", "Parakeet Unified 0.6B (320ms)", 2, 2),
-            unified("parakeet-unified-640ms", "Parakeet Unified 0.6B (640ms)", 7, 1),
+            unified("parakeet-unified-2080ms", "Parakeet Unified 0.6B (2080ms)",
+                    {.chunkFrames = 13, .rightFrames = 13}),
+            unified("parakeet-unified-1120ms", "Parakeet Unified 0.6B (1120ms)",
+                    {.chunkFrames = 7, .rightFrames = 7}),
+            unified("parakeet-unified-320ms", "Parakeet Unified 0.6B (320ms)",
+                    {.chunkFrames = 2, .rightFrames = 2}),
+            unified("parakeet-unified-640ms", "Parakeet Unified 0.6B (640ms)",
+                    {.chunkFrames = 7, .rightFrames = 1}),
             {"parakeet-unified-offline-15s", "Parakeet Unified 0.6B (offline 15s batch)",
              Repo::parakeetUnified, parakeetUnified}};
     }();

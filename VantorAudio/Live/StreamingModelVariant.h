@@ -14,7 +14,8 @@
 
 namespace vantor {
 
-/// A live recogniser with a certain chunk length, identified by a name that can be stored:
+/// A live recogniser with a certain chunk length, or one for whole recordings. Identified by a name that can
+/// be stored:
 ///
 ///     const auto recognizer = StreamingModelVariant::of("nemotron-560ms")->createManager();
 ///     recognizer->loadModels();
@@ -27,7 +28,7 @@ struct StreamingModelVariant {
     EngineFamily engineFamily;
     std::optional<StreamingChunkSize> eouChunkSize = {};     ///< only for `parakeetEou`
     std::optional<NemotronChunkSize> nemotronChunkSize = {}; ///< only for `nemotron`
-    std::optional<UnifiedConfig> unifiedConfig = {}; ///< only for `parakeetUnified`; missing if it isn't live
+    std::optional<UnifiedConfig> unifiedConfig = {};         ///< only for `parakeetUnified` and live sound
 
     static std::span<const StreamingModelVariant> allCases();
     /// Returns null for an unknown name.

@@ -45,14 +45,15 @@ RnntDecoder::Settings decoderSettings(const NemotronStreamingConfig& config) {
             .failures = {"Decoder failed", "Joint failed", "Fused decoder_joint failed"}};
 }
 
-/// Returns the files of a model set. The fused network and, for chunks of 2240 ms, the metadata are optional.
-/// If the folder has them, they are repaired like the others.
+/// Returns the files of a model set. If all required ones are already present, optional ones that are missing
+/// needn't be downloaded.
 ModelHub::Names filesToLoad(const ModelHub::Request& request) {
     ModelHub::Names files{names::encoderInt8File, names::decoderFile, names::jointFile, names::tokenizer};
     if (request.repo != Repo::nemotronStreaming2240) files.insert(names::metadata);
-    const auto folder = ModelHub::findFiles(request, files);
-    for (const char* name : {names::decoderJointFile, names::metadata})
-        if (!folder || platform::files::exists(*folder / name)) files.insert(name);
+    const auto presentFolder = ModelHub::findFiles(request, files);
+    for (const char* optionalFile : {names::decoderJointFile, names::metadata})
+        if (!presentFolder || platform::files::exists(*presentFolder / optionalFile))
+            files.insert(optionalFile);
     return files;
 }
 
@@ -60,12 +61,12 @@ ModelHub::Names filesToLoad(const ModelHub::Request& request) {
 
 StreamingNemotronModels StreamingNemotronModels::load(const Path& folder,
                                                       const platform::MLModelConfiguration& configuration,
-                                                      const NemotronStreamingConfig& config) {
+                                                      const NemotronStreamingConfig& defaultConfig) {
     logger().info("Loading Nemotron CoreML models from " + folder.string() + "...");
     const auto model = [&](const char* name) { return platform::MLModel(folder / name, configuration); };
     const Path metadata = folder / names::metadata;
     StreamingNemotronModels models{
-        platform::files::exists(metadata) ? NemotronStreamingConfig::fromFile(metadata) : config,
+        platform::files::exists(metadata) ? NemotronStreamingConfig::fromFile(metadata) : defaultConfig,
         model(names::encoderInt8File),
         {model(names::decoderFile), model(names::jointFile)},
         {}};
@@ -93,7 +94,7 @@ StreamingNemotronAsrManager::StreamingNemotronAsrManager(
     const std::optional<platform::MLModelConfiguration>& configuration,
     std::optional<NemotronChunkSize> requestedChunkSize)
     : requestedChunkSize_(requestedChunkSize),
-      configuration_(configuration.value_or(
+      loadingConfiguration_(configuration.value_or(
           MLModelConfigurationUtils::defaultConfiguration(platform::MLComputeUnits::cpuAndNeuralEngine))) {}
 
 std::string StreamingNemotronAsrManager::displayName() const {
@@ -102,26 +103,27 @@ std::string StreamingNemotronAsrManager::displayName() const {
 
 NemotronStreamingConfig StreamingNemotronAsrManager::config() const {
     std::lock_guard lock(resultsMutex_);
-    return config_;
+    return modelConfig_;
 }
 
 void StreamingNemotronAsrManager::loadModels(
     const std::optional<Path>& directory, const std::optional<platform::MLModelConfiguration>& configuration,
     const ProgressHandler& progressHandler) {
     replaceModels([&] {
-        if (configuration) configuration_ = *configuration;
+        if (configuration) loadingConfiguration_ = *configuration;
         const ModelHub::Request request{
             .repo = repo(requestedChunkSize_.value_or(NemotronChunkSize::ms2240)),
             .directory = directory.value_or(MLModelConfigurationUtils::defaultModelsDirectory()),
             .progressHandler = progressHandler};
         return ModelHub::loadWithRecovery(request, filesToLoad(request), [&](const Path& folder) {
-            return prepare(StreamingNemotronModels::load(folder, configuration_, config()));
+            return prepare(StreamingNemotronModels::load(folder, loadingConfiguration_, config()));
         });
     });
 }
 
 void StreamingNemotronAsrManager::loadModelsFrom(const Path& folder) {
-    replaceModels([&] { return prepare(StreamingNemotronModels::load(folder, configuration_, config())); });
+    replaceModels(
+        [&] { return prepare(StreamingNemotronModels::load(folder, loadingConfiguration_, config())); });
 }
 
 void StreamingNemotronAsrManager::loadModels(StreamingNemotronModels models) {
@@ -153,9 +155,10 @@ StreamingNemotronAsrManager::prepare(StreamingNemotronModels models) {
 
 void StreamingNemotronAsrManager::replaceModels(const std::function<std::unique_ptr<Loaded>()>& load) {
     loadAndReplace(loaded_, load, [&](Loaded& next) {
-        if (loaded_) next.state.frames = loaded_->state.frames; // the text and its times continue
+        // The stream continues with the new models, so its tokens' times go on, too.
+        if (loaded_) next.state.frameCount = loaded_->state.frameCount;
         std::lock_guard lock(resultsMutex_);
-        config_ = next.models.config;
+        modelConfig_ = next.models.config;
     });
     logger().info(fmt::format("Nemotron models loaded successfully ({}ms chunks).", config().chunkMs));
 }
@@ -164,11 +167,8 @@ StreamingNemotronAsrManager::State
 StreamingNemotronAsrManager::initialState(const NemotronStreamingConfig& config, const RnntDecoder& decoder) {
     auto caches = EncoderCacheManager::createInitialCaches(
         {.channelShape = config.cacheChannelShape, .timeShape = config.cacheTimeShape, .lenShape = {1}});
-    caches.len.set(0, 1);
-    return {.channel = caches.channel,
-            .time = caches.time,
-            .length = caches.len,
-            .decoder = decoder.initialState()};
+    caches.len.set(/*index=*/0, /*value=*/1); // the encoder wants 1 even for empty caches
+    return {.encoderCaches = caches, .decoder = decoder.initialState()};
 }
 
 platform::MLModel::Features StreamingNemotronAsrManager::encode(const StreamingNemotronModels& models,
@@ -177,9 +177,9 @@ platform::MLModel::Features StreamingNemotronAsrManager::encode(const StreamingN
     return models.encoder.prediction(platform::MLDictionaryFeatureProvider(
         {{"mel", mel},
          {"mel_length", MLMultiArray::ofInts({1}, {std::int32_t(models.config.totalMelFrames)})},
-         {"cache_channel", state.channel},
-         {"cache_time", state.time},
-         {"cache_len", state.length}}));
+         {"cache_channel", state.encoderCaches.channel},
+         {"cache_time", state.encoderCaches.time},
+         {"cache_len", state.encoderCaches.len}}));
 }
 
 void StreamingNemotronAsrManager::requireLoaded() const {
@@ -189,7 +189,7 @@ void StreamingNemotronAsrManager::requireLoaded() const {
 std::optional<LiveRecognizer::Window> StreamingNemotronAsrManager::nextWindow(std::int64_t end,
                                                                               bool isFinal) {
     const std::int64_t chunk = loaded_->models.config.chunkSamples();
-    return nextFixedLengthWindow(chunk, chunk, end, isFinal);
+    return nextFixedLengthWindow(/*length=*/chunk, /*step=*/chunk, end, isFinal);
 }
 
 LiveRecognizer::Notification StreamingNemotronAsrManager::decode(const Window&, std::vector<float> samples) {
@@ -206,48 +206,52 @@ LiveRecognizer::Notification StreamingNemotronAsrManager::decode(const Window&, 
     RnntDecoder::Result result = loaded_->decoder.decode(*encoded, 0, frames, state.decoder);
 
     // Nothing can fail from here on.
-    const std::int64_t firstFrame = state.frames;
-    const auto cacheOr = [&](const char* name, const MLMultiArray& before) {
-        return output->multiArray(name).value_or(before);
-    };
-    loaded_->state = State{.channel = cacheOr("cache_channel_out", state.channel),
-                           .time = cacheOr("cache_time_out", state.time),
-                           .length = cacheOr("cache_len_out", state.length),
+    const std::int64_t firstFrame = state.frameCount;
+    const auto newCaches = EncoderCacheManager::extractCachesFromOutput(*output, "cache_channel_out",
+                                                                        "cache_time_out", "cache_len_out");
+    const EncoderCacheManager::Caches& oldCaches = state.encoderCaches;
+    loaded_->state = State{.encoderCaches = {.channel = newCaches.channel.value_or(oldCaches.channel),
+                                             .time = newCaches.time.value_or(oldCaches.time),
+                                             .len = newCaches.len.value_or(oldCaches.len)},
                            .mel = NemotronMelCache::extract(chunkMel, config),
                            .decoder = std::move(result.state),
-                           .frames = firstFrame + frames};
+                           .frameCount = firstFrame + frames};
     {
         std::lock_guard lock(resultsMutex_);
         for (const RnntDecoder::Emission& emission : result.emissions) {
             const auto piece = loaded_->models.vocabulary.find(emission.token);
             const std::string token = piece == loaded_->models.vocabulary.end() ? "" : piece->second;
             const double start = double(firstFrame + emission.frame) * ASRConstants::secondsPerEncoderFrame;
-            tokenTimings_.push_back(
-                {token, emission.token, start, start + ASRConstants::secondsPerEncoderFrame, 1});
+            tokenTimings_.push_back({.token = token,
+                                     .tokenId = emission.token,
+                                     .startTime = start,
+                                     .endTime = start + ASRConstants::secondsPerEncoderFrame,
+                                     .confidence = 1}); // the network doesn't tell
             text_ += platform::text::replacing(token, "▁", " ");
         }
     }
     const bool hasTokens = !result.emissions.empty();
     if (hasTokens) setTranscript(text_);
     return [this, output, frames, firstFrame, hasTokens] {
-        publishEncoderOutput(*output, {.arrays = {}, .endFrame = frames, .frameOffset = firstFrame});
+        publishEncoderOutput(*output, {.endFrame = frames, .frameOffset = firstFrame});
         if (hasTokens) publishTranscript();
     };
 }
 
+/// Returns the text, and prepares for the next one.
 std::string StreamingNemotronAsrManager::finalText() {
     const std::string text = getPartialTranscript();
     text_.clear();
     setTranscript("");
     std::lock_guard lock(resultsMutex_);
-    lastFinishTokenTimings_ = std::exchange(tokenTimings_, {});
+    finishedTokenTimings_ = std::exchange(tokenTimings_, {});
     return text;
 }
 
 StreamingNemotronAsrManager::TimedText StreamingNemotronAsrManager::finishWithTokenTimings() {
     const std::string text = finish();
     std::lock_guard lock(resultsMutex_);
-    return {text, lastFinishTokenTimings_};
+    return {text, finishedTokenTimings_};
 }
 
 std::vector<TokenTiming> StreamingNemotronAsrManager::getTokenTimings() const {
@@ -265,7 +269,7 @@ void StreamingNemotronAsrManager::resetStream() {
     text_.clear();
     std::lock_guard lock(resultsMutex_);
     tokenTimings_.clear();
-    lastFinishTokenTimings_.clear();
+    finishedTokenTimings_.clear();
 }
 
 } // namespace vantor

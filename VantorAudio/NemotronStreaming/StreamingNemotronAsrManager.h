@@ -4,6 +4,7 @@
 #include "Platform/System/Path.h"
 #include "VantorAudio/ModelHub/DownloadProgress.h"
 #include "VantorAudio/Recognition/ASRResult.h"
+#include "VantorAudio/Recognition/EncoderCacheManager.h"
 #include "VantorAudio/Recognition/LiveRecognizer.h"
 #include "VantorAudio/Recognition/NemotronStreamingConfig.h"
 #include "VantorAudio/Recognition/RnntDecoder.h"
@@ -24,15 +25,15 @@ struct StreamingNemotronModels {
     RnntDecoder::Networks decoder;
     TokenPieces vocabulary;
 
-    /// Uses `config` if the folder has no metadata. Throws AsrModelsError if the networks have other sizes,
-    /// ASRError, platform::MLModelError, platform::FileError and platform::JsonError.
+    /// Uses `defaultConfig` if the folder has no metadata. Throws AsrModelsError if the networks have other
+    /// sizes. Also throws ASRError, platform::MLModelError, platform::FileError and platform::JsonError.
     static StreamingNemotronModels load(const platform::Path& folder,
                                         const platform::MLModelConfiguration& configuration,
-                                        const NemotronStreamingConfig& config = {});
+                                        const NemotronStreamingConfig& defaultConfig = {});
 };
 
-/// A live recogniser for English. Its encoder keeps a state, so each chunk is processed only once. For the
-/// calls, see StreamingAsrManager. `config` and `getTokenTimings` return at once.
+/// A live recogniser for English. Its encoder keeps a state, so each chunk is processed only once.
+/// StreamingAsrManager explains what all live recognisers do. `config` and `getTokenTimings` never wait.
 class StreamingNemotronAsrManager : public LiveRecognizer {
 public:
     explicit StreamingNemotronAsrManager(
@@ -43,18 +44,21 @@ public:
     std::string displayName() const override;
     NemotronStreamingConfig config() const; ///< sizes of the loaded models
 
-    /// Loads the models from a models root, by default the toolkit's own. Throws like ModelHub and
-    /// StreamingNemotronModels, and ASRError `encoderInstantiationFailed` if the encoder returns only zeros.
+    /// Loads the models, downloading them first if necessary. Their folder is in `directory`, by default
+    /// VantorAudio's own folder for models. Throws like ModelHub and StreamingNemotronModels, and ASRError
+    /// `encoderInstantiationFailed` if a test shows that the encoder doesn't work: it returns only zeros.
     void loadModels() override { loadModels(std::nullopt); }
     void loadModels(const std::optional<platform::Path>& directory,
                     const std::optional<platform::MLModelConfiguration>& configuration = {},
                     const ProgressHandler& progressHandler = {});
+    /// Loads the models from exactly this folder, without using the network.
     void loadModelsFrom(const platform::Path& folder);
     void loadModels(StreamingNemotronModels models);
 
     struct TimedText {
         std::string text;
-        /// Times in seconds since the last reset. Each `finish` counts its last chunk as a whole one.
+        /// Times in seconds since the last reset. They include the silence with which each `finish` fills up
+        /// its last chunk.
         std::vector<TokenTiming> timings;
     };
     TimedText finishWithTokenTimings();
@@ -66,10 +70,10 @@ public:
 private:
     /// The state between two chunks.
     struct State {
-        platform::MLMultiArray channel, time, length;   ///< the encoder's state
+        EncoderCacheManager::Caches encoderCaches;
         std::optional<platform::MLMultiArray> mel = {}; ///< the last mel frames of the previous chunk
         RnntDecoder::State decoder;
-        std::int64_t frames = 0; ///< frames decoded so far
+        std::int64_t frameCount = 0; ///< frames decoded so far
     };
     struct Loaded {
         StreamingNemotronModels models;
@@ -93,15 +97,16 @@ private:
 
     const std::optional<NemotronChunkSize> requestedChunkSize_;
 
-    platform::MLModelConfiguration configuration_; ///< only used while models are loaded
+    platform::MLModelConfiguration loadingConfiguration_; ///< how to run the models that are loaded next
 
     // Only for calls that hold `gate_`.
     std::unique_ptr<Loaded> loaded_;
     std::string text_;
 
     mutable std::mutex resultsMutex_; ///< guards everything below
-    NemotronStreamingConfig config_;
-    std::vector<TokenTiming> tokenTimings_, lastFinishTokenTimings_;
+    NemotronStreamingConfig modelConfig_;
+    std::vector<TokenTiming> tokenTimings_;         ///< since the last `finish`
+    std::vector<TokenTiming> finishedTokenTimings_; ///< those of the last `finish`
 };
 
 } // namespace vantor

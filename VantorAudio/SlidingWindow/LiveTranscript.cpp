@@ -41,7 +41,7 @@ std::string bare(std::string_view word, bool (*isEdge)(std::string_view characte
 }
 
 struct SplitText {
-    std::string_view fragment, rest;
+    std::string_view firstWord, rest;
 };
 /// Splits a text into its first word and the rest.
 SplitText splitFirstWord(std::string_view sentence) {
@@ -66,25 +66,23 @@ bool removeFromEnd(std::string& transcript, const std::string& tail, const std::
 
 } // namespace
 
-void LiveTranscript::confirm(std::string_view next) {
-    confirmed = joined(confirmed, unconfirmed, separator);
-    unconfirmed = next;
+void LiveTranscript::confirm() {
+    confirmed = whole();
+    unconfirmed.clear();
 }
 
 void LiveTranscript::append(std::string_view next) { unconfirmed = joined(unconfirmed, next, separator); }
 
 std::string LiveTranscript::whole() const { return joined(confirmed, unconfirmed, separator); }
 
-void LiveTranscript::retract(const std::string& dropped, const Rendering& last) {
-    // The transcript may contain the text as it was recognised, with the vocabulary's replacements, or as a
-    // single replaced word.
-    std::vector<std::string> candidates{dropped};
-    if (std::string rendered = renderingReplacements(dropped, last.replacements); rendered != dropped)
-        candidates.push_back(std::move(rendered));
-    if (last.lastWord && !separator.empty()) candidates.push_back(*last.lastWord);
+void LiveTranscript::retract(const std::string& dropped, const Corrections& corrections) {
+    // The transcript may have the text as it was recognised or as it was corrected.
+    std::vector<std::string> candidates{dropped, renderingReplacements(dropped, corrections.replacements)};
+    // Often, only the window's last word is dropped. Japanese text, without a separator, has no such word.
+    if (corrections.lastWord && !separator.empty()) candidates.push_back(*corrections.lastWord);
     for (const std::string& candidate : candidates) {
         if (removeFromEnd(unconfirmed, candidate, separator)) return;
-        // It may begin in the confirmed part.
+        // The text may begin in the confirmed part.
         if (const std::string tail = separator + unconfirmed;
             !unconfirmed.empty() && candidate.ends_with(tail) &&
             removeFromEnd(confirmed, candidate.substr(0, candidate.size() - tail.size()), separator)) {
@@ -95,8 +93,8 @@ void LiveTranscript::retract(const std::string& dropped, const Rendering& last) 
     }
 }
 
-std::string LiveTranscript::joinMidWord(std::string_view windowText, std::string_view rawText,
-                                        std::string_view previousRawWord) {
+std::string LiveTranscript::completeLastWord(std::string_view windowText, std::string_view rawText,
+                                             std::string_view previousRawWord) {
     std::string& target = unconfirmed.empty() ? confirmed : unconfirmed;
     if (target.empty()) return std::string(windowText);
     MidWordJoin join = joiningMidWordStart(target, windowText, rawText, previousRawWord);
@@ -106,52 +104,55 @@ std::string LiveTranscript::joinMidWord(std::string_view windowText, std::string
 
 MidWordJoin joiningMidWordStart(std::string_view previous, std::string_view windowText,
                                 std::string_view rawWindowText, std::string_view previousRawWord) {
-    const auto [fragment, rest] = splitFirstWord(windowText);
-    if (fragment.empty() || fragment != splitFirstWord(rawWindowText).fragment)
+    const auto [fragment, rest] = splitFirstWord(windowText); // such as "scription" and "works" after "tran"
+    // If the raw text differs, a term of the user's vocabulary has replaced the fragment. It is a whole word.
+    if (fragment.empty() || fragment != splitFirstWord(rawWindowText).firstWord)
         return {std::string(previous), std::string(windowText)};
 
-    // The fragment completes the last word. But if the vocabulary has replaced that word, it is already
-    // complete, and only the punctuation of the fragment is added.
+    // The fragment completes the last word. But if a term of the vocabulary has replaced that word, it is
+    // already complete, and only the punctuation of the fragment is added.
     const auto letters = text::characters(fragment);
     const auto firstPunctuation = std::ranges::find_if(letters, isPunctuationOrSymbol);
-    const std::size_t headSize = firstPunctuation == letters.end()
-                                     ? fragment.size()
-                                     : std::size_t(firstPunctuation->data() - fragment.data());
+    const std::size_t punctuationStart = firstPunctuation == letters.end()
+                                             ? fragment.size()
+                                             : std::size_t(firstPunctuation->data() - fragment.data());
     const auto words = VocabularyText::words(previous);
     const bool isUnchanged = text::equal(bare(words.empty() ? "" : words.back(), isPunctuationOrSymbol),
                                          bare(previousRawWord, isPunctuationOrSymbol));
-    return {std::string(previous).append(fragment.substr(headSize == 0 || isUnchanged ? 0 : headSize)),
+    return {std::string(previous).append(fragment.substr(isUnchanged ? 0 : punctuationStart)),
             std::string(rest)};
 }
 
 std::string renderingReplacements(std::string_view sentence, std::span<const RescoringResult> replacements) {
-    const auto strings = [](std::string_view piece) {
+    const auto wordsOf = [](std::string_view piece) {
         const auto words = VocabularyText::words(piece);
         return std::vector<std::string>(words.begin(), words.end());
     };
-    std::vector<std::string> words = strings(sentence);
+    std::vector<std::string> words = wordsOf(sentence);
     for (const RescoringResult& replacement : replacements) {
         if (!replacement.shouldReplace || replacement.replacementWord.value_or("").empty()) continue;
-        const std::vector<std::string> span = strings(replacement.originalWord);
-        const auto found = std::ranges::find_end(words, span);
+        const std::vector<std::string> originalWords = wordsOf(replacement.originalWord);
+        const auto found = std::ranges::find_end(words, originalWords);
         if (found.empty()) continue;
-        *found.begin() = VocabularyText::preservingBoundaryPunctuation(*replacement.replacementWord, span);
+        *found.begin() =
+            VocabularyText::preservingBoundaryPunctuation(*replacement.replacementWord, originalWords);
         words.erase(found.begin() + 1, found.end());
     }
     return text::joined(words, " ");
 }
 
-std::optional<std::string> renderedLastWord(std::string_view rawText, std::string_view renderedText,
+std::optional<std::string> renderedLastWord(std::string_view rawText, std::string_view correctedText,
                                             std::span<const RescoringResult> replacements) {
     const auto rawWords = VocabularyText::words(rawText);
     if (rawWords.empty()) return std::nullopt;
     const std::string last = bare(rawWords.back(), isPunctuationOrBlank);
-    for (auto i = replacements.rbegin(); i != replacements.rend(); ++i) {
-        if (!i->shouldReplace || !text::equal(bare(i->originalWord, isPunctuationOrBlank), last)) continue;
-        if (i->replacementWord && !i->replacementWord->empty()) return i->replacementWord;
-        break;
-    }
-    const auto words = VocabularyText::words(renderedText);
+    const auto replacement =
+        std::find_if(replacements.rbegin(), replacements.rend(), [&](const RescoringResult& each) {
+            return each.shouldReplace && text::equal(bare(each.originalWord, isPunctuationOrBlank), last);
+        });
+    if (replacement != replacements.rend() && !replacement->replacementWord.value_or("").empty())
+        return replacement->replacementWord;
+    const auto words = VocabularyText::words(correctedText);
     return words.empty() ? std::nullopt : std::optional(std::string(words.back()));
 }
 

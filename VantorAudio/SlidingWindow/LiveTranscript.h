@@ -16,28 +16,28 @@ struct LiveTranscript {
     std::string confirmed, unconfirmed;
     std::string separator = " "; ///< text between two windows; empty in languages without spaces
 
-    /// Confirms the whole text so far, and adds `text` as unconfirmed.
-    void confirm(std::string_view text);
+    /// Confirms the whole text so far.
+    void confirm();
     /// Adds `text` to the unconfirmed part.
     void append(std::string_view text);
     std::string whole() const;
 
-    /// How the user's vocabulary has changed a window's text.
-    struct Rendering {
-        std::optional<std::string> lastWord = {};       ///< last word after the change
-        std::vector<RescoringResult> replacements = {}; ///< decisions about its words
+    /// How the terms of the user's vocabulary have corrected a window's text.
+    struct Corrections {
+        std::optional<std::string> lastWord = {};       ///< the window's last word, as corrected
+        std::vector<RescoringResult> replacements = {}; ///< those with `shouldReplace` were made
     };
-    /// Removes `text` from the end, because the next window has it again. `last` tells how the vocabulary may
-    /// have changed it.
-    void retract(const std::string& text, const Rendering& last);
+    /// Removes a text from the end, because the next window has it again. `text` is as it was recognised; in
+    /// the transcript, `corrections` may have changed it.
+    void retract(const std::string& text, const Corrections& corrections);
 
-    /// Adds a window's text that begins within the last word. Completes that word and returns the rest. For
-    /// example, "scription works" after "tran" completes "transcription" and returns "works".
+    /// Completes the transcript's last word with the beginning of a window's text, and returns the rest of
+    /// that text. For example, "scription works" after "tran" completes "transcription" and returns "works".
     ///
-    /// `rawText` and `previousRawWord` are the window's text and the last word before the user's vocabulary
-    /// was applied.
-    std::string joinMidWord(std::string_view text, std::string_view rawText,
-                            std::string_view previousRawWord);
+    /// `text` may have been corrected with the user's vocabulary. The raw texts are as they were recognised:
+    /// `rawText` is the same text, and `previousRawWord` the last word before it.
+    std::string completeLastWord(std::string_view text, std::string_view rawText,
+                                 std::string_view previousRawWord);
 };
 
 /// The result of joining two texts within a word: `previous`, with its last word completed, and the text
@@ -46,15 +46,16 @@ struct MidWordJoin {
     std::string previous, rest;
     bool operator==(const MidWordJoin&) const = default;
 };
-/// Does the same as LiveTranscript::joinMidWord, for any text.
+/// Does the same as LiveTranscript::completeLastWord, for any text.
 MidWordJoin joiningMidWordStart(std::string_view previous, std::string_view windowText,
                                 std::string_view rawWindowText, std::string_view previousRawWord);
 
-/// Applies the replacements to a text. Each one is made at the last place where its original words occur.
-/// Puts one space between words.
+/// Returns the text with the replacements, and with one space between words. Each replacement is made only at
+/// the last place where its original words occur.
 std::string renderingReplacements(std::string_view text, std::span<const RescoringResult> replacements);
-/// Returns the last word of a text as the user's vocabulary has written it. Empty for a text without words.
-std::optional<std::string> renderedLastWord(std::string_view rawText, std::string_view renderedText,
+/// Returns the last word of a text as it is after corrections with the user's vocabulary. Empty for a text
+/// without words. `rawText` is the text before the replacements, and `correctedText` after them.
+std::optional<std::string> renderedLastWord(std::string_view rawText, std::string_view correctedText,
                                             std::span<const RescoringResult> replacements);
 
 } // namespace vantor

@@ -20,7 +20,7 @@ SlidingWindowAsrConfig SlidingWindowAsrConfig::streaming() {
 SlidingWindowAsrConfig SlidingWindowAsrConfig::custom(double chunkDuration, double confirmationThreshold) {
     SlidingWindowAsrConfig config;
     config.chunkSeconds = chunkDuration;
-    config.hypothesisChunkSeconds = std::min(chunkDuration * 0.5, 1.0);
+    config.hypothesisChunkSeconds = std::min(chunkDuration * 0.5, 1.0); // only stored for callers
     config.confirmationThreshold = confirmationThreshold;
     return config;
 }
@@ -57,12 +57,13 @@ ASRConfig SlidingWindowAsrConfig::asrConfig() const {
 void SlidingWindowAsrConfig::validate() const {
     const auto samples = windowSamples();
     if (samples && *samples <= ASRConstants::maxModelSamples) return;
+    const auto text = [](double seconds) { return numbers::toText(seconds, /*keepsPointZero=*/true); };
     throw SlidingWindowAsrError::invalidConfiguration(fmt::format(
         "leftContextSeconds + chunkSeconds + rightContextSeconds = {}s ({} samples) exceeds the model's "
         "maximum input of {}s ({} samples at 16 kHz)",
-        numbers::toText(leftContextSeconds + chunkSeconds + rightContextSeconds, true),
-        samples ? fmt::to_string(*samples) : "too many",
-        numbers::toText(ASRConstants::maxDurationSeconds, true), ASRConstants::maxModelSamples));
+        text(leftContextSeconds + chunkSeconds + rightContextSeconds),
+        samples ? fmt::to_string(*samples) : "too many", text(ASRConstants::maxDurationSeconds),
+        ASRConstants::maxModelSamples));
 }
 
 std::vector<std::string> SlidingWindowTranscriptionUpdate::tokens() const {

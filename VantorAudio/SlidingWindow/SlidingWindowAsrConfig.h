@@ -17,17 +17,19 @@ namespace vantor {
 
 /// How live sound is cut into windows, and when their text is confirmed. With the defaults, each window has
 /// 11 s of new sound and 2 s of context on both sides. Durations are in seconds.
+///
+/// A window with a high confidence confirms all text before its own, which the next window may still change.
 struct SlidingWindowAsrConfig {
     double chunkSeconds = 11;              ///< new sound in each window
     double hypothesisChunkSeconds = 2;     ///< not used here, only stored for callers
     double leftContextSeconds = 2;         ///< earlier sound that is decoded again
     double rightContextSeconds = 2;        ///< later sound that is decoded in advance
-    double minContextForConfirmation = 10; ///< sound received before any text can be confirmed
-    double confirmationThreshold = 0.85;   ///< minimum confidence of a window to confirm the text before it
+    double minContextForConfirmation = 10; ///< sound needed to confirm text; matters only for short windows
+    double confirmationThreshold = 0.85;   ///< confidence that a window needs to confirm earlier text
     std::optional<TdtConfig> tdtConfig = {};
     std::optional<Language> language = {};
 
-    /// Returns settings that confirm text at a lower confidence, 0.8.
+    /// Returns settings that confirm text earlier, from a confidence of 0.8 on.
     static SlidingWindowAsrConfig streaming();
     static SlidingWindowAsrConfig custom(double chunkDuration, double confirmationThreshold);
     SlidingWindowAsrConfig applying(const TdtConfig& tdtConfig) const;
@@ -37,8 +39,7 @@ struct SlidingWindowAsrConfig {
     /// is impossibly long.
     std::optional<std::int64_t> windowSamples() const;
     ASRConfig asrConfig() const;
-    /// Throws SlidingWindowAsrError `invalidConfiguration` if a window is longer than the models accept:
-    /// 15 s.
+    /// Throws SlidingWindowAsrError `invalidConfiguration` if a window exceeds 15 s, the models' limit.
     void validate() const;
     bool operator==(const SlidingWindowAsrConfig&) const = default;
 };
@@ -46,11 +47,12 @@ struct SlidingWindowAsrConfig {
 /// The result of one window.
 struct SlidingWindowTranscriptionUpdate {
     std::string text;
-    bool isConfirmed = false;
+    bool isConfirmed = false; ///< despite its name, not about `text`: whether earlier text was confirmed
     float confidence = 0;
     platform::Date timestamp;
-    std::vector<int> tokenIds;
-    std::vector<TokenTiming> tokenTimings; ///< times since the last reset; without unknown tokens
+    std::vector<int> tokenIds;             ///< including "<unk>", for text that the vocabulary lacks
+    std::vector<TokenTiming> tokenTimings; ///< times since the last reset; without "<unk>"
+    /// What the user's vocabulary has changed; see ASRResult.
     std::optional<std::vector<std::string>> ctcDetectedTerms, ctcAppliedTerms;
     std::optional<std::vector<RescoringResult>> ctcReplacements;
     std::string confirmedTranscript, volatileTranscript; ///< both transcripts after this window

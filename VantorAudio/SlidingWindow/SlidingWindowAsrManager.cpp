@@ -6,6 +6,7 @@
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Transducer/WindowSeam.h"
+#include "VantorAudio/Vocabulary/ContextBiasingConstants.h"
 
 #include <fmt/format.h>
 
@@ -33,9 +34,10 @@ std::exception_ptr cancellationError() { return std::make_exception_ptr(Cancella
 } // namespace
 
 SlidingWindowAsrManager::SlidingWindowAsrManager(const SlidingWindowAsrConfig& config) : config_(config) {
+    const auto text = [](double seconds) { return toText(seconds, /*keepsPointZero=*/true); };
     logger().info(fmt::format("Initialized SlidingWindowAsrManager with config: chunk={}s left={}s right={}s",
-                              toText(config.chunkSeconds, true), toText(config.leftContextSeconds, true),
-                              toText(config.rightContextSeconds, true)));
+                              text(config.chunkSeconds), text(config.leftContextSeconds),
+                              text(config.rightContextSeconds)));
 }
 
 SlidingWindowAsrManager::~SlidingWindowAsrManager() { cancel(); }
@@ -51,7 +53,7 @@ void SlidingWindowAsrManager::loadModels(AsrModels models) {
     logger().info("Loading SlidingWindowAsrManager with provided models");
     auto recognizer = std::make_shared<AsrManager>(config_.asrConfig(), std::move(models));
     std::lock_guard lock(mutex_);
-    platform::checkCancellation(); // no new models after a cleanup
+    platform::checkCancellation(); // `cleanup` cancels running loads
     recognizer_.swap(recognizer);
     logger().info("SlidingWindowAsrManager loaded successfully");
 }
@@ -63,37 +65,38 @@ void SlidingWindowAsrManager::configureVocabularyBoosting(
     configureVocabularyBoosting(makeVocabularyBoosting(
         vocabulary, models, config.value_or(VocabularyRescorer::Config::standard()), thresholds));
     logger().info(fmt::format("Vocabulary boosting configured with {} terms (isLargeVocab: {})",
-                              vocabulary.terms.size(), vocabulary.terms.size() > 10));
+                              vocabulary.terms.size(),
+                              std::ssize(vocabulary.terms) > ContextBiasingConstants::largeVocabThreshold));
 }
 
 void SlidingWindowAsrManager::configureVocabularyBoosting(VocabularyBoosting boosting) {
     std::lock_guard lock(mutex_);
-    boosting_ = std::move(boosting);
+    vocabularyBoosting_ = std::move(boosting);
 }
 
 VocabularyBoosting SlidingWindowAsrManager::vocabularyBoosting() const {
     std::lock_guard lock(mutex_);
-    return boosting_;
+    return vocabularyBoosting_;
 }
 
 std::int64_t SlidingWindowAsrManager::samples(double seconds) const {
     return std::int64_t(seconds * ASRConstants::sampleRate);
 }
 
-/// Begins a stream. Sound before `firstSample` and the text so far belong to the previous one.
-void SlidingWindowAsrManager::beginJob(std::int64_t firstSample) {
-    job_ = {.firstSample = firstSample};
+/// Begins a stream with the sound from `firstSample` on. The text so far belongs to the previous one.
+void SlidingWindowAsrManager::beginStream(std::int64_t firstSample) {
+    stream_ = {.firstSample = firstSample};
     std::lock_guard lock(mutex_);
-    job_.firstCharacter = transcript_.whole().size();
-    job_.recognizer = recognizer_;
-    if (recognizer_) job_.decoderState.emplace(recognizer_->decoderLayerCount());
+    stream_.textStart = transcript_.whole().size();
+    stream_.recognizer = recognizer_;
+    if (recognizer_) stream_.decoderState.emplace(recognizer_->decoderLayerCount());
 }
 
 void SlidingWindowAsrManager::startStreaming(AudioSource source) {
-    work_.checkNotReentrant();
-    const platform::OperationGate::Turn turn(lifecycle_);
+    decodingGate_.checkNotReentrant();
+    const platform::OperationGate::Turn turn(startGate_);
     config_.validate();
-    // Other settings would produce empty windows without end, or skip sound.
+    // Without new sound, the windows would never advance. With negative context, sound would be skipped.
     if (samples(config_.chunkSeconds) < 1 || config_.leftContextSeconds < 0 ||
         config_.rightContextSeconds < 0)
         throw SlidingWindowAsrError::invalidConfiguration(
@@ -104,12 +107,14 @@ void SlidingWindowAsrManager::startStreaming(AudioSource source) {
     }
     logger().info(fmt::format("Starting sliding-window ASR engine for source: {}...", description(source)));
 
+    // The token updates are only for the first stream.
     if (std::exchange(hasStarted_, true))
-        revisions_.fail(streamError(SlidingWindowTokenStreamError::Case::unavailableJob));
+        tokenPublisher_.fail(streamError(SlidingWindowTokenStreamError::Case::unavailableJob));
+    else
+        tokenPublisher_.beginStream();
     endRecognition();
-    const platform::OperationGate::Turn work(work_);
-    beginJob(nextCenter_);
-    revisions_.beginJob();
+    const platform::OperationGate::Turn work(decodingGate_);
+    beginStream(firstNewSample_);
     std::lock_guard lock(mutex_);
     source_ = source;
     // Cancelling the task that starts the stream doesn't cancel the stream.
@@ -130,9 +135,9 @@ void SlidingWindowAsrManager::endRecognition() {
 }
 
 void SlidingWindowAsrManager::streamAudio(const platform::AVAudioPCMBuffer& buffer) {
-    revisions_.rejectLateSubscribers();
+    tokenPublisher_.rejectLateSubscribers();
     std::lock_guard lock(mutex_);
-    queue_.push({buffer, resets_});
+    queue_.push({buffer, resetCount_});
 }
 
 /// Decodes the whole stream, in its own task. Throws only CancellationError.
@@ -141,29 +146,30 @@ void SlidingWindowAsrManager::recognize(AudioQueue queue) {
     try {
         while (const auto sound = queue.next()) {
             appendAudio(*sound);
-            processWindows(false);
+            processWindows(/*isFinal=*/false);
         }
         audio_.flush();
-        processWindows(true);
+        processWindows(/*isFinal=*/true);
     } catch (const CancellationError&) {
-        revisions_.fail(std::current_exception());
+        tokenPublisher_.fail(std::current_exception());
         throw;
     }
     logger().info("Recognition task completed");
 }
 
-/// Buffers sound, even while the stream is being cancelled, because the next one continues with it.
+/// Buffers sound. Does so even if the stream's task is being cancelled, because the next stream may continue
+/// with this sound; see `startStreaming`.
 void SlidingWindowAsrManager::appendAudio(const Sound& sound) {
-    const platform::OperationGate::UncancellableTurn turn(work_);
+    const platform::OperationGate::UncancellableTurn turn(decodingGate_);
     {
         std::lock_guard lock(mutex_);
-        if (sound.resets != resets_) return;
+        if (sound.resetCount != resetCount_) return; // from before a reset
     }
     try {
         audio_.append(sound.buffer);
     } catch (const std::exception& error) {
         const auto wrapped = SlidingWindowAsrError::audioBufferProcessingFailed(error);
-        revisions_.fail(std::current_exception());
+        tokenPublisher_.fail(std::current_exception());
         logger().error(fmt::format("Audio buffer processing error: {}", wrapped.what()));
         recoverFrom(wrapped);
     }
@@ -172,186 +178,193 @@ void SlidingWindowAsrManager::appendAudio(const Sound& sound) {
 /// Decodes all windows that are ready. Other calls can take their turn between two windows.
 void SlidingWindowAsrManager::processWindows(bool isFinal) {
     while (true) {
-        const platform::OperationGate::Turn turn(work_);
+        const platform::OperationGate::Turn turn(decodingGate_);
         const auto window = nextWindow(isFinal);
         if (!window) return;
-        process(*window);
+        decodeOrSkip(*window);
     }
 }
 
 std::optional<SlidingWindowAsrManager::Window> SlidingWindowAsrManager::nextWindow(bool isFinal) const {
-    const std::int64_t chunk = samples(config_.chunkSeconds), total = audio_.end();
-    SampleRange center{nextCenter_, nextCenter_ + chunk};
+    const std::int64_t chunk = samples(config_.chunkSeconds), available = audio_.end();
+    SampleRange center{firstNewSample_, firstNewSample_ + chunk};
     std::int64_t end = center.end + samples(config_.rightContextSeconds);
-    const bool isComplete = end <= total;
-    if (!isComplete) {
-        if (!isFinal || center.begin >= total) return std::nullopt;
-        end = center.end = std::min(center.end, total); // no right context
+    bool isLast = false;
+    if (end > available) {
+        if (!isFinal || center.begin >= available) return std::nullopt;
+        // No more sound will follow, so this window does without right context. If there is sound after its
+        // centre, that is the new sound of another window.
+        center.end = std::min(center.end, available);
+        end = center.end;
+        isLast = end == available;
     }
     // If the last window has less new sound than the others, it gets more of the earlier sound instead.
     const std::int64_t start = center.end - chunk - samples(config_.leftContextSeconds);
-    return Window{{std::max(job_.firstSample, start), end}, center, !isComplete && end == total};
+    return Window{.range = {std::max(stream_.firstSample, start), end}, .center = center, .isLast = isLast};
 }
 
-/// Decodes a window and moves on, even if that fails, but not if the stream is cancelled.
-void SlidingWindowAsrManager::process(const Window& window) {
+/// Decodes a window. If that fails, its text is missing and the token updates end, but the stream goes on
+/// with the next window.
+void SlidingWindowAsrManager::decodeOrSkip(const Window& window) {
     platform::checkCancellation();
     try {
         decode(window);
     } catch (const CancellationError&) {
         throw;
     } catch (const std::exception& error) {
-        revisions_.fail(std::current_exception());
+        tokenPublisher_.fail(std::current_exception());
         const auto wrapped = SlidingWindowAsrError::modelProcessingFailed(error);
-        logger().error(fmt::format("Model processing error (window failure #{}): {}", ++job_.failedWindows,
+        logger().error(fmt::format("Model processing error (window failure #{}): {}", ++stream_.failedWindows,
                                    wrapped.what()));
         recoverFrom(wrapped);
     }
-    nextCenter_ = window.center.end;
-    audio_.release(nextCenter_ - samples(config_.leftContextSeconds) - samples(config_.chunkSeconds));
+    firstNewSample_ = window.center.end;
+    // The next window needs its left context. If it is the last one and short, it gets more earlier sound, up
+    // to the length of a chunk.
+    audio_.release(firstNewSample_ - samples(config_.leftContextSeconds) - samples(config_.chunkSeconds));
 }
 
 /// Remembers the error and prepares to continue the stream.
 void SlidingWindowAsrManager::recoverFrom(const SlidingWindowAsrError& error) {
-    job_.lastError = error;
+    stream_.lastError = error;
     logger().warning(fmt::format("Attempting error recovery for: {}", error.what()));
     if (error.kind == SlidingWindowAsrError::Case::audioBufferProcessingFailed) {
         logger().info("Recovering from audio buffer error");
-        return;
+        return; // only this sound is missing
     }
     logger().info("Recovering from model processing error - resetting decoder state");
-    if (job_.recognizer) {
-        job_.decoderState.emplace(job_.recognizer->decoderLayerCount());
+    if (stream_.recognizer) {
+        stream_.decoderState.emplace(stream_.recognizer->decoderLayerCount());
         logger().info("Successfully reset decoder state during error recovery");
     }
 }
 
-struct SlidingWindowAsrManager::Rendered {
-    ASRResult result;
-    std::vector<RescoringResult> replacements;
-};
-
-/// Applies the user's vocabulary to a window's text.
-SlidingWindowAsrManager::Rendered SlidingWindowAsrManager::render(const ASRResult& recognized,
-                                                                  const DecodedTokens& tokens,
-                                                                  std::span<const float> samples) {
+/// Applies the user's vocabulary to a window's text. The frames of `windowTokens` count from the window's
+/// start, as `samples` do.
+ASRResult SlidingWindowAsrManager::applyVocabulary(const ASRResult& recognized,
+                                                   const DecodedTokens& windowTokens,
+                                                   std::span<const float> samples) const {
     const VocabularyBoosting boosting = vocabularyBoosting();
-    if (!boosting) return {recognized, {}};
-    // The vocabulary needs times from the window's start.
-    ASRResult local = recognized;
-    const auto vocabulary = job_.recognizer->vocabulary();
-    local.tokenTimings = createTokenTimings(droppingUnknownTokens(tokens, *vocabulary), *vocabulary);
-    const auto boosted = boosting(local, samples);
-    if (!boosted) return {recognized.withRescoring(recognized.text, std::vector<std::string>{}, {}, {}), {}};
-    return {recognized.withRescoring(boosted->text, boosted->ctcDetectedTerms, boosted->ctcAppliedTerms,
-                                     boosted->ctcReplacements),
-            boosted->ctcReplacements.value_or(std::vector<RescoringResult>{})};
+    if (!boosting) return recognized;
+    ASRResult windowResult = recognized;
+    const auto pieces = stream_.recognizer->vocabulary();
+    windowResult.tokenTimings = createTokenTimings(droppingUnknownTokens(windowTokens, *pieces), *pieces);
+    if (const auto boosted = boosting(windowResult, samples))
+        return recognized.withRescoring(boosted->text, boosted->ctcDetectedTerms, boosted->ctcAppliedTerms,
+                                        boosted->ctcReplacements);
+    const std::vector<std::string> detected; // none, so there is nothing to apply or replace
+    return recognized.withRescoring(recognized.text, detected, /*applied=*/std::nullopt,
+                                    /*replacements=*/std::nullopt);
 }
 
 void SlidingWindowAsrManager::decode(const Window& window) {
-    const double startSeconds = platform::clocks::steadySeconds();
-    const auto recognizer = job_.recognizer;
-    if (!recognizer) {
-        revisions_.fail(streamError(SlidingWindowTokenStreamError::Case::invalidNativeUpdate));
+    const double startedAt = platform::clocks::steadySeconds();
+    const auto recognizer = stream_.recognizer;
+    if (!recognizer) { // released by `cleanup`
+        tokenPublisher_.fail(streamError(SlidingWindowTokenStreamError::Case::invalidNativeUpdate));
         logger().error("Decoder state not initialized");
         return;
     }
     const std::vector<float> sound = audio_.samples(window.range.begin, window.range.end);
     const int frameOffset = int(window.range.begin / ASRConstants::samplesPerEncoderFrame);
-    const AsrManager::StreamChunk chunk =
+    const AsrManager::TokenChange change =
         recognizer->transcribeChunk({.samples = sound,
-                                     .previousTokens = job_.tokens,
-                                     .previousTokenTimestamps = job_.timestamps,
+                                     .previousTokens = stream_.tokens,
+                                     .previousTokenTimestamps = stream_.timestamps,
                                      .globalFrameOffset = frameOffset,
                                      .isLastChunk = window.isLast,
                                      .language = config_.language,
-                                     .stableTokenFloor = revisions_.stableTokenCount(),
-                                     .previousWindowTokenStart = job_.lastWindowStart},
-                                    *job_.decoderState);
+                                     .stableTokenFloor = tokenPublisher_.stableTokenCount(),
+                                     .previousWindowTokenStart = stream_.lastWindowTokenStart},
+                                    *stream_.decoderState);
 
-    const std::size_t previousCount = job_.tokens.size();
+    const std::size_t previousCount = stream_.tokens.size();
     LiveTranscript transcript = [&] {
         std::lock_guard lock(mutex_);
         return transcript_;
     }();
     const auto models = recognizer->asrModels();
     const auto version = models ? std::optional(models->version) : std::nullopt;
-    transcript.separator = std::string(version == AsrModelVersion::tdtJa ? 0 : 1, ' ');
+    transcript.separator = std::string(version == AsrModelVersion::tdtJa ? "" : " ");
     // Remove the previous tokens that this window corrects, from the list and from the text.
-    if (const auto dropped = std::size_t(std::max(chunk.droppedPreviousTokens, 0));
-        dropped > 0 && dropped < previousCount) {
-        const std::string text = recognizer->convertTokensToText(std::span(job_.tokens).last(dropped));
-        job_.tokens.resize(previousCount - dropped);
-        job_.timestamps.resize(previousCount - dropped);
-        if (!text.empty()) transcript.retract(text, job_.lastRendering);
+    if (const auto dropped = std::size_t(change.droppedPreviousTokens); dropped > 0) {
+        const std::string text = recognizer->convertTokensToText(std::span(stream_.tokens).last(dropped));
+        stream_.tokens.resize(previousCount - dropped);
+        stream_.timestamps.resize(previousCount - dropped);
+        if (!text.empty()) transcript.retract(text, stream_.lastCorrections);
     }
-    const std::size_t retainedCount = job_.tokens.size();
+    const std::size_t retainedCount = stream_.tokens.size();
 
-    DecodedTokens tokens{chunk.tokens, chunk.timestamps, chunk.confidences, {}};
-    const DecodedTokens localTokens = tokens;
-    // Two windows may time their words differently. No token may begin before the previous one.
-    const int earliest = job_.timestamps.empty() ? 0 : job_.timestamps.back();
+    const DecodedTokens windowTokens{
+        .ids = change.tokens, .timestamps = change.timestamps, .confidences = change.confidences};
+    DecodedTokens tokens = windowTokens;
+    // The frames of `tokens` count from the last reset. Two windows may time their words differently, but
+    // the list must stay sorted by time.
+    const int earliest = stream_.timestamps.empty() ? 0 : stream_.timestamps.back();
     for (int& frame : tokens.timestamps) frame = std::max(frame + frameOffset, earliest);
-    const ASRResult recognized = recognizer->makeResult(tokens, std::int64_t(sound.size()), startSeconds);
-    job_.tokens.insert(job_.tokens.end(), tokens.ids.begin(), tokens.ids.end());
-    job_.timestamps.insert(job_.timestamps.end(), tokens.timestamps.begin(), tokens.timestamps.end());
-    job_.timestamps.resize(job_.tokens.size(), -1);
-    if (!tokens.ids.empty()) job_.lastWindowStart = int(retainedCount);
-    ++job_.processedWindows;
-    logger().debug(fmt::format("Chunk {}: '{}', time: {}s)", job_.processedWindows, recognized.text,
+    const ASRResult recognized = recognizer->makeResult(tokens, std::int64_t(sound.size()), startedAt);
+    stream_.tokens.insert(stream_.tokens.end(), tokens.ids.begin(), tokens.ids.end());
+    stream_.timestamps.insert(stream_.timestamps.end(), tokens.timestamps.begin(), tokens.timestamps.end());
+    if (!tokens.ids.empty()) stream_.lastWindowTokenStart = int(retainedCount);
+    ++stream_.processedWindows;
+    logger().debug(fmt::format("Chunk {}: '{}', time: {}s)", stream_.processedWindows, recognized.text,
                                platform::numbers::fixed(recognized.processingTime, 3)));
 
     const double receivedSeconds = double(audio_.end()) / ASRConstants::sampleRate;
     const bool hasContext = receivedSeconds >= config_.minContextForConfirmation;
-    const bool isConfirmed = hasContext && recognized.confidence >= float(config_.confirmationThreshold);
-    // Apply the user's vocabulary, and add the text to the transcript.
-    const Rendered rendered = render(recognized, localTokens, sound);
+    // A reliable window confirms the text before it. Its own text may still change.
+    const bool confirmsEarlierText =
+        hasContext && recognized.confidence >= float(config_.confirmationThreshold);
+    const ASRResult corrected = applyVocabulary(recognized, windowTokens, sound);
 
-    std::string addition = rendered.result.text;
+    // If the window begins within a word, complete the transcript's last word first.
+    std::string addition = corrected.text;
+    const auto vocabulary = recognizer->vocabulary();
     if (retainedCount > 0 &&
-        WindowSeam::opensMidWord(WindowSeam::piecesOf(tokens.ids, *recognizer->vocabulary()), version)) {
-        const auto retained = std::span(std::as_const(job_.tokens)).first(retainedCount);
-        const int lastWord = recognizer->stableStreamingTokenCount(retained, {});
-        addition =
-            transcript.joinMidWord(addition, recognized.text,
-                                   recognizer->convertTokensToText(retained.subspan(std::size_t(lastWord))));
+        WindowSeam::opensMidWord(WindowSeam::piecesOf(tokens.ids, *vocabulary), version)) {
+        const auto retained = std::span(std::as_const(stream_.tokens)).first(retainedCount);
+        const int lastWordStart =
+            WindowSeam::trailingWordStartIndex(WindowSeam::piecesOf(retained, *vocabulary)).value_or(0);
+        const std::string lastWord =
+            recognizer->convertTokensToText(retained.subspan(std::size_t(lastWordStart)));
+        addition = transcript.completeLastWord(corrected.text, /*rawText=*/recognized.text, lastWord);
     }
     const std::string confidence = toText(recognized.confidence),
-                      context = platform::numbers::fixed(receivedSeconds, 1);
-    if (isConfirmed) {
-        transcript.confirm(addition);
+                      received = platform::numbers::fixed(receivedSeconds, 1);
+    if (confirmsEarlierText) {
+        transcript.confirm();
         logger().debug(fmt::format("CONFIRMED ({}, {}s context): promoted to confirmed; new volatile '{}'",
-                                   confidence, context, addition));
+                                   confidence, received, addition));
     } else {
-        transcript.append(addition);
         logger().debug(fmt::format(
             "VOLATILE ({}): {} - updated volatile '{}'", confidence,
-            hasContext ? "low confidence" : fmt::format("insufficient context ({}s)", context), addition));
+            hasContext ? "low confidence" : fmt::format("insufficient context ({}s)", received), addition));
     }
-    job_.lastRendering = {renderedLastWord(recognized.text, rendered.result.text, rendered.replacements),
-                          rendered.replacements};
+    transcript.append(addition);
+    const auto replacements = corrected.ctcReplacements.value_or(std::vector<RescoringResult>{});
+    stream_.lastCorrections = {.lastWord = renderedLastWord(recognized.text, corrected.text, replacements),
+                               .replacements = replacements};
     {
         std::lock_guard lock(mutex_);
         transcript_ = transcript;
     }
 
-    if (revisions_.hasSubscriber())
+    if (tokenPublisher_.hasSubscriber())
         publishTokens(*recognizer, tokens,
-                      {.jobID = {},
-                       .previousTokenCount = int(previousCount),
+                      {.previousTokenCount = int(previousCount),
                        .retainedTokenCount = int(retainedCount),
                        .window = window.range,
                        .center = window.center},
-                      isConfirmed);
-    publishUpdate({.text = rendered.result.text,
-                   .isConfirmed = isConfirmed,
+                      confirmsEarlierText);
+    publishUpdate({.text = corrected.text,
+                   .isConfirmed = confirmsEarlierText,
                    .confidence = recognized.confidence,
                    .timestamp = platform::Date::now(),
                    .tokenIds = tokens.ids,
                    .tokenTimings = recognized.tokenTimings.value_or(std::vector<TokenTiming>{}),
-                   .ctcDetectedTerms = rendered.result.ctcDetectedTerms,
-                   .ctcAppliedTerms = rendered.result.ctcAppliedTerms,
-                   .ctcReplacements = rendered.result.ctcReplacements,
+                   .ctcDetectedTerms = corrected.ctcDetectedTerms,
+                   .ctcAppliedTerms = corrected.ctcAppliedTerms,
+                   .ctcReplacements = corrected.ctcReplacements,
                    .confirmedTranscript = transcript.confirmed,
                    .volatileTranscript = transcript.unconfirmed});
 }
@@ -360,25 +373,27 @@ void SlidingWindowAsrManager::decode(const Window& window) {
 void SlidingWindowAsrManager::publishTokens(const AsrManager& recognizer, const DecodedTokens& tokens,
                                             SlidingWindowTokenRevision revision, bool isConfirmed) {
     std::vector<TokenTiming> timings = createTokenTimings(tokens, *recognizer.vocabulary());
+    // The timings must be those of exactly these tokens, in the same order.
     if (!std::ranges::equal(timings, tokens.ids, {}, &TokenTiming::tokenId))
         throw SlidingWindowTokenStreamError(SlidingWindowTokenStreamError::Case::invalidNativeUpdate);
-    revision.stableTokenCount = std::max(revisions_.stableTokenCount(),
-                                         recognizer.stableStreamingTokenCount(job_.tokens, job_.timestamps));
-    revisions_.publish(std::move(timings), revision, isConfirmed);
+    revision.stableTokenCount =
+        std::max(tokenPublisher_.stableTokenCount(),
+                 recognizer.stableStreamingTokenCount(stream_.tokens, stream_.timestamps));
+    tokenPublisher_.publish(std::move(timings), revision, isConfirmed);
 }
 
 void SlidingWindowAsrManager::publishUpdate(const SlidingWindowTranscriptionUpdate& update) {
     std::lock_guard lock(mutex_);
-    if (auto updates = updates_.lock()) updates->push(update);
+    if (auto updates = weakUpdates_.lock()) updates->push(update);
 }
 
 std::string SlidingWindowAsrManager::finish() {
-    work_.checkNotReentrant();
-    const platform::OperationGate::Turn turn(lifecycle_);
+    decodingGate_.checkNotReentrant();
+    const platform::OperationGate::Turn turn(startGate_);
     logger().info("Finishing sliding-window ASR...");
     const platform::Task<> task = [&] {
         std::lock_guard lock(mutex_);
-        // Sound that arrives from now on waits for the next start.
+        // Sound that arrives from now on gets a new queue, in which it waits for the next start.
         if (recognitionTask_) std::exchange(queue_, {}).finish();
         return recognitionTask_;
     }();
@@ -390,61 +405,63 @@ std::string SlidingWindowAsrManager::finish() {
         }
         task.value(); // throws if the stream was cancelled in the meantime
     }
-    const platform::OperationGate::Turn work(work_);
-    if (job_.processedWindows == 0 && job_.lastError) {
+    const platform::OperationGate::Turn work(decodingGate_);
+    if (stream_.processedWindows == 0 && stream_.lastError) {
         logger().error(fmt::format("All {} window(s) failed to process; throwing last error instead of "
                                    "returning an empty transcript",
-                                   job_.failedWindows));
-        revisions_.fail(std::make_exception_ptr(*job_.lastError));
-        throw *job_.lastError;
+                                   stream_.failedWindows));
+        tokenPublisher_.fail(std::make_exception_ptr(*stream_.lastError));
+        throw *stream_.lastError;
     }
-    if (job_.failedWindows > 0)
-        logger().warning(fmt::format(
-            "{} window(s) failed during streaming; transcript may be missing segments", job_.failedWindows));
+    if (stream_.failedWindows > 0)
+        logger().warning(
+            fmt::format("{} window(s) failed during streaming; transcript may be missing segments",
+                        stream_.failedWindows));
     const std::string text = finalText();
-    revisions_.finish();
+    tokenPublisher_.finish();
     logger().info(fmt::format("Final transcription: {} characters", platform::text::characterCount(text)));
     return text;
 }
 
 std::string SlidingWindowAsrManager::finalText() {
     std::lock_guard lock(mutex_);
-    if (!boosting_ && job_.recognizer && !job_.tokens.empty())
-        return job_.recognizer->convertTokensToText(job_.tokens);
-    const std::string text = transcript_.whole().erase(0, job_.firstCharacter);
+    // The tokens give the exact text, but only the transcript has the corrections by the user's vocabulary.
+    if (!vocabularyBoosting_ && stream_.recognizer && !stream_.tokens.empty())
+        return stream_.recognizer->convertTokensToText(stream_.tokens);
+    const std::string text = transcript_.whole().erase(0, stream_.textStart);
     return std::string(platform::text::trimmedStart(text, platform::text::Space::blanks));
 }
 
 void SlidingWindowAsrManager::reset() {
-    const platform::OperationGate::UncancellableTurn turn(work_);
-    revisions_.fail(cancellationError());
+    const platform::OperationGate::UncancellableTurn turn(decodingGate_);
+    tokenPublisher_.fail(cancellationError());
     audio_.clear();
-    nextCenter_ = 0;
+    firstNewSample_ = 0;
     {
         std::lock_guard lock(mutex_);
-        ++resets_; // discards what waits in the queue, too
+        ++resetCount_; // sound that waits in the queue has the old number and is ignored
         transcript_.confirmed.clear();
         transcript_.unconfirmed.clear();
     }
-    beginJob(0);
+    beginStream(0);
     logger().info(fmt::format("SlidingWindowAsrManager reset for source: {}", description(source())));
 }
 
 void SlidingWindowAsrManager::cancel() {
-    work_.checkNotReentrant();
-    revisions_.fail(cancellationError());
+    decodingGate_.checkNotReentrant();
+    tokenPublisher_.fail(cancellationError());
     {
-        // Also cancels what a `finish` may be waiting for.
         std::lock_guard lock(mutex_);
-        recognitionTask_.cancel();
-        if (auto updates = updates_.lock()) updates->finish();
-        updates_ = {};
+        recognitionTask_.cancel(); // now, because a running `finish` holds `startGate_` until the task ends
+        if (auto updates = weakUpdates_.lock()) updates->finish();
+        weakUpdates_ = {};
     }
-    const platform::OperationGate::UncancellableTurn turn(lifecycle_);
+    const platform::OperationGate::UncancellableTurn turn(startGate_);
     endRecognition();
-    const platform::OperationGate::UncancellableTurn work(work_);
-    nextCenter_ = audio_.flush();
-    audio_.release(nextCenter_);
+    const platform::OperationGate::UncancellableTurn work(decodingGate_);
+    const std::int64_t soundEnd = audio_.flush();
+    audio_.release(soundEnd);
+    firstNewSample_ = soundEnd;
     std::lock_guard lock(mutex_);
     queue_ = {};
     logger().info("SlidingWindowAsrManager cancelled");
@@ -453,8 +470,8 @@ void SlidingWindowAsrManager::cancel() {
 void SlidingWindowAsrManager::cleanup() {
     loading_.cancelAll();
     cancel();
-    const platform::OperationGate::UncancellableTurn work(work_);
-    job_.recognizer.reset();
+    const platform::OperationGate::UncancellableTurn work(decodingGate_);
+    stream_.recognizer.reset();
     std::lock_guard lock(mutex_);
     recognizer_.reset();
     logger().info("SlidingWindowAsrManager resources cleaned up");
@@ -477,9 +494,9 @@ AudioSource SlidingWindowAsrManager::source() const {
 
 SlidingWindowAsrManager::Updates SlidingWindowAsrManager::transcriptionUpdates() {
     std::lock_guard lock(mutex_);
-    if (auto last = updates_.lock()) last->finish();
+    if (auto last = weakUpdates_.lock()) last->finish();
     Updates updates;
-    updates_ = updates;
+    weakUpdates_ = updates;
     return updates;
 }
 

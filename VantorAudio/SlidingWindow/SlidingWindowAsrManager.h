@@ -10,7 +10,7 @@
 #include "VantorAudio/Recognition/LiveAudio.h"
 #include "VantorAudio/SlidingWindow/LiveTranscript.h"
 #include "VantorAudio/SlidingWindow/SlidingWindowAsrConfig.h"
-#include "VantorAudio/SlidingWindow/TokenRevisions.h"
+#include "VantorAudio/SlidingWindow/TokenPublisher.h"
 #include "VantorAudio/Transducer/AsrManager.h"
 #include "VantorAudio/Vocabulary/RecognizerBoosting.h"
 
@@ -35,14 +35,16 @@ namespace vantor {
 /// If a window fails, its text is missing and the stream continues. Models that are loaded during a stream
 /// are used from the next start or `reset` on. The destructor cancels a running stream.
 ///
-/// Thread-safe. Calls that start, reset or end a stream may wait for each other and for the decoder. They
-/// throw std::logic_error if the VocabularyBoosting calls them. No other call waits for a stream.
+/// Thread-safe. Calls that start, reset or end a stream may wait for each other and for the decoder. So they
+/// throw std::logic_error if they are called by the VocabularyBoosting, which runs while a window is decoded.
+/// No other call waits for a stream.
 class SlidingWindowAsrManager {
 public:
     explicit SlidingWindowAsrManager(const SlidingWindowAsrConfig& config);
     ~SlidingWindowAsrManager();
 
-    /// Loads the models from `folder`, by default the toolkit's own. Throws like AsrModels.
+    /// Loads the models from `folder`, by default in VantorAudio's own folder for models. Downloads missing
+    /// files. Throws like AsrModels.
     void loadModels(const std::optional<platform::Path>& folder = {},
                     const ProgressHandler& progressHandler = {});
     void loadModels(AsrModels models);
@@ -56,7 +58,7 @@ public:
     VocabularyBoosting vocabularyBoosting() const;
 
     /// Starts a stream. If one is running, ends it, and continues with the sound that it hasn't decoded yet.
-    /// The new text is added to the transcripts, unless `reset` was called.
+    /// The transcripts keep their text. Call `reset` first to begin with empty ones.
     ///
     /// Throws SlidingWindowAsrError `invalidConfiguration`, and ASRError `notInitialized` without models.
     void startStreaming(AudioSource source);
@@ -69,7 +71,7 @@ public:
     void reset();
     /// Stops at once and discards sound that isn't decoded yet. Keeps the text so far.
     void cancel();
-    /// Cancels the stream and releases the models. Running loads end with CancellationError.
+    /// Cancels the stream and releases the models. Loading that is under way ends with CancellationError.
     void cleanup();
 
     std::string volatileTranscript() const;  ///< text that may still change
@@ -80,76 +82,75 @@ public:
     /// `cancel` or `cleanup`, but not with `finish`. Updates are queued as long as somebody holds the stream.
     using Updates = platform::Stream<SlidingWindowTranscriptionUpdate>;
     Updates transcriptionUpdates();
-    /// Returns the changes to the stream's list of tokens; see SlidingWindowTokenRevision. Call this before
-    /// the first sound, `reset` or `cancel`, and only once for each recogniser. Any failure ends the returned
-    /// stream.
-    TokenRevisions::Updates tokenUpdates() { return revisions_.subscribe(); }
+    /// Returns the changes to the list of recognised tokens; see SlidingWindowTokenRevision. Call this before
+    /// the first sound, `reset` or `cancel`, and only once for each recogniser. Any failure ends the changes.
+    TokenPublisher::Updates tokenUpdates() { return tokenPublisher_.subscribe(); }
 
 private:
     struct Sound {
         platform::AVAudioPCMBuffer buffer;
-        std::int64_t resets = 0; ///< number of resets before it arrived
+        std::int64_t resetCount = 0; ///< number of resets before the sound arrived
     };
     using AudioQueue = platform::Stream<Sound>;
 
     /// What is carried from one window of a stream to the next.
-    struct Job {
-        std::int64_t firstSample = 0;   ///< samples before it belong to the previous stream
-        std::size_t firstCharacter = 0; ///< text before it belongs to the previous stream
+    struct StreamState {
+        std::int64_t firstSample = 0; ///< the stream's first sample, counted since the last reset
+        std::size_t textStart = 0;    ///< where the stream's text begins in the transcript
         std::shared_ptr<const AsrManager> recognizer;
         std::optional<TdtDecoderState> decoderState; ///< set if there is a recogniser
         std::vector<int> tokens;
-        std::vector<int> timestamps; ///< frame of each token in the stream; -1 if unknown
-        int lastWindowStart = 0;     ///< index of the last window's first token
-        LiveTranscript::Rendering lastRendering;
+        std::vector<int> timestamps;                 ///< the frame in which each token begins
+        int lastWindowTokenStart = 0;                ///< index of the last window's first token
+        LiveTranscript::Corrections lastCorrections; ///< those in the last window's text
         int processedWindows = 0, failedWindows = 0;
         std::optional<SlidingWindowAsrError> lastError;
     };
     struct Window {
         SampleRange range;
-        SampleRange center; ///< the new sound in it
+        SampleRange center; ///< the new sound in it, without the context on both sides
         bool isLast = false;
     };
-    struct Rendered;
 
     /// Returns the number of samples in that much sound.
     std::int64_t samples(double seconds) const;
-    void beginJob(std::int64_t firstSample);
+    void beginStream(std::int64_t firstSample);
     void endRecognition();
     void recognize(AudioQueue queue);
     void appendAudio(const Sound& sound);
     std::optional<Window> nextWindow(bool isFinal) const;
     void processWindows(bool isFinal);
-    void process(const Window& window);
+    void decodeOrSkip(const Window& window);
     void recoverFrom(const SlidingWindowAsrError& error);
     void decode(const Window& window);
-    Rendered render(const ASRResult& recognized, const DecodedTokens& tokens, std::span<const float> samples);
+    ASRResult applyVocabulary(const ASRResult& recognized, const DecodedTokens& windowTokens,
+                              std::span<const float> samples) const;
     void publishTokens(const AsrManager& recognizer, const DecodedTokens& tokens,
                        SlidingWindowTokenRevision revision, bool isConfirmed);
     void publishUpdate(const SlidingWindowTranscriptionUpdate& update);
     std::string finalText();
 
     const SlidingWindowAsrConfig config_;
-    TokenRevisions revisions_;
+    TokenPublisher tokenPublisher_;
     platform::RunningOperations loading_;
 
-    platform::OperationGate lifecycle_; ///< for starting and ending streams
+    platform::OperationGate startGate_; ///< for starting and ending streams
     bool hasStarted_ = false;
 
-    platform::OperationGate work_; ///< for the next three; held while a window is decoded
+    platform::OperationGate decodingGate_; ///< for the next three; held while a window is decoded
     LiveAudio audio_;
-    std::int64_t nextCenter_ = 0; ///< where the next window's new sound begins
-    Job job_;
+    std::int64_t firstNewSample_ = 0; ///< where the next window's new sound begins
+    StreamState stream_;
 
     mutable std::mutex mutex_; ///< guards everything below
     std::shared_ptr<AsrManager> recognizer_;
-    VocabularyBoosting boosting_;
+    VocabularyBoosting vocabularyBoosting_;
     AudioSource source_ = AudioSource::microphone;
     AudioQueue queue_;
-    std::int64_t resets_ = 0;
+    std::int64_t resetCount_ = 0;
     platform::Task<> recognitionTask_;
     LiveTranscript transcript_;
-    Updates::Weak updates_;
+    Updates::Weak weakUpdates_; ///< what `transcriptionUpdates` has returned last
 };
 
 } // namespace vantor

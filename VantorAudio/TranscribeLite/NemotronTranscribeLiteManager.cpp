@@ -64,6 +64,7 @@ platform::MLModel::Features predict(const platform::MLModel& model, const char* 
         {{name, input}, {"enc_len", MLMultiArray::ofInts({1}, {std::int32_t(length)})}}));
 }
 
+/// The encoder combines `stack` mel frames into one frame of its own.
 std::int64_t encoderFrames(std::int64_t melFrames) { return (melFrames + config::stack - 1) / config::stack; }
 
 /// Normalises each filter's values to mean 0 and deviation 1. The result has one row per filter.
@@ -110,9 +111,11 @@ void NemotronTranscribeLiteManager::warmup() {
 NemotronTranscribeLiteManager::Encoded NemotronTranscribeLiteManager::encode(std::span<const float> audio) {
     const std::int64_t melFrames = std::ssize(audio) / config::hopLength;
     if (melFrames < 2) throw ASRError::invalidAudioData();
-    const std::vector<float> features = normalizePerFeature(
-        mel_.computeFlatTransposed(audio, 0, AudioMelSpectrogram::PaddingMode::center, melFrames + 1),
-        melFrames);
+    // With this padding, there is one more frame, centred on the very end of the sound. It isn't used.
+    constexpr float previousSample = 0; // the one before the sound
+    const AudioMelSpectrogram::Flat mel = mel_.computeFlatTransposed(
+        audio, previousSample, AudioMelSpectrogram::PaddingMode::center, melFrames + 1);
+    const std::vector<float> features = normalizePerFeature(mel, melFrames);
 
     const std::int64_t frames = encoderFrames(melFrames);
     Encoded encoded{std::vector<float>(std::size_t(config::encoderChannels * frames)), frames};
@@ -123,7 +126,7 @@ NemotronTranscribeLiteManager::Encoded NemotronTranscribeLiteManager::encode(std
         auto states = output->multiArray("states");
         if (!states) throw ASRError::processingFailed("Encoder returned no states");
         // The output begins with the context before the window, which is skipped.
-        const std::int64_t offset = (window.start - window.contextStart) / config::stack;
+        const std::int64_t offset = encoderFrames(window.start - window.contextStart);
         const std::int64_t first = encoderFrames(window.start), count = encoderFrames(window.end) - first;
         const auto& shape = states->shape();
         if (shape.size() != 3 || shape[1] != config::encoderChannels || shape[2] < offset + count)
@@ -140,7 +143,7 @@ NemotronTranscribeLiteManager::Encoded NemotronTranscribeLiteManager::encode(std
     return encoded;
 }
 
-/// Returns the likeliest tokens, two per frame.
+/// Returns the likeliest token for each half of an encoder frame.
 std::vector<int> NemotronTranscribeLiteManager::runCtcHead(const Encoded& encoded) const {
     std::vector<int> tokens;
     tokens.reserve(std::size_t(2 * encoded.frames));
@@ -167,15 +170,14 @@ std::vector<NemotronTranscribeLiteWord>
 NemotronTranscribeLiteManager::greedyWords(std::span<const int> tokenIds) const {
     const std::string_view wordStart = config::wordStart;
     std::vector<NemotronTranscribeLiteWord> words;
-    int previous = -1;
     for (std::size_t i = 0; i < tokenIds.size(); ++i) {
         // A CTC model repeats a token as long as it lasts, and returns blanks between tokens.
         const int id = tokenIds[i];
-        if (std::exchange(previous, id) == id || id == config::blankId || id < 0 ||
-            std::size_t(id) >= models_.vocabulary.size())
+        const bool isRepeated = i > 0 && tokenIds[i - 1] == id;
+        if (isRepeated || id == config::blankId || id < 0 || std::size_t(id) >= models_.vocabulary.size())
             continue;
         std::string_view piece = models_.vocabulary[std::size_t(id)];
-        if (piece.starts_with('<')) continue;
+        if (piece.starts_with('<')) continue; // a special token, such as "<unk>"
         if (!piece.starts_with(wordStart) && !words.empty()) {
             words.back().text += piece;
             continue;

@@ -25,8 +25,8 @@ public:
     /// Determines who speaks when in a whole recording.
     using Diarizer = std::function<Nemotron3ChunkResult(std::span<const float> audio,
                                                         platform::MLComputeUnits computeUnits)>;
-    /// Runs the Nemotron 3 diarizer on a whole recording. Downloads its models if necessary, and loads them
-    /// each time.
+    /// Runs the Nemotron 3 diarizer on a whole recording, as a single chunk. Downloads its models if
+    /// necessary, and loads them each time.
     static Nemotron3ChunkResult diarize(std::span<const float> audio, platform::MLComputeUnits computeUnits);
 
     explicit NemotronTranscribeLiteManager(NemotronTranscribeLiteModels models, Diarizer diarizer = diarize);

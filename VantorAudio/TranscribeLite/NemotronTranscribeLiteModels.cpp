@@ -68,9 +68,9 @@ NemotronTranscribeLiteModels NemotronTranscribeLiteModels::load(const Path& fold
         models.melFilterbank.size() != config::nMels * (config::nFFT / 2 + 1))
         throw ASRError::processingFailed(fmt::format("Unexpected mel table sizes: window {}, filterbank {}",
                                                      models.melWindow.size(), models.melFilterbank.size()));
-    if (models.vocabulary.size() != config::blankId)
+    if (models.vocabulary.size() != config::vocabularySize)
         throw ASRError::processingFailed(fmt::format("Unexpected vocabulary size {}, expected {}",
-                                                     models.vocabulary.size(), config::blankId));
+                                                     models.vocabulary.size(), config::vocabularySize));
     AppLogger("NemotronTranscribeLiteModels")
         .info(fmt::format("Loaded Nemotron 3.5 Transcribe Lite (vocab {})", models.vocabulary.size()));
     return models;

@@ -18,8 +18,8 @@ struct NemotronTranscribeLiteModels {
     /// The filters that divide the sound into bands of pitches, one row each.
     std::vector<float> melFilterbank;
 
-    /// Throws ASRError `processingFailed` if something is missing or has the wrong size,
-    /// platform::MLModelError, platform::FileError and platform::JsonError.
+    /// Throws platform::MLModelError, platform::FileError and platform::JsonError, and ASRError
+    /// `processingFailed` if something is missing or has the wrong size.
     static NemotronTranscribeLiteModels
     load(const platform::Path& folder, platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
     /// Downloads missing files first. Also throws like ModelHub.

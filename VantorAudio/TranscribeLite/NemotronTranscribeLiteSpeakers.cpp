@@ -2,42 +2,45 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 namespace vantor::NemotronTranscribeLiteSpeakers {
 
 namespace config = NemotronTranscribeLiteConfig;
 
 std::vector<float> downsample(std::span<const float> probabilities, std::int64_t frames,
-                              std::int64_t speakers, std::int64_t factor) {
+                              std::int64_t speakerCount, std::int64_t factor) {
     std::vector<float> means;
     for (std::int64_t start = 0; start < frames; start += factor) {
         const std::int64_t end = std::min(frames, start + factor);
-        for (std::int64_t speaker = 0; speaker < speakers; ++speaker) {
+        for (std::int64_t speaker = 0; speaker < speakerCount; ++speaker) {
             float sum = 0;
             for (std::int64_t frame = start; frame < end; ++frame)
-                sum += probabilities[std::size_t(frame * speakers + speaker)];
+                sum += probabilities[std::size_t(frame * speakerCount + speaker)];
             means.push_back(sum / float(end - start));
         }
     }
     return means;
 }
 
-std::vector<float> align(std::vector<float> activity, std::int64_t speakers, std::int64_t frames) {
-    const auto width = std::size_t(speakers), wanted = std::size_t(frames) * width;
-    if (activity.empty()) activity.resize(std::min(width, wanted));
-    activity.reserve(wanted);
-    while (activity.size() < wanted) activity.push_back(activity[activity.size() - width]);
-    activity.resize(wanted);
+std::vector<float> align(std::vector<float> activity, std::int64_t speakerCount, std::int64_t frames) {
+    const auto width = std::size_t(speakerCount), wantedSize = std::size_t(frames) * width;
+    if (activity.empty()) activity.resize(std::min(width, wantedSize)); // one frame of silence
+    activity.reserve(wantedSize);
+    // If there are too few frames, repeat the last one.
+    while (activity.size() < wantedSize) activity.push_back(activity[activity.size() - width]);
+    activity.resize(wantedSize);
     return activity;
 }
 
-std::vector<float> dropShortSpeakers(std::vector<float> activity, std::int64_t speakers, float threshold,
+std::vector<float> dropShortSpeakers(std::vector<float> activity, std::int64_t speakerCount, float threshold,
                                      std::int64_t minFrames) {
-    const auto width = std::size_t(speakers);
+    const auto width = std::size_t(speakerCount);
     for (std::size_t speaker = 0; speaker < width; ++speaker) {
-        std::int64_t active = 0;
-        for (std::size_t i = speaker; i < activity.size(); i += width) active += activity[i] > threshold;
-        if (active >= minFrames) continue;
+        std::int64_t activeFrames = 0;
+        for (std::size_t i = speaker; i < activity.size(); i += width)
+            if (activity[i] > threshold) ++activeFrames;
+        if (activeFrames >= minFrames) continue;
         for (std::size_t i = speaker; i < activity.size(); i += width) activity[i] = 0;
     }
     return activity;
@@ -45,13 +48,16 @@ std::vector<float> dropShortSpeakers(std::vector<float> activity, std::int64_t s
 
 std::vector<int> speakers(std::span<const NemotronTranscribeLiteWord> words,
                           std::span<const float> probabilities, std::int64_t diarizerFrames,
-                          std::int64_t encoderFrames, std::int64_t speakers) {
-    const std::vector<float> activity = dropShortSpeakers(
-        align(downsample(probabilities, diarizerFrames, speakers, config::stack), speakers, encoderFrames),
-        speakers, config::speakerActivityThreshold, config::minSpeakerFrames);
+                          std::int64_t encoderFrames, std::int64_t speakerCount) {
+    // An encoder frame is as long as eight frames of the diarizer, which are as short as mel frames.
+    std::vector<float> activity = downsample(probabilities, diarizerFrames, speakerCount, config::stack);
+    activity = align(std::move(activity), speakerCount, encoderFrames);
+    activity = dropShortSpeakers(std::move(activity), speakerCount, config::speakerActivityThreshold,
+                                 config::minSpeakerFrames);
     const auto mostActiveSpeaker = [&](std::int64_t frame) -> std::optional<int> {
         if (frame < 0 || frame >= encoderFrames) return std::nullopt;
-        const auto values = std::span(activity).subspan(std::size_t(frame * speakers), std::size_t(speakers));
+        const auto values =
+            std::span(activity).subspan(std::size_t(frame * speakerCount), std::size_t(speakerCount));
         const auto best = std::ranges::max_element(values);
         if (!(*best > config::speakerActivityThreshold)) return std::nullopt;
         return int(best - values.begin());

@@ -8,35 +8,36 @@
 
 namespace vantor {
 
-/// Settings of AsrManager, including how it handles long recordings.
+/// Settings of AsrManager. Most are about recordings of more than 15 s, which are cut into windows.
 struct ASRConfig {
     int sampleRate = ASRConstants::sampleRate;
     TdtConfig tdtConfig = {};
     int encoderHiddenSize = ASRConstants::encoderHiddenSize;
-    int parallelChunkConcurrency = 4; ///< how many windows of a long recording are decoded at once
-    /// Whether files of more than `streamingThreshold` samples are read in pieces, not loaded as a whole.
+    int parallelChunkConcurrency = 4; ///< how many windows are decoded at once
+    /// Whether files of more than `streamingThreshold` samples are read piece by piece.
     bool streamingEnabled = true;
     int streamingThreshold = 480'000; ///< 30 s
-    /// A long recording is cut into windows. Whether the model also gets the last moment of sound before each
-    /// window, as context. By default, this depends on the model.
+    /// Whether the model also gets the last 80 ms of sound before each window: the mel context. By default,
+    /// only the English models get it.
     std::optional<bool> melChunkContextOverride = {};
-    /// Whether to decode the first windows of a long recording in three ways, and to continue in the best
-    /// one; see DualDecodeProbe. Has an effect only if the European model is used without context.
-    /// `seamGapRepair` and `parallelChunkConcurrency` then have none.
+    /// Whether to cut a recording into windows in three ways (despite "dual" in the name), decode the first
+    /// windows of each, and continue with the best; see PlanComparison. Works only for `v3` models without
+    /// mel context, and turns off `seamGapRepair` and `parallelChunkConcurrency`.
     bool dualDecodeArbitration = false;
-    /// Whether to decode a stretch of a long recording again if it sounds like speech, but yielded no text.
+    /// Whether to decode a stretch of sound again if it seems to be speech, but yielded no text.
     bool seamGapRepair = true;
     double seamGapRepairMinGapSeconds = 0.5; ///< shortest stretch to decode again; at least 0.5
-    /// Neighbouring windows overlap, so both may contain the same token. Whether it can take its time from
-    /// the later window.
+    /// Whether a token that two overlapping windows contain may get its time from the later one.
     bool seamTimingRealignment = true;
 
+    /// Whether windows get mel context according to these settings alone. AsrManager::melChunkContext also
+    /// considers which models are loaded.
     bool melChunkContext() const { return melChunkContextOverride.value_or(true); }
-    /// Returns the settings with out-of-range values corrected. AsrManager does this by itself.
+    /// Returns the settings with out-of-range values corrected. AsrManager calls this itself.
     ASRConfig corrected() const {
         ASRConfig config = *this;
         config.parallelChunkConcurrency = std::max(1, parallelChunkConcurrency);
-        if (!(seamGapRepairMinGapSeconds >= 0.5)) config.seamGapRepairMinGapSeconds = 0.5;
+        config.seamGapRepairMinGapSeconds = std::max(0.5, seamGapRepairMinGapSeconds); // 0.5 for NaN
         return config;
     }
     bool operator==(const ASRConfig&) const = default;

@@ -26,17 +26,18 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Returns the number of samples that the file's header promises. It may be wrong. Empty if the header has no
-/// number. Also empty for a pipe, because a pipe can be read only once.
-std::optional<double> declaredSamples(const platform::Path& file, int sampleRate) {
+/// Whether the file's header promises at most `maxSamples` samples, converted to `sampleRate`. False if the
+/// header gives no length. Also false for a pipe, which can be read only once.
+bool isDeclaredShort(const platform::Path& file, int sampleRate, int maxSamples) {
     const auto info = platform::files::info(file);
-    if (info && !info->isFile) return std::nullopt;
+    if (info && !info->isFile) return false;
     const platform::AVAudioFile audio(file);
     const std::int64_t length = audio.estimatedLength();
-    if (length <= 0) return std::nullopt;
-    return std::ceil(sampleRate / audio.processingFormat().sampleRate * double(length));
+    return length > 0 &&
+           std::ceil(sampleRate / audio.processingFormat().sampleRate * double(length)) <= maxSamples;
 }
 
+/// Whether the models include an encoder. Without a split frontend, it is a part of the preprocessor.
 bool isComplete(const AsrModels* models) {
     return models && (models->encoder || !models->usesSplitFrontend());
 }
@@ -56,9 +57,9 @@ void AsrManager::loadModels(AsrModels models) {
 }
 
 void AsrManager::setModels(AsrModels models) {
-    auto text = std::make_shared<const Text>(
-        Text{models.vocabulary, ASRConstants::punctuationTokenIds(models.vocabulary)});
-    Loaded loaded{std::make_shared<const AsrModels>(std::move(models)), std::move(text)};
+    auto tokenInfo = std::make_shared<const TokenInfo>(
+        TokenInfo{models.vocabulary, ASRConstants::punctuationTokenIds(models.vocabulary)});
+    Loaded loaded{std::make_shared<const AsrModels>(std::move(models)), std::move(tokenInfo)};
     {
         std::lock_guard lock(mutex_);
         std::swap(loaded_, loaded);
@@ -73,7 +74,7 @@ void AsrManager::cleanup() {
         std::lock_guard lock(mutex_);
         std::swap(loaded_.models, models);
     }
-    reset();
+    sharedMLArrayCache().clear();
     logger().info("AsrManager resources cleaned up");
 }
 
@@ -85,40 +86,39 @@ AsrManager::Loaded AsrManager::loaded() const {
 }
 
 AsrManager::Loaded AsrManager::requireLoaded() const {
-    Loaded all = loaded();
-    if (!isComplete(all.models.get())) throw ASRError::notInitialized();
-    return all;
+    Loaded current = loaded();
+    if (!isComplete(current.models.get())) throw ASRError::notInitialized();
+    return current;
 }
 
 std::shared_ptr<const AsrModels> AsrManager::asrModels() const { return loaded().models; }
 
 std::shared_ptr<const TokenPieces> AsrManager::vocabulary() const {
-    const auto text = loaded().text;
-    return {text, &text->vocabulary};
+    const auto tokenInfo = loaded().tokenInfo;
+    return {tokenInfo, &tokenInfo->vocabulary};
 }
 
 bool AsrManager::isAvailable() const { return isComplete(asrModels().get()); }
 
 int AsrManager::decoderLayerCount() const {
     const auto models = asrModels();
-    return models ? versionInfo(models->version).decoderLayers : 2;
+    return versionInfo(models ? models->version : AsrModelVersion::v3).decoderLayers;
 }
 
 std::vector<double> AsrManager::encoderLadderSeconds() const {
     std::vector<double> seconds;
     if (const auto models = asrModels())
-        for (const EncoderLadderFunction& function : models->encoderLadder)
-            seconds.push_back(function.seconds);
+        for (const EncoderLadderFunction& shortEncoder : models->encoderLadder)
+            seconds.push_back(shortEncoder.seconds);
     return seconds;
 }
 
-bool AsrManager::melChunkContext() const { return melChunkContext(asrModels().get()); }
+bool AsrManager::melChunkContext() const { return usesMelContext(asrModels().get()); }
 
-bool AsrManager::melChunkContext(const AsrModels* models) const {
-    if (config_.melChunkContextOverride) return *config_.melChunkContextOverride;
-    // By default, only the English models get context.
-    return !models || models->version == AsrModelVersion::v2 ||
-           models->version == AsrModelVersion::tdtCtc110m;
+bool AsrManager::usesMelContext(const AsrModels* models) const {
+    if (config_.melChunkContextOverride || !models) return config_.melChunkContext();
+    // By default, only the English models also get the last moment of sound before a window.
+    return models->version == AsrModelVersion::v2 || models->version == AsrModelVersion::tdtCtc110m;
 }
 
 void AsrManager::setWindowHandler(WindowHandler handler) {
@@ -140,27 +140,33 @@ void AsrManager::requireLength(std::int64_t sampleCount) const {
         throw ASRError::invalidAudioData();
 }
 
+int AsrManager::roundedUpToFrames(std::int64_t sampleCount) {
+    const std::int64_t roundedUp =
+        ASRConstants::calculateEncoderFrames(sampleCount) * ASRConstants::samplesPerEncoderFrame;
+    return int(roundedUp <= ASRConstants::maxModelSamples ? roundedUp : sampleCount);
+}
+
 ASRResult AsrManager::transcribe(std::vector<float> samples, TdtDecoderState& state,
                                  std::optional<Language> language) const {
     const std::int64_t count = std::int64_t(samples.size());
-    const double start = steadySeconds();
+    const double startedAt = steadySeconds();
     if (count > ASRConstants::maxModelSamples)
-        return transcribeLong(std::make_shared<ArrayAudioSampleSource>(std::move(samples)), start, language);
-    const Loaded all = requireLoaded();
+        return transcribeInWindows(std::make_shared<ArrayAudioSampleSource>(std::move(samples)), startedAt,
+                                   language);
+    const Loaded loaded = requireLoaded();
     requireLength(count);
-
-    // The sound's length is rounded up to whole encoder frames, unless that exceeds the model's input.
-    const std::int64_t aligned =
-        ASRConstants::calculateEncoderFrames(count) * ASRConstants::samplesPerEncoderFrame;
     platform::replaceInvalidSamples(samples);
     samples.resize(ASRConstants::maxModelSamples);
-    const int length = int(aligned <= ASRConstants::maxModelSamples ? aligned : count);
-    const TdtHypothesis decoded = infer(all, {.samples = samples, .originalLength = length}, state,
-                                        {.isLastChunk = true, .language = language})
-                                      .hypothesis;
-    return makeResult(
-        *all.text, {decoded.ySequence, decoded.timestamps, decoded.tokenConfidences, decoded.tokenDurations},
-        count, start);
+    const TdtHypothesis decoded =
+        infer(loaded, {.samples = samples, .originalLength = roundedUpToFrames(count)}, state,
+              {.isLastChunk = true, .language = language})
+            .hypothesis;
+    return makeResult(*loaded.tokenInfo,
+                      {.ids = decoded.ySequence,
+                       .timestamps = decoded.timestamps,
+                       .confidences = decoded.tokenConfidences,
+                       .durations = decoded.tokenDurations},
+                      count, startedAt);
 }
 
 ASRResult AsrManager::transcribe(const platform::AVAudioPCMBuffer& buffer, TdtDecoderState& state,
@@ -170,18 +176,14 @@ ASRResult AsrManager::transcribe(const platform::AVAudioPCMBuffer& buffer, TdtDe
 
 ASRResult AsrManager::transcribe(const platform::Path& file, TdtDecoderState& state,
                                  std::optional<Language> language) const {
-    const auto isShort = [&] {
-        const auto declared = declaredSamples(file, config_.sampleRate);
-        return declared && *declared <= config_.streamingThreshold;
-    };
-    if (!config_.streamingEnabled || isShort())
+    if (!config_.streamingEnabled || isDeclaredShort(file, config_.sampleRate, config_.streamingThreshold))
         return transcribe(AudioConverter().resampleAudioFile(file), state, language);
-    // The true length is only known after reading the file.
     requireLoaded();
-    const double start = steadySeconds();
+    const double startedAt = steadySeconds();
     auto source = AudioSourceFactory::makeDiskBackedSource(file, config_.sampleRate).source;
     if (source->sampleCount() > config_.streamingThreshold)
-        return transcribeLong(std::move(source), start, language);
+        return transcribeInWindows(std::move(source), startedAt, language);
+    // The file is short after all: its header gave a wrong length, or none.
     std::vector<float> samples(std::size_t(source->sampleCount()));
     source->copySamples(samples, 0);
     return transcribe(std::move(samples), state, language);
@@ -190,21 +192,21 @@ ASRResult AsrManager::transcribe(const platform::Path& file, TdtDecoderState& st
 ASRResult AsrManager::transcribeDiskBacked(const platform::Path& file,
                                            std::optional<Language> language) const {
     requireLoaded();
-    const double start = steadySeconds();
-    return transcribeLong(AudioSourceFactory::makeDiskBackedSource(file, config_.sampleRate).source, start,
-                          language);
+    const double startedAt = steadySeconds();
+    return transcribeInWindows(AudioSourceFactory::makeDiskBackedSource(file, config_.sampleRate).source,
+                               startedAt, language);
 }
 
-ASRResult AsrManager::transcribeLong(std::shared_ptr<const AudioSampleSource> source, double startSeconds,
-                                     std::optional<Language> language) const {
+ASRResult AsrManager::transcribeInWindows(std::shared_ptr<const AudioSampleSource> source, double startedAt,
+                                          std::optional<Language> language) const {
     const std::int64_t count = source->sampleCount();
     requireLength(count);
     const ChunkProcessor processor{.sampleSource = std::move(source), .totalSamples = count};
     const auto process = [&] {
         return processor.process(
-            *this, startSeconds, [this](double fraction) { progressEmitter_.report(fraction); }, language);
+            *this, startedAt, [this](double fraction) { progressEmitter_.report(fraction); }, language);
     };
-    if (count <= ASRConstants::maxModelSamples) return process();
+    if (count <= ASRConstants::maxModelSamples) return process(); // too short to report progress
     progressEmitter_.startSession();
     try {
         ASRResult result = process();
@@ -220,20 +222,21 @@ std::string AsrManager::convertTokensToText(std::span<const int> tokens) const {
     return vantor::convertTokensToText(tokens, *vocabulary());
 }
 
-ASRResult AsrManager::makeResult(DecodedTokens tokens, std::int64_t sampleCount, double startSeconds) const {
-    return makeResult(*loaded().text, std::move(tokens), sampleCount, startSeconds);
+ASRResult AsrManager::makeResult(DecodedTokens tokens, std::int64_t sampleCount, double startedAt) const {
+    return makeResult(*loaded().tokenInfo, std::move(tokens), sampleCount, startedAt);
 }
 
-ASRResult AsrManager::makeResult(const Text& text, DecodedTokens tokens, std::int64_t sampleCount,
-                                 double startSeconds) const {
-    tokens = droppingUnknownTokens(std::move(tokens), text.vocabulary);
-    std::string transcript = vantor::convertTokensToText(tokens.ids, text.vocabulary);
-    const bool isEmpty = platform::text::trimmed(transcript, platform::text::Space::blanksAndBreaks).empty();
+ASRResult AsrManager::makeResult(const TokenInfo& tokenInfo, DecodedTokens tokens, std::int64_t sampleCount,
+                                 double startedAt) const {
+    tokens = droppingUnknownTokens(std::move(tokens), tokenInfo.vocabulary);
+    std::string transcript = vantor::convertTokensToText(tokens.ids, tokenInfo.vocabulary);
+    const bool isTextEmpty =
+        platform::text::trimmed(transcript, platform::text::Space::blanksAndBreaks).empty();
     return {.text = std::move(transcript),
-            .confidence = calculateConfidence(tokens, isEmpty),
+            .confidence = calculateConfidence(tokens, isTextEmpty),
             .duration = double(sampleCount) / config_.sampleRate,
-            .processingTime = steadySeconds() - startSeconds,
-            .tokenTimings = createTokenTimings(tokens, text.vocabulary)};
+            .processingTime = steadySeconds() - startedAt,
+            .tokenTimings = createTokenTimings(tokens, tokenInfo.vocabulary)};
 }
 
 } // namespace vantor

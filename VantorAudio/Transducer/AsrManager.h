@@ -43,7 +43,8 @@ public:
     void loadModels(AsrModels models);
     /// Releases the models, but keeps their vocabulary, so that tokens can still be turned into text.
     void cleanup();
-    /// Frees the toolkit's shared array cache.
+    /// Only frees memory: unused arrays that are cached for all recognisers. Despite the name, it resets no
+    /// decoder states. Those belong to the callers.
     void reset();
 
     /// Null if no models are loaded.
@@ -51,13 +52,13 @@ public:
     std::shared_ptr<const TokenPieces> vocabulary() const;
     bool isAvailable() const;
     int decoderLayerCount() const; ///< the argument for a new TdtDecoderState
-    /// Some models have special encoders for sound of certain lengths. Returns these lengths in seconds,
-    /// shortest first.
+    /// Some models have further encoders for shorter sound: the encoder ladder. Returns the lengths of sound
+    /// for which they are made, shortest first.
     std::vector<double> encoderLadderSeconds() const;
-    /// Whether the model gets the last moment of sound before each window of a long recording, as context.
+    /// Whether each window of a long recording also gets the 80 ms of sound before it, as context.
     bool melChunkContext() const;
 
-    /// One window of a long recording. Times are seconds from the recording's start.
+    /// A decoded window of a long recording. Times are seconds from the recording's start.
     struct WindowProgress {
         int index = 0;
         int windowCount = 0;
@@ -72,11 +73,11 @@ public:
     void setWindowHandler(WindowHandler handler);
     WindowHandler windowHandler() const;
     /// Returns the progress, from 0 to 1, of the current long transcription or, if there is none, of the next
-    /// one. Simultaneous transcriptions share it.
+    /// one. If several run at once, the stream mixes their values and ends as soon as any of them does.
     ProgressEmitter::ProgressStream transcriptionProgressStream() const;
 
-    /// Transcribes up to 15 s of sound, continuing from `state`. Longer sound is cut into windows, and
-    /// `state` isn't used.
+    /// Transcribes sound of any length. Up to 15 s, decoding continues from `state` and updates it. Longer
+    /// sound is cut into windows, and `state` isn't used.
     ///
     /// Throws ASRError, such as `notInitialized` without models and `invalidAudioData` for less than 0.3 s of
     /// sound. Also throws platform::CancellationError and the errors of the models and of the sound's
@@ -92,19 +93,20 @@ public:
     /// Transcribes a sound file without ever loading it as a whole.
     ASRResult transcribeDiskBacked(const platform::Path& file, std::optional<Language> language = {}) const;
 
-    /// A short window is padded with silence, and the networks are told how much of it is sound. If they find
-    /// no text in clear speech, it may help to tell them something else.
+    /// How long the networks believe a window's sound to be. A short window is padded with silence, and
+    /// normally they are told where the silence begins. If they find no text in clear speech, it may help to
+    /// tell them another length.
     struct InferenceLengthPolicy {
-        bool encoderFull = false;      ///< the encoder is told that the padding is sound, too
-        bool preprocessorFull = false; ///< the preprocessor is told that the padding is sound, too
-        bool trimmedTail = false;      ///< about 200 ms of sound at the end are silenced and not counted
+        bool encoderFull = false;      ///< the encoder is told the full length, with the padding
+        bool preprocessorFull = false; ///< the preprocessor is told the full length, with the padding
+        bool trimmedTail = false;      ///< about 200 ms of sound at the end are silenced and count as padding
         std::string description() const;
     };
     /// The samples of one window, zero-padded to the length that the models expect.
     struct Window {
         std::span<const float> samples;
-        std::optional<int> originalLength = {}; ///< number of samples before the padding; default: all
-        /// Encoder frames that contain sound; default: as many as the sound fills.
+        std::optional<int> originalLength = {}; ///< length of the sound without the padding; default: all
+        /// Despite its name, the encoder frame (80 ms) at which decoding ends; default: the end of the sound.
         std::optional<int> actualAudioFrames = {};
     };
     /// The tokens of one window, and the number of valid frames in the encoder's output.
@@ -112,52 +114,52 @@ public:
         TdtHypothesis hypothesis;
         int encoderSequenceLength = 0;
     };
-    /// Runs all the networks on one window. If the European model finds no text in clear speech, tries the
-    /// other length policies. Throws like `transcribe`. After an error, `state` may have changed.
+    /// Runs all the networks on one window. If a `v3` model finds no text in clear speech, tries other length
+    /// policies. Throws like `transcribe`. After an error, `state` may have changed.
     Inference executeMLInferenceWithTimings(const Window& window, TdtDecoderState& state,
-                                            const TdtWindowPlacement& placement = {}) const;
+                                            const TdtWindowOptions& options = {}) const;
     /// Whether the samples are so long and loud that an empty result is probably a mistake: at least 2 s, and
-    /// no near-silence. Only the first `actualLength` samples count.
+    /// not nearly silent. `actualLength` is the number of samples without the padding.
     static bool shouldRecoverEmptyDecode(std::span<const float> samples, std::int64_t actualLength);
     /// Whether the result of a retry is good enough to use: several tokens with a high confidence.
     static bool recoveryIsCredible(const TdtHypothesis& hypothesis);
 
     /// A window of live sound that overlaps the previous one. Frames count from the start of the stream.
     struct StreamWindow {
-        std::span<const float> samples; ///< at most 15 s
-        std::span<const int> previousTokens = {};
+        std::span<const float> samples;           ///< at most 15 s
+        std::span<const int> previousTokens = {}; ///< the tokens of all windows before this one
         /// The frame in which each of these tokens begins, if known.
         std::optional<std::span<const int>> previousTokenTimestamps = {};
         int globalFrameOffset = 0; ///< frame at which the window starts
         bool isLastChunk = false;
         std::optional<Language> language = {};
-        int stableTokenFloor = 0;         ///< number of previous tokens that are final
-        int previousWindowTokenStart = 0; ///< index of the first token from the previous window
+        int stableTokenFloor = 0;         ///< how many of `previousTokens`, from the first on, must stay
+        int previousWindowTokenStart = 0; ///< index in `previousTokens` of the previous window's first token
     };
-    /// The tokens of a new window, and how to join them to the previous ones.
-    struct StreamChunk {
-        int droppedPreviousTokens = 0; ///< how many previous tokens to remove, from the end
-        std::vector<int> tokens;       ///< new tokens to append after that
-        std::vector<int> timestamps;   ///< their frames, counted from the window's start
+    /// How a new window changes the stream's tokens: some are removed from the end, then others are appended.
+    struct TokenChange {
+        int droppedPreviousTokens = 0; ///< how many to remove
+        std::vector<int> tokens;       ///< those to append
+        std::vector<int> timestamps;   ///< their frames, here counted from the window's start
         std::vector<float> confidences;
         int encoderSequenceLength = 0;
     };
     /// Decodes a window so that its tokens continue the previous ones.
-    StreamChunk transcribeChunk(const StreamWindow& window, TdtDecoderState& state) const;
-    /// Returns how many of these tokens are final, provided that the next window gets the number as
-    /// `stableTokenFloor`.
+    TokenChange transcribeChunk(const StreamWindow& window, TdtDecoderState& state) const;
+    /// Returns how many of a stream's tokens can be regarded as final. Pass this number to the next window as
+    /// `stableTokenFloor`, so that it doesn't change them.
     int stableStreamingTokenCount(std::span<const int> tokens, std::span<const int> timestamps) const;
 
     std::string convertTokensToText(std::span<const int> tokens) const;
     /// Builds the result of a transcription: text, times and confidence of its tokens, without unknown ones.
-    /// `startSeconds` is when the processing began, on the steady clock.
-    ASRResult makeResult(DecodedTokens tokens, std::int64_t sampleCount, double startSeconds) const;
+    /// `startedAt` is when the processing began: seconds on the steady clock.
+    ASRResult makeResult(DecodedTokens tokens, std::int64_t sampleCount, double startedAt) const;
 
 private:
     friend struct ChunkProcessor;
 
-    /// The data that turns tokens into text. It is kept when the models are released.
-    struct Text {
+    /// What is known about the tokens. It is kept when the models are released.
+    struct TokenInfo {
         TokenPieces vocabulary;
         std::set<int> punctuationTokenIds{ASRConstants::punctuationTokens.begin(),
                                           ASRConstants::punctuationTokens.end()};
@@ -166,20 +168,24 @@ private:
     /// meantime.
     struct Loaded {
         std::shared_ptr<const AsrModels> models;
-        std::shared_ptr<const Text> text = std::make_shared<Text>();
+        std::shared_ptr<const TokenInfo> tokenInfo = std::make_shared<TokenInfo>();
     };
     void setModels(AsrModels models);
     Loaded loaded() const;
-    bool melChunkContext(const AsrModels* models) const;
+    /// Whether windows get context (see `melChunkContext`) if these models are loaded, or none if null.
+    bool usesMelContext(const AsrModels* models) const;
     /// Throws `notInitialized` unless all models are loaded.
     Loaded requireLoaded() const;
+    /// Throws `invalidAudioData` if the sound is too short.
     void requireLength(std::int64_t sampleCount) const;
-    ASRResult transcribeLong(std::shared_ptr<const AudioSampleSource> source, double startSeconds,
-                             std::optional<Language> language) const;
+    ASRResult transcribeInWindows(std::shared_ptr<const AudioSampleSource> source, double startedAt,
+                                  std::optional<Language> language) const;
     Inference infer(const Loaded& loaded, const Window& window, TdtDecoderState& state,
-                    TdtWindowPlacement placement) const;
-    ASRResult makeResult(const Text& text, DecodedTokens tokens, std::int64_t sampleCount,
-                         double startSeconds) const;
+                    TdtWindowOptions options) const;
+    ASRResult makeResult(const TokenInfo& tokenInfo, DecodedTokens tokens, std::int64_t sampleCount,
+                         double startedAt) const;
+    /// Rounds up to whole encoder frames (80 ms), unless the result would exceed the models' input.
+    static int roundedUpToFrames(std::int64_t sampleCount);
 
     const ASRConfig config_;
     mutable ProgressEmitter progressEmitter_;

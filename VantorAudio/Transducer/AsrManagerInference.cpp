@@ -23,8 +23,9 @@ namespace {
 
 constexpr int frameSamples = ASRConstants::samplesPerEncoderFrame;
 
-/// The policies to try in turn if speech decoded to nothing.
-constexpr AsrManager::InferenceLengthPolicy recoveryLadder[]{
+/// The policies to try in turn if no text was found in speech. A network with the "full" length takes the
+/// window's padding for sound. A trimmed tail is the end of the sound, replaced by silence.
+constexpr AsrManager::InferenceLengthPolicy retryPolicies[]{
     {.encoderFull = true},
     {.preprocessorFull = true},
     {.trimmedTail = true},
@@ -37,53 +38,60 @@ const AppLogger& logger() {
     return instance;
 }
 
-using Features = std::map<std::string, platform::MLFeatureValue>;
+using ModelInputs = std::map<std::string, platform::MLFeatureValue>;
 
 /// Collects the encoder's inputs from the preprocessor's output or, if missing there, from its input.
-Features encoderInputs(const platform::MLModel& encoder, const platform::MLFeatureProvider& output,
-                       const platform::MLFeatureProvider& original) {
-    Features features;
+ModelInputs encoderInputs(const platform::MLModel& encoder, const platform::MLFeatureProvider& preprocessed,
+                          const platform::MLFeatureProvider& original) {
+    ModelInputs inputs;
     for (const auto& [name, description] : encoder.modelDescription().inputDescriptionsByName) {
-        auto value = output.featureValue(name);
+        auto value = preprocessed.featureValue(name);
         if (!value) value = original.featureValue(name);
         if (!value)
             throw ASRError::processingFailed(fmt::format(
                 "Missing required encoder input: {}. Available inputs: {}, fallback inputs: {}", name,
-                fmt::join(output.featureNames(), ", "), fmt::join(original.featureNames(), ", ")));
-        features.emplace(name, std::move(*value));
+                fmt::join(preprocessed.featureNames(), ", "), fmt::join(original.featureNames(), ", ")));
+        inputs.emplace(name, std::move(*value));
     }
-    return features;
+    return inputs;
 }
 
-/// Returns the sound's features, an array of three dimensions, or null if there are none.
-const MLMultiArray* melOf(const Features& features) {
-    const auto mel = features.find("mel");
-    const MLMultiArray* array = mel == features.end() ? nullptr : mel->second.multiArrayValue();
+/// Returns the mel frames, which describe the sound to the encoder. Null if there is no such array of three
+/// dimensions.
+const MLMultiArray* melOf(const ModelInputs& inputs) {
+    const auto mel = inputs.find("mel");
+    const MLMultiArray* array = mel == inputs.end() ? nullptr : mel->second.multiArrayValue();
     return array && array->shape().size() == 3 ? array : nullptr;
 }
 
-/// Cuts the sound's features ("mel") to the length that an encoder for short sound takes. The number of valid
-/// frames, "mel_length", stays the same.
-void sliceMel(Features& features, std::int64_t frames) {
-    const MLMultiArray* mel = melOf(features);
+/// Cuts off padding, so that an encoder for short sound gets only the number of mel frames that it takes.
+void sliceMel(ModelInputs& inputs, std::int64_t frames) {
+    const MLMultiArray* mel = melOf(inputs);
     if (!mel || mel->shape()[2] == frames) return;
     const auto& shape = mel->shape();
     if (shape[0] != 1 || shape[2] < frames || mel->dataType() != MLMultiArrayDataType::float32)
         throw ASRError::processingFailed(
             fmt::format("Cannot slice mel {} of type {} to {} frames", shape, int(mel->dataType()), frames));
     const MLMultiArray first(mel->memory(), {1, shape[1], frames}, mel->dataType(), mel->strides());
-    features.insert_or_assign("mel", first);
+    inputs.insert_or_assign("mel", first);
 }
 
-/// Tells the encoder that all frames are sound, including the padding.
-void declareFullMelLength(Features& features) {
-    const MLMultiArray* mel = melOf(features);
-    const auto length = features.find("mel_length");
-    const MLMultiArray* declared = length == features.end() ? nullptr : length->second.multiArrayValue();
-    if (!mel || !declared) return;
-    const MLMultiArray full(declared->shape(), declared->dataType());
-    full.set(0, double(mel->shape()[2]));
-    length->second = full;
+/// Tells the encoder that all frames are sound, even the padding.
+void countPaddingAsSound(ModelInputs& inputs) {
+    const MLMultiArray* mel = melOf(inputs);
+    const auto length = inputs.find("mel_length");
+    const MLMultiArray* soundFrames = length == inputs.end() ? nullptr : length->second.multiArrayValue();
+    if (!mel || !soundFrames) return;
+    MLMultiArray allFrames(soundFrames->shape(), soundFrames->dataType());
+    allFrames.set(0, double(mel->shape()[2]));
+    length->second = allFrames;
+}
+
+/// Returns the length of the sound without its last 200 ms, in whole frames. Leaves at least 2 s, which is
+/// also the shortest sound with a second try.
+int trimmedLength(int soundLength) {
+    constexpr int tail = ASRConstants::sampleRate / 5, minLength = 2 * ASRConstants::sampleRate;
+    return std::max(soundLength - tail, minLength) / frameSamples * frameSamples;
 }
 
 /// One pass through all the networks.
@@ -101,58 +109,60 @@ public:
     }
 
     AsrManager::Inference run(const AsrManager::Window& window, AsrManager::InferenceLengthPolicy policy,
-                              TdtDecoderState& state, const TdtWindowPlacement& placement) const {
-        const int count = int(window.samples.size()), length = window.originalLength.value_or(count);
-        int declared = length;
-        auto audio = sharedMLArrayCache().borrow({1, count}, MLMultiArrayDataType::float32);
+                              TdtDecoderState& state, const TdtWindowOptions& options) const {
+        const int paddedLength = int(window.samples.size());
+        int soundLength = window.originalLength.value_or(paddedLength);
+        auto audio = sharedMLArrayCache().borrow({1, paddedLength}, MLMultiArrayDataType::float32);
         float* const samples = audio->data<float>();
         std::ranges::copy(window.samples, samples);
         if (policy.trimmedTail) {
-            // Silences the last 200 ms, but leaves at least 2 s.
-            declared = std::max(length - 3200, 32000) / frameSamples * frameSamples;
-            const int end = std::min(length, count);
-            if (declared < end) std::fill(samples + declared, samples + end, 0.0f);
+            const int end = std::min(soundLength, paddedLength);
+            soundLength = trimmedLength(soundLength);
+            if (soundLength < end) std::fill(samples + soundLength, samples + end, 0.0f);
         }
+        const int declaredLength = policy.preprocessorFull ? paddedLength : soundLength;
         const platform::MLDictionaryFeatureProvider input(
-            {{"audio_signal", *audio},
-             {"audio_length", MLMultiArray::ofInts({1}, {policy.preprocessorFull ? count : declared})}});
+            {{"audio_signal", *audio}, {"audio_length", MLMultiArray::ofInts({1}, {declaredLength})}});
 
         platform::checkCancellation();
         // Some preprocessors include the encoder. Then `encoded` is already complete.
         auto encoded = models_.preprocessor.prediction(input);
         if (models_.encoder) encoded = encode(*encoded, input, policy);
-        const auto frames = encoded->multiArray("encoder"),
-                   frameCount = encoded->multiArray("encoder_length");
+        const auto frames = encoded->multiArray("encoder");
+        const auto frameCount = encoded->multiArray("encoder_length");
         if (!frames) throw ASRError::processingFailed("Invalid encoder output");
         if (!frameCount || frameCount->count() < 1)
             throw ASRError::processingFailed("Invalid encoder output length");
-        const std::int64_t declaredFrames = platform::numbers::truncated((*frameCount)[0]).value_or(0);
-        const int sequenceLength = int(std::clamp<std::int64_t>(declaredFrames, 0, frames->count()));
-        const int soundFrames = int(ASRConstants::calculateEncoderFrames(declared));
+        const std::int64_t validFrames = platform::numbers::truncated((*frameCount)[0]).value_or(0);
+        // `count()` is the number of all values, so this limit is only against absurd lengths.
+        const int sequenceLength = int(std::clamp<std::int64_t>(validFrames, 0, frames->count()));
+        int endFrame = int(ASRConstants::calculateEncoderFrames(soundLength));
+        // The caller doesn't know that the tail has been silenced.
+        if (window.actualAudioFrames && !policy.trimmedTail) endFrame = *window.actualAudioFrames;
         const TdtDecoderV3 decoder(config_, models_.decoder, models_.joint);
-        return {decoder.decodeWithTimings(
-                    {*frames, sequenceLength,
-                     policy.trimmedTail ? soundFrames : window.actualAudioFrames.value_or(soundFrames)},
-                    placement, state, version_.isV3Family ? &vocabulary_ : nullptr, punctuationTokenIds_),
+        return {decoder.decodeWithTimings({*frames, sequenceLength, endFrame}, options, state,
+                                          version_.isV3Family ? &vocabulary_ : nullptr, punctuationTokenIds_),
                 sequenceLength};
     }
 
 private:
-    /// Uses the encoder for the shortest length that fits all features.
+    /// Runs an encoder on the preprocessor's output: the smallest one of the encoder ladder that takes all of
+    /// the sound or, if there is none, the usual one.
     platform::MLModel::Features encode(const platform::MLFeatureProvider& preprocessed,
                                        const platform::MLFeatureProvider& original,
                                        AsrManager::InferenceLengthPolicy policy) const {
         const auto melLength = preprocessed.multiArray("mel_length");
-        const double needed = melLength ? (*melLength)[0] : std::numeric_limits<double>::max();
+        const double neededFrames = melLength ? (*melLength)[0] : std::numeric_limits<double>::max();
         const auto& ladder = models_.encoderLadder;
-        const auto function = std::ranges::find_if(
-            ladder, [&](const auto& candidate) { return candidate.melFrames >= needed; });
-        const platform::MLModel& encoder = function == ladder.end() ? *models_.encoder : function->model;
-        Features features = encoderInputs(encoder, preprocessed, original);
-        if (function != ladder.end()) sliceMel(features, function->melFrames);
-        if (policy.encoderFull) declareFullMelLength(features);
+        const auto smallest = std::ranges::find_if(
+            ladder, [&](const auto& encoder) { return encoder.melFrames >= neededFrames; });
+        const bool isInLadder = smallest != ladder.end();
+        const platform::MLModel& encoder = isInLadder ? smallest->model : *models_.encoder;
+        ModelInputs inputs = encoderInputs(encoder, preprocessed, original);
+        if (isInLadder) sliceMel(inputs, smallest->melFrames);
+        if (policy.encoderFull) countPaddingAsSound(inputs);
         platform::checkCancellation();
-        return encoder.prediction(platform::MLDictionaryFeatureProvider(std::move(features)));
+        return encoder.prediction(platform::MLDictionaryFeatureProvider(std::move(inputs)));
     }
 
     const AsrModels& models_;
@@ -169,58 +179,63 @@ std::string AsrManager::InferenceLengthPolicy::description() const {
     if (encoderFull) names.push_back("encoderFull");
     if (preprocessorFull) names.push_back("preprocessorFull");
     if (trimmedTail) names.push_back("trimmedTail");
-    return names.empty() ? "actual" : fmt::format("{}", fmt::join(names, "+"));
+    if (names.empty()) return "actual"; // the actual length of the sound
+    return fmt::format("{}", fmt::join(names, "+"));
 }
 
 bool AsrManager::shouldRecoverEmptyDecode(std::span<const float> samples, std::int64_t actualLength) {
+    constexpr float nearSilence = 0.003f; // a root mean square
     const std::int64_t count = std::min(std::int64_t(samples.size()), actualLength);
     if (count < 2 * ASRConstants::sampleRate) return false;
     double energy = 0;
     for (const float sample : samples.first(std::size_t(count))) energy += sample * sample;
-    return std::sqrt(energy / double(count)) >= 0.003f;
+    return std::sqrt(energy / double(count)) >= nearSilence;
 }
 
 bool AsrManager::recoveryIsCredible(const TdtHypothesis& hypothesis) {
+    constexpr float minMeanConfidence = 0.7f;
     const std::vector<float>& confidences = hypothesis.tokenConfidences;
-    return hypothesis.ySequence.size() > 1 && !confidences.empty() &&
-           std::accumulate(confidences.begin(), confidences.end(), 0.0f) / float(confidences.size()) >= 0.7f;
+    const std::size_t tokenCount = hypothesis.ySequence.size();
+    if (tokenCount < 2 || confidences.empty()) return false;
+    const float sum = std::accumulate(confidences.begin(), confidences.end(), 0.0f);
+    return sum / float(confidences.size()) >= minMeanConfidence;
 }
 
 AsrManager::Inference AsrManager::executeMLInferenceWithTimings(const Window& window, TdtDecoderState& state,
-                                                                const TdtWindowPlacement& placement) const {
-    return infer(requireLoaded(), window, state, placement);
+                                                                const TdtWindowOptions& options) const {
+    return infer(requireLoaded(), window, state, options);
 }
 
 AsrManager::Inference AsrManager::infer(const Loaded& loaded, const Window& window, TdtDecoderState& state,
-                                        TdtWindowPlacement placement) const {
+                                        TdtWindowOptions options) const {
     const AsrModelVersionInfo& version = versionInfo(loaded.models->version);
-    if (placement.language && !version.isV3Family) {
+    if (options.language && !version.isV3Family) {
         logger().debug(loaded.models->version == AsrModelVersion::tdtJa
                            ? "Ignoring `language` hint for tdtJa: TokenLanguageFilter currently supports "
                              "Latin/Cyrillic only; Japanese output is always kept."
                            : fmt::format("Ignoring `language` hint: script filtering requires the v3 joint "
                                          "decoder; loaded model is {}.",
                                          version.name));
-        placement.language.reset();
+        options.language.reset();
     }
-    const Pass pass(*loaded.models, loaded.text->vocabulary, loaded.text->punctuationTokenIds, config_);
+    const TokenInfo& tokenInfo = *loaded.tokenInfo;
+    const Pass pass(*loaded.models, tokenInfo.vocabulary, tokenInfo.punctuationTokenIds, config_);
     const int length = window.originalLength.value_or(int(window.samples.size()));
     // Decoding changes the state, so a second try needs a copy from before the first one.
     std::optional<TdtDecoderState> snapshot;
     if (version.isV3Family && shouldRecoverEmptyDecode(window.samples, length)) snapshot = state.copy();
 
-    Inference first = pass.run(window, {}, state, placement);
-    if (!snapshot || !first.hypothesis.ySequence.empty() || !first.hypothesis.suppressedTokens.empty())
-        return first;
-    for (const InferenceLengthPolicy& policy : recoveryLadder) {
-        TdtDecoderState attempt = snapshot->copy();
-        Inference recovered = pass.run(window, policy, attempt, placement);
+    Inference first = pass.run(window, {}, state, options);
+    if (!snapshot || !first.hypothesis.isEmpty()) return first;
+    for (const InferenceLengthPolicy& policy : retryPolicies) {
+        TdtDecoderState newState = snapshot->copy();
+        Inference recovered = pass.run(window, policy, newState, options);
         if (!recoveryIsCredible(recovered.hypothesis)) continue;
         logger().info(
             fmt::format("Empty decode of {:.1f} s of speech recovered with the {} length policy: {} tokens",
                         double(length) / ASRConstants::sampleRate, policy.description(),
                         recovered.hypothesis.ySequence.size()));
-        state = std::move(attempt);
+        state = std::move(newState);
         return recovered;
     }
     return first;

@@ -20,7 +20,7 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// The tokens of a new window. Frames count from the start of the stream.
+/// The tokens of a new window. The timestamps are frames, counted from the start of the stream.
 struct NewTokens {
     std::vector<int> ids, timestamps;
     std::vector<float> confidences;
@@ -30,163 +30,162 @@ struct NewTokens {
         timestamps.erase(timestamps.begin(), timestamps.begin() + count);
         confidences.erase(confidences.begin(), confidences.begin() + count);
     }
-    bool repeats(std::size_t index, int token, int frame) const {
-        return ids[index] == token && std::abs(timestamps[index] - frame) <= frameTolerance;
-    }
 };
 
-/// Returns the index of the first previous token that the new window is expected to correct. This is usually
-/// the start of the last word. In Japanese, it is the first token of the last second. Empty if there is none.
-std::optional<int> firstCorrectableToken(const AsrManager::StreamWindow& window, const Pieces& pieces,
-                                         AsrModelVersion version) {
+/// Implements `firstReplaceableToken` for Japanese text, which has no marks between words.
+///
+/// A window is unsure about its first and last second, because it doesn't hear what was said before and
+/// after. So tokens in the previous window's last second may be replaced, but not in the new one's first.
+std::optional<int> firstReplaceableJapaneseToken(const AsrManager::StreamWindow& window) {
     const auto frames = *window.previousTokenTimestamps;
-    if (frames.size() != pieces.size()) return std::nullopt;
-    std::optional<int> boundary;
-    if (version == AsrModelVersion::tdtJa) {
-        const int first = std::max(*std::ranges::max_element(frames) - stabilityFrames,
-                                   window.globalFrameOffset + stabilityFrames);
-        const auto found = std::ranges::find_if(frames, [&](int frame) { return frame >= first; });
-        if (found != frames.begin() && found != frames.end())
-            boundary = std::max(int(found - frames.begin()), window.previousWindowTokenStart);
-    } else {
-        boundary = trailingWordStartIndex(pieces);
-    }
-    if (boundary) boundary = std::max(*boundary, window.stableTokenFloor);
-    return boundary && *boundary < int(pieces.size()) ? boundary : std::nullopt;
+    const int firstFrame = std::max(*std::ranges::max_element(frames) - unstableFrames,
+                                    window.globalFrameOffset + unstableFrames);
+    const auto first = std::ranges::find_if(frames, [&](int frame) { return frame >= firstFrame; });
+    if (first == frames.begin() || first == frames.end()) return std::nullopt;
+    return std::max(int(first - frames.begin()), window.previousWindowTokenStart);
 }
 
-/// Resolves an overlap in Japanese text, where words aren't marked. If the new window reaches further, it
-/// replaces the old tokens from `boundary` on. Otherwise, only its tokens after the last old one are added.
-Dropped reconcileByTime(std::span<const int> previousFrames, int boundary, const NewTokens& current) {
-    if (boundary < 1 || current.ids.empty()) return {};
-    const int last = *std::ranges::max_element(previousFrames);
-    const auto& frames = current.timestamps;
-    if (last >= frames.front() && last + jitterFrames < *std::ranges::max_element(frames))
-        return {int(previousFrames.size()) - boundary, 0};
-    const auto later = std::ranges::find_if(frames, [&](int frame) { return frame > last; });
-    return {0, int(later - frames.begin())};
+/// Returns the index of the first old token that the new window may replace, if there is one. Usually, this
+/// is the start of the last word.
+std::optional<int> firstReplaceableToken(const AsrManager::StreamWindow& window, const Pieces& pieces,
+                                         AsrModelVersion version) {
+    if (window.previousTokenTimestamps->size() != pieces.size()) return std::nullopt;
+    std::optional<int> first = version == AsrModelVersion::tdtJa ? firstReplaceableJapaneseToken(window)
+                                                                 : trailingWordStartIndex(pieces);
+    if (first) first = std::max(*first, window.stableTokenFloor); // the tokens before are final
+    return first && *first < int(pieces.size()) ? first : std::nullopt;
+}
+
+/// Decides what to drop in Japanese text, where words can't be compared. If the new tokens overlap the old
+/// ones and reach further, they replace them from `firstReplaceable` on. Otherwise, all old tokens stay, and
+/// only the new ones after them are used.
+DropCounts reconcileByTime(std::span<const int> oldFrames, int firstReplaceable, const NewTokens& newTokens) {
+    if (firstReplaceable < 1 || newTokens.ids.empty()) return {};
+    const int lastOldFrame = *std::ranges::max_element(oldFrames);
+    const auto& frames = newTokens.timestamps;
+    const bool overlaps = frames.front() <= lastOldFrame;
+    const bool reachesFurther = *std::ranges::max_element(frames) > lastOldFrame + jitterFrames;
+    if (overlaps && reachesFurther) return {.fromOld = int(oldFrames.size()) - firstReplaceable};
+    const auto later = std::ranges::find_if(frames, [&](int frame) { return frame > lastOldFrame; });
+    return {.fromNew = int(later - frames.begin())};
 }
 
 /// The last word may begin with tokens that are already final. Returns how many of these the new window
 /// repeats: either all of them or none.
-int countRepeatedStableTokens(const AsrManager::StreamWindow& window, const Pieces& pieces, int boundary,
-                              const NewTokens& current) {
-    const int start = trailingWordStartIndex(pieces).value_or(boundary), count = boundary - start;
-    if (count <= 0 || int(current.ids.size()) < count) return 0;
-    for (int i = 0; i < count; ++i) {
-        const std::size_t previous = std::size_t(start + i);
-        if (!current.repeats(std::size_t(i), window.previousTokens[previous],
-                             (*window.previousTokenTimestamps)[previous]))
-            return 0;
+int countRepeatedStableTokens(const AsrManager::StreamWindow& window, const Pieces& pieces,
+                              int firstReplaceable, const NewTokens& newTokens) {
+    const int wordStart = trailingWordStartIndex(pieces).value_or(firstReplaceable);
+    const int count = firstReplaceable - wordStart;
+    if (count <= 0 || int(newTokens.ids.size()) < count) return 0;
+    for (std::size_t i = 0; i < std::size_t(count); ++i) {
+        const std::size_t old = std::size_t(wordStart) + i;
+        const int shift = newTokens.timestamps[i] - (*window.previousTokenTimestamps)[old];
+        if (newTokens.ids[i] != window.previousTokens[old] || std::abs(shift) > frameTolerance) return 0;
     }
     return count;
 }
 
+/// Whether the first new token is the old one from that frame, heard again.
+bool beginsWith(const NewTokens& newTokens, int oldToken, int oldFrame) {
+    if (newTokens.ids.empty() || newTokens.ids.front() != oldToken) return false;
+    const int shift = newTokens.timestamps.front() - oldFrame;
+    return shift >= -frameTolerance && shift <= jitterFrames;
+}
+
 } // namespace
 
-AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
+AsrManager::TokenChange AsrManager::transcribeChunk(const StreamWindow& window,
                                                     TdtDecoderState& state) const {
-    const Loaded all = requireLoaded();
-    const AsrModelVersion version = all.models->version;
-    const TokenPieces& vocabulary = all.text->vocabulary;
-    const std::span<const int> previous = window.previousTokens;
-    const Pieces pieces = piecesOf(previous, vocabulary);
-    const bool hasContext =
-        !previous.empty() && window.previousTokenTimestamps && !window.previousTokenTimestamps->empty();
+    const Loaded loaded = requireLoaded();
+    const AsrModelVersion version = loaded.models->version;
+    const TokenPieces& vocabulary = loaded.tokenInfo->vocabulary;
+    const std::span<const int> oldTokens = window.previousTokens;
+    const auto oldFrames = window.previousTokenTimestamps.value_or(std::span<const int>());
+    const Pieces oldPieces = piecesOf(oldTokens, vocabulary);
 
     std::vector<float> samples(window.samples.begin(), window.samples.end());
     platform::replaceInvalidSamples(samples);
-    // Without previous tokens, the length is rounded up to whole encoder frames.
-    int length = int(samples.size());
-    const auto aligned = ASRConstants::calculateEncoderFrames(length) * ASRConstants::samplesPerEncoderFrame;
-    if (previous.empty() && aligned <= ASRConstants::maxModelSamples) length = int(aligned);
+    // A stream's first window is treated like a whole recording in `transcribe`.
+    const int length = oldTokens.empty() ? roundedUpToFrames(std::ssize(samples)) : int(samples.size());
     if (samples.size() < ASRConstants::maxModelSamples) samples.resize(ASRConstants::maxModelSamples);
 
-    TdtWindowPlacement placement{.isLastChunk = window.isLastChunk, .language = window.language};
-    // Without previous tokens, nothing can be repeated, so decoding begins at the first frame.
-    if (previous.empty()) placement.initialTimeIndexOverride = 0;
-    std::optional<int> boundary;
-    if (hasContext) {
-        const auto frames = *window.previousTokenTimestamps;
-        boundary = firstCorrectableToken(window, pieces, version);
-        const int firstCorrectableFrame =
-            boundary ? frames[std::size_t(*boundary)] : *std::ranges::max_element(frames);
-        placement.emitTokensAfterGlobalFrame =
-            std::max(firstCorrectableFrame - window.globalFrameOffset - jitterFrames, 0);
-        placement.initialTimeIndexOverride = 0;
+    // The window begins with sound that the previous one had, too. If the times of the old tokens are known,
+    // this overlap is decoded again, from a fresh state, and its tokens before the seam are suppressed.
+    const bool decodesOverlap = !oldTokens.empty() && !oldFrames.empty();
+    TdtWindowOptions options{.isLastChunk = window.isLastChunk,
+                             .globalFrameOffset = window.globalFrameOffset,
+                             .language = window.language};
+    if (oldTokens.empty() || decodesOverlap) options.initialTimeIndexOverride = 0;
+    std::optional<int> firstReplaceable;
+    if (decodesOverlap) {
+        firstReplaceable = firstReplaceableToken(window, oldPieces, version);
+        const int seamFrame = firstReplaceable ? oldFrames[std::size_t(*firstReplaceable)]
+                                               : *std::ranges::max_element(oldFrames);
+        options.emitTokensAfterGlobalFrame = seamFrame - jitterFrames;
     }
-    // The previous tokens show what the windows have in common, so the whole window is decoded from a fresh
-    // state.
-    TdtDecoderState fresh = hasContext ? TdtDecoderState(versionInfo(version).decoderLayers) : state;
-    const Inference inference = infer(all, {.samples = samples, .originalLength = length}, fresh, placement);
-    state = std::move(fresh);
+    TdtDecoderState newState = decodesOverlap ? TdtDecoderState(versionInfo(version).decoderLayers) : state;
+    const Inference inference =
+        infer(loaded, {.samples = samples, .originalLength = length}, newState, options);
+    state = std::move(newState);
     const TdtHypothesis& output = inference.hypothesis;
+    NewTokens newTokens{output.ySequence, output.timestamps, output.tokenConfidences};
 
-    // The decoder counts frames from the window's start. Here they count from the stream's.
-    const auto globalFrames = [&](std::vector<int> frames) {
-        for (int& frame : frames) frame += window.globalFrameOffset;
-        return frames;
-    };
-    NewTokens current{output.ySequence, globalFrames(output.timestamps), output.tokenConfidences};
-    const std::vector<int> suppressedFrames = globalFrames(output.suppressedTimestamps);
-
-    // Compare the words at the seam, to decide which tokens to drop on each side.
-    Dropped dropped;
-    std::size_t keptCount = previous.size();
-    const bool isJapanese = version == AsrModelVersion::tdtJa;
-    if (boundary) {
-        if (isJapanese) {
-            dropped = reconcileByTime(*window.previousTokenTimestamps, *boundary, current);
-        } else {
-            current.dropFirst(countRepeatedStableTokens(window, pieces, *boundary, current));
-            dropped = reconcileFinalWindowSeam(
-                {previous, *window.previousTokenTimestamps, pieces}, *boundary,
-                {current.ids, current.timestamps, piecesOf(current.ids, vocabulary)},
-                {output.suppressedTokens, suppressedFrames, piecesOf(output.suppressedTokens, vocabulary)},
-                window.stableTokenFloor);
-            keptCount = std::size_t(*boundary);
-        }
-        keptCount = std::min(keptCount, previous.size() - std::size_t(dropped.previous));
-        current.dropFirst(dropped.current);
-        if (dropped != Dropped{})
-            logger().debug(fmt::format("Window seam: dropped {} trailing previous token(s), {} leading "
-                                       "current token(s)",
-                                       dropped.previous, dropped.current));
+    // Decide which tokens to drop on each side of the seam.
+    const bool comparesWords = firstReplaceable && version != AsrModelVersion::tdtJa;
+    DropCounts dropped;
+    if (comparesWords) {
+        newTokens.dropFirst(countRepeatedStableTokens(window, oldPieces, *firstReplaceable, newTokens));
+        dropped = reconcileFinalWindowSeam(
+            {oldTokens, oldFrames, oldPieces}, *firstReplaceable,
+            {newTokens.ids, newTokens.timestamps, piecesOf(newTokens.ids, vocabulary)},
+            {output.suppressedTokens, output.suppressedTimestamps,
+             piecesOf(output.suppressedTokens, vocabulary)},
+            window.stableTokenFloor);
+    } else if (firstReplaceable) {
+        dropped = reconcileByTime(oldFrames, *firstReplaceable, newTokens);
     }
+    newTokens.dropFirst(dropped.fromNew);
+    if (dropped != DropCounts{})
+        logger().debug(fmt::format("Window seam: dropped {} trailing previous token(s), {} leading "
+                                   "current token(s)",
+                                   dropped.fromOld, dropped.fromNew));
 
-    // Then look for repeated tokens among the others.
-    const std::span<const int> kept = previous.first(keptCount);
-    if (!kept.empty() && !current.ids.empty()) {
-        TokenOverlap overlap{.previous = kept,
-                             .current = current.ids,
+    // The new tokens may still begin with some that repeat old ones. The comparison of words has already
+    // checked those from `firstReplaceable` on.
+    std::size_t uncheckedCount = oldTokens.size() - std::size_t(dropped.fromOld);
+    if (comparesWords) uncheckedCount = std::min(uncheckedCount, std::size_t(*firstReplaceable));
+    if (uncheckedCount > 0 && !newTokens.ids.empty()) {
+        const int searchedTokens = config_.tdtConfig.boundarySearchFrames; // tokens, despite the name
+        TokenOverlap overlap{.previous = oldTokens.first(uncheckedCount),
+                             .current = newTokens.ids,
                              .maxOverlap = 12,
-                             .boundarySearchFrames = config_.tdtConfig.boundarySearchFrames};
-        const auto frames = window.previousTokenTimestamps;
-        const bool hasFrames = frames && frames->size() == previous.size();
-        if (frames) overlap.frameTolerance = frameTolerance;
+                             .searchedCurrentTokens = searchedTokens};
+        const bool hasFrames = oldFrames.size() == oldTokens.size();
         if (hasFrames) {
-            overlap.previousTimestamps = frames->first(keptCount);
-            overlap.currentTimestamps = current.timestamps;
+            overlap.previousTimestamps = oldFrames.first(uncheckedCount);
+            overlap.currentTimestamps = newTokens.timestamps;
+            overlap.frameTolerance = frameTolerance;
         }
-        const int repeated = countDuplicateTokens(overlap, all.text->punctuationTokenIds);
-        current.dropFirst(repeated);
-        // Words were not compared here, so the window may still repeat the last token.
-        if (repeated == 0 && hasFrames && (!boundary || isJapanese)) {
-            const int frame = (*frames)[keptCount - 1];
-            if (current.repeats(0, kept.back(), frame) && current.timestamps.front() <= frame + jitterFrames)
-                current.dropFirst(1);
-        }
+        const int repeated = countDuplicateTokens(overlap, loaded.tokenInfo->punctuationTokenIds);
+        newTokens.dropFirst(repeated);
+        // `countDuplicateTokens` finds a single repeated token only if it is punctuation.
+        if (repeated == 0 && hasFrames && !comparesWords &&
+            beginsWith(newTokens, oldTokens[uncheckedCount - 1], oldFrames[uncheckedCount - 1]))
+            newTokens.dropFirst(1);
     }
-    for (int& frame : current.timestamps) frame -= window.globalFrameOffset;
-    return {dropped.previous, std::move(current.ids), std::move(current.timestamps),
-            std::move(current.confidences), inference.encoderSequenceLength};
+    for (int& frame : newTokens.timestamps) frame -= window.globalFrameOffset;
+    return {.droppedPreviousTokens = dropped.fromOld,
+            .tokens = std::move(newTokens.ids),
+            .timestamps = std::move(newTokens.timestamps),
+            .confidences = std::move(newTokens.confidences),
+            .encoderSequenceLength = inference.encoderSequenceLength};
 }
 
 int AsrManager::stableStreamingTokenCount(std::span<const int> tokens,
                                           std::span<const int> timestamps) const {
-    const Loaded all = loaded();
-    return stableTokenCount(piecesOf(tokens, all.text->vocabulary), timestamps,
-                            all.models ? std::optional(all.models->version) : std::nullopt);
+    const auto [models, tokenInfo] = loaded(); // after `cleanup`, there are no models
+    return stableTokenCount(piecesOf(tokens, tokenInfo->vocabulary), timestamps,
+                            models ? std::optional(models->version) : std::nullopt);
 }
 
 } // namespace vantor

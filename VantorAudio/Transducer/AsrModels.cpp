@@ -21,6 +21,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <map>
 
 namespace vantor {
 
@@ -56,38 +57,41 @@ ModelSpec encoderOf(const AsrModels::Options& options, MLComputeUnits units) {
             options.encoderComputeUnits.value_or(units)};
 }
 
-/// Returns the preprocessor, the encoder (if separate), the prediction network and the joint network.
+/// Returns the preprocessor, the encoder (if separate), the prediction network and the joint network. By
+/// default, they run on `units`. A preprocessor that doesn't include the encoder always runs on the CPU.
 std::vector<ModelSpec> modelsOf(const AsrModels::Options& options, MLComputeUnits units) {
     const AsrModelVersionInfo& version = versionInfo(options.version);
-    const MLComputeUnits first = version.hasFusedEncoder ? units : MLComputeUnits::cpuOnly;
-    std::vector<ModelSpec> models{{"Preprocessor", names::preprocessorFile, first}};
+    const MLComputeUnits preprocessorUnits = version.hasFusedEncoder ? units : MLComputeUnits::cpuOnly;
+    std::vector<ModelSpec> models{{"Preprocessor", names::preprocessorFile, preprocessorUnits}};
     if (!version.hasFusedEncoder) models.push_back(encoderOf(options, units));
     models.push_back({"Decoder", version.decoderFile, units});
     models.push_back({"Joint", version.jointFile, units});
     return models;
 }
 
-/// Loads all required networks, but not the vocabulary, and checks that their inputs suit the decoder.
+/// Loads all required networks, but not the vocabulary. Checks that their inputs have the expected sizes.
 AsrModels assemble(const AsrModels::Options& options, const std::function<MLModel(const ModelSpec&)>& open) {
     const AsrModelVersionInfo& version = versionInfo(options.version);
     const MLModelConfiguration configuration = configurationOf(options);
-    std::vector<MLModel> opened;
+    std::map<std::string, MLModel> opened;
     for (const ModelSpec& model : modelsOf(options, configuration.computeUnits))
-        opened.push_back(open(model));
-    // The last two models are the prediction network and the joint network; see `modelsOf`.
-    const MLModel &decoder = opened.end()[-2], &joint = opened.back();
+        opened.emplace(model.label, open(model));
+    const MLModel& preprocessor = opened.at("Preprocessor");
+    const auto encoder = version.hasFusedEncoder ? std::nullopt : std::optional(opened.at("Encoder"));
+    const MLModel& decoder = opened.at("Decoder");
+    const MLModel& joint = opened.at("Joint");
     const std::int64_t width = ASRConstants::decoderHiddenSize;
     requireInput(decoder, version.decoderFile, "h_in", {version.decoderLayers, 1, width});
     requireInput(joint, version.jointFile, "encoder_step", {1, version.encoderHiddenSize, 1});
     requireInput(joint, version.jointFile, "decoder_step", {1, width, 1});
-    requireInput(opened[0], names::preprocessorFile, "audio_signal", {1, ASRConstants::maxModelSamples});
+    requireInput(preprocessor, names::preprocessorFile, "audio_signal", {1, ASRConstants::maxModelSamples});
     const auto* const mel =
-        platform::arrayConstraint(opened[0].modelDescription().outputDescriptionsByName, "mel");
+        platform::arrayConstraint(preprocessor.modelDescription().outputDescriptionsByName, "mel");
     // Some preprocessors don't declare the shape of their output.
-    if (!version.hasFusedEncoder && mel && !mel->shape.empty() && std::ranges::min(mel->shape) > 0)
-        requireInput(opened[1], encoderOf(options, configuration.computeUnits).fileName, "mel", mel->shape);
-    return {.encoder = version.hasFusedEncoder ? std::nullopt : std::optional(opened[1]),
-            .preprocessor = opened[0],
+    if (encoder && mel && !mel->shape.empty() && std::ranges::min(mel->shape) > 0)
+        requireInput(*encoder, encoderOf(options, configuration.computeUnits).fileName, "mel", mel->shape);
+    return {.encoder = encoder,
+            .preprocessor = preprocessor,
             .decoder = decoder,
             .joint = joint,
             .configuration = configuration,
@@ -97,6 +101,7 @@ AsrModels assemble(const AsrModels::Options& options, const std::function<MLMode
 ModelHub::Request requestFor(const AsrModels::Options& options, const std::optional<Path>& folder) {
     ModelHub::Request request{.repo = versionInfo(options.version).repo,
                               .progressHandler = options.progressHandler};
+    // A request names the folder that contains the models' folder.
     if (folder) request.directory = platform::files::withoutSlash(*folder).parent_path();
     if (options.version == AsrModelVersion::v3) request.variant = names::rawValue(options.encoderPrecision);
     return request;
@@ -104,7 +109,8 @@ ModelHub::Request requestFor(const AsrModels::Options& options, const std::optio
 
 ModelHub::Names requiredFiles(const AsrModels::Options& options) {
     ModelHub::Names files{versionInfo(options.version).vocabularyFile};
-    for (const ModelSpec& model : modelsOf(options, MLComputeUnits::cpuOnly)) files.insert(model.fileName);
+    const auto anyUnits = MLComputeUnits::cpuOnly; // only the names matter here
+    for (const ModelSpec& model : modelsOf(options, anyUnits)) files.insert(model.fileName);
     return files;
 }
 
@@ -135,21 +141,25 @@ std::optional<int> melFramesOf(const MLModel& encoder) {
     return mel && !mel->shape.empty() ? std::optional(int(mel->shape.back())) : std::nullopt;
 }
 
-/// Loads the encoder's functions for fixed lengths, named "enc_5000ms" and the like.
+/// Loads the encoders for shorter sound. A model file can contain several networks, called functions. In the
+/// file of the usual encoder, the one for 5 s of sound is named "enc_5000ms", and so on.
 std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLComputeUnits units,
                                                      const MLModel& defaultEncoder) {
     std::vector<std::string> functions;
     try {
         functions = MLModel::functionNames(file);
     } catch (const platform::MLModelError&) {
-        return {}; // the default encoder is already loaded and takes any length
+        return {}; // the default encoder, which is already loaded, can encode all sound
     }
     const auto defaultFrames = melFramesOf(defaultEncoder);
     std::vector<EncoderLadderFunction> ladder;
     for (const std::string& name : functions) {
-        if (!name.starts_with("enc_") || !name.ends_with("ms") || name.size() < 6) continue;
-        const auto milliseconds =
-            platform::numbers::parseInteger(std::string_view(name).substr(4, name.size() - 6), true);
+        constexpr std::string_view prefix = "enc_", suffix = "ms";
+        if (!name.starts_with(prefix) || !name.ends_with(suffix)) continue;
+        std::string_view length = name;
+        length.remove_prefix(prefix.size());
+        length.remove_suffix(suffix.size());
+        const auto milliseconds = platform::numbers::parseInteger(length, /*allowPlus=*/true);
         if (!milliseconds) continue;
         const double seconds = double(*milliseconds) / 1000;
         // A frame begins every 10 ms, and one more at the very end.
@@ -160,7 +170,9 @@ std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLCompute
         }
         const double start = platform::clocks::steadySeconds();
         try {
-            const MLModel model(file, {units, true, name});
+            const MLModel model(
+                file,
+                {.computeUnits = units, .allowLowPrecisionAccumulationOnGPU = true, .functionName = name});
             ladder.push_back({seconds, melFramesOf(model).value_or(expectedFrames), model});
             logger().info(fmt::format("Loaded encoder function {} in {:.0f} ms", name,
                                       (platform::clocks::steadySeconds() - start) * 1000));
@@ -188,7 +200,7 @@ std::optional<MLModel> loadCtcHead(const Path& modelFolder, const ModelHub::Requ
     }
     ModelHub::Request ctcRequest = request;
     ctcRequest.repo = Repo::parakeetCtc110m;
-    ctcRequest.subdirectory = file; // the repository's other models are large
+    ctcRequest.subdirectory = file; // only this model, which is a folder, and not the large ones next to it
     try {
         const MLModel model = ModelHub::loadWithRecovery(
             ctcRequest, {}, [&](const Path& folder) { return MLModel(folder / file, {units}); });
@@ -205,17 +217,25 @@ std::optional<MLModel> loadCtcHead(const Path& modelFolder, const ModelHub::Requ
 } // namespace
 
 const AsrModelVersionInfo& versionInfo(AsrModelVersion version) {
-    // After the repository: the blank token, the width of an encoder frame, the number of decoder layers,
-    // whether the encoder is fused, whether the languages are European.
     static const std::array<AsrModelVersionInfo, 4> versions{{
-        {"v2", Repo::parakeetV2, 1024, 1024, 2, false, false, names::decoderFile, names::jointFile,
-         names::vocabularyFile},
-        {"v3", Repo::parakeetV3, 8192, 1024, 2, false, true, names::decoderFile, names::jointV3File,
-         names::vocabularyFile},
-        {"tdtCtc110m", Repo::parakeetTdtCtc110m, 1024, 512, 1, true, false, names::decoderFile,
-         names::jointFile, names::vocabularyFile},
-        {"tdtJa", Repo::parakeetJa, 3072, 1024, 2, false, false, ModelNames::TDTJa::decoderFile,
-         ModelNames::TDTJa::jointFile, ModelNames::TDTJa::vocabularyFile},
+        {.name = "v2", .repo = Repo::parakeetV2, .blankId = 1024},
+        {.name = "v3",
+         .repo = Repo::parakeetV3,
+         .blankId = 8192,
+         .isV3Family = true,
+         .jointFile = names::jointV3File},
+        {.name = "tdtCtc110m",
+         .repo = Repo::parakeetTdtCtc110m,
+         .blankId = 1024,
+         .encoderHiddenSize = 512,
+         .decoderLayers = 1,
+         .hasFusedEncoder = true},
+        {.name = "tdtJa",
+         .repo = Repo::parakeetJa,
+         .blankId = 3072,
+         .decoderFile = ModelNames::TDTJa::decoderFile,
+         .jointFile = ModelNames::TDTJa::jointFile,
+         .vocabularyFile = ModelNames::TDTJa::vocabularyFile},
     }};
     return versions.at(std::size_t(version));
 }
@@ -237,14 +257,13 @@ std::optional<AsrModelVersion> AsrModels::inferredVersion(const Path& folder) {
     using enum AsrModelVersion;
     const std::string path = platform::text::lowercased(files::withoutSlash(folder).string());
     const std::string last = Path(path).filename().string();
-    const auto matches = [](AsrModelVersion version, const auto& test) {
-        return test(platform::text::lowercased(repoInfo(versionInfo(version).repo).folderName));
+    const auto folderName = [](AsrModelVersion version) {
+        return platform::text::lowercased(repoInfo(versionInfo(version).repo).folderName);
     };
     for (const AsrModelVersion version : {tdtCtc110m, v2, v3, tdtJa})
-        if (matches(version, [&](const std::string& name) { return name == last; })) return version;
+        if (last == folderName(version)) return version;
     for (const AsrModelVersion version : {tdtCtc110m, v2, v3, tdtJa})
-        if (matches(version, [&](const std::string& name) { return path.find(name) != path.npos; }))
-            return version;
+        if (path.find(folderName(version)) != path.npos) return version;
     return std::nullopt;
 }
 
@@ -286,6 +305,7 @@ Path AsrModels::download(const Options& options, const std::optional<Path>& requ
         return *present;
     }
     return ModelHub::loadWithRecovery(request, files, [&](const Path& folder) {
+        // Check the files.
         for (const ModelSpec& model : modelsOf(options, defaultConfiguration().computeUnits))
             ModelHub::openModels(folder, {model.fileName}, model.computeUnits, options.progressHandler);
         parseVocabulary(folder / versionInfo(options.version).vocabularyFile);
@@ -312,10 +332,11 @@ AsrModels AsrModels::load(const Options& options, const std::optional<Path>& req
             models.encoderLadder =
                 loadEncoderLadder(folder / encoder.fileName, encoder.computeUnits, *models.encoder);
             std::vector<std::string> lengths;
-            for (const EncoderLadderFunction& function : models.encoderLadder)
-                lengths.push_back(platform::numbers::toText(function.seconds, true) + " s");
+            for (const EncoderLadderFunction& shortEncoder : models.encoderLadder)
+                lengths.push_back(platform::numbers::toText(shortEncoder.seconds, /*keepsPointZero=*/true) +
+                                  " s");
             if (!lengths.empty()) logger().info(fmt::format("Encoder ladder: {}", fmt::join(lengths, ", ")));
-        } else {
+        } else { // `tdtCtc110m`, the only version with a CTC head
             models.ctcHead = loadCtcHead(folder, request, models.configuration.computeUnits);
         }
         logger().info("Successfully loaded all ASR models with optimized compute units");
@@ -339,7 +360,9 @@ AsrModels AsrModels::loadLocal(const Path& folder, const Options& options) {
     };
     AsrModels models = assemble(options, open);
     if (files::exists(folder / names::ctcHeadFile))
-        models.ctcHead = open({"", names::ctcHeadFile, models.configuration.computeUnits});
+        models.ctcHead = open({.label = "CTC head",
+                               .fileName = names::ctcHeadFile,
+                               .computeUnits = models.configuration.computeUnits});
     models.vocabulary = std::move(vocabulary);
     return models;
 }

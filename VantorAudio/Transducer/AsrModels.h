@@ -22,15 +22,18 @@ struct AsrModelVersionInfo {
     const char* name;
     Repo repo;
     int blankId; ///< token that stands for no text; equals the number of real tokens
-    int encoderHiddenSize;
-    int decoderLayers;
-    bool hasFusedEncoder; ///< the preprocessor includes the encoder
-    bool isV3Family;      ///< the model is for European languages
-    const char *decoderFile, *jointFile, *vocabularyFile;
+    int encoderHiddenSize = 1024;
+    int decoderLayers = 2;
+    bool hasFusedEncoder = false; ///< the preprocessor includes the encoder
+    bool isV3Family = false;      ///< true only for `v3`, which supports hints about the language
+    const char* decoderFile = ModelNames::ASR::decoderFile;
+    const char* jointFile = ModelNames::ASR::jointFile;
+    const char* vocabularyFile = ModelNames::ASR::vocabularyFile;
 };
 const AsrModelVersionInfo& versionInfo(AsrModelVersion version);
 
-/// An encoder for sound of one fixed length.
+/// An encoder for sound of a certain length. The usual encoder is made for 15 s. Those for shorter sound, the
+/// encoder ladder, are faster. They are further networks (functions) in the usual encoder's file.
 struct EncoderLadderFunction {
     double seconds;
     int melFrames; ///< the encoder's input length, in frames of 10 ms
@@ -39,9 +42,9 @@ struct EncoderLadderFunction {
 
 /// The networks of AsrManager with their vocabulary. Copies share the networks.
 ///
-/// The files of a version are in a folder named after its repository, by default in the toolkit's cache. If a
-/// `folder` argument has another name, the folder with the right name next to it is used. Only `loadLocal`
-/// accepts any name.
+/// The files of a version are in a folder with the name of its repository, by default in VantorAudio's own
+/// folder for models. If a `folder` argument has another name, the folder with the right name beside it is
+/// used instead. Only `loadLocal` takes any folder.
 ///
 /// Functions throw AsrModelsError and the errors of ModelHub.
 struct AsrModels {
@@ -59,7 +62,8 @@ struct AsrModels {
     platform::MLModel joint;
     /// A small network that comes with `tdtCtc110m`. It isn't needed to transcribe.
     std::optional<platform::MLModel> ctcHead = {};
-    std::vector<EncoderLadderFunction> encoderLadder = {}; ///< shortest first; `loadLocal` loads none
+    /// Encoders for shorter sound, beginning with the shortest. `loadLocal` loads none.
+    std::vector<EncoderLadderFunction> encoderLadder = {};
     platform::MLModelConfiguration configuration = {};
     TokenPieces vocabulary = {};
     AsrModelVersion version = AsrModelVersion::v3;
@@ -67,13 +71,13 @@ struct AsrModels {
     bool usesSplitFrontend() const { return !versionInfo(version).hasFusedEncoder; }
 
     /// Downloads what is missing, or everything with `force`. After a download, opens each model once to
-    /// check it. Returns the folder with the files. It may differ from `folder`, because a newer release gets
-    /// a folder of its own.
+    /// check it. Returns the folder with the files, which may not be `folder`: a newer release gets a folder
+    /// of its own.
     static platform::Path download(const Options& options, const std::optional<platform::Path>& folder = {},
                                    bool force = false);
-    /// Loads the models and their vocabulary. Downloads missing or damaged files. The three functions after
-    /// this one do the same.
+    /// Loads the models and their vocabulary. Downloads missing or damaged files.
     static AsrModels load(const Options& options, const std::optional<platform::Path>& folder = {});
+    // Other names of `load`. All of them may download.
     static AsrModels downloadAndLoad(const Options& options,
                                      const std::optional<platform::Path>& folder = {}) {
         return load(options, folder);
@@ -91,16 +95,16 @@ struct AsrModels {
                             ParakeetEncoderPrecision precision = ParakeetEncoderPrecision::int8);
     /// Checks the version that the path suggests, or `v3` if it suggests none.
     static bool modelsExist(const platform::Path& folder);
-    /// Whether the models in the toolkit's own cache can be opened. Never throws.
+    /// Whether the models in VantorAudio's own folder can be opened. Never throws.
     static bool isModelValid(AsrModelVersion version,
                              ParakeetEncoderPrecision precision = ParakeetEncoderPrecision::int8);
 
-    /// Returns the version whose repository the path names, preferably in its last part. Empty if there is
-    /// none.
+    /// Returns the version whose repository the path names, if any. Searches the path's last part first.
     static std::optional<AsrModelVersion> inferredVersion(const platform::Path& folder);
     static platform::Path defaultCacheDirectory(AsrModelVersion version);
     static platform::MLModelConfiguration defaultConfiguration();
-    /// Uses only the CPU on build servers, where the environment variable "CI" is set.
+    /// Like `defaultConfiguration`, but uses only the CPU on build servers, where the environment variable
+    /// "CI" is set. `enableFP16` allows less precise calculations, with 16-bit numbers.
     static platform::MLModelConfiguration optimizedConfiguration(bool enableFP16 = true);
 };
 

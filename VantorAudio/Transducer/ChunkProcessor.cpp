@@ -36,11 +36,12 @@ DecodedTokens decodedTokens(const RecognizedTokens& tokens) {
 
 } // namespace
 
-void ChunkProcessor::Job::report(int index, std::size_t windowCount, const WindowFrames& frames,
+void ChunkProcessor::Job::report(std::size_t index, std::size_t windowCount, const PlannedWindow& window,
                                  const RecognizedTokens& tokens) const {
     const AsrManager::WindowHandler handler = manager.windowHandler();
     if (!handler) return;
-    handler({.index = index,
+    const WindowFrames frames = window.frames();
+    handler({.index = int(index),
              .windowCount = int(windowCount),
              .startSeconds = frames.decodeStart * ASRConstants::secondsPerEncoderFrame,
              .endSeconds = frames.end * ASRConstants::secondsPerEncoderFrame,
@@ -48,12 +49,12 @@ void ChunkProcessor::Job::report(int index, std::size_t windowCount, const Windo
 }
 
 RecognizedTokens ChunkProcessor::Job::merged(const std::vector<RecognizedTokens>& decoded,
-                                             const std::vector<std::optional<WindowFrames>>& frames) const {
+                                             const std::vector<PlannedWindow>& windows) const {
     RecognizedTokens all;
     for (std::size_t i = 0; i < decoded.size(); ++i) {
         std::optional<TokenMerge::SeamWindows> seam;
-        if (manager.config().seamTimingRealignment && i > 0 && frames[i - 1] && frames[i])
-            seam = {*frames[i - 1], *frames[i]};
+        if (manager.config().seamTimingRealignment && i > 0 && i < windows.size())
+            seam = {windows[i - 1].frames(), windows[i].frames()};
         all = TokenMerge::mergeChunks(all, decoded[i], rules, seam);
     }
     return all;
@@ -65,68 +66,72 @@ ChunkProcessor::Sound ChunkProcessor::read(std::int64_t firstSample, std::int64_
     return sound;
 }
 
-RecognizedTokens ChunkProcessor::decode(const Job& job, const Sound& sound, TdtWindowPlacement placement) {
+RecognizedTokens ChunkProcessor::decode(const Job& job, const Sound& sound, TdtWindowOptions options) {
     if (sound.count == 0) return {};
-    placement.language = job.language;
-    const int frames = int(ASRConstants::calculateEncoderFrames(sound.count));
+    options.language = job.language;
+    // As many frames as the context has are left out at the end.
+    const int endFrame =
+        int(ASRConstants::calculateEncoderFrames(sound.count)) - options.contextFrameAdjustment;
     TdtDecoderState state(versionInfo(job.models().version).decoderLayers);
-    const TdtHypothesis decoded = job.manager
-                                      .infer(job.loaded,
-                                             {.samples = sound.samples,
-                                              .originalLength = sound.count,
-                                              .actualAudioFrames = frames - placement.contextFrameAdjustment},
-                                             state, placement)
-                                      .hypothesis;
-    const std::size_t count = decoded.ySequence.size();
+    const TdtHypothesis decoded =
+        job.manager
+            .infer(job.loaded,
+                   {.samples = sound.samples, .originalLength = sound.count, .actualAudioFrames = endFrame},
+                   state, options)
+            .hypothesis;
+    const std::vector<int>& ids = decoded.ySequence;
+    const std::size_t count = ids.size();
     if (decoded.timestamps.size() != count || decoded.tokenConfidences.size() != count)
         throw ASRError::processingFailed("Token, timestamp, and confidence arrays are misaligned");
     RecognizedTokens tokens;
     for (std::size_t i = 0; i < count; ++i)
-        tokens.push_back({decoded.ySequence[i], decoded.timestamps[i], decoded.tokenConfidences[i],
-                          decoded.tokenDurations.size() == count ? decoded.tokenDurations[i] : 0});
+        tokens.push_back(
+            {.token = ids[i],
+             .timestamp = decoded.timestamps[i],
+             .confidence = decoded.tokenConfidences[i],
+             .duration = decoded.tokenDurations.size() == count ? decoded.tokenDurations[i] : 0});
     return tokens;
 }
 
 RecognizedTokens ChunkProcessor::decode(const Job& job, const Sound& sound, const PlannedWindow& window,
-                                        bool isEndInNextWindow) {
-    TdtWindowPlacement placement{.contextFrameAdjustment = int(window.contextSamples / frameSamples),
-                                 // Otherwise a token that reaches the window's end would be lost.
-                                 .isLastChunk = window.isLastChunk || !isEndInNextWindow,
-                                 .globalFrameOffset = window.frames().decodeStart};
-    if (window.warmupSamples > 0) {
-        placement.emitTokensAfterGlobalFrame = int(window.start / frameSamples);
-        placement.initialTimeIndexOverride = 0;
-    }
-    return decode(job, sound, placement);
+                                        bool overlapsNext) {
+    // A token at the very end may be missed. If the next window doesn't have the same sound, the decoder has
+    // to search for it as in a last window.
+    TdtWindowOptions options{.contextFrameAdjustment = int(window.contextSamples / frameSamples),
+                             .isLastChunk = window.isLastChunk || !overlapsNext,
+                             .globalFrameOffset = window.frames().decodeStart};
+    // The warm-up is decoded, too, but its tokens aren't wanted.
+    if (window.warmupSamples > 0) options.emitTokensAfterGlobalFrame = int(window.start / frameSamples);
+    return decode(job, sound, options);
 }
 
-ASRResult ChunkProcessor::process(const AsrManager& manager, double startSeconds,
+ASRResult ChunkProcessor::process(const AsrManager& manager, double startedAt,
                                   const ProgressHandler& progressHandler,
                                   std::optional<Language> language) const {
     Job job{.manager = manager,
             .loaded = manager.requireLoaded(),
             .progressHandler = progressHandler,
             .language = language,
-            .levels = levels(),
+            .loudness = measureLoudness(),
             .rules = {.overlapSeconds = overlapSeconds}};
+    // Tokens such as "The" and "the" count as the same when windows are joined.
     job.rules.caseVariantIds = TokenMerge::caseVariantCanonicalIds(job.vocabulary());
+    // Japanese text has no marks between words, so it may be cut anywhere.
     if (job.models().version != AsrModelVersion::tdtJa)
         job.rules.spliceSafeTokenIds = TokenMerge::spliceSafeTokenIds(job.vocabulary());
 
-    const bool arbitrates = manager.config().dualDecodeArbitration &&
-                            !manager.melChunkContext(&job.models()) &&
-                            versionInfo(job.models().version).isV3Family;
-    const RecognizedTokens tokens = arbitrates ? processWithDualDecodeArbitration(job) : decodeWindows(job);
-    return manager.makeResult(*job.loaded.text, decodedTokens(tokens), totalSamples, startSeconds);
+    const bool comparesPlans = manager.config().dualDecodeArbitration &&
+                               !manager.usesMelContext(&job.models()) &&
+                               versionInfo(job.models().version).isV3Family;
+    const RecognizedTokens tokens =
+        comparesPlans ? processWithDualDecodeArbitration(job) : decodeWindows(job);
+    return manager.makeResult(*job.loaded.tokenInfo, decodedTokens(tokens), totalSamples, startedAt);
 }
 
 RecognizedTokens ChunkProcessor::decodeWindows(const Job& job) const {
     const AsrModels& models = job.models();
-    const std::vector<PlannedWindow> windows =
-        plan(models.version, job.manager.melChunkContext(&models), !models.encoderLadder.empty(), job.levels);
-    std::vector<std::optional<WindowFrames>> frames;
-    for (const PlannedWindow& window : windows) frames.emplace_back(window.frames());
-
+    const std::vector<PlannedWindow> windows = plan(models.version, job.manager.usesMelContext(&models),
+                                                    !models.encoderLadder.empty(), job.loudness);
     const int concurrency = job.manager.config().parallelChunkConcurrency;
     if (concurrency > 1)
         AppLogger("ChunkProcessor")
@@ -134,22 +139,22 @@ RecognizedTokens ChunkProcessor::decodeWindows(const Job& job) const {
     std::vector<RecognizedTokens> decoded(windows.size());
     Workers<RecognizedTokens> workers(concurrency, [&](std::size_t index, RecognizedTokens tokens) {
         decoded[index] = std::move(tokens);
-        job.report(int(index), windows.size(), *frames[index], decoded[index]);
+        job.report(index, windows.size(), windows[index], decoded[index]);
     });
-    for (const PlannedWindow& window : windows) {
+    for (std::size_t i = 0; i < windows.size(); ++i) {
         platform::checkCancellation();
+        const PlannedWindow& window = windows[i];
         const auto sound = std::make_shared<const Sound>(read(window.firstSample(), window.audioEnd));
         // Windows overlap, unless they meet in a pause.
-        const bool isEndInNextWindow = &window != &windows.back() && (&window)[1].start < window.audioEnd;
-        workers.add(std::size_t(window.index), [&job, &window, sound, isEndInNextWindow] {
-            return decode(job, *sound, window, isEndInNextWindow);
-        });
+        const bool overlapsNext = i + 1 < windows.size() && windows[i + 1].start < window.audioEnd;
+        workers.add(
+            i, [&job, &window, sound, overlapsNext] { return decode(job, *sound, window, overlapsNext); });
         if (job.progressHandler && !window.isLastChunk)
             job.progressHandler(double(window.chunkEnd) / double(totalSamples));
     }
     workers.finish();
 
-    RecognizedTokens tokens = TokenMerge::enforceMonotonicTimestamps(job.merged(decoded, frames));
+    RecognizedTokens tokens = TokenMerge::enforceMonotonicTimestamps(job.merged(decoded, windows));
     if (decoded.size() < 2) return tokens;
     tokens = TokenMerge::collapseSeamWordDuplicates(tokens, job.vocabulary(), overlapSeconds);
     if (tokens.size() < 2 || !job.manager.config().seamGapRepair) return tokens;

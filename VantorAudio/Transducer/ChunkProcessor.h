@@ -14,45 +14,50 @@ namespace vantor {
 
 class AudioSampleSource;
 
-/// Transcribes a recording that is too long to be decoded in one go. Cuts it into windows, which overlap or
-/// meet in a pause. Decodes several windows at once and joins their tokens in order. Finally, decodes speech
-/// again that yielded no tokens. Reads only the windows being decoded and the next one into memory.
+/// Transcribes a recording that is too long to be decoded in one go. Cuts it into windows (in some names:
+/// chunks), which overlap or meet in a pause. Decodes several windows at once and joins their tokens in
+/// order. Finally, decodes speech again that yielded no tokens. Reads only the windows being decoded and the
+/// next one into memory.
+///
+/// The model can also get sound from before a window, in one of two ways. A warm-up is decoded like the
+/// window, to prepare the decoder, but its tokens are discarded. Context (`melChunkContext`) helps only the
+/// encoder, and isn't decoded.
 ///
 /// Positions are samples at 16 kHz.
 struct ChunkProcessor {
     std::shared_ptr<const AudioSampleSource> sampleSource;
     std::int64_t totalSamples;
     double overlapSeconds = 2;
-    /// Sound that the model gets from before a window, if it uses context; 80 ms.
-    int melContextSamples = 1280;
-    /// Frames to decode before a window, if the European model gets no context.
+    int melContextSamples = 1280; ///< length of the context before a window: 80 ms
+    /// Length of the warm-up in frames of 80 ms. Only for `v3` models, and windows without context ("noMel").
     int noMelWarmupPrefixFrames = 0;
 
     using ProgressHandler = std::function<void(double fraction)>;
-    /// Transcribes the recording. `startSeconds` is when the processing began, on the steady clock. Calls
-    /// `progressHandler` and the recogniser's window handler on the caller's thread.
+    /// Transcribes the recording. `startedAt` is when the processing began: seconds on the steady clock.
+    /// Calls `progressHandler` and the recogniser's window handler on the caller's thread.
     ///
     /// Throws platform::CancellationError and the errors of the sound and the recogniser. If any window
     /// fails, there is no result.
-    ASRResult process(const AsrManager& manager, double startSeconds, const ProgressHandler& progressHandler,
+    ASRResult process(const AsrManager& manager, double startedAt, const ProgressHandler& progressHandler,
                       std::optional<Language> language) const;
 
     /// A part of the recording that is decoded in one go.
     struct PlannedWindow {
         int index = 0;
         std::int64_t start = 0;          ///< where the window's own sound starts
-        std::int64_t warmupSamples = 0;  ///< sound before `start` that is decoded, but yields no tokens
-        std::int64_t contextSamples = 0; ///< sound before `start` that the model gets, but that isn't decoded
-        std::int64_t chunkEnd = 0;       ///< planned end, exclusive
-        std::int64_t audioEnd = 0;       ///< end of the sound that the model gets, perhaps before `chunkEnd`
+        std::int64_t warmupSamples = 0;  ///< sound before `start` that is decoded and discarded
+        std::int64_t contextSamples = 0; ///< sound before `start` that only the encoder gets
+        std::int64_t chunkEnd = 0;       ///< where the window ends, exclusive
+        std::int64_t audioEnd = 0;       ///< where decoding ends: earlier if silence or a new window starts
         bool isLastChunk = false;        ///< whether the recording ends in this window
 
         std::int64_t firstSample() const;
         WindowFrames frames() const;
         bool operator==(const PlannedWindow&) const = default;
     };
-    /// Plans the windows. If there are encoders for shorter sound, a window usually ends in the last pause
-    /// that fits.
+    /// Plans the windows. `melChunkContext` tells whether they have context, and `hasShortEncoders` whether
+    /// there are encoders for shorter sound (AsrModels::encoderLadder). If so, a `v3` model's windows without
+    /// context usually end in the last pause that fits.
     std::vector<PlannedWindow> plan(AsrModelVersion version, bool melChunkContext,
                                     bool hasShortEncoders) const;
 
@@ -60,38 +65,49 @@ private:
     /// Where a window starts.
     struct ChunkStartDecision {
         std::int64_t start = 0;
-        bool useWarmupPrefix = false; ///< whether to decode some sound from before the start, too
+        bool useWarmupPrefix = false; ///< whether earlier sound is decoded first, as a warm-up
         bool pauseCut = false;        ///< whether the window starts in a pause
     };
-    using StartDecisions = std::vector<ChunkStartDecision>;
+    using ChunkStarts = std::vector<ChunkStartDecision>;
+    /// Samples of the models' input that always stay free: one mel frame.
+    static constexpr int inputMargin = ASRConstants::melHopSize;
     /// Lengths in samples. The stride is the usual distance from the start of one window to that of the next.
     struct ChunkLayout {
         std::int64_t chunkSamples, strideSamples, melContextSamples, warmupPrefixSamples;
     };
-    /// The loudness of the recording.
-    struct Levels {
+    struct Loudness {
         std::vector<float> energySums; ///< the sum of squares of each frame; the last one may be short
-        float silence = 0;             ///< frames with a lower RMS (root mean square) count as silent
+        float silenceRms = 0;          ///< frames with a lower RMS (root mean square) count as silent
     };
-    Levels levels() const;
+    Loudness measureLoudness() const;
     std::vector<PlannedWindow> plan(AsrModelVersion version, bool melChunkContext, bool hasShortEncoders,
-                                    const Levels& levels) const;
+                                    const Loudness& loudness) const;
 
     ChunkLayout chunkLayout(bool melChunkContext, AsrModelVersion version) const;
-    StartDecisions regularChunkStarts(std::int64_t strideSamples) const;
-    StartDecisions silenceAlignedChunkStarts(const ChunkLayout& layout, const Levels& levels,
-                                             bool canUseWarmupPrefix, bool preferLatePause) const;
+    ChunkStarts regularChunkStarts(std::int64_t strideSamples) const;
+    /// Returns starts in pauses near the regular ones. With `preferLatePause`, each window is instead as long
+    /// as possible, and ends in its last pause.
+    ChunkStarts silenceAlignedChunkStarts(const ChunkLayout& layout, const Loudness& loudness,
+                                          bool canUseWarmupPrefix, bool preferLatePause) const;
+    /// Returns the quietest start near `regularStart`, at most `maxStride` after the previous one. If there
+    /// is no quiet moment, returns the regular start.
+    ChunkStartDecision quietChunkStart(std::int64_t regularStart, std::int64_t previousStart,
+                                       std::int64_t maxStride, const Loudness& loudness,
+                                       bool canUseWarmupPrefix) const;
     /// Returns the loudness at the start of a frame: the mean square of this frame and the one before it.
     float boundaryEnergyScore(const std::vector<float>& frameEnergySums, std::int64_t frame) const;
     /// Returns the middle of the last pause in which a window from `previousStart` can end, if there is one.
     std::optional<std::int64_t> latestPauseCut(std::int64_t previousStart, std::int64_t chunkSamples,
-                                               const Levels& levels) const;
-    /// Whether a window that starts at `at` needs a warm-up, because sound follows within 200 ms.
-    bool shouldUseWarmupPrefix(std::int64_t at, const Levels& levels) const;
-    /// Returns where the silence at the end of the recording begins. If all of it is quiet, returns its end.
-    std::int64_t speechEndSamples(const Levels& levels) const;
-    /// Returns a window's warm-up, shortened if the window would otherwise end before the next one starts.
-    static std::int64_t warmupSamples(const StartDecisions& starts, std::size_t index,
+                                               const Loudness& loudness) const;
+    /// Whether a window that starts at `at` needs a warm-up, because its first 200 ms aren't silent and may
+    /// belong to a word.
+    bool shouldUseWarmupPrefix(std::int64_t at, const Loudness& loudness) const;
+    /// Returns where the silence at the end of the recording begins. For a silent recording, returns its end,
+    /// so that all of it is decoded.
+    std::int64_t speechEndSamples(const Loudness& loudness) const;
+    /// Returns how much earlier sound a window begins with, as a warm-up. This is at most what the model's
+    /// input has room for beside the window's own sound, which must reach the start of the next window.
+    static std::int64_t warmupSamples(const ChunkStarts& starts, std::size_t index,
                                       const ChunkLayout& layout);
     /// Plans one window. `speechEnd` is where the silence at the end of the recording begins. If it is unset,
     /// the silence is decoded, too.
@@ -104,17 +120,17 @@ private:
         const AsrManager::Loaded loaded; ///< the manager may get other models in the meantime
         const ProgressHandler& progressHandler;
         std::optional<Language> language;
-        const Levels levels;
+        const Loudness loudness;
         TokenMerge::Rules rules;
 
         const AsrModels& models() const { return *loaded.models; }
-        const TokenPieces& vocabulary() const { return loaded.text->vocabulary; }
-        void report(int index, std::size_t windowCount, const WindowFrames& frames,
+        const TokenPieces& vocabulary() const { return loaded.tokenInfo->vocabulary; }
+        void report(std::size_t index, std::size_t windowCount, const PlannedWindow& window,
                     const RecognizedTokens& tokens) const;
-        /// Joins the tokens of all windows in order. `frames` tells which part of the recording each window
-        /// covers. An entry may be unset; then the tokens at its seams keep the earlier window's times.
+        /// Joins the tokens of all windows in order. If two windows have the same token at different times,
+        /// chooses one time with the help of `windows`. The last windows may be missing there.
         RecognizedTokens merged(const std::vector<RecognizedTokens>& decoded,
-                                const std::vector<std::optional<WindowFrames>>& frames) const;
+                                const std::vector<PlannedWindow>& windows) const;
     };
     /// Samples, padded with silence to the length that the models expect. `count` excludes the padding.
     struct Sound {
@@ -123,14 +139,17 @@ private:
     };
     Sound read(std::int64_t firstSample, std::int64_t end) const;
     /// Decodes the sound from a fresh decoder state.
-    static RecognizedTokens decode(const Job& job, const Sound& sound, TdtWindowPlacement placement);
-    /// Decodes a window. `isEndInNextWindow` tells whether the next window contains this one's end, too.
+    static RecognizedTokens decode(const Job& job, const Sound& sound, TdtWindowOptions options);
     static RecognizedTokens decode(const Job& job, const Sound& sound, const PlannedWindow& window,
-                                   bool isEndInNextWindow);
+                                   bool overlapsNext);
 
     RecognizedTokens decodeWindows(const Job& job) const;
-    /// Decodes the first windows in three ways, and the others in the best of them; see DualDecodeProbe.
+    /// Plans the windows in three ways (despite "dual" in the name) and decodes the first ones of each plan.
+    /// Then decodes the rest of the best plan; see PlanComparison.
     RecognizedTokens processWithDualDecodeArbitration(const Job& job) const;
+    /// Returns the windows with these starts, and further ones until the end of speech.
+    std::vector<PlannedWindow> completePlan(const ChunkStarts& starts, const ChunkLayout& layout,
+                                            std::int64_t speechEnd) const;
     RecognizedTokens repairSeamGaps(RecognizedTokens tokens, const Job& job) const;
 };
 

@@ -1,7 +1,7 @@
 #include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Transducer/ChunkProcessor.h"
-#include "VantorAudio/Transducer/DualDecode.h"
+#include "VantorAudio/Transducer/PlanComparison.h"
 
 #include <algorithm>
 
@@ -16,86 +16,96 @@ const AppLogger& logger() {
 
 } // namespace
 
-RecognizedTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) const {
-    using Windows = std::vector<PlannedWindow>;
-    ChunkLayout layout = chunkLayout(false, job.models().version);
-    // Only plan B uses this warm-up of 0.56 s.
-    layout.warmupPrefixSamples = 7 * ASRConstants::samplesPerEncoderFrame;
-    const std::int64_t speechEnd = speechEndSamples(job.levels);
-    const auto windowsOf = [&](const StartDecisions& starts) {
-        Windows windows;
-        const auto add = [&](std::int64_t start, std::int64_t warmup) {
-            windows.push_back(makeWindow(int(windows.size()), start, warmup, layout.chunkSamples, speechEnd));
-        };
-        for (std::size_t i = 0; i < starts.size(); ++i)
-            add(starts[i].start, warmupSamples(starts, i, layout));
-        // If starts were moved to a pause, the last window may not reach the end of speech.
-        while (windows.back().audioEnd < speechEnd) add(windows.back().start + layout.strideSamples, 0);
-        // The windows after the end of speech are empty. The last one with sound completes the recording.
-        const auto last = std::find_if(windows.rbegin(), windows.rend(), [](const PlannedWindow& window) {
-            return window.start < window.audioEnd;
-        });
-        last->isLastChunk = true;
-        return windows;
+std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::completePlan(const ChunkStarts& starts,
+                                                                        const ChunkLayout& layout,
+                                                                        std::int64_t speechEnd) const {
+    std::vector<PlannedWindow> windows;
+    const auto add = [&](std::int64_t start, std::int64_t warmup) {
+        windows.push_back(makeWindow(int(windows.size()), start, warmup, layout.chunkSamples, speechEnd));
     };
-    const Windows a = windowsOf(silenceAlignedChunkStarts(layout, job.levels, false, false)),
-                  b = windowsOf(silenceAlignedChunkStarts(layout, job.levels, true, false)),
-                  c = windowsOf(regularChunkStarts(layout.strideSamples));
+    for (std::size_t i = 0; i < starts.size(); ++i) add(starts[i].start, warmupSamples(starts, i, layout));
+    // If starts were moved to a pause, the last window may not reach the end of speech.
+    while (windows.back().audioEnd < speechEnd) add(windows.back().start + layout.strideSamples, 0);
+    // The windows after the end of speech are empty. The last one with sound completes the recording.
+    const auto last = std::find_if(windows.rbegin(), windows.rend(), [](const PlannedWindow& window) {
+        return window.start < window.audioEnd;
+    });
+    last->isLastChunk = true;
+    return windows;
+}
+
+/// Compares three plans: windows that start in pauses, the same with a warm-up (earlier sound that is decoded
+/// to prepare the decoder), and windows at regular distances.
+RecognizedTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) const {
+    constexpr int warmupFrames = 7; // 0.56 s, one or two words
+    ChunkLayout layout = chunkLayout(/*melChunkContext=*/false, job.models().version);
+    layout.warmupPrefixSamples = warmupFrames * ASRConstants::samplesPerEncoderFrame;
+    const std::int64_t speechEnd = speechEndSamples(job.loudness);
+    const auto startsAtPauses = [&](bool canUseWarmupPrefix) {
+        return silenceAlignedChunkStarts(layout, job.loudness, canUseWarmupPrefix, /*preferLatePause=*/false);
+    };
+
+    /// The windows of one plan, and the tokens of those decoded so far.
+    struct Candidate {
+        std::vector<PlannedWindow> windows;
+        std::vector<RecognizedTokens> decoded = {};
+    };
+    Candidate atPauses{completePlan(startsAtPauses(/*canUseWarmupPrefix=*/false), layout, speechEnd)};
+    Candidate withWarmup{completePlan(startsAtPauses(/*canUseWarmupPrefix=*/true), layout, speechEnd)};
+    Candidate regular{completePlan(regularChunkStarts(layout.strideSamples), layout, speechEnd)};
 
     const auto decodeWindow = [&](const PlannedWindow& window) {
+        platform::checkCancellation();
         if (window.start >= window.audioEnd) return RecognizedTokens();
-        return decode(job, read(window.firstSample(), window.audioEnd), window, true);
+        return decode(job, read(window.firstSample(), window.audioEnd), window, /*overlapsNext=*/true);
     };
-    const auto reportProgress = [&](std::size_t windows) {
-        if (job.progressHandler) job.progressHandler(std::min(double(windows) / double(a.size()), 1.0));
+    const auto reportProgress = [&](std::size_t decodedWindows) {
+        if (job.progressHandler)
+            job.progressHandler(std::min(double(decodedWindows) / double(atPauses.windows.size()), 1.0));
     };
-    std::vector<RecognizedTokens> decoded{decodeWindow(a.front())};
+    // All plans share the first window.
+    atPauses.decoded = {decodeWindow(atPauses.windows.front())};
+    withWarmup.decoded = regular.decoded = atPauses.decoded;
     reportProgress(1);
 
-    // All plans share the first window. Up to three more windows are decoded in each way and compared.
-    const std::size_t probes = std::min<std::size_t>(a.size() - 1, 3);
-    DualDecodeProbe probe;
-    std::vector<RecognizedTokens> decodedA, decodedB, decodedC;
-    for (std::size_t i = 1; i <= probes; ++i) {
-        platform::checkCancellation();
-        decodedA.push_back(decodeWindow(a[i]));
-        // Plans often have the same window, which then needn't be decoded again.
-        const auto decodeUnlessSame = [&](const Windows& plan) {
-            return i < plan.size() && plan[i] != a[i] ? decodeWindow(plan[i]) : decodedA.back();
-        };
-        decodedB.push_back(decodeUnlessSame(b));
-        decodedC.push_back(decodeUnlessSame(c));
-        probe.a.add(decodedA.back());
-        probe.b.add(decodedB.back());
-        probe.c.add(decodedC.back());
-        probe.commonTokens +=
-            DualDecodeProbe::countCommonTokens(decodedA.back(), decodedC.back(), overlapSeconds);
+    // Up to three more windows of each plan are decoded and compared.
+    const std::size_t comparedWindows = std::min<std::size_t>(atPauses.windows.size() - 1, 3);
+    PlanComparison comparison;
+    for (std::size_t i = 1; i <= comparedWindows; ++i) {
+        atPauses.decoded.push_back(decodeWindow(atPauses.windows[i]));
+        for (Candidate* const other : {&withWarmup, &regular}) {
+            // Another plan that has the same window, or none left, takes over its tokens.
+            const bool isDifferent = i < other->windows.size() && other->windows[i] != atPauses.windows[i];
+            other->decoded.push_back(isDifferent ? decodeWindow(other->windows[i]) : atPauses.decoded[i]);
+        }
+        comparison.atPauses.add(atPauses.decoded[i]);
+        comparison.withWarmup.add(withWarmup.decoded[i]);
+        comparison.regular.add(regular.decoded[i]);
+        comparison.commonTokens +=
+            PlanComparison::countCommonTokens(atPauses.decoded[i], regular.decoded[i], overlapSeconds);
     }
-    logger().debug(probe.description());
-    const char chosen = probe.chosen();
-    const Windows& plan = chosen == 'A' ? a : chosen == 'B' ? b : c;
-    std::ranges::copy(chosen == 'A'   ? decodedA
-                      : chosen == 'B' ? decodedB
-                                      : decodedC,
-                      std::back_inserter(decoded));
-    if (probes > 0) reportProgress(probes + 1);
+    logger().debug(comparison.description());
+    const WindowPlan bestPlan = comparison.best();
+    Candidate& best = bestPlan == WindowPlan::atPauses     ? atPauses
+                      : bestPlan == WindowPlan::withWarmup ? withWarmup
+                                                           : regular;
+    const std::vector<PlannedWindow>& windows = best.windows;
+    std::vector<RecognizedTokens>& decoded = best.decoded;
+    if (comparedWindows > 0) reportProgress(decoded.size());
 
-    std::vector<std::optional<WindowFrames>> frames;
-    for (const PlannedWindow& window : plan) frames.emplace_back(window.frames());
-    // More windows may have been decoded than the chosen plan has.
-    frames.resize(std::max(decoded.size(), plan.size()));
-    const auto report = [&](std::size_t i) {
-        job.report(int(i), frames.size(), frames[i] ? *frames[i] : a[i].frames(), decoded[i]);
+    // The best plan may have fewer windows than were compared. Then its last tokens are from `atPauses`.
+    const std::size_t windowCount = std::max(decoded.size(), windows.size());
+    const auto reportTokens = [&](std::size_t i) {
+        job.report(i, windowCount, i < windows.size() ? windows[i] : atPauses.windows[i], decoded[i]);
     };
-    for (std::size_t i = 0; i < decoded.size(); ++i) report(i);
-    while (decoded.size() < plan.size()) {
-        platform::checkCancellation();
-        decoded.push_back(decodeWindow(plan[decoded.size()]));
+    for (std::size_t i = 0; i < decoded.size(); ++i) reportTokens(i);
+    while (decoded.size() < windows.size()) {
+        decoded.push_back(decodeWindow(windows[decoded.size()]));
         reportProgress(decoded.size());
-        report(decoded.size() - 1);
+        reportTokens(decoded.size() - 1);
     }
 
-    RecognizedTokens tokens = job.merged(decoded, frames);
+    RecognizedTokens tokens = job.merged(decoded, windows);
     std::ranges::stable_sort(tokens, {}, &RecognizedToken::timestamp);
     if (decoded.size() < 2) return tokens;
     return TokenMerge::collapseSeamWordDuplicates(tokens, job.vocabulary(), overlapSeconds);

@@ -11,25 +11,26 @@ namespace vantor {
 
 namespace {
 
-constexpr std::int64_t frame = ASRConstants::samplesPerEncoderFrame;
+constexpr std::int64_t frameSamples = ASRConstants::samplesPerEncoderFrame;
 /// The shortest overlap of two windows: 0.48 s.
-constexpr std::int64_t minOverlap = 6 * frame;
+constexpr std::int64_t minOverlap = 6 * frameSamples;
 
-constexpr std::int64_t wholeFrames(std::int64_t samples) { return samples / frame * frame; }
+/// Rounds down to whole frames.
+constexpr std::int64_t wholeFrames(std::int64_t samples) { return samples / frameSamples * frameSamples; }
 
 float energyOf(std::span<const float> samples) {
     return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0f);
 }
 float rmsOf(std::span<const float> samples) { return std::sqrt(energyOf(samples) / float(samples.size())); }
 
-/// The quietest moment near a position, and the median loudness there.
+/// The quietest moment within a stretch of sound.
 struct QuietMoment {
     std::int64_t start = 0;
-    float energy = 0, median = 0;
-    bool isFound = false;
+    float energy = 0;
+    float median = 0; ///< the median energy of the stretch
 
     /// Whether the moment has at most this share of the median energy.
-    bool isBelow(float share) const { return isFound && energy <= (median > 0 ? share * median : 0); }
+    bool isBelow(float share) const { return energy <= share * median; }
 };
 
 } // namespace
@@ -39,184 +40,209 @@ std::int64_t ChunkProcessor::PlannedWindow::firstSample() const {
 }
 
 WindowFrames ChunkProcessor::PlannedWindow::frames() const {
-    // Frames of context aren't counted, though the model gets them.
-    return {int((warmupSamples > 0 ? firstSample() : start) / frame), int(audioEnd / frame)};
+    // A warm-up is decoded, too, but not the context.
+    const std::int64_t decodeStart = warmupSamples > 0 ? firstSample() : start;
+    return {.decodeStart = int(decodeStart / frameSamples), .end = int(audioEnd / frameSamples)};
 }
 
 ChunkProcessor::ChunkLayout ChunkProcessor::chunkLayout(bool melChunkContext, AsrModelVersion version) const {
     const std::int64_t context = melChunkContext ? melContextSamples : 0;
     const std::int64_t chunk =
-        wholeFrames(std::max(ASRConstants::maxModelSamples - ASRConstants::melHopSize - context, frame));
+        wholeFrames(std::max(ASRConstants::maxModelSamples - inputMargin - context, frameSamples));
     const std::int64_t overlap = std::min(chunk / 2, std::int64_t(overlapSeconds * ASRConstants::sampleRate));
-    return {chunk, std::max(chunk - wholeFrames(overlap), frame), context,
-            !melChunkContext && versionInfo(version).isV3Family ? noMelWarmupPrefixFrames * frame : 0};
+    const bool canWarmUp = !melChunkContext && versionInfo(version).isV3Family;
+    return {.chunkSamples = chunk,
+            .strideSamples = std::max(chunk - wholeFrames(overlap), frameSamples),
+            .melContextSamples = context,
+            .warmupPrefixSamples = canWarmUp ? noMelWarmupPrefixFrames * frameSamples : 0};
 }
 
-ChunkProcessor::StartDecisions ChunkProcessor::regularChunkStarts(std::int64_t strideSamples) const {
-    StartDecisions starts{{}};
+ChunkProcessor::ChunkStarts ChunkProcessor::regularChunkStarts(std::int64_t strideSamples) const {
+    ChunkStarts starts{{.start = 0}};
     for (std::int64_t start = strideSamples; start < totalSamples; start += strideSamples)
         starts.push_back({start});
     return starts;
 }
 
-ChunkProcessor::Levels ChunkProcessor::levels() const {
-    std::vector<float> sums, block(256 * frame);
+ChunkProcessor::Loudness ChunkProcessor::measureLoudness() const {
+    std::vector<float> sums, block(256 * frameSamples);
     for (std::int64_t position = 0; position < totalSamples; position += std::ssize(block)) {
         const auto samples = std::span(block).first(
             std::size_t(std::min<std::int64_t>(std::ssize(block), totalSamples - position)));
         sampleSource->copySamples(samples, position);
-        for (std::size_t i = 0; i < samples.size(); i += frame)
-            sums.push_back(energyOf(samples.subspan(i, std::min<std::size_t>(frame, samples.size() - i))));
+        for (std::size_t i = 0; i < samples.size(); i += frameSamples)
+            sums.push_back(
+                energyOf(samples.subspan(i, std::min<std::size_t>(frameSamples, samples.size() - i))));
     }
-    // A frame is silent if its level is below 1 % of the loudest frame's. The lower limit is the smallest
-    // step of a 16-bit recording.
-    constexpr float minSilence = 0x1p-15f, maxSilence = 0.0005f;
-    const float loudest = sums.empty() ? 0 : std::sqrt(std::ranges::max(sums) / float(frame));
+    // A frame is silent if its RMS is below 1 % of the loudest frame's, within these limits.
+    constexpr float minSilence = 0x1p-15f; // the smallest step of a 16-bit recording
+    constexpr float maxSilence = 0.0005f;  // quiet speech in a loud recording isn't silence
+    const float loudest = sums.empty() ? 0 : std::sqrt(std::ranges::max(sums) / float(frameSamples));
     return {std::move(sums), std::clamp(loudest * 0.01f, minSilence, maxSilence)};
 }
 
-float ChunkProcessor::boundaryEnergyScore(const std::vector<float>& sums, std::int64_t index) const {
-    if (index < 1 || index > std::ssize(sums)) return 0;
-    const auto after = sums.begin() + index;
-    const std::int64_t end = std::min((index + 1) * frame, totalSamples);
-    return (after[-1] + (after == sums.end() ? 0 : *after)) / float(end - (index - 1) * frame);
+float ChunkProcessor::boundaryEnergyScore(const std::vector<float>& sums, std::int64_t frame) const {
+    if (frame < 1 || frame > std::ssize(sums)) return 0;
+    const float previousFrameSum = sums[std::size_t(frame - 1)];
+    const float frameSum = frame < std::ssize(sums) ? sums[std::size_t(frame)] : 0;
+    const std::int64_t start = (frame - 1) * frameSamples;
+    const std::int64_t end = std::min((frame + 1) * frameSamples, totalSamples);
+    return (previousFrameSum + frameSum) / float(end - start);
 }
 
 std::optional<std::int64_t> ChunkProcessor::latestPauseCut(std::int64_t previousStart,
                                                            std::int64_t chunkSamples,
-                                                           const Levels& levels) const {
-    // Only the last 5 s of a window are searched, so that windows don't get too short.
+                                                           const Loudness& loudness) const {
+    // The cut must be in the last 5 s of the window, so that windows don't get too short.
     constexpr std::int64_t searchedSamples = 5 * ASRConstants::sampleRate;
-    const std::vector<float>& sums = levels.energySums;
-    const std::int64_t limit = previousStart + chunkSamples, last = std::min(totalSamples, limit) - frame;
-    const std::int64_t earliest = std::max(limit - searchedSamples, previousStart + frame);
-    if (earliest >= last) return std::nullopt;
-    float loudest = 0;
-    std::vector<std::pair<std::int64_t, float>> candidates; // start and energy
-    for (std::int64_t k = previousStart / frame + 1; k * frame <= last && k < std::ssize(sums); ++k) {
-        const float energy = boundaryEnergyScore(sums, k);
+    const std::vector<float>& sums = loudness.energySums;
+    const std::int64_t limit = previousStart + chunkSamples;
+    const std::int64_t latest = std::min(totalSamples, limit) - frameSamples;
+    const std::int64_t earliest = std::max(limit - searchedSamples, previousStart + frameSamples);
+    if (earliest >= latest) return std::nullopt;
+    struct PossibleCut {
+        std::int64_t position;
+        float energy;
+    };
+    std::vector<PossibleCut> cuts;
+    float loudest = 0; // in the whole window
+    for (std::int64_t frame = previousStart / frameSamples + 1; frame < std::ssize(sums); ++frame) {
+        const std::int64_t position = frame * frameSamples;
+        if (position > latest) break;
+        const float energy = boundaryEnergyScore(sums, frame);
         loudest = std::max(loudest, energy);
-        if (k * frame >= earliest) candidates.emplace_back(k * frame, energy);
+        if (position >= earliest) cuts.push_back({position, energy});
     }
     if (loudest <= 0) return std::nullopt;
-    // In a pause, the level is below 18 % of the loudest one in the window.
-    const float quiet = std::max(std::sqrt(loudest) * 0.18f, levels.silence);
-    // Cut in the middle of the last pause. Consonants can be as quiet, but are shorter than five frames, or
-    // 0.4 s.
-    constexpr std::size_t minBoundaries = 5;
-    for (std::size_t end = candidates.size(); end > 0; --end) {
-        std::size_t first = end;
-        while (first > 0 && candidates[first - 1].second <= quiet * quiet) --first;
-        if (end - first >= minBoundaries) return candidates[(first + end - 1) / 2].first;
-        if (first < end) end = first + 1;
+    // In a pause, the RMS is below 18 % of the loudest one in the window.
+    const float quiet = std::max(std::sqrt(loudest) * 0.18f, loudness.silenceRms);
+    const auto isQuiet = [&](const PossibleCut& cut) { return cut.energy <= quiet * quiet; };
+    // Cut in the middle of the last pause. Consonants can be as quiet, but are shorter than 0.4 s.
+    constexpr std::ptrdiff_t minPauseFrames = 5;
+    std::optional<std::int64_t> lastPauseMiddle;
+    auto pause = std::ranges::find_if(cuts, isQuiet);
+    while (pause != cuts.end()) {
+        const auto pauseEnd = std::find_if_not(pause, cuts.end(), isQuiet);
+        const std::ptrdiff_t length = pauseEnd - pause;
+        if (length >= minPauseFrames) lastPauseMiddle = pause[(length - 1) / 2].position;
+        pause = std::find_if(pauseEnd, cuts.end(), isQuiet);
     }
-    return std::nullopt;
+    return lastPauseMiddle;
 }
 
-bool ChunkProcessor::shouldUseWarmupPrefix(std::int64_t at, const Levels& levels) const {
-    constexpr std::size_t quietSamples = 3200, blockSamples = 320;
-    if (totalSamples - at < std::int64_t(quietSamples)) return true;
-    std::vector<float> samples(quietSamples);
+bool ChunkProcessor::shouldUseWarmupPrefix(std::int64_t at, const Loudness& loudness) const {
+    constexpr std::size_t testedSamples = 3200, blockSamples = 320; // 200 and 20 ms
+    const float clearlyAudible = 6 * loudness.silenceRms;
+    if (totalSamples - at < std::int64_t(testedSamples)) return true; // too little sound to tell
+    std::vector<float> samples(testedSamples);
     sampleSource->copySamples(samples, at);
-    for (std::size_t i = 0; i < quietSamples; i += blockSamples)
-        if (rmsOf(std::span(samples).subspan(i, blockSamples)) >= 6 * levels.silence) return true;
+    for (std::size_t i = 0; i < testedSamples; i += blockSamples)
+        if (rmsOf(std::span(samples).subspan(i, blockSamples)) >= clearlyAudible) return true;
     return false;
 }
 
-ChunkProcessor::StartDecisions ChunkProcessor::silenceAlignedChunkStarts(const ChunkLayout& layout,
-                                                                         const Levels& levels,
-                                                                         bool canUseWarmupPrefix,
-                                                                         bool preferLatePause) const {
-    StartDecisions starts{{}};
+ChunkProcessor::ChunkStarts ChunkProcessor::silenceAlignedChunkStarts(const ChunkLayout& layout,
+                                                                      const Loudness& loudness,
+                                                                      bool canUseWarmupPrefix,
+                                                                      bool preferLatePause) const {
+    ChunkStarts starts{{.start = 0}};
     if (layout.strideSamples >= totalSamples) return starts;
-    const std::vector<float>& sums = levels.energySums;
-    const std::int64_t lastFrame = (totalSamples - 1) / frame;
-    for (std::int64_t nominal = layout.strideSamples; nominal < totalSamples;
-         nominal += layout.strideSamples) {
-        const std::int64_t previous = starts.back().start;
-        if (preferLatePause) {
-            if (const auto cut = latestPauseCut(previous, layout.chunkSamples, levels)) {
-                starts.push_back({*cut, false, true});
-                nominal = *cut; // the following windows are planned from here
-                continue;
-            }
+    for (std::int64_t regularStart = layout.strideSamples; regularStart < totalSamples;
+         regularStart += layout.strideSamples) {
+        const std::int64_t previousStart = starts.back().start;
+        std::optional<std::int64_t> cut;
+        if (preferLatePause) cut = latestPauseCut(previousStart, layout.chunkSamples, loudness);
+        if (cut) {
+            starts.push_back({.start = *cut, .pauseCut = true});
+            regularStart = *cut; // the following windows are planned from here
+        } else {
+            starts.push_back(quietChunkStart(regularStart, previousStart, layout.chunkSamples - minOverlap,
+                                             loudness, canUseWarmupPrefix));
         }
-        const std::int64_t maxStride = layout.chunkSamples - minOverlap, latestStart = previous + maxStride;
-        const std::int64_t defaultStart =
-            std::min(std::max(previous + frame, wholeFrames(nominal)), latestStart);
-        const auto quietestWithin = [&](std::int64_t radius) {
-            QuietMoment best;
-            std::vector<float> energies;
-            const std::int64_t middle = nominal / frame;
-            for (std::int64_t k = std::max<std::int64_t>(middle - radius, 1);
-                 k <= std::min(middle + radius, lastFrame); ++k) {
-                if (k * frame <= previous || k * frame > latestStart) continue;
-                energies.push_back(boundaryEnergyScore(sums, k));
-                if (best.isFound && energies.back() >= best.energy) continue;
-                best = {k * frame, energies.back(), 0, true};
-            }
-            if (best.isFound) {
-                const auto median = energies.begin() + std::ssize(energies) / 2;
-                std::ranges::nth_element(energies, median);
-                best.median = *median;
-            }
-            return best;
-        };
-
-        // Look for a clear pause within 4 s (50 frames) of the usual start: at most 5 % of the median energy
-        // there. If there is none, look for a quiet moment within half a second: at most 35 %.
-        const QuietMoment pause = quietestWithin(50);
-        if (!pause.isBelow(0.05f)) {
-            const QuietMoment near = quietestWithin(6);
-            starts.push_back({near.isBelow(0.35f) ? near.start : defaultStart});
-            continue;
-        }
-        ChunkStartDecision decision{pause.start,
-                                    canUseWarmupPrefix && shouldUseWarmupPrefix(pause.start, levels), true};
-        // If this window starts early, the next one has to start early, too. If sound is loud at the latest
-        // possible start of the next window and at the usual start of this one, nothing is gained, and the
-        // usual start is kept.
-        const auto isLoud = [&](std::int64_t sample) {
-            return boundaryEnergyScore(sums, sample / frame) > 0.8f * pause.median;
-        };
-        if (decision.useWarmupPrefix && pause.median > 0 && pause.start < defaultStart &&
-            pause.start + maxStride < totalSamples && isLoud(defaultStart) && isLoud(pause.start + maxStride))
-            decision = {defaultStart};
-        starts.push_back(decision);
     }
     return starts;
 }
 
-std::int64_t ChunkProcessor::speechEndSamples(const Levels& levels) const {
-    std::vector<float> block(frame);
-    for (std::int64_t end = totalSamples; end > 0; end -= frame) {
-        const std::int64_t start = std::max<std::int64_t>(end - frame, 0);
-        const auto samples = std::span(block).first(std::size_t(end - start));
-        sampleSource->copySamples(samples, start);
-        if (rmsOf(samples) >= levels.silence) return end;
+ChunkProcessor::ChunkStartDecision
+ChunkProcessor::quietChunkStart(std::int64_t regularStart, std::int64_t previousStart, std::int64_t maxStride,
+                                const Loudness& loudness, bool canUseWarmupPrefix) const {
+    const std::vector<float>& sums = loudness.energySums;
+    const std::int64_t earliestStart = previousStart + frameSamples, latestStart = previousStart + maxStride;
+    const auto quietestWithin = [&](std::int64_t frames) -> std::optional<QuietMoment> {
+        const std::int64_t regularFrame = regularStart / frameSamples;
+        const std::int64_t firstFrame = std::max(regularFrame - frames, earliestStart / frameSamples);
+        const std::int64_t lastFrame =
+            std::min({regularFrame + frames, latestStart / frameSamples, (totalSamples - 1) / frameSamples});
+        std::vector<float> energies;
+        for (std::int64_t frame = firstFrame; frame <= lastFrame; ++frame)
+            energies.push_back(boundaryEnergyScore(sums, frame));
+        if (energies.empty()) return std::nullopt;
+        const auto quietest = std::ranges::min_element(energies);
+        QuietMoment moment{.start = (firstFrame + (quietest - energies.begin())) * frameSamples,
+                           .energy = *quietest};
+        const auto median = energies.begin() + std::ssize(energies) / 2;
+        std::ranges::nth_element(energies, median);
+        moment.median = *median;
+        return moment;
+    };
+
+    // Look for a clear pause within 4 s (50 frames) of the regular start: at most 5 % of the median energy
+    // there. If there is none, look for a quiet moment within half a second: at most 35 %.
+    const std::int64_t fallback = std::min(std::max(earliestStart, wholeFrames(regularStart)), latestStart);
+    const auto pause = quietestWithin(50);
+    if (!pause || !pause->isBelow(0.05f)) {
+        const auto quietMoment = quietestWithin(6);
+        return {.start = quietMoment && quietMoment->isBelow(0.35f) ? quietMoment->start : fallback};
     }
-    return totalSamples;
+    // If this window starts earlier, so must the next one. That may only move the cut from loud speech here
+    // to loud speech there. Then the pause is used only if it needs no warm-up.
+    const bool needsWarmup = canUseWarmupPrefix && shouldUseWarmupPrefix(pause->start, loudness);
+    const std::int64_t latestNextStart = pause->start + maxStride;
+    const auto isLoud = [&](std::int64_t sample) {
+        return boundaryEnergyScore(sums, sample / frameSamples) > 0.8f * pause->median;
+    };
+    const bool onlyMovesCut = pause->median > 0 && pause->start < fallback &&
+                              latestNextStart < totalSamples && isLoud(fallback) && isLoud(latestNextStart);
+    if (onlyMovesCut && needsWarmup) return {.start = fallback};
+    return {.start = pause->start, .useWarmupPrefix = needsWarmup, .pauseCut = true};
 }
 
-std::int64_t ChunkProcessor::warmupSamples(const StartDecisions& starts, std::size_t index,
+std::int64_t ChunkProcessor::speechEndSamples(const Loudness& loudness) const {
+    std::vector<float> block(frameSamples);
+    for (std::int64_t end = totalSamples; end > 0; end -= frameSamples) {
+        const std::int64_t start = std::max<std::int64_t>(end - frameSamples, 0);
+        const auto samples = std::span(block).first(std::size_t(end - start));
+        sampleSource->copySamples(samples, start);
+        if (rmsOf(samples) >= loudness.silenceRms) return end;
+    }
+    return totalSamples; // even a silent recording is decoded
+}
+
+std::int64_t ChunkProcessor::warmupSamples(const ChunkStarts& starts, std::size_t index,
                                            const ChunkLayout& layout) {
     const ChunkStartDecision& decision = starts[index];
     if (index == 0 || !decision.useWarmupPrefix) return 0;
     const std::int64_t warmup = std::min(decision.start, layout.warmupPrefixSamples);
     if (index + 1 == starts.size()) return warmup;
-    return std::min(warmup, layout.chunkSamples - (starts[index + 1].start - decision.start));
+    // The warm-up and the sound up to the next window must fit into this one.
+    const std::int64_t distanceToNext = starts[index + 1].start - decision.start;
+    return std::min(warmup, layout.chunkSamples - distanceToNext);
 }
 
 ChunkProcessor::PlannedWindow ChunkProcessor::makeWindow(int index, std::int64_t start, std::int64_t warmup,
                                                          std::int64_t chunkSamples,
                                                          std::optional<std::int64_t> speechEnd) const {
-    const auto endAfter = [&](std::int64_t before) { return start + std::max(chunkSamples - before, frame); };
-    // If the last words don't fill the window, it is filled with the sound before them.
-    if (speechEnd && start > 0 && *speechEnd > start && endAfter(warmup) >= totalSamples)
-        warmup =
-            std::max(warmup, std::min(wholeFrames(chunkSamples - (*speechEnd - start)), wholeFrames(start)));
-    const std::int64_t end = endAfter(warmup);
-    const bool isLast = end >= totalSamples;
+    // The warm-up takes some of the window's length.
+    const auto endAfterWarmup = [&](std::int64_t warmupLength) {
+        return start + std::max(chunkSamples - warmupLength, frameSamples);
+    };
+    // If the recording's last words don't fill the window, its warm-up gets the rest.
+    if (start > 0 && speechEnd && *speechEnd > start && endAfterWarmup(warmup) >= totalSamples) {
+        const std::int64_t unusedSamples = chunkSamples - (*speechEnd - start);
+        warmup = std::max(warmup, std::min(wholeFrames(unusedSamples), wholeFrames(start)));
+    }
+    const std::int64_t end = endAfterWarmup(warmup);
+    const bool isLast = end >= totalSamples; // not if the warm-up leaves no space for the final silence
     return {.index = index,
             .start = start,
             .warmupSamples = warmup,
@@ -227,20 +253,22 @@ ChunkProcessor::PlannedWindow ChunkProcessor::makeWindow(int index, std::int64_t
 
 std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion version, bool melChunkContext,
                                                                 bool hasShortEncoders) const {
-    return plan(version, melChunkContext, hasShortEncoders, levels());
+    return plan(version, melChunkContext, hasShortEncoders, measureLoudness());
 }
 
 std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion version, bool melChunkContext,
                                                                 bool hasShortEncoders,
-                                                                const Levels& levels) const {
+                                                                const Loudness& loudness) const {
     const ChunkLayout layout = chunkLayout(melChunkContext, version);
     const bool isV3Family = versionInfo(version).isV3Family;
-    const StartDecisions starts =
+    const ChunkStarts starts =
         isV3Family && !melChunkContext
-            ? silenceAlignedChunkStarts(layout, levels, layout.warmupPrefixSamples > 0, hasShortEncoders)
+            ? silenceAlignedChunkStarts(layout, loudness,
+                                        /*canUseWarmupPrefix=*/layout.warmupPrefixSamples > 0,
+                                        /*preferLatePause=*/hasShortEncoders)
             : regularChunkStarts(layout.strideSamples);
-    std::optional<std::int64_t> speechEnd;
-    if (isV3Family || version == AsrModelVersion::tdtJa) speechEnd = speechEndSamples(levels);
+    std::optional<std::int64_t> speechEnd; // set for models that don't get the silence at the end
+    if (isV3Family || version == AsrModelVersion::tdtJa) speechEnd = speechEndSamples(loudness);
 
     std::vector<PlannedWindow> windows;
     for (std::size_t i = 0; windows.empty() || !windows.back().isLastChunk; ++i) {
@@ -253,11 +281,12 @@ std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion 
         PlannedWindow window =
             makeWindow(int(i), start, hasPlannedStart ? warmupSamples(starts, i, layout) : 0,
                        layout.chunkSamples, speechEnd);
-        // If the next window starts in a pause, this one ends there. It may then fit an encoder for shorter
-        // sound.
+        // If the next window starts in a pause, this one ends there. It may then fit one of the faster
+        // encoders for shorter sound: the encoder ladder.
         if (hasShortEncoders && !window.isLastChunk && i + 1 < starts.size() && starts[i + 1].pauseCut)
             window.audioEnd = std::min(window.audioEnd, starts[i + 1].start);
         if (window.start >= window.audioEnd) break;
+        // A warm-up is earlier sound, too, so context is only needed without it.
         if (i > 0 && window.warmupSamples == 0) window.contextSamples = layout.melContextSamples;
         windows.push_back(window);
     }

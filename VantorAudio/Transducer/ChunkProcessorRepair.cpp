@@ -19,31 +19,39 @@ constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
 /// Finds stretches of speech without tokens. Returns each only once.
 class GapSearch {
 public:
-    /// `energySums` contains the sum of squares of each whole frame. A gap has at least `minSeconds`; without
-    /// marked words, at least 18 frames (1.4 s).
-    GapSearch(std::span<const float> energySums, float silence, double minSeconds, bool includesStart,
-              const WordRules& rules)
-        : rules_(rules),
-          minFrames_(std::max(rules.spliceSafeTokenIds ? 2 : 18, int(minSeconds / frameSeconds))),
-          includesStart_(includesStart),
-          gapsLeft_(std::max(32, int(double(energySums.size()) * frameSeconds / 60 * 12))) {
-        for (const float sum : energySums) rms_.push_back(std::sqrt(sum / float(frameSamples)));
-        speechRms_ = adaptiveSpeechRmsThreshold(silence);
+    /// `energySums` contains the sum of squares of each whole frame.
+    GapSearch(std::span<const float> energySums, float silenceRms, double minSeconds,
+              bool searchesBeforeFirstToken, const WordRules& rules)
+        : rules_(rules), searchesBeforeFirstToken_(searchesBeforeFirstToken) {
+        // If the vocabulary doesn't mark where words begin, a short gap may lie within a word.
+        const int leastFrames = rules.areWordsMarked() ? 2 : 18; // 0.16 or 1.4 s
+        minFrames_ = std::max(leastFrames, int(minSeconds / frameSeconds));
+        // To limit the work, search 12 gaps per minute, but 32 in a short recording.
+        const double minutes = double(energySums.size()) * frameSeconds / 60;
+        gapsLeft_ = std::max(32, int(minutes * 12));
+        for (const float sum : energySums) frameRms_.push_back(std::sqrt(sum / float(frameSamples)));
+        speechRms_ = adaptiveSpeechRmsThreshold(silenceRms);
     }
 
     std::vector<SeamGap> find(const RecognizedTokens& tokens) {
+        constexpr double minSpeechSeconds = 0.5;
         std::vector<SeamGap> gaps;
-        for (std::size_t next = includesStart_ ? 0 : 1; next < tokens.size() && gapsLeft_ > 0; ++next) {
-            if (rules_.spliceSafeTokenIds && !rules_.isMarkedWordStart(tokens[next])) continue;
+        for (std::size_t next = searchesBeforeFirstToken_ ? 0 : 1; next < tokens.size() && gapsLeft_ > 0;
+             ++next) {
+            if (!rules_.beginsWord(tokens[next])) continue;
             const RecognizedToken* const before = next > 0 ? &tokens[next - 1] : nullptr;
             const int start = before ? before->timestamp + std::max(1, before->duration) : 0;
             const int end = tokens[next].timestamp;
-            if (end - start < minFrames_ || seen_.contains(start) || speechLikeSeconds(start, end) < 0.5)
+            if (end - start < minFrames_ || foundStarts_.contains(start) ||
+                speechLikeSeconds(start, end) < minSpeechSeconds)
                 continue;
-            seen_.insert(start);
+            foundStarts_.insert(start);
             --gapsLeft_;
-            SeamGap gap{start, end, std::nullopt, neighborWord(tokens, next, 1, rules_)};
-            if (before) gap.leadWord = neighborWord(tokens, next - 1, -1, rules_);
+            SeamGap gap{.startFrame = start,
+                        .endFrame = end,
+                        .leadWord = std::nullopt,
+                        .tailWord = neighborWord(tokens, next, Direction::forwards, rules_)};
+            if (before) gap.leadWord = neighborWord(tokens, next - 1, Direction::backwards, rules_);
             gaps.push_back(std::move(gap));
         }
         return gaps;
@@ -51,62 +59,66 @@ public:
 
 private:
     /// Returns the level above which sound counts as speech: 30 % of the level that a quarter of the
-    /// recording exceeds.
-    float adaptiveSpeechRmsThreshold(float silence) const {
-        constexpr float highest = 0.008f;
-        std::vector<float> loud;
-        std::ranges::copy_if(rms_, std::back_inserter(loud), [](float rms) { return rms > 0; });
-        if (loud.empty()) return highest;
+    /// recording exceeds. Digital silence isn't counted.
+    float adaptiveSpeechRmsThreshold(float silenceRms) const {
+        constexpr float maxThreshold = 0.008f; // quiet speech in a loud recording counts, too
+        std::vector<float> levels;
+        std::ranges::copy_if(frameRms_, std::back_inserter(levels), [](float rms) { return rms > 0; });
+        if (levels.empty()) return maxThreshold;
         const auto quartile =
-            loud.begin() + std::min(std::ssize(loud) - 1, std::ptrdiff_t(double(loud.size()) * 0.75));
-        std::ranges::nth_element(loud, quartile);
-        return std::clamp(*quartile * 0.3f, silence, highest);
+            levels.begin() + std::min(std::ssize(levels) - 1, std::ptrdiff_t(double(levels.size()) * 0.75));
+        std::ranges::nth_element(levels, quartile);
+        return std::clamp(*quartile * 0.3f, silenceRms, maxThreshold);
     }
     /// Returns how many seconds between two frames are loud enough for speech.
     double speechLikeSeconds(int start, int end) const {
         const auto frame = [this](int index) {
-            return rms_.begin() + std::min<std::ptrdiff_t>(index, std::ssize(rms_));
+            return frameRms_.begin() + std::min<std::ptrdiff_t>(index, std::ssize(frameRms_));
         };
-        return double(
-                   std::count_if(frame(start), frame(end), [this](float rms) { return rms > speechRms_; })) *
-               frameSeconds;
+        const auto loudFrames =
+            std::count_if(frame(start), frame(end), [this](float rms) { return rms > speechRms_; });
+        return double(loudFrames) * frameSeconds;
     }
 
     const WordRules& rules_;
-    const int minFrames_;
-    const bool includesStart_;
-    int gapsLeft_; ///< limits the work to 12 gaps per minute, or 32 if that is more
-    std::vector<float> rms_;
-    float speechRms_ = 0;
-    std::set<int> seen_;
+    const bool searchesBeforeFirstToken_;
+    int minFrames_ = 0;           ///< length of the shortest gap
+    int gapsLeft_ = 0;            ///< how many more gaps may be returned
+    std::vector<float> frameRms_; ///< loudness of each frame, as a root mean square
+    float speechRms_ = 0;         ///< a louder frame may be speech
+    std::set<int> foundStarts_;   ///< frames where the gaps returned so far start
 };
 
-/// A stretch of sound around a gap, to be decoded again.
-struct Placement {
+/// A stretch of sound to decode again.
+struct Stretch {
     std::int64_t start, end;
-    bool isLastChunk;
+    bool reachesEnd; ///< whether the recording ends here
 };
 
-/// Returns the stretches to try in turn. For a gap of more than 17 frames (1.4 s), these are a whole window
-/// from the gap's start, and one around its middle. The last one is only the gap with a margin of 0.8 s.
-std::vector<Placement> placementsAround(const SeamGap& gap, std::int64_t windowSamples,
-                                        std::int64_t totalSamples) {
+/// Returns the stretches of sound to try in turn for a gap. If it is longer than a word (17 frames, 1.4 s),
+/// the first ones are a whole window from its start and one around its middle. The last stretch, often the
+/// only one, is the gap itself with a margin of 0.8 s.
+std::vector<Stretch> stretchesAround(const SeamGap& gap, std::int64_t windowSamples,
+                                     std::int64_t totalSamples) {
     constexpr std::int64_t margin = 10 * frameSamples;
     const std::int64_t start = std::int64_t(gap.startFrame) * frameSamples;
     const std::int64_t end = std::min(std::int64_t(gap.endFrame) * frameSamples, totalSamples);
-    std::vector<Placement> placements;
+    std::vector<Stretch> stretches;
     const auto add = [&](std::int64_t wantedStart, std::int64_t wantedLength) {
         const std::int64_t length = std::min(wantedLength, windowSamples);
-        const std::int64_t first = std::max<std::int64_t>(0, std::min(wantedStart, totalSamples - length)) /
-                                   frameSamples * frameSamples;
-        placements.push_back({first, std::min(first + length, totalSamples), first + length >= totalSamples});
+        const std::int64_t possibleStart =
+            std::max<std::int64_t>(0, std::min(wantedStart, totalSamples - length));
+        const std::int64_t first = possibleStart / frameSamples * frameSamples;
+        stretches.push_back({.start = first,
+                             .end = std::min(first + length, totalSamples),
+                             .reachesEnd = first + length >= totalSamples});
     };
     if (gap.endFrame - gap.startFrame > 17) {
         add(start, windowSamples);
         add((start + end) / 2 - windowSamples / 2, windowSamples);
     }
     add(start - margin, end - start + 2 * margin);
-    return placements;
+    return stretches;
 }
 
 const AppLogger& logger() {
@@ -118,15 +130,16 @@ const AppLogger& logger() {
 
 RecognizedTokens ChunkProcessor::repairSeamGaps(RecognizedTokens tokens, const Job& job) const {
     const WordRules rules{job.rules.spliceSafeTokenIds, job.vocabulary()};
+    // The stretches to decode again fit the shortest, fastest encoder.
     const auto& ladder = job.models().encoderLadder;
-    const int longest = ladder.empty() ? ASRConstants::maxModelSamples
-                                       : std::min(ASRConstants::maxModelSamples,
-                                                  int(ladder.front().seconds * ASRConstants::sampleRate));
+    int encoderSamples = ASRConstants::maxModelSamples;
+    if (!ladder.empty())
+        encoderSamples = std::min(encoderSamples, int(ladder.front().seconds * ASRConstants::sampleRate));
     const int windowSamples =
-        std::max((longest - ASRConstants::melHopSize) / frameSamples * frameSamples, frameSamples);
-    GapSearch search(std::span(job.levels.energySums).first(std::size_t(totalSamples / frameSamples)),
-                     job.levels.silence, job.manager.config().seamGapRepairMinGapSeconds,
-                     versionInfo(job.models().version).isV3Family, rules);
+        std::max((encoderSamples - inputMargin) / frameSamples * frameSamples, frameSamples);
+    GapSearch search(std::span(job.loudness.energySums).first(std::size_t(totalSamples / frameSamples)),
+                     job.loudness.silenceRms, job.manager.config().seamGapRepairMinGapSeconds,
+                     /*searchesBeforeFirstToken=*/versionInfo(job.models().version).isV3Family, rules);
 
     // The recovered tokens may leave smaller gaps, which the next pass tries to fill.
     for (int pass = 0; pass < 3; ++pass) {
@@ -137,11 +150,11 @@ RecognizedTokens ChunkProcessor::repairSeamGaps(RecognizedTokens tokens, const J
             [&](std::size_t index, RecognizedTokens found) { recovered[index] = std::move(found); });
         for (std::size_t i = 0; i < gaps.size(); ++i)
             workers.add(i, [&, &gap = gaps[i]] {
-                for (const Placement& placement : placementsAround(gap, windowSamples, totalSamples)) {
+                for (const Stretch& stretch : stretchesAround(gap, windowSamples, totalSamples)) {
                     const RecognizedTokens decoded =
-                        decode(job, read(placement.start, placement.end),
-                               {.isLastChunk = placement.isLastChunk,
-                                .globalFrameOffset = int(placement.start / frameSamples)});
+                        decode(job, read(stretch.start, stretch.end),
+                               {.isLastChunk = stretch.reachesEnd,
+                                .globalFrameOffset = int(stretch.start / frameSamples)});
                     RecognizedTokens candidate = spliceCandidate(decoded, gap, rules);
                     if (isConfidentSplice(candidate)) return candidate;
                 }

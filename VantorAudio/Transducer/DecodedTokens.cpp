@@ -26,34 +26,36 @@ bool isUnknown(int id, const TokenPieces& vocabulary) {
     return piece != vocabulary.end() && piece->second == ASRConstants::sentencePieceUnknownToken;
 }
 
+/// Returns how many frames late the network reports a token.
 int emissionDelayFrames() {
     const auto text = platform::environment::get("TDT_EMISSION_DELAY_FRAMES");
-    const auto frames = text ? platform::numbers::parseInteger(*text, true) : std::nullopt;
+    const auto frames = text ? platform::numbers::parseInteger(*text, /*allowPlus=*/true) : std::nullopt;
     return frames && std::in_range<int>(*frames) ? int(*frames) : 1;
 }
 
 } // namespace
 
 DecodedTokens droppingUnknownTokens(DecodedTokens tokens, const TokenPieces& vocabulary) {
-    const std::vector<int> ids = tokens.ids;
-    const auto drop = [&](auto& list) {
-        if (list.size() != ids.size()) return;
-        std::size_t i = 0;
-        std::erase_if(list, [&](const auto&) { return isUnknown(ids[i++], vocabulary); });
+    const auto withoutUnknown = [&]<class T>(const std::vector<T>& list) {
+        if (list.size() != tokens.ids.size()) return list; // such as unknown durations
+        std::vector<T> kept;
+        for (std::size_t i = 0; i < list.size(); ++i)
+            if (!isUnknown(tokens.ids[i], vocabulary)) kept.push_back(list[i]);
+        return kept;
     };
-    drop(tokens.timestamps);
-    drop(tokens.confidences);
-    drop(tokens.durations);
-    drop(tokens.ids);
-    return tokens;
+    return {.ids = withoutUnknown(tokens.ids),
+            .timestamps = withoutUnknown(tokens.timestamps),
+            .confidences = withoutUnknown(tokens.confidences),
+            .durations = withoutUnknown(tokens.durations)};
 }
 
 std::vector<TokenTiming> createTokenTimings(const DecodedTokens& tokens, const TokenPieces& vocabulary) {
     constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
     const std::size_t count = tokens.ids.size();
     if (tokens.timestamps.size() != count || tokens.confidences.size() != count) return {};
-    std::vector<std::size_t> order(tokens.durations.empty() ? count
-                                                            : std::min(count, tokens.durations.size()));
+    // If there are too few durations, the tokens without one are left out.
+    const bool hasDurations = !tokens.durations.empty();
+    std::vector<std::size_t> order(hasDurations ? std::min(count, tokens.durations.size()) : count);
     std::iota(order.begin(), order.end(), std::size_t(0));
     std::ranges::stable_sort(order, {}, [&](std::size_t i) { return tokens.timestamps[i]; });
 
@@ -63,25 +65,26 @@ std::vector<TokenTiming> createTokenTimings(const DecodedTokens& tokens, const T
     };
     std::vector<TokenTiming> timings;
     timings.reserve(order.size());
-    for (auto i = order.begin(); i != order.end(); ++i) {
-        const int id = tokens.ids[*i], duration = tokens.durations.empty() ? 0 : tokens.durations[*i];
-        const double start = startOf(*i);
+    for (std::size_t i = 0; i < order.size(); ++i) {
+        const std::size_t token = order[i];
+        const int id = tokens.ids[token], duration = hasDurations ? tokens.durations[token] : 0;
+        const double start = startOf(token);
         // A token of unknown duration lasts until the next one begins.
         double end = start + frameSeconds;
         if (duration > 0)
             end = start + duration * frameSeconds;
-        else if (i + 1 != order.end())
-            end = std::max(end, startOf(i[1]));
+        else if (i + 1 < order.size())
+            end = std::max(end, startOf(order[i + 1]));
         const auto piece = vocabulary.find(id);
         timings.push_back({piece == vocabulary.end() ? fmt::format("token_{}", id)
                                                      : platform::text::replacing(piece->second, "▁", " "),
-                           id, start, end, tokens.confidences[*i]});
+                           id, start, end, tokens.confidences[token]});
     }
     return timings;
 }
 
-float calculateConfidence(const DecodedTokens& tokens, bool isEmpty) {
-    if (isEmpty) return ASRConstants::minConfidence;
+float calculateConfidence(const DecodedTokens& tokens, bool isTextEmpty) {
+    if (isTextEmpty) return ASRConstants::minConfidence;
     const std::vector<float>& confidences = tokens.confidences;
     if (confidences.empty() || confidences.size() != tokens.ids.size()) {
         logger().warning("Expected token confidences but got none - this should not happen");
@@ -93,9 +96,9 @@ float calculateConfidence(const DecodedTokens& tokens, bool isEmpty) {
 }
 
 std::string convertTokensToText(std::span<const int> ids, const TokenPieces& vocabulary) {
-    std::vector<int> known(ids.begin(), ids.end());
-    std::erase_if(known, [&](int id) { return isUnknown(id, vocabulary); });
-    return decodeTokens(known, vocabulary);
+    std::vector<int> expressible(ids.begin(), ids.end());
+    std::erase_if(expressible, [&](int id) { return isUnknown(id, vocabulary); });
+    return decodeTokens(expressible, vocabulary);
 }
 
 int countDuplicateTokens(const TokenOverlap& overlap, const std::set<int>& punctuationTokens) {
@@ -126,12 +129,12 @@ int countDuplicateTokens(const TokenOverlap& overlap, const std::set<int>& punct
         logger().debug(fmt::format("Found exact suffix-prefix overlap of length {}", match->length));
         return removed + match->length;
     }
-    // Look for the repetition among the last 15 previous tokens.
-    const int searched = std::min(int(previous.size()), 15);
-    if (const auto match = SequenceMatcher::findBoundedSubstringMatch(previous, current, searched,
-                                                                      overlap.boundarySearchFrames, isSame)) {
+    // The tokens directly at the seam may differ. Look for a repetition near it.
+    constexpr int searchedPreviousTokens = 15;
+    if (const auto match = SequenceMatcher::findBoundedSubstringMatch(
+            previous, current, searchedPreviousTokens, overlap.searchedCurrentTokens, isSame)) {
         logger().debug(fmt::format("Found duplicate sequence length={} at currStart={} (boundarySearch={})",
-                                   match->length, match->rightStartIndex, overlap.boundarySearchFrames));
+                                   match->length, match->rightStartIndex, overlap.searchedCurrentTokens));
         return removed + match->rightStartIndex + match->length;
     }
     return removed;

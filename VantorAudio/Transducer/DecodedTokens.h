@@ -31,9 +31,9 @@ DecodedTokens droppingUnknownTokens(DecodedTokens tokens, const TokenPieces& voc
 /// Returns nothing unless there is a frame and a confidence for each id.
 std::vector<TokenTiming> createTokenTimings(const DecodedTokens& tokens, const TokenPieces& vocabulary);
 
-/// Returns the tokens' mean confidence, at least 0.1. Returns 0.1 if `isEmpty` tells that they have no text,
-/// and 0.5 if the number of confidences is wrong.
-float calculateConfidence(const DecodedTokens& tokens, bool isEmpty);
+/// Returns the tokens' mean confidence, at least 0.1. Returns 0.1 if `isTextEmpty` tells that they have no
+/// text, and 0.5 if there isn't one confidence per token, so that the mean is unknown.
+float calculateConfidence(const DecodedTokens& tokens, bool isTextEmpty);
 
 /// Returns the tokens' text, without "<unk>".
 std::string convertTokensToText(std::span<const int> ids, const TokenPieces& vocabulary);
@@ -41,8 +41,8 @@ std::string convertTokensToText(std::span<const int> ids, const TokenPieces& voc
 /// The tokens of two windows that may have heard the same sound.
 struct TokenOverlap {
     std::span<const int> previous, current;
-    int maxOverlap;           ///< longest repetition to look for directly at the seam
-    int boundarySearchFrames; ///< a repetition begins within this many tokens of `current`
+    int maxOverlap;            ///< longest repetition to look for at the very beginning of `current`
+    int searchedCurrentTokens; ///< if there is none, how far into `current` to look for a later one
     std::optional<std::span<const int>> previousTimestamps = {}, currentTimestamps = {};
     int frameTolerance = ASRConstants::duplicateFrameTolerance; ///< maximum shift of a repeated token
 };

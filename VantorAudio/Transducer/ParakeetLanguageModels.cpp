@@ -12,7 +12,7 @@
 namespace vantor {
 
 using platform::Path;
-using Config = ParakeetLanguageModelConfig;
+using Config = ParakeetLanguageModelConfig; // of the speech models for one language
 
 namespace {
 
@@ -73,7 +73,8 @@ bool ParakeetLanguageModels::modelsExist(const Config& config, const Path& folde
     const auto hasFiles = [&](const std::string& encoder) {
         return ModelHub::hasFiles(config.repo, folder, filesOf(config, modelsOf(config, encoder)));
     };
-    return hasFiles(encoderOf(config, true)) || hasFiles(encoderOf(config, false));
+    return hasFiles(encoderOf(config, /*useInt8Encoder=*/true)) ||
+           hasFiles(encoderOf(config, /*useInt8Encoder=*/false));
 }
 
 ParakeetLanguageModels ParakeetLanguageModels::load(const Config& config, const Path& requestedFolder,
@@ -114,9 +115,10 @@ Path ParakeetLanguageModels::download(const Config& config, const Options& optio
     const AppLogger logger(config.loggerCategory);
     ModelHub::Request request =
         requestFor(config, requestedFolder.value_or(defaultCacheDirectory(config)), options.progressHandler);
-    std::vector<std::string> models = modelsOf(config, encoderOf(config, options.useInt8Encoder));
-    if (downloadBothEncoders && config.hasFp32Encoder && config.fp32EncoderFileName)
-        models.push_back(encoderOf(config, !options.useInt8Encoder));
+    const std::string encoder = encoderOf(config, options.useInt8Encoder);
+    const std::string otherEncoder = encoderOf(config, !options.useInt8Encoder);
+    std::vector<std::string> models = modelsOf(config, encoder);
+    if (downloadBothEncoders && otherEncoder != encoder) models.push_back(otherEncoder);
     const ModelHub::Names names = filesOf(config, models);
     if (const auto present = ModelHub::findFiles(request, names); present && !force) {
         logger.info(fmt::format("{} models already present at: {}", config.displayName, present->string()));
@@ -124,6 +126,7 @@ Path ParakeetLanguageModels::download(const Config& config, const Options& optio
     }
     request.forceDownload = force;
     return ModelHub::loadWithRecovery(request, names, [&](const Path& folder) {
+        // Check the files.
         ModelHub::openModels(folder, models, defaultConfiguration().computeUnits, options.progressHandler);
         loadVocabulary(config, folder);
         logger.info(fmt::format("Successfully downloaded {} models", config.displayName));

@@ -11,27 +11,28 @@
 
 namespace vantor {
 
-/// Describes the Parakeet models for one language. File names are relative to the repository's folder.
+/// Describes ParakeetLanguageModels: where they are, and their files in the repository's folder.
 struct ParakeetLanguageModelConfig {
     int blankId = 0;
     Repo repo;
     std::string displayName;    ///< name for messages
     std::string loggerCategory; ///< category of the loader's messages
     std::string preprocessorFileName;
-    std::string encoderFileName; ///< the 8-bit encoder if there are two
+    std::string encoderFileName; ///< the only encoder or, if there are two, the 8-bit one
     std::string decoderFileName;
     std::string vocabularyFileName = "vocab.json";
     std::optional<std::string> jointFileName = {};
-    bool hasFp32Encoder = false; ///< whether there is a 32-bit encoder besides the 8-bit one
+    bool hasFp32Encoder = false; ///< whether there is a 32-bit encoder, too; if so, set its name below
     std::optional<std::string> fp32EncoderFileName = {};
 };
 
-/// The Parakeet networks for one language with their vocabulary. Copies share the networks.
+/// The networks that recognise speech in one language, and their vocabulary. Copies share the networks.
 ///
-/// The models' folder must have the repository's name; otherwise, loading and downloading throw
-/// AsrModelsError. By default, the folder is in the toolkit's cache.
+/// The models' folder must have the repository's name. By default, it is in VantorAudio's own folder for
+/// models.
 ///
-/// Both also throw AsrModelsError for unusable files, and the errors of ModelHub.
+/// Loading and downloading throw AsrModelsError for another folder name and for unusable files, and the
+/// errors of ModelHub.
 struct ParakeetLanguageModels {
     platform::MLModel preprocessor, encoder, decoder;
     std::optional<platform::MLModel> joint; ///< if the language has one
@@ -48,8 +49,8 @@ struct ParakeetLanguageModels {
     static ParakeetLanguageModels load(const ParakeetLanguageModelConfig& config,
                                        const platform::Path& folder, const Options& options);
     /// Downloads what is missing, or everything with `force`. After a download, opens each model once to
-    /// check it. Returns the folder with the files. It may differ from `folder`, because a newer release gets
-    /// a folder of its own.
+    /// check it. Returns the folder with the files, which may not be `folder`: a newer release gets a folder
+    /// of its own.
     static platform::Path download(const ParakeetLanguageModelConfig& config, const Options& options,
                                    const std::optional<platform::Path>& folder = {},
                                    bool downloadBothEncoders = false, bool force = false);
@@ -58,7 +59,7 @@ struct ParakeetLanguageModels {
                                                   const std::optional<platform::Path>& folder = {}) {
         return load(config, folder.value_or(defaultCacheDirectory(config)), options);
     }
-    /// Whether all files are present and complete. If there are two encoders, one is enough.
+    /// Whether all files are present and complete. If there are two encoders, one of them is enough.
     static bool modelsExist(const ParakeetLanguageModelConfig& config, const platform::Path& folder);
 
     static platform::MLModelConfiguration defaultConfiguration();

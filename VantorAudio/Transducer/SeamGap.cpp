@@ -24,16 +24,16 @@ RecognizedTokens::iterator firstWordEnd(RecognizedTokens& tokens, const WordRule
                         [&](const RecognizedToken& token) { return rules.beginsWord(token); });
 }
 
-/// Whether the word is its neighbour, heard again: it begins within 2 frames of it, or within 6 frames and
-/// has the same text.
+/// Whether the word is the neighbour, heard again. Two words can't begin within 2 frames (0.16 s), so it is
+/// the same one, even if its text differs. Up to 6 frames apart, it is the same one if the text is equal.
 bool repeats(std::span<const RecognizedToken> word, const NeighborWord& neighbor, const WordRules& rules) {
     const int distance = std::abs(word.front().timestamp - neighbor.timestamp);
     return distance <= 2 || (distance <= 6 && !neighbor.text.empty() &&
                              comparableWord(word, rules.vocabulary) == neighbor.text);
 }
 
-/// Drops the rest of a word whose start is missing.
-void trimHead(RecognizedTokens& tokens, const WordRules& rules) {
+/// Drops the tokens before the first word start. They are the rest of a word whose start is missing.
+void dropUntilWordStart(RecognizedTokens& tokens, const WordRules& rules) {
     tokens.erase(tokens.begin(), std::ranges::find_if(tokens, [&](const RecognizedToken& token) {
                      return rules.beginsWord(token);
                  }));
@@ -44,10 +44,6 @@ void trimHead(RecognizedTokens& tokens, const WordRules& rules) {
 bool WordRules::isPunctuation(const RecognizedToken& token) const {
     const auto piece = vocabulary.find(token.token);
     return piece != vocabulary.end() && TokenMerge::isPunctuationPiece(piece->second);
-}
-
-bool WordRules::isMarkedWordStart(const RecognizedToken& token) const {
-    return spliceSafeTokenIds && spliceSafeTokenIds->contains(token.token) && !isPunctuation(token);
 }
 
 std::string comparableWord(std::span<const RecognizedToken> word, const TokenPieces& vocabulary) {
@@ -67,11 +63,12 @@ std::string comparableWord(std::span<const RecognizedToken> word, const TokenPie
     return platform::text::foldedForSearch(text);
 }
 
-NeighborWord neighborWord(const RecognizedTokens& tokens, std::size_t from, int step,
+NeighborWord neighborWord(const RecognizedTokens& tokens, std::size_t index, Direction direction,
                           const WordRules& rules) {
-    const std::size_t last = step < 0 ? 0 : tokens.size() - 1;
-    while (from != last && rules.isPunctuation(tokens[from])) from += std::size_t(step);
-    std::size_t first = from, end = from + 1;
+    const bool isForwards = direction == Direction::forwards;
+    const std::size_t last = isForwards ? tokens.size() - 1 : 0;
+    while (index != last && rules.isPunctuation(tokens[index])) index = isForwards ? index + 1 : index - 1;
+    std::size_t first = index, end = index + 1;
     while (first > 0 && !rules.beginsWord(tokens[first])) --first;
     while (end < tokens.size() && !rules.beginsWord(tokens[end])) ++end;
     return {comparableWord(std::span(tokens).subspan(first, end - first), rules.vocabulary),
@@ -79,31 +76,29 @@ NeighborWord neighborWord(const RecognizedTokens& tokens, std::size_t from, int 
 }
 
 RecognizedTokens spliceCandidate(const RecognizedTokens& window, const SeamGap& gap, const WordRules& rules) {
-    const int firstFrame = gap.startFrame + (gap.leadWord ? 1 : 0), lastFrame = gap.endFrame - 1;
+    // The gap's first frame may still belong to the previous word, if there is one, and its last to the next.
+    const int spliceStart = gap.leadWord ? gap.startFrame + 1 : gap.startFrame;
+    const int spliceEnd = gap.endFrame - 1;
     RecognizedTokens candidate;
-    std::size_t next = window.size();
+    std::size_t next = window.size(); // the token after those in the gap
     for (std::size_t i = 0; i < window.size(); ++i) {
-        if (window[i].timestamp < firstFrame || window[i].timestamp >= lastFrame) continue;
+        if (window[i].timestamp < spliceStart || window[i].timestamp >= spliceEnd) continue;
         candidate.push_back(window[i]);
         next = i + 1;
     }
 
-    // The last word that begins in the gap is completed, but dropped if it ends after the gap.
+    // Add the rest of the last word, to see whether it ends in the gap. If not, the whole word is dropped.
     bool endsAfterGap = false;
-    const auto isSafe = [&](const RecognizedToken& token) {
-        return rules.spliceSafeTokenIds->contains(token.token);
-    };
-    for (; rules.spliceSafeTokenIds && next < window.size() && !rules.isMarkedWordStart(window[next]);
-         ++next) {
-        RecognizedToken token = window[next];
-        if (rules.isPunctuation(token) && isSafe(token) &&
-            (next + 1 == window.size() || isSafe(window[next + 1])))
-            break;
-        endsAfterGap = endsAfterGap || token.timestamp >= gap.endFrame;
-        token.timestamp = std::min(token.timestamp, lastFrame);
-        candidate.push_back(token);
+    if (rules.areWordsMarked()) {
+        for (; next < window.size() && !rules.isMarkedWordStart(window[next]); ++next) {
+            // Punctuation ends the word, unless more letters follow, as in "don't".
+            const bool continues = next + 1 < window.size() && !rules.mayCutBefore(window[next + 1]);
+            if (rules.isPunctuation(window[next]) && rules.mayCutBefore(window[next]) && !continues) break;
+            if (window[next].timestamp >= gap.endFrame) endsAfterGap = true;
+            candidate.push_back(window[next]);
+        }
     }
-    trimHead(candidate, rules);
+    dropUntilWordStart(candidate, rules);
     if (endsAfterGap && !candidate.empty()) candidate.erase(lastWordStart(candidate, rules), candidate.end());
 
     // Drop words that only repeat the ones next to the gap.
@@ -120,7 +115,7 @@ RecognizedTokens spliceCandidate(const RecognizedTokens& window, const SeamGap& 
     while (candidate.size() >= 2 && rules.isPunctuation(candidate.back()) &&
            rules.isPunctuation(candidate[candidate.size() - 2]))
         candidate.pop_back();
-    trimHead(candidate, rules);
+    dropUntilWordStart(candidate, rules);
     return candidate;
 }
 

@@ -11,16 +11,23 @@ namespace vantor {
 
 /// Tells where words begin. In most vocabularies, the first token of a word is marked with "▁" or a space.
 struct WordRules {
-    /// The tokens before which the text can be cut: word starts and punctuation. Unset if the vocabulary
+    /// The tokens before which the text may be cut: word starts and punctuation. Unset if the vocabulary
     /// doesn't mark words, as in Japanese.
     const std::optional<std::set<int>>& spliceSafeTokenIds;
     const TokenPieces& vocabulary;
 
+    bool areWordsMarked() const { return spliceSafeTokenIds.has_value(); }
+    /// Whether the text may be cut before this token. Always false if words aren't marked.
+    bool mayCutBefore(const RecognizedToken& token) const {
+        return areWordsMarked() && spliceSafeTokenIds->contains(token.token);
+    }
     bool isPunctuation(const RecognizedToken& token) const;
-    bool isMarkedWordStart(const RecognizedToken& token) const;
-    /// Whether a word begins with this token. If words aren't marked, each token is one.
+    bool isMarkedWordStart(const RecognizedToken& token) const {
+        return mayCutBefore(token) && !isPunctuation(token);
+    }
+    /// Whether a word begins with this token. If words aren't marked, each token counts as one.
     bool beginsWord(const RecognizedToken& token) const {
-        return !spliceSafeTokenIds || isMarkedWordStart(token);
+        return !areWordsMarked() || isMarkedWordStart(token);
     }
 };
 
@@ -32,11 +39,13 @@ struct NeighborWord {
     std::string text; ///< from `comparableWord`
     int timestamp;    ///< frame in which the word starts
 };
-/// Returns the word that contains the token at `from`. If that token is punctuation, returns the next word
-/// (`step` is 1) or the previous one (`step` is -1).
-NeighborWord neighborWord(const RecognizedTokens& tokens, std::size_t from, int step, const WordRules& rules);
+enum class Direction { forwards, backwards };
+/// Returns the word that contains the token at `index`. If that token is punctuation, returns the nearest
+/// word in that direction.
+NeighborWord neighborWord(const RecognizedTokens& tokens, std::size_t index, Direction direction,
+                          const WordRules& rules);
 
-/// A stretch of speech for which no tokens were found.
+/// A stretch of speech for which no tokens were found, often at the seam of two windows.
 struct SeamGap {
     int startFrame, endFrame;
     std::optional<NeighborWord> leadWord; ///< word before the gap; unset if the gap is at the start

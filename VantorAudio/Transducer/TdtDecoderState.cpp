@@ -23,7 +23,7 @@ TdtDecoderState TdtDecoderState::copy() const {
     TdtDecoderState other = *this;
     other.hiddenState = hiddenState.copy();
     other.cellState = cellState.copy();
-    other.predictorOutput.reset();
+    other.predictorOutput.reset(); // the decoder calculates it again
     return other;
 }
 

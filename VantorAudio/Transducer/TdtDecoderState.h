@@ -14,10 +14,10 @@ namespace vantor {
 /// the final flush.
 struct TdtConfig {
     bool includeTokenDuration = true; ///< has no effect: durations are always included
-    int maxSymbolsPerStep = 10;       ///< maximum tokens at one frame, and steps of the final flush
-    std::vector<int> durationBins{0, 1, 2, 3, 4}; ///< frames to advance for each duration class
+    int maxSymbolsPerStep = 10; ///< maximum tokens at one frame, and maximum searches in the final flush
+    std::vector<int> durationBins{0, 1, 2, 3, 4}; ///< frames to advance for each bin that can be predicted
     int blankId = 8192;            ///< token that stands for no text; its id follows the last real one
-    int boundarySearchFrames = 20; ///< number of tokens, not frames, among which a repetition can start
+    int boundarySearchFrames = 20; ///< despite its name, a number of tokens; see TokenOverlap
     int maxTokensPerChunk = 150;
     int consecutiveBlankLimit = 5; ///< blanks in a row that end the final flush
     bool operator==(const TdtConfig&) const = default;
@@ -25,8 +25,8 @@ struct TdtConfig {
 
 /// What the decoder remembers from one window of sound to the next.
 ///
-/// A plain copy shares the two arrays, which the prediction network overwrites. To return to a state later,
-/// keep the result of `copy()`. Only one decoding at a time may use a state and its plain copies.
+/// Copies made with `=` share the two arrays, which the prediction network overwrites. To return to a state
+/// later, keep the result of `copy()`. Only one decoding at a time may use states that share arrays.
 struct TdtDecoderState {
     /// Creates the state for the start of a stream. Throws ANEMemoryError.
     explicit TdtDecoderState(int decoderLayers);
@@ -40,27 +40,30 @@ struct TdtDecoderState {
     std::optional<int> lastToken;                  ///< the last token that wasn't blank
     /// An output of the prediction network to continue with, so that it needn't run again first.
     std::optional<platform::MLMultiArray> predictorOutput;
-    /// Where decoding stopped, in frames from the last window's end: positive if it went beyond the end,
-    /// negative if it stopped before. Unset at the start of a stream and after its last window.
+    /// How many frames decoding went beyond the end of the previous window; negative if it stopped before.
+    /// Unset at the start of a stream and after its last window.
     std::optional<int> timeJump;
 };
 
 /// The tokens decoded from one window. Frames count from the start of the stream.
 struct TdtHypothesis {
     float score = 0;            ///< sum of the confidences
-    std::vector<int> ySequence; ///< the tokens' ids
-    /// A plain copy of the state, made before its `lastToken` and `timeJump` were updated.
+    std::vector<int> ySequence; ///< the tokens' ids; "y" is the usual symbol for a network's output
+    /// The state after the last token, with two exceptions: its `lastToken` and `timeJump` are from before
+    /// the window. Shares the arrays of the state that was passed to the decoder.
     std::optional<TdtDecoderState> decState;
     std::vector<int> timestamps;     ///< the frame of each token
     std::vector<int> tokenDurations; ///< in frames
     std::vector<float> tokenConfidences;
-    std::vector<int> suppressedTokens; ///< tokens from before TdtWindowPlacement::emitTokensAfterGlobalFrame
+    std::vector<int> suppressedTokens; ///< tokens from before TdtWindowOptions::emitTokensAfterGlobalFrame
     std::vector<int> suppressedTimestamps;
     std::optional<int> lastToken; ///< the last token of all, suppressed or not
+
+    bool isEmpty() const { return ySequence.empty() && suppressedTokens.empty(); }
 };
 
 namespace TdtDurationMapping {
-/// Returns how many frames a duration class stands for. Throws ASRError if the class is out of range.
+/// Returns how many frames a duration bin stands for. Throws ASRError if there is no such bin.
 int mapDurationBin(int binIndex, const std::vector<int>& durationBins);
 } // namespace TdtDurationMapping
 

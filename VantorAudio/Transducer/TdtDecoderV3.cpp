@@ -15,84 +15,90 @@ float confidenceOf(float probability) {
     return std::isfinite(probability) ? std::clamp(probability, 0.0f, 1.0f) : 0;
 }
 
-/// Returns the first frame to decode. Those before it are context, or were covered by the last window.
-int firstFrame(const TdtWindowPlacement& placement, std::optional<int> timeJump) {
-    if (placement.initialTimeIndexOverride) return *placement.initialTimeIndexOverride;
-    if (!timeJump) return placement.contextFrameAdjustment;
-    // The last window was read exactly to its end, so this one begins with the standard overlap.
-    if (*timeJump == 0 && placement.contextFrameAdjustment == 0) return ASRConstants::standardOverlapFrames;
-    return std::max(0, *timeJump + placement.contextFrameAdjustment);
+/// Returns the first frame to decode. Those before it are context, or were in the previous window, too.
+int firstFrame(const TdtWindowOptions& options, std::optional<int> timeJump) {
+    if (options.initialTimeIndexOverride) return *options.initialTimeIndexOverride;
+    const int contextFrames = options.contextFrameAdjustment;
+    if (!timeJump) return contextFrames;
+    // Without context, a jump of 0 means that the window begins with the standard overlap, which is skipped.
+    if (*timeJump == 0 && contextFrames == 0) return ASRConstants::standardOverlapFrames;
+    return std::max(0, contextFrames + *timeJump);
 }
 
 /// The state of one call of the decoder.
 class Decoding {
 public:
-    Decoding(const TdtConfig& config, const TdtWindowPlacement& placement, const TokenPieces* vocabulary,
+    /// Frames from `length` on aren't decoded.
+    Decoding(const TdtConfig& config, const TdtWindowOptions& options, const TokenPieces* vocabulary,
              const EncoderFrameView& frames, int length, TdtModelInference& networks,
              std::optional<int> lastToken)
         : config_(config),
-          placement_(placement),
-          vocabulary_(placement.language ? vocabulary : nullptr),
+          options_(options),
+          filterVocabulary_(options.language ? vocabulary : nullptr),
           frames_(frames),
           length_(length),
           networks_(networks) {
         hypothesis_.lastToken = lastToken;
     }
 
-    /// Tells that the joint network already has the prediction network's latest output.
+    /// Call this if the joint network already has the prediction network's latest output.
     void reusePrediction() { isPredictionCurrent_ = true; }
+    /// Passes a token to the prediction network, whose output helps to find the next one.
     void feed(int token) {
         networks_.runDecoder(token);
         isPredictionCurrent_ = true;
     }
 
-    /// Decodes the frames from `time` on. Returns the next frame to read, which is usually beyond the window.
-    int decode(int time) {
-        int tokenCount = 0, tokensAtFrame = 0, lastFrame = -1;
+    /// Decodes the frames from `frame` on. Returns the next frame to read, usually one beyond the window.
+    int decode(int frame) {
+        int tokenCount = 0, tokensAtFrame = 0, previousTokenFrame = -1;
         for (;;) {
-            Token token = nextToken(time);
+            preparePrediction();
+            Token token = tokenAt(frame);
             // A token with the duration 0 is followed by another one at the same frame. The second one always
             // moves on.
-            if (token.id != config_.blankId && token.duration == 0 && time == lastFrame && tokensAtFrame > 0)
+            if (token.id != config_.blankId && token.duration == 0 && frame == previousTokenFrame)
                 token.duration = 1;
-            int next = time + token.duration;
-            // A blank token stands for no text, so the prediction network needn't follow it.
-            while (token.id == config_.blankId && next < length_) {
-                time = next;
-                token = read(time);
-                next = time + token.duration;
+            int nextFrame = frame + token.duration;
+            // Skip blank tokens, which stand for no text and last at least one frame.
+            while (token.id == config_.blankId && nextFrame < length_) {
+                frame = nextFrame;
+                token = tokenAt(frame);
+                nextFrame = frame + token.duration;
             }
-            if (next >= length_ || ++tokenCount > config_.maxTokensPerChunk) return next;
-            add(token, time);
+            // A token that lasts until the window's end is left to the next window or to the final flush.
+            if (nextFrame >= length_) return nextFrame;
+            if (++tokenCount > config_.maxTokensPerChunk) return nextFrame;
+            add(token, frame);
 
-            tokensAtFrame = time == lastFrame ? tokensAtFrame + 1 : 1;
-            lastFrame = time;
+            tokensAtFrame = frame == previousTokenFrame ? tokensAtFrame + 1 : 1;
+            previousTokenFrame = frame;
             // Too many tokens in one frame are a sign of a loop. Skip a frame to leave it.
             if (tokensAtFrame >= config_.maxSymbolsPerStep) {
-                tokensAtFrame = 0;
-                lastFrame = -1;
-                next = std::min(length_ - 1, next + 1);
+                previousTokenFrame = -1;
+                nextFrame = std::min(length_ - 1, nextFrame + 1);
             }
-            time = next;
+            frame = nextFrame;
         }
     }
 
-    /// Searches the last frames again for tokens that were missed: the final flush. Tries up to three frames
-    /// in turn.
-    void flush(int time) {
-        const int frameCount = int(frames_.count());
-        for (int attempt = 0, blanks = 0;
-             attempt < config_.maxSymbolsPerStep && blanks < config_.consecutiveBlankLimit; ++attempt) {
-            const std::array candidates{time, length_ - 1, std::max(0, length_ - 2)};
-            const Token token =
-                nextToken(std::min(frameCount - 1, candidates[std::size_t(attempt) % 3]), /*filtered=*/false);
+    /// Searches the last frames again for tokens that were missed (the final flush). Tries three frames in
+    /// turn, but counts each token as said at `tokenFrame`, so that the tokens stay in order.
+    void flush(int tokenFrame) {
+        const int frameCount = int(frames_.count()), maxAttempts = config_.maxSymbolsPerStep;
+        int blanks = 0; // in a row
+        for (int attempt = 0; attempt < maxAttempts && blanks < config_.consecutiveBlankLimit; ++attempt) {
+            const std::array searchedFrames{tokenFrame, length_ - 1, std::max(0, length_ - 2)};
+            const int frame = std::min(frameCount - 1, searchedFrames[std::size_t(attempt) % 3]);
+            preparePrediction();
+            const Token token = tokenAt(frame, /*anyLanguage=*/true);
             if (token.id == config_.blankId) {
                 ++blanks;
             } else {
                 blanks = 0;
-                add(token, std::min(length_ - 1, time));
+                add(token, std::min(length_ - 1, tokenFrame));
             }
-            time = std::min(length_, time + std::max(1, token.duration));
+            tokenFrame = std::min(length_, tokenFrame + std::max(1, token.duration));
         }
     }
 
@@ -105,19 +111,19 @@ private:
         int duration; ///< at least 1 for a blank
     };
 
-    /// Returns the likeliest token in a frame. If the last token is from an earlier window, the prediction
-    /// network gets it again first, each time until a new token is found.
-    Token nextToken(int frame, bool filtered = true) {
+    /// Makes sure that the prediction network has got the last token. As long as that is one of the previous
+    /// window, passes it on again before each search.
+    void preparePrediction() {
         if (!isPredictionCurrent_) networks_.runDecoder(hypothesis_.lastToken.value_or(config_.blankId));
-        return read(frame, filtered);
     }
 
-    Token read(int frame, bool filtered = true) {
+    /// Returns the likeliest token in a frame, given the tokens before it.
+    Token tokenAt(int frame, bool anyLanguage = false) {
         platform::checkCancellation();
-        const TdtJointDecision decision = networks_.runJoint(frames_, frame, placement_.language.has_value());
+        const TdtJointDecision decision = networks_.runJoint(frames_, frame, options_.language.has_value());
         Token token{decision.tokenId, confidenceOf(decision.probability),
                     TdtDurationMapping::mapDurationBin(decision.durationBin, config_.durationBins)};
-        if (filtered && vocabulary_) enforceLanguage(token, decision);
+        if (filterVocabulary_ && !anyLanguage) enforceLanguage(token, decision);
         if (token.id == config_.blankId) token.duration = std::max(1, token.duration);
         return token;
     }
@@ -129,21 +135,24 @@ private:
             token.id = choice->tokenId;
             token.confidence = choice->probability;
         };
-        const auto piece = vocabulary_->find(token.id);
-        const Script script = languageInfo(*placement_.language).script;
-        if (token.id != config_.blankId && piece != vocabulary_->end() &&
+        const TokenPieces& vocabulary = *filterVocabulary_;
+        const auto piece = vocabulary.find(token.id);
+        const Script script = languageInfo(*options_.language).script;
+        if (token.id != config_.blankId && piece != vocabulary.end() &&
             !TokenLanguageFilter::matches(piece->second, script))
             replace(
-                TokenLanguageFilter::filterTopK(decision.topKIds, decision.topKLogits, *vocabulary_, script));
-        if (placement_.language == Language::french)
+                TokenLanguageFilter::filterTopK(decision.topKIds, decision.topKLogits, vocabulary, script));
+        // In French, the model also writes English words.
+        if (options_.language == Language::french)
             replace(TokenLanguageFilter::replaceEnglish(token.id, decision.topKIds, decision.topKLogits,
-                                                        *vocabulary_, config_.blankId));
+                                                        vocabulary, config_.blankId));
     }
 
     /// Records a token, and passes it to the prediction network.
     void add(const Token& token, int frame) {
-        const int globalFrame = placement_.globalFrameOffset + frame;
-        if (!placement_.emitTokensAfterGlobalFrame || globalFrame >= *placement_.emitTokensAfterGlobalFrame) {
+        const int globalFrame = options_.globalFrameOffset + frame;
+        const auto firstWantedFrame = options_.emitTokensAfterGlobalFrame;
+        if (!firstWantedFrame || globalFrame >= *firstWantedFrame) {
             hypothesis_.ySequence.push_back(token.id);
             hypothesis_.timestamps.push_back(globalFrame);
             hypothesis_.tokenConfidences.push_back(token.confidence);
@@ -158,10 +167,10 @@ private:
     }
 
     const TdtConfig& config_;
-    const TdtWindowPlacement& placement_;
-    const TokenPieces* const vocabulary_; ///< null if any language is accepted
+    const TdtWindowOptions& options_;
+    const TokenPieces* const filterVocabulary_; ///< for `enforceLanguage`; null if any language is accepted
     const EncoderFrameView& frames_;
-    const int length_; ///< frames with sound
+    const int length_; ///< frames with sound; later ones aren't decoded
     TdtModelInference& networks_;
     TdtHypothesis hypothesis_;
     bool isPredictionCurrent_ = false;
@@ -169,38 +178,38 @@ private:
 
 } // namespace
 
-TdtHypothesis TdtDecoderV3::decodeWithTimings(const EncodedWindow& window,
-                                              const TdtWindowPlacement& placement, TdtDecoderState& state,
-                                              const TokenPieces* vocabulary,
+TdtHypothesis TdtDecoderV3::decodeWithTimings(const EncodedWindow& window, const TdtWindowOptions& options,
+                                              TdtDecoderState& state, const TokenPieces* vocabulary,
                                               const std::set<int>& punctuationTokenIds) const {
     TdtHypothesis nothing;
     nothing.decState = state;
-    if (window.encoderSequenceLength < 2) return nothing;
+    if (window.encoderSequenceLength < 2) return nothing; // too short for speech
     const EncoderFrameView frames(window.encoderOutput, window.encoderSequenceLength,
                                   config_.encoderHiddenSize);
-    const int start = firstFrame(placement, state.timeJump);
+    const int start = firstFrame(options, state.timeJump);
     const int length = std::min(window.actualAudioFrames, window.encoderSequenceLength);
     if (start >= length) return nothing;
 
     const TdtConfig& config = config_.tdtConfig;
     TdtModelInference networks(decoder_, joint_, config_.encoderHiddenSize, state);
-    Decoding decoding(config, placement, vocabulary, frames, length, networks, state.lastToken);
+    Decoding decoding(config, options, vocabulary, frames, length, networks, state.lastToken);
     if (state.predictorOutput) {
-        networks.normalizeDecoderProjection(*state.predictorOutput);
+        networks.normalizeDecoderProjection(*state.predictorOutput); // passes it to the joint network
         decoding.reusePrediction();
     } else if (!state.lastToken) {
         state.hiddenState.fill(0);
         state.cellState.fill(0);
         decoding.feed(config.blankId);
     }
-    const int end = decoding.decode(start);
-    if (placement.isLastChunk) decoding.flush(end);
+    const int nextFrame = decoding.decode(start);
+    if (options.isLastChunk) decoding.flush(nextFrame);
 
     TdtHypothesis hypothesis = std::move(decoding.hypothesis());
-    hypothesis.decState = state;
+    hypothesis.decState = state; // keeps the old `lastToken` and `timeJump`
     state.lastToken = hypothesis.lastToken;
+    // A new sentence doesn't continue from the saved output.
     if (state.lastToken && punctuationTokenIds.contains(*state.lastToken)) state.predictorOutput.reset();
-    state.timeJump = placement.isLastChunk ? std::nullopt : std::optional(end - length);
+    state.timeJump = options.isLastChunk ? std::nullopt : std::optional(nextFrame - length);
     return hypothesis;
 }
 

@@ -9,14 +9,17 @@
 
 namespace vantor {
 
-/// A window's position in its stream, and which of its tokens are wanted. Frames last 80 ms.
-struct TdtWindowPlacement {
-    int contextFrameAdjustment = 0; ///< frames to skip, in addition to those that the last window has covered
-    bool isLastChunk = false;       ///< whether to search the last frames again for tokens: the final flush
-    int globalFrameOffset = 0;      ///< position of the window's first frame in the stream
-    std::optional<Language> language = {};
-    std::optional<int> emitTokensAfterGlobalFrame = {}; ///< earlier tokens are decoded, but suppressed
-    std::optional<int> initialTimeIndexOverride = {};   ///< frame to start at; default: calculated
+/// How to decode a window: where it is in its stream, and which of its tokens are wanted. Frames last 80 ms.
+struct TdtWindowOptions {
+    int contextFrameAdjustment = 0; ///< how many frames at the window's start are only context: not decoded
+    /// Whether this is the last window to contain the sound at its end. The last frames are then searched
+    /// again for tokens that were missed: the final flush.
+    bool isLastChunk = false;
+    int globalFrameOffset = 0;             ///< position of the window's first frame in the stream
+    std::optional<Language> language = {}; ///< if set, tokens that can't be in this language are replaced
+    /// If set, tokens before this frame of the stream are decoded, but suppressed.
+    std::optional<int> emitTokensAfterGlobalFrame = {};
+    std::optional<int> initialTimeIndexOverride = {}; ///< frame to start at; default: calculated
 };
 
 /// Turns the encoder's frames into tokens. For each frame, a small network, the joint network, predicts the
@@ -28,15 +31,16 @@ public:
 
     struct EncodedWindow {
         platform::MLMultiArray encoderOutput;
-        int encoderSequenceLength; ///< valid frames
-        int actualAudioFrames;     ///< frames that contain sound
+        int encoderSequenceLength; ///< valid frames in the encoder's output
+        int actualAudioFrames;     ///< frame at which decoding ends: usually the end of the sound
     };
-    /// Returns a window's tokens. Continues from `state` and updates it for the next window. The language has
-    /// an effect only if there is a vocabulary.
+    /// Returns a window's tokens. Continues from `state` and updates it for the next window. Without a
+    /// vocabulary, `options.language` has no effect. If the last token is one of the `punctuationTokenIds`,
+    /// clears `state.predictorOutput`, because a new sentence begins.
     ///
     /// Throws ASRError, the models' errors and platform::CancellationError. After an error, the state's
     /// arrays may have changed.
-    TdtHypothesis decodeWithTimings(const EncodedWindow& window, const TdtWindowPlacement& placement,
+    TdtHypothesis decodeWithTimings(const EncodedWindow& window, const TdtWindowOptions& options,
                                     TdtDecoderState& state, const TokenPieces* vocabulary = nullptr,
                                     const std::set<int>& punctuationTokenIds = {
                                         ASRConstants::punctuationTokens.begin(),

@@ -14,6 +14,7 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
+/// The number of values in an output of the prediction network.
 constexpr std::int64_t width = ASRConstants::decoderHiddenSize;
 
 [[noreturn]] void fail(const std::string& message) { throw ASRError::processingFailed(message); }
@@ -64,6 +65,7 @@ TdtModelInference::TdtModelInference(const platform::MLModel& decoder, const pla
                      {"h_in", state.hiddenState},
                      {"c_in", state.cellState}}),
       jointInput_({{"encoder_step", encoderStep_}, {"decoder_step", decoderStep_}}),
+      // The prediction network's new state replaces the old one.
       decoderOptions_{{{"h_out", state.hiddenState}, {"c_out", state.cellState}}},
       jointOptions_(makePredictionOptions(joint)) {}
 
@@ -71,7 +73,7 @@ void TdtModelInference::runDecoder(int token) {
     *token_.data<std::int32_t>() = token;
     const auto projection = decoder_.prediction(decoderInput_, decoderOptions_)->multiArray("decoder");
     if (!projection) fail("Invalid decoder output");
-    normalizeDecoderProjection(*projection);
+    normalizeDecoderProjection(*projection); // copies it to `decoderStep_`
 }
 
 void TdtModelInference::normalizeDecoderProjection(const MLMultiArray& projection) {
@@ -92,12 +94,14 @@ void TdtModelInference::normalizeDecoderProjection(const MLMultiArray& projectio
 TdtJointDecision TdtModelInference::runJoint(const EncoderFrameView& encoderFrames, std::int64_t frame,
                                              bool needsTopK) {
     encoderFrames.copyFrame(frame, encoderStep_.data<float>(), encoderStep_.strides()[1]);
-    decision_ = joint_.prediction(jointInput_, jointOptions_);
-    TdtJointDecision decision{single<int>(*decision_, "token_id"), single<float>(*decision_, "token_prob"),
-                              single<int>(*decision_, "duration")};
+    jointOutput_ = joint_.prediction(jointInput_, jointOptions_);
+    TdtJointDecision decision{.tokenId = single<int>(*jointOutput_, "token_id"),
+                              .probability = single<float>(*jointOutput_, "token_prob"),
+                              .durationBin = single<int>(*jointOutput_, "duration")};
     if (!needsTopK) return decision;
-    decision.topKIds = list<int>(*decision_, "top_k_ids", MLMultiArrayDataType::int32, "Int32");
-    decision.topKLogits = list<float>(*decision_, "top_k_logits", MLMultiArrayDataType::float32, "Float32");
+    decision.topKIds = list<int>(*jointOutput_, "top_k_ids", MLMultiArrayDataType::int32, "Int32");
+    decision.topKLogits =
+        list<float>(*jointOutput_, "top_k_logits", MLMultiArrayDataType::float32, "Float32");
     if (decision.topKIds.empty() != decision.topKLogits.empty())
         fail("Joint decision top-K outputs must be present as a pair (top_k_ids + top_k_logits)");
     if (decision.topKIds.size() != decision.topKLogits.size())

@@ -11,32 +11,33 @@ namespace {
 
 constexpr char32_t wordStart = 0x2581;
 
-/// The English words that `replaceEnglish` replaces, as token ids of the European model.
-constexpr std::array englishTokens{506,  1502, 575,  1976, 2530, 1180, 3247, 1868, 1050, 7603, 1974,
-                                   5831, 1647, 3109, 924,  4020, 4250, 1714, 4908, 4223, 6167, 2783,
-                                   4396, 3357, 4611, 3470, 6843, 4333, 4980, 1491, 3592, 2681, 1960,
-                                   547,  2336, 750,  1842, 3285, 3629, 1103, 4384, 1535, 4421, 5726};
+/// The English words that `replaceEnglish` replaces, as token ids of AsrModelVersion::v3.
+constexpr std::array englishWordIds{506,  1502, 575,  1976, 2530, 1180, 3247, 1868, 1050, 7603, 1974,
+                                    5831, 1647, 3109, 924,  4020, 4250, 1714, 4908, 4223, 6167, 2783,
+                                    4396, 3357, 4611, 3470, 6843, 4333, 4980, 1491, 3592, 2681, 1960,
+                                    547,  2336, 750,  1842, 3285, 3629, 1103, 4384, 1535, 4421, 5726};
 
-bool isEnglish(int token) { return std::ranges::find(englishTokens, token) != englishTokens.end(); }
+bool isEnglishWord(int id) { return std::ranges::find(englishWordIds, id) != englishWordIds.end(); }
 
-/// Whether text in that script can contain the character. ASCII digits and punctuation fit all scripts, ASCII
-/// letters only the Latin one.
+/// Whether text in that script can contain the character. ASCII letters fit only the Latin script. Other
+/// ASCII characters, such as digits, and currency symbols occur in all scripts.
 bool isInScript(char32_t c, Script script) {
     const auto within = [c](char32_t first, char32_t last) { return c >= first && c <= last; };
-    const bool isLetter = within('A', 'Z') || within('a', 'z');
-    const bool isAscii = within(0x20, 0x7F);
+    const bool isAsciiLetter = within('A', 'Z') || within('a', 'z');
+    if (within(0x20, 0x7F)) return script == Script::latin || !isAsciiLetter;
+    bool isInBlocks = false; // the Unicode blocks of the script
     switch (script) {
     case Script::latin:
-        if (isAscii || within(0xA0, 0x24F) || within(0x300, 0x36F) || within(0x1E00, 0x1EFF)) return true;
+        isInBlocks = within(0xA0, 0x24F) || within(0x300, 0x36F) || within(0x1E00, 0x1EFF);
         break;
     case Script::cyrillic:
-        if (within(0x400, 0x4FF) || (isAscii && !isLetter)) return true;
+        isInBlocks = within(0x400, 0x4FF);
         break;
     case Script::greek:
-        if (within(0x300, 0x3FF) || within(0x1F00, 0x1FFF) || (isAscii && !isLetter)) return true;
+        isInBlocks = within(0x300, 0x3FF) || within(0x1F00, 0x1FFF);
         break;
     }
-    return platform::codepoints::category(c) == platform::codepoints::Category::currencySymbol;
+    return isInBlocks || platform::codepoints::category(c) == platform::codepoints::Category::currencySymbol;
 }
 
 /// Returns the accepted token with the highest score. Its probability is calculated from all scores
@@ -53,6 +54,7 @@ bestCandidate(std::span<const int> ids, std::span<const float> logits, const Acc
     float sum = 0;
     for (const float logit : logits) sum += std::exp(logit - greatest);
     const float probability = std::exp(logits[*best] - greatest) / sum;
+    // Infinite scores yield NaN, which counts as 0.
     return TokenLanguageFilter::Choice{ids[*best], probability > 0 ? std::min(probability, 1.0f) : 0};
 }
 
@@ -103,10 +105,10 @@ std::optional<TokenLanguageFilter::Choice>
 TokenLanguageFilter::replaceEnglish(int token, std::span<const int> topKIds,
                                     std::span<const float> topKLogits, const TokenPieces& vocabulary,
                                     int blankId) {
-    if (token == blankId || !isEnglish(token)) return std::nullopt;
+    if (token == blankId || !isEnglishWord(token)) return std::nullopt;
     return bestCandidate(topKIds, topKLogits, [&](int id) {
         const auto piece = vocabulary.find(id);
-        return id != blankId && !isEnglish(id) && piece != vocabulary.end() &&
+        return id != blankId && !isEnglishWord(id) && piece != vocabulary.end() &&
                matches(piece->second, Script::latin);
     });
 }

@@ -10,7 +10,7 @@ namespace vantor {
 
 enum class Script { latin, cyrillic, greek };
 
-/// The languages of the European recogniser.
+/// The languages of AsrModelVersion::v3.
 enum class Language {
     english,
     spanish,
@@ -57,20 +57,21 @@ std::optional<Language> languageFromRawValue(std::string_view rawValue);
 /// that fits.
 namespace TokenLanguageFilter {
 
-/// Whether the whole piece can be written in that script. "▁" fits any script.
+/// Whether a token's whole text can be written in that script. "▁", which marks a word's start, fits any.
 bool matches(std::string_view piece, Script script);
 
 struct Choice {
     int tokenId;
-    float probability; ///< probability compared with the other candidates
+    float probability; ///< from 0 to 1; those of all candidates add up to 1
     bool operator==(const Choice&) const = default;
 };
-/// Returns the candidate with the highest score among those in the preferred script. Empty if none fits.
+/// Returns the candidate with the highest score among those in the preferred script. Empty if none fits. The
+/// candidates are the likeliest tokens (`topKIds`) with their scores (`topKLogits`).
 std::optional<Choice> filterTopK(std::span<const int> topKIds, std::span<const float> topKLogits,
                                  const TokenPieces& vocabulary, Script preferredScript);
-/// For French: the European model sometimes writes an English word instead of a French one. If `token` is
-/// such a word, returns the best candidate in Latin script that is neither blank nor another such word.
-/// Otherwise, returns nothing.
+/// For French: the model sometimes writes an English word instead of a French one. If `token` is such a word,
+/// returns the best candidate in Latin script that is neither blank nor another such word. Otherwise, returns
+/// nothing.
 std::optional<Choice> replaceEnglish(int token, std::span<const int> topKIds,
                                      std::span<const float> topKLogits, const TokenPieces& vocabulary,
                                      int blankId);

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <limits>
 
 namespace vantor::WindowSeam {
 
@@ -36,6 +37,7 @@ bool isInnerPiece(const Pieces& pieces, std::size_t index) {
     return index < pieces.size() && !isWordBoundary(pieces[index]) && !isPunctuation(pieces[index]);
 }
 
+/// Whether a word starts at `index`. A word can start with punctuation, as in 'cause.
 bool startsWord(const Pieces& pieces, std::size_t index) {
     const std::string_view piece = pieces[index];
     if (!isWordBoundary(piece)) return false;
@@ -45,7 +47,7 @@ bool startsWord(const Pieces& pieces, std::size_t index) {
            isInnerPiece(pieces, index + 1);
 }
 
-/// Returns the index after the last piece of a word. `index` is that of the word's second piece.
+/// Returns the first index, from `index` on, where the word doesn't continue.
 std::size_t endOfWord(const Pieces& pieces, std::size_t index) {
     while (isInnerPiece(pieces, index) ||
            (index < pieces.size() && isInnerPunctuation(pieces[index]) && isInnerPiece(pieces, index + 1)))
@@ -53,8 +55,8 @@ std::size_t endOfWord(const Pieces& pieces, std::size_t index) {
     return index;
 }
 
-/// Returns a word in a form for comparison: in lower case, without surrounding punctuation.
-std::string coreOf(const Pieces& pieces, std::size_t first, std::size_t end) {
+/// Returns the word with these pieces, in lower case and without surrounding punctuation.
+std::string spellingOf(const Pieces& pieces, std::size_t first, std::size_t end) {
     std::string word;
     for (std::size_t i = first; i < end; ++i) word += pieces[i];
     word = text::replacing(text::replacing(word, sentencePieceWordBoundary, " "), "’", "'");
@@ -69,11 +71,23 @@ std::string coreOf(const Pieces& pieces, std::size_t first, std::size_t end) {
 }
 
 struct Word {
-    std::string core; ///< the word in the form for comparison, from `coreOf`
-    int frame;
-    int start; ///< index of its first token
+    std::string spelling;   ///< from `spellingOf`
+    int frame;              ///< frame in which the word begins
+    std::size_t firstToken; ///< index of its first token
+    std::size_t endToken;   ///< index after its last token
 };
 
+bool isAligned(const TokenLists& lists) {
+    return lists.timestamps.size() == lists.tokens.size() && lists.pieces.size() == lists.tokens.size();
+}
+
+/// Returns the word that starts at `firstToken`. Ignores the tokens from `count` on.
+Word wordAt(const TokenLists& lists, std::size_t firstToken, std::size_t count) {
+    const std::size_t end = std::min(endOfWord(lists.pieces, firstToken + 1), count);
+    return {spellingOf(lists.pieces, firstToken, end), lists.timestamps[firstToken], firstToken, end};
+}
+
+/// Returns the words among the first `count` tokens.
 std::vector<Word> wordsOf(const TokenLists& lists, std::size_t count) {
     count = std::min({count, lists.pieces.size(), lists.timestamps.size()});
     std::vector<Word> words;
@@ -82,14 +96,19 @@ std::vector<Word> wordsOf(const TokenLists& lists, std::size_t count) {
             ++i;
             continue;
         }
-        const std::size_t end = std::min(endOfWord(lists.pieces, i + 1), count);
-        words.push_back({coreOf(lists.pieces, i, end), lists.timestamps[i], int(i)});
-        i = end;
+        words.push_back(wordAt(lists, i, count));
+        i = words.back().endToken;
     }
     return words;
 }
 
-bool areNear(int a, int b, int frames) { return std::abs(a - b) <= frames; }
+/// Returns how many frames lie between the starts of two words.
+int framesBetween(const Word& a, const Word& b) { return std::abs(a.frame - b.frame); }
+
+/// Whether two windows have heard and recognised the same word.
+bool isSameWord(const Word& a, const Word& b) {
+    return a.spelling == b.spelling && framesBetween(a, b) <= frameTolerance;
+}
 
 /// Whether two words are probably the same one, recognised differently: one begins with the other, or at most
 /// half of the letters differ.
@@ -100,144 +119,245 @@ bool spellingsAgree(std::string_view a, std::string_view b) {
     return 2 * StringUtils::levenshteinDistance(a, b) <= int(std::max(aLength, bLength));
 }
 
-/// Compares the words of two windows to find a previous word that the new window has recognised differently.
-class SeamScan {
+/// Returns how many frames lie between `frame` and the nearest token with this id.
+int distanceToNearest(const TokenLists& lists, int token, int frame) {
+    int nearest = std::numeric_limits<int>::max();
+    for (std::size_t i = 0; i < std::min(lists.tokens.size(), lists.timestamps.size()); ++i)
+        if (lists.tokens[i] == token) nearest = std::min(nearest, std::abs(lists.timestamps[i] - frame));
+    return nearest;
+}
+
+/// Joins the new tokens to the old ones. The last old word is the trailing word, which the old window's end
+/// may have cut. The seam is where it starts. The earlier words are those before it.
+class Seam {
 public:
-    SeamScan(const TokenLists& previous, int trailingWordStart, const TokenLists& current)
-        : current_(current),
-          seamFrame_(previous.timestamps[std::size_t(trailingWordStart)]),
-          previousWords_(wordsOf(previous, std::size_t(trailingWordStart))),
-          currentWords_(wordsOf(current, current.pieces.size())),
-          trailingCore_(coreOf(previous.pieces, std::size_t(trailingWordStart), previous.pieces.size())) {}
+    Seam(const TokenLists& oldTokens, std::size_t trailingWordStart, const TokenLists& newTokens,
+         const TokenLists& beforeSeam)
+        : old_(oldTokens),
+          new_(newTokens),
+          beforeSeam_(beforeSeam),
+          fragmentEnd_(endOfWord(newTokens.pieces, 0)),
+          newWords_(wordsOf(newTokens, newTokens.pieces.size())),
+          oldWords_(wordsOf(oldTokens, trailingWordStart)) {
+        const std::size_t end = oldTokens.pieces.size();
+        oldWords_.push_back({spellingOf(oldTokens.pieces, trailingWordStart, end),
+                             oldTokens.timestamps[trailingWordStart], trailingWordStart, end});
+    }
 
-    const std::string& trailingCore() const { return trailingCore_; }
+    DropCounts reconcile(int stableTokenFloor) const {
+        const std::size_t oldCount = old_.tokens.size();
+        const bool reachesFurther =
+            *std::ranges::max_element(new_.timestamps) > old_.timestamps.back() + jitterFrames;
+        // A new window may begin with the rest of a word, which is only needed to complete the trailing word.
+        const std::size_t firstNeeded = completesTrailingWord() ? 0 : fragmentEnd_;
 
-    /// Returns the index from which the new tokens replace the previous ones, or 0 if they replace none.
-    /// Moves `position` past new tokens that repeat previous ones. `mayCut` tells whether an index is
-    /// allowed.
-    template<class MayCut>
-    int run(std::size_t& position, const MayCut& mayCut) const {
-        const Pieces& pieces = current_.pieces;
-        int matchedStart = -1;
-        while (position < pieces.size()) {
-            const int frame = current_.timestamps[position];
-            if (!startsWord(pieces, position)) {
-                if (!isPunctuation(pieces[position]) || frame > seamFrame_) return 0;
-                ++position;
-                continue;
-            }
-            const std::size_t end = endOfWord(pieces, position + 1);
-            const std::string word = coreOf(pieces, position, end);
-            // Only words before the seam are compared here.
-            if (frame > seamFrame_ + jitterFrames || word.empty()) return 0;
-            const auto same =
-                std::find_if(previousWords_.rbegin(), previousWords_.rend(), [&](const Word& p) {
-                    return p.core == word && areNear(p.frame, frame, frameTolerance);
-                });
-            // In "eleven five eleven", two previous words are equal to the new "eleven". The nearer one is
-            // meant.
-            const bool isTrailing = same != previousWords_.rend() && word == trailingCore_ &&
-                                    std::abs(seamFrame_ - frame) < std::abs(same->frame - frame);
-            if (same != previousWords_.rend() && !isTrailing) {
-                matchedStart = std::max(matchedStart, same->start);
-            } else {
-                // This is the last previous word, perhaps with more or fewer letters.
-                // `reconcileFinalWindowSeam` compares it.
-                if (!trailingCore_.empty() &&
-                    (word.starts_with(trailingCore_) || trailingCore_.starts_with(word)))
-                    return 0;
-                const Word* replaced = counterpart(word, frame, end);
-                if (!replaced || matchedStart >= replaced->start) return 0;
-                if (mayCut(replaced->start)) return replaced->start;
-            }
-            position = end;
+        // First, decide which old words the new window replaces. Only a window that reaches further than the
+        // old ones replaces earlier words.
+        const std::size_t firstReplaceable =
+            reachesFurther ? std::size_t(std::max(stableTokenFloor, 1)) : oldCount; // none
+        auto [position, replacedWord] = compareEarlierWords(firstNeeded, firstReplaceable);
+        const Word* const nextWord = nextNewWord(position);
+        if (!replacedWord && nextWord && replacesTrailingWord(*nextWord, reachesFurther))
+            replacedWord = &trailingWord();
+        const std::size_t keptCount = replacedWord ? replacedWord->firstToken : oldCount;
+
+        // Then skip new tokens that only repeat the old ones that stay.
+        if (!replacedWord && nextWord && repeatsTrailingWord(*nextWord)) {
+            position = nextWord->endToken;
+            if (endsWithPunctuation()) position = skipPunctuation(position);
         }
-        return 0;
+        position = skipRepeatedTokens(position, keptCount);
+        // If a window that has heard nothing more has something else before the seam, that is misheard: the
+        // window's start has cut a word in two.
+        if (!replacedWord && !reachesFurther)
+            while (position < new_.pieces.size() &&
+                   (new_.timestamps[position] <= trailingWord().frame ||
+                    (isPunctuation(new_.pieces[position]) && endsWithPunctuation())))
+                ++position;
+        return {.fromOld = int(oldCount - keptCount), .fromNew = int(position)};
     }
 
 private:
-    /// Returns the previous word that the new one replaces. A later word that both windows have shows its
-    /// place. Without one, the nearest previous word is taken, if its time and spelling fit.
-    const Word* counterpart(const std::string& word, int frame, std::size_t end) const {
-        if (const auto index = anchoredIndex(end); index && *index >= 0) {
-            const Word& anchored = previousWords_[std::size_t(*index)];
-            // The two words must also begin at nearly the same time, within 2 frames.
-            if (areNear(anchored.frame, frame, 2)) return &anchored;
+    const Word& trailingWord() const { return oldWords_.back(); }
+    std::span<const Word> earlierWords() const { return std::span(oldWords_).first(oldWords_.size() - 1); }
+    bool endsWithPunctuation() const { return isPunctuation(old_.pieces.back()); }
+
+    /// Whether the old window ended right after the "▁" of the trailing word.
+    bool isTrailingWordEmpty() const {
+        return std::ranges::all_of(
+            std::span(old_.pieces).subspan(trailingWord().firstToken), [](std::string_view piece) {
+                return text::trimmed(stripWordBoundaryPrefix(piece), text::Space::blanks).empty();
+            });
+    }
+    /// Whether the new window begins with the letters that an empty trailing word lacks.
+    bool completesTrailingWord() const {
+        return isTrailingWordEmpty() && fragmentEnd_ > 0 &&
+               new_.timestamps.front() + jitterFrames >= trailingWord().frame;
+    }
+
+    /// Returns the first new word that starts at the token `position` or later, or null.
+    const Word* nextNewWord(std::size_t position) const {
+        const auto next =
+            std::ranges::find_if(newWords_, [&](const Word& word) { return word.firstToken >= position; });
+        return next == newWords_.end() ? nullptr : &*next;
+    }
+
+    /// Skips punctuation that was heard no later than `lastFrame`.
+    std::size_t skipPunctuation(std::size_t position, int lastFrame = std::numeric_limits<int>::max()) const {
+        while (position < new_.pieces.size() && isPunctuation(new_.pieces[position]) &&
+               !startsWord(new_.pieces, position) && new_.timestamps[position] <= lastFrame)
+            ++position;
+        return position;
+    }
+
+    struct Difference {
+        std::size_t position;               ///< index of the first new token that isn't in the earlier words
+        const Word* replacedWord = nullptr; ///< the old word that the new one there replaces, if any
+    };
+    /// Compares the new words, from `position` on, with the earlier words. Those before the old token
+    /// `firstReplaceable` stay, even if the new window has recognised them differently.
+    Difference compareEarlierWords(std::size_t position, std::size_t firstReplaceable) const {
+        const Word* lastRepeated = nullptr;
+        for (;;) {
+            position = skipPunctuation(position, trailingWord().frame);
+            const Word* const word = nextNewWord(position);
+            if (!word || word->firstToken != position || word->spelling.empty() ||
+                word->frame > trailingWord().frame + jitterFrames)
+                return {position};
+            if (const Word* const repeated = repeatedEarlierWord(*word)) {
+                if (!lastRepeated || repeated->firstToken > lastRepeated->firstToken) lastRepeated = repeated;
+            } else {
+                // This may be the trailing word, with more or fewer letters. The caller compares the two.
+                const std::string& trailing = trailingWord().spelling;
+                if (!trailing.empty() &&
+                    (word->spelling.starts_with(trailing) || trailing.starts_with(word->spelling)))
+                    return {position};
+                const Word* const replaced = counterpart(*word);
+                // Both windows must have the words in the same order.
+                if (!replaced || (lastRepeated && replaced->firstToken <= lastRepeated->firstToken))
+                    return {position};
+                if (replaced->firstToken >= firstReplaceable) return {position, replaced};
+            }
+            position = word->endToken;
         }
+    }
+
+    /// Returns the earlier word that a new word repeats, or null.
+    const Word* repeatedEarlierWord(const Word& word) const {
+        const auto words = earlierWords();
+        const auto same = std::find_if(words.rbegin(), words.rend(),
+                                       [&](const Word& earlier) { return isSameWord(earlier, word); });
+        if (same == words.rend()) return nullptr;
+        // After "eleven five eleven", a new "eleven" may repeat the trailing word instead of the earlier one.
+        const bool repeatsTrailingWord = word.spelling == trailingWord().spelling &&
+                                         framesBetween(word, trailingWord()) < framesBetween(word, *same);
+        return repeatsTrailingWord ? nullptr : &*same;
+    }
+
+    /// Returns the old word that the new window has recognised differently, as `word`: the one at the same
+    /// place in the sentence or the nearest earlier one with a similar spelling. Null if neither fits.
+    const Word* counterpart(const Word& word) const {
+        constexpr int minFramesBetweenWords = 2; // two words can't begin within 0.16 s
+        const Word* const samePlace = wordAtSamePlace(word);
+        if (samePlace && framesBetween(*samePlace, word) <= minFramesBetweenWords) return samePlace;
         const Word* nearest = nullptr;
-        for (const Word& candidate : previousWords_)
-            if (!nearest || std::abs(candidate.frame - frame) <= std::abs(nearest->frame - frame))
-                nearest = &candidate;
-        if (!nearest) return nullptr;
-        const int distance = std::abs(nearest->frame - frame);
-        const bool fits = distance <= jitterFrames && distance < std::abs(seamFrame_ - frame) &&
-                          spellingsAgree(word, nearest->core);
+        for (const Word& earlier : earlierWords())
+            if (!nearest || framesBetween(earlier, word) <= framesBetween(*nearest, word)) nearest = &earlier;
+        const bool fits = nearest && framesBetween(*nearest, word) <= jitterFrames &&
+                          framesBetween(*nearest, word) < framesBetween(trailingWord(), word) &&
+                          spellingsAgree(word.spelling, nearest->spelling);
         return fits ? nearest : nullptr;
     }
 
-    /// Finds the next word that both windows have, and counts back from it. Returns the index of the previous
-    /// word that is as far before it as the new word is. Negative if that is before the first one. Empty if
-    /// there is no common word.
-    std::optional<int> anchoredIndex(std::size_t end) const {
-        int later = 0;
-        for (const Word& word : currentWords_) {
-            if (word.start < int(end) || word.frame > seamFrame_ + frameTolerance) continue;
-            const auto isSame = [&](const std::string& core, int frame) {
-                return core == word.core && areNear(frame, word.frame, frameTolerance);
-            };
-            int candidate = int(previousWords_.size());
-            if (!isSame(trailingCore_, seamFrame_)) {
-                do --candidate;
-                while (candidate >= 0 && !isSame(previousWords_[std::size_t(candidate)].core,
-                                                 previousWords_[std::size_t(candidate)].frame));
+    /// Returns the old word at the same place in the sentence as a new word, or null. For "too" in "one too
+    /// three", it is "two" in "one two three": both are the word before "three", which both windows have.
+    const Word* wordAtSamePlace(const Word& word) const {
+        std::ptrdiff_t wordsBetween = 0; // between `word` and the next word that both windows have
+        for (const Word& next : newWords_) {
+            if (next.firstToken < word.endToken || next.frame > trailingWord().frame + frameTolerance)
+                continue;
+            const auto same = std::find_if(oldWords_.rbegin(), oldWords_.rend(),
+                                           [&](const Word& old) { return isSameWord(old, next); });
+            if (same == oldWords_.rend()) {
+                ++wordsBetween;
+                continue;
             }
-            if (candidate >= 0) return candidate - 1 - later;
-            ++later;
+            const std::ptrdiff_t commonIndex = oldWords_.rend() - same - 1;
+            const std::ptrdiff_t index = commonIndex - 1 - wordsBetween;
+            return index >= 0 ? &oldWords_[std::size_t(index)] : nullptr;
         }
-        return std::nullopt;
+        return nullptr;
     }
 
-    const TokenLists& current_;
-    const int seamFrame_;
-    const std::vector<Word> previousWords_, currentWords_;
-    const std::string trailingCore_;
-};
+    /// Whether the new window's next word replaces the trailing word.
+    bool replacesTrailingWord(const Word& word, bool reachesFurther) const {
+        if (word.spelling.empty()) return false;
+        if (isTrailingWordEmpty()) return !completesTrailingWord();
+        const bool isLater = word.frame > old_.timestamps.back() + jitterFrames;
+        if (trailingWord().spelling.empty() || word.spelling == trailingWord().spelling || isLater)
+            return false;
+        if (word.spelling.starts_with(trailingWord().spelling)) return true;
+        // The windows disagree about the word. The new one must have heard it from its start.
+        if (fragmentEnd_ > 0 && new_.timestamps.front() >= trailingWord().frame) return false;
+        // A window may have cut the word, unless it has heard something on the other side of it.
+        const bool oldMayHaveCutEnd = !endsWithPunctuation(), newMayHaveCutStart = beforeSeam_.tokens.empty();
+        return reachesFurther || (oldMayHaveCutEnd && !newMayHaveCutStart);
+    }
 
-/// Returns the first position, from `position` on, with something new. Skips tokens of `current` that only
-/// repeat the first `kept` previous ones, and punctuation before the seam.
-std::size_t skipKeptTokens(const TokenLists& previous, std::size_t kept, const TokenLists& current,
-                           const TokenLists& suppressed, int seamFrame, std::size_t position) {
-    const Pieces& pieces = current.pieces;
-    const int lastKeptFrame = kept > 0 ? previous.timestamps[kept - 1] : -1;
-    const auto hasNearer = [](const TokenLists& lists, int token, int frame, int distance) {
-        for (std::size_t i = 0; i < std::min(lists.tokens.size(), lists.timestamps.size()); ++i)
-            if (lists.tokens[i] == token && std::abs(lists.timestamps[i] - frame) < distance) return true;
-        return false;
-    };
-    const auto isKept = [&](std::size_t index) {
-        const int token = current.tokens[index];
-        for (std::size_t i = 0; i < kept; ++i) {
-            const int frame = previous.timestamps[i], distance = std::abs(frame - current.timestamps[index]);
-            if (previous.tokens[i] == token && distance <= frameTolerance &&
-                !hasNearer(current, token, frame, distance) && !hasNearer(suppressed, token, frame, distance))
+    /// Whether the new window's next word is the trailing word, heard again.
+    bool repeatsTrailingWord(const Word& word) const {
+        if (!isSameWord(word, trailingWord())) return false;
+        if (!isAligned(beforeSeam_)) return true;
+        // If the new window has heard the trailing word before the seam, `word` was said after it.
+        const int distance = framesBetween(word, trailingWord());
+        return std::ranges::none_of(wordsOf(beforeSeam_, beforeSeam_.pieces.size()),
+                                    [&](const Word& earlier) {
+                                        return earlier.spelling == word.spelling &&
+                                               framesBetween(earlier, trailingWord()) <= distance;
+                                    });
+    }
+
+    /// Returns the first position, from `position` on, with something new. Skips new tokens that only repeat
+    /// the first `keptCount` old ones, and punctuation before the seam.
+    std::size_t skipRepeatedTokens(std::size_t position, std::size_t keptCount) const {
+        const int lastKeptFrame = keptCount > 0 ? old_.timestamps[keptCount - 1] : -1;
+        for (;;) {
+            position = skipPunctuation(position, trailingWord().frame);
+            if (position == new_.pieces.size() || new_.timestamps[position] > lastKeptFrame + jitterFrames)
+                return position;
+            // A word is skipped only as a whole.
+            const std::size_t end =
+                startsWord(new_.pieces, position) ? endOfWord(new_.pieces, position + 1) : position + 1;
+            for (std::size_t i = position; i < end; ++i)
+                if (!isRepeated(i, keptCount)) return position;
+            position = end;
+        }
+    }
+
+    /// Whether a new token repeats one of the first `keptCount` old ones. If the new window has heard the
+    /// token several times, only the one nearest to the old token repeats it.
+    bool isRepeated(std::size_t index, std::size_t keptCount) const {
+        const int token = new_.tokens[index];
+        for (std::size_t i = 0; i < keptCount; ++i) {
+            const int frame = old_.timestamps[i], shift = std::abs(new_.timestamps[index] - frame);
+            if (old_.tokens[i] == token && shift <= frameTolerance &&
+                shift <= distanceToNearest(new_, token, frame) &&
+                shift <= distanceToNearest(beforeSeam_, token, frame))
                 return true;
         }
         return false;
-    };
-    while (position < pieces.size()) {
-        const int frame = current.timestamps[position];
-        const bool isWord = startsWord(pieces, position);
-        std::size_t end = position + 1;
-        if (isWord || !isPunctuation(pieces[position]) || frame > seamFrame) {
-            if (frame > lastKeptFrame + jitterFrames) break;
-            if (isWord) end = endOfWord(pieces, end);
-            std::size_t known = position;
-            while (known < end && isKept(known)) ++known;
-            if (known < end) break;
-        }
-        position = end;
     }
-    return position;
+
+    const TokenLists &old_, &new_;
+    const TokenLists& beforeSeam_;  ///< what the new window has heard before the trailing word
+    const std::size_t fragmentEnd_; ///< the new tokens before it are the rest of a word that began earlier
+    const std::vector<Word> newWords_;
+    std::vector<Word> oldWords_; ///< the last one is the trailing word
+};
+
+/// Japanese text has no marks between words.
+bool marksWords(std::optional<AsrModelVersion> modelVersion) {
+    return modelVersion != AsrModelVersion::tdtJa;
 }
 
 } // namespace
@@ -252,111 +372,35 @@ Pieces piecesOf(std::span<const int> tokens, const TokenPieces& vocabulary) {
 }
 
 std::optional<int> trailingWordStartIndex(const Pieces& pieces) {
-    for (std::size_t i = pieces.size(); i-- > 1;)
-        if (isWordBoundary(pieces[i])) return int(i);
+    for (int i = int(pieces.size()) - 1; i > 0; --i)
+        if (isWordBoundary(pieces[std::size_t(i)])) return i;
     return std::nullopt;
 }
 
 int stableTokenCount(const Pieces& pieces, std::span<const int> timestamps,
                      std::optional<AsrModelVersion> modelVersion) {
-    if (modelVersion != AsrModelVersion::tdtJa) return trailingWordStartIndex(pieces).value_or(0);
+    if (marksWords(modelVersion)) return trailingWordStartIndex(pieces).value_or(0);
     if (timestamps.empty() || timestamps.size() != pieces.size()) return 0;
-    const int first = *std::ranges::max_element(timestamps) - stabilityFrames;
-    return int(std::ranges::find_if(timestamps, [&](int frame) { return frame >= first; }) -
-               timestamps.begin());
+    const int firstUnstableFrame = *std::ranges::max_element(timestamps) - unstableFrames;
+    const auto firstUnstable =
+        std::ranges::find_if(timestamps, [&](int frame) { return frame >= firstUnstableFrame; });
+    return int(firstUnstable - timestamps.begin());
 }
 
 bool opensMidWord(const Pieces& pieces, std::optional<AsrModelVersion> modelVersion) {
-    if (modelVersion == AsrModelVersion::tdtJa) return false;
+    if (!marksWords(modelVersion)) return false;
     for (const std::string_view piece : pieces)
         if (!piece.empty() && piece != ASRConstants::sentencePieceUnknownToken) return !isWordBoundary(piece);
     return false;
 }
 
-Dropped reconcileFinalWindowSeam(const TokenLists& previous, int trailingWordStart, const TokenLists& current,
-                                 const TokenLists& suppressed, int stableTokenFloor) {
-    const auto isAligned = [](const TokenLists& lists) {
-        return lists.timestamps.size() == lists.tokens.size() && lists.pieces.size() == lists.tokens.size();
-    };
-    const int previousCount = int(previous.tokens.size());
-    if (trailingWordStart < 1 || trailingWordStart >= previousCount || !isAligned(previous) ||
-        !isAligned(current) || current.tokens.empty())
+DropCounts reconcileFinalWindowSeam(const TokenLists& oldTokens, int trailingWordStart,
+                                    const TokenLists& newTokens, const TokenLists& beforeSeam,
+                                    int stableTokenFloor) {
+    if (trailingWordStart < 1 || trailingWordStart >= int(oldTokens.tokens.size()) || !isAligned(oldTokens) ||
+        !isAligned(newTokens) || newTokens.tokens.empty())
         return {};
-    const Pieces& pieces = current.pieces;
-    const auto frameOf = [&](std::size_t index) { return current.timestamps[index]; };
-    const int seamFrame = previous.timestamps[std::size_t(trailingWordStart)],
-              lastFrame = previous.timestamps.back();
-    const bool reachesFurther = lastFrame + jitterFrames < *std::ranges::max_element(current.timestamps);
-
-    // First, decide which previous tokens the new window replaces. Then skip new tokens that repeat the
-    // others.
-    const SeamScan scan(previous, trailingWordStart, current);
-    const std::size_t fragment = endOfWord(pieces, 0); // the rest of a word that began before the window
-    // If the window's end has cut off the last word, only its "▁" may be left.
-    const bool isTrailingWordEmpty = std::all_of(
-        previous.pieces.begin() + trailingWordStart, previous.pieces.end(), [](std::string_view piece) {
-            return text::trimmed(stripWordBoundaryPrefix(piece), text::Space::blanks).empty();
-        });
-    const bool continuesLastWord =
-        isTrailingWordEmpty && fragment > 0 && frameOf(0) + jitterFrames >= seamFrame;
-    std::size_t position = continuesLastWord ? 0 : fragment;
-    const int cut = scan.run(
-        position, [&](int start) { return start > 0 && start >= stableTokenFloor && reachesFurther; });
-
-    std::size_t next = position; // where a word starts
-    while (next < pieces.size() && !startsWord(pieces, next)) ++next;
-    const bool hasNext = next < pieces.size();
-    const std::size_t nextEnd = hasNext ? endOfWord(pieces, next + 1) : next;
-    const std::string nextCore = coreOf(pieces, next, nextEnd), &trailingCore = scan.trailingCore();
-    // Without punctuation after it, the last word may have been cut off by its window's end. A new window
-    // that begins at that point has only part of it, too.
-    const bool isNewWindowBetter =
-        reachesFurther || (!isPunctuation(previous.pieces.back()) && !suppressed.tokens.empty());
-    // The next new word replaces the last previous one if it is a longer form of it, or if the new window is
-    // better.
-    const bool isReplaced =
-        hasNext && !nextCore.empty() &&
-        (isTrailingWordEmpty ? !continuesLastWord
-                             : !trailingCore.empty() && nextCore != trailingCore &&
-                                   frameOf(next) <= lastFrame + jitterFrames &&
-                                   (nextCore.starts_with(trailingCore) ||
-                                    (isNewWindowBetter && (fragment == 0 || frameOf(0) < seamFrame))));
-
-    Dropped dropped;
-    if (cut > 0)
-        dropped.previous = previousCount - cut;
-    else if (isReplaced)
-        dropped.previous = previousCount - trailingWordStart;
-
-    // If a word is said several times in a row, each new one matches the nearest previous one.
-    const auto isLastWordSuppressed = [&] {
-        const int distance = std::abs(frameOf(next) - seamFrame);
-        return suppressed.pieces.size() == suppressed.timestamps.size() &&
-               std::ranges::any_of(wordsOf(suppressed, suppressed.pieces.size()), [&](const Word& word) {
-                   return word.core == trailingCore && areNear(word.frame, seamFrame, frameTolerance) &&
-                          std::abs(word.frame - seamFrame) <= distance;
-               });
-    };
-    if (dropped.previous == 0 && hasNext && nextCore == trailingCore &&
-        areNear(frameOf(next), seamFrame, frameTolerance) && !isLastWordSuppressed()) {
-        position = nextEnd;
-        if (isPunctuation(previous.pieces.back()))
-            while (position < pieces.size() && isPunctuation(pieces[position]) &&
-                   !startsWord(pieces, position))
-                ++position;
-    }
-
-    position = skipKeptTokens(previous, std::size_t(previousCount - dropped.previous), current, suppressed,
-                              seamFrame, position);
-    // If the new window reaches no further, its tokens before the last word are wrong: its start cut a word
-    // in two.
-    if (!reachesFurther && dropped.previous == 0)
-        while (position < pieces.size() &&
-               (frameOf(position) <= seamFrame ||
-                (isPunctuation(pieces[position]) && isPunctuation(previous.pieces.back()))))
-            ++position;
-    dropped.current = int(position);
-    return dropped;
+    return Seam(oldTokens, std::size_t(trailingWordStart), newTokens, beforeSeam).reconcile(stableTokenFloor);
 }
 
 } // namespace vantor::WindowSeam

@@ -19,12 +19,12 @@ template<class Result>
 class Workers {
 public:
     using Handler = std::function<void(std::size_t index, Result result)>;
-    Workers(int count, Handler handler) : count_(count), handler_(std::move(handler)) {}
+    Workers(int workerCount, Handler handler) : workerCount_(workerCount), handler_(std::move(handler)) {}
 
     /// Starts a job as soon as a worker is free. Throws the first error of any job, the handler's errors and
     /// platform::CancellationError.
     void add(std::size_t index, std::function<Result()> work) {
-        while (working_ >= count_) handleNext();
+        while (runningJobs_ >= workerCount_) handleNext();
         const std::function<void()> body = [results = results_, index, work = std::move(work)]() mutable {
             try {
                 results.push({index, work()});
@@ -33,7 +33,7 @@ public:
                 throw;
             }
         };
-        ++working_;
+        ++runningJobs_;
         try {
             group_.add(body);
         } catch (const std::exception&) {
@@ -42,19 +42,19 @@ public:
     }
     /// Waits for the remaining jobs. Throws like `add`.
     void finish() {
-        while (working_ > 0) handleNext();
+        while (runningJobs_ > 0) handleNext();
     }
 
 private:
     void handleNext() {
         auto next = results_.next();
-        --working_;
+        --runningJobs_;
         handler_(next->first, std::move(next->second));
     }
 
-    const int count_;
+    const int workerCount_;
     const Handler handler_;
-    int working_ = 0;
+    int runningJobs_ = 0;
     platform::Stream<std::pair<std::size_t, Result>> results_;
     platform::TaskGroup<> group_;
 };

@@ -9,8 +9,8 @@ namespace vantor {
 
 namespace {
 
-constexpr double segmentSeconds = 15;    ///< from this length on, a segment ends before its last word
-constexpr double maxSegmentSeconds = 60; ///< from this length on, it ends even if it is a single word
+constexpr double segmentSeconds = 15;    ///< a longer segment is closed; its last word moves to the next one
+constexpr double maxSegmentSeconds = 60; ///< a longer segment is closed even if it has only one word
 constexpr double preRollSeconds = 1;     ///< sound kept before the next segment's first token
 
 std::string joined(std::span<const TokenTiming> tokens) {
@@ -23,10 +23,10 @@ std::string joined(std::span<const TokenTiming> tokens) {
 
 StreamingUnifiedAsrManager::StreamingUnifiedAsrManager(
     const UnifiedConfig& config, UnifiedEncoderPrecision precision,
-    const std::optional<platform::MLModelConfiguration>& configuration)
-    : UnifiedRecognizer(config, precision, configuration, false),
+    const std::optional<platform::MLModelConfiguration>& modelConfiguration)
+    : UnifiedRecognizer(config, precision, modelConfiguration, /*isOffline=*/false),
       windower_{config},
-      previousWindower_(windower_) {}
+      windowerForRetry_(windower_) {}
 
 std::string StreamingUnifiedAsrManager::displayName() const {
     return fmt::format("{} ({}ms)", config().family.displayName(), config().latencyMs());
@@ -39,34 +39,38 @@ void StreamingUnifiedAsrManager::onModelsLoaded(const UnifiedEngine& engine) {
 }
 
 void StreamingUnifiedAsrManager::onBoostingChanged() {
-    // Earlier sound may have been released already, so only the text after this point can be corrected.
+    // Earlier sound may have been released already, so only the text of later sound can be corrected.
     openSegmentStart_ = audio_.end();
-    if (boosting_) return;
-    settledText_ += joined(openSegment_);
+    if (!vocabularyBoosting_) closeSegment();
+}
+
+/// Closes the open segment without corrections.
+void StreamingUnifiedAsrManager::closeSegment() {
+    closedText_ += joined(openSegment_);
     openSegment_.clear();
 }
 
 std::optional<LiveRecognizer::Window> StreamingUnifiedAsrManager::nextWindow(std::int64_t end, bool isFinal) {
-    previousWindower_ = windower_;
+    windowerForRetry_ = windower_;
     const auto plan = windower_.nextWindow(end, isFinal);
     if (!plan) return std::nullopt;
     plan_ = *plan;
     return Window{plan->startSample, plan->endSample, firstNeededSample()};
 }
 
-/// Returns the start of the sound that later windows and the open segment need.
+/// Returns the start of the sound that is still needed: by later windows, and to correct the open segment.
 std::int64_t StreamingUnifiedAsrManager::firstNeededSample() const {
     const std::int64_t start = windower_.consumedSamples - config().windowSamples();
-    return boosting_ ? std::min(start, openSegmentStart_) : start;
+    return vocabularyBoosting_ ? std::min(start, openSegmentStart_) : start;
 }
 
-/// If a window fails, the next ones decode its sound, too, as long as it is in their left context. But after
-/// the last window there is no next one, so the last one is planned again.
+/// If a window fails, the next ones decode its sound, too, as long as it is in their left context. Only the
+/// final window has no next one, so it is planned again.
 LiveRecognizer::Notification StreamingUnifiedAsrManager::decode(const Window&, std::vector<float> samples) {
     try {
         return decodePlanned(samples);
     } catch (...) {
-        if (windower_.finalFlushEmitted) windower_ = previousWindower_;
+        if (windower_.finalFlushEmitted) windower_ = windowerForRetry_;
         throw;
     }
 }
@@ -86,39 +90,36 @@ LiveRecognizer::Notification StreamingUnifiedAsrManager::decodePlanned(const std
         std::lock_guard lock(resultsMutex_);
         for (RnntDecoder::Emission emission : result.emissions) {
             emission.frame += plan_.startFrame;
-            const double frame = config().secondsPerFrame();
-            appendTiming(pendingTokenTimings_, emission, engine_->vocabulary(), frame);
-            appendTiming(openSegment_, emission, engine_->vocabulary(), frame);
+            const double frameSeconds = config().secondsPerFrame();
+            appendTiming(pendingTokenTimings_, emission, engine_->vocabulary(), frameSeconds);
+            appendTiming(openSegment_, emission, engine_->vocabulary(), frameSeconds);
         }
     }
-    if (!boosting_) {
-        settledText_ += joined(openSegment_);
-        openSegment_.clear();
-    }
+    if (!vocabularyBoosting_) closeSegment();
     setTranscript(text());
     return [this, output = encoded.output, first, end, offset = plan_.startFrame,
             hasTokens = !result.emissions.empty()] {
-        publishEncoderOutput(*output, {{}, first, end, offset});
+        publishEncoderOutput(*output, {.firstFrame = first, .endFrame = end, .frameOffset = offset});
         if (hasTokens) publishTranscript();
     };
 }
 
-std::string StreamingUnifiedAsrManager::text() const { return settledText_ + joined(openSegment_); }
+std::string StreamingUnifiedAsrManager::text() const { return closedText_ + joined(openSegment_); }
 
 void StreamingUnifiedAsrManager::onWindowsDecoded(bool isFinal) {
     const std::int64_t end = audio_.end();
     if (windower_.finalFlushEmitted && openSegment_.empty()) audio_.release(end); // no window will need it
-    if (!boosting_) return;
-    if (openSegment_.empty())
+    if (!vocabularyBoosting_) return;
+    if (openSegment_.empty()) // its first token will be in the next window
         openSegmentStart_ = std::max(openSegmentStart_, end - config().windowSamples());
-    else if (const std::size_t length = segmentLength(isFinal, end - openSegmentStart_); length > 0)
-        settleSegment(length, end);
+    else if (const std::size_t count = findSegmentEnd(isFinal, end - openSegmentStart_); count > 0)
+        correctAndCloseSegment(count, end);
     audio_.release(firstNeededSample());
 }
 
-/// Returns how many tokens of the open segment are finished: those before the last word, which may still
+/// Returns after how many tokens the open segment should be closed: before the last word, which may still
 /// grow. Returns 0 as long as the segment is short.
-std::size_t StreamingUnifiedAsrManager::segmentLength(bool isFinal, std::int64_t soundLength) const {
+std::size_t StreamingUnifiedAsrManager::findSegmentEnd(bool isFinal, std::int64_t soundLength) const {
     const double seconds = double(soundLength) / double(config().sampleRate);
     if (isFinal) return openSegment_.size();
     if (seconds < segmentSeconds) return 0;
@@ -127,21 +128,24 @@ std::size_t StreamingUnifiedAsrManager::segmentLength(bool isFinal, std::int64_t
     return seconds < maxSegmentSeconds ? 0 : openSegment_.size();
 }
 
-void StreamingUnifiedAsrManager::settleSegment(std::size_t length, std::int64_t soundEnd) {
-    const std::vector<TokenTiming> finished(openSegment_.begin(),
-                                            openSegment_.begin() + std::ptrdiff_t(length));
-    const std::string original = joined(finished);
+/// Closes the open segment after its first `count` tokens, and applies the user's vocabulary to them. The
+/// other tokens begin the next segment.
+void StreamingUnifiedAsrManager::correctAndCloseSegment(std::size_t count, std::int64_t soundEnd) {
+    const std::vector<TokenTiming> tokens(openSegment_.begin(), openSegment_.begin() + std::ptrdiff_t(count));
+    const std::string original = joined(tokens);
     const double startSeconds = double(openSegmentStart_) / double(config().sampleRate);
-    std::string settled = original;
-    // A segment can only be corrected if the sound of its beginning is still there.
-    if (std::ranges::all_of(finished, [&](const auto& token) { return token.startTime >= startSeconds; })) {
-        ASRResult segment{.text = original, .tokenTimings = finished};
+    std::string corrected = original;
+    // If the vocabulary was set within the segment, the sound of its first tokens may be missing.
+    const bool hasAllSound =
+        std::ranges::all_of(tokens, [&](const auto& token) { return token.startTime >= startSeconds; });
+    if (hasAllSound) {
+        ASRResult segment{.text = original, .tokenTimings = tokens};
         for (TokenTiming& token : *segment.tokenTimings) {
             token.startTime -= startSeconds;
             token.endTime = std::max(0.0, token.endTime - startSeconds);
         }
-        if (const auto boosted = boosting_(segment, audio_.samples(openSegmentStart_, soundEnd))) {
-            if (boosted->text != original) settled = (original.starts_with(' ') ? " " : "") + boosted->text;
+        if (const auto boosted = vocabularyBoosting_(segment, audio_.samples(openSegmentStart_, soundEnd))) {
+            if (boosted->text != original) corrected = (original.starts_with(' ') ? " " : "") + boosted->text;
             const auto& replacements = boosted->ctcReplacements;
             std::lock_guard lock(resultsMutex_);
             if (replacements)
@@ -149,14 +153,14 @@ void StreamingUnifiedAsrManager::settleSegment(std::size_t length, std::int64_t 
                                             replacements->end());
         }
     }
-    settledText_ += settled;
-    openSegment_.erase(openSegment_.begin(), openSegment_.begin() + std::ptrdiff_t(length));
-    const std::int64_t next =
+    closedText_ += corrected;
+    openSegment_.erase(openSegment_.begin(), openSegment_.begin() + std::ptrdiff_t(count));
+    const std::int64_t nextStart =
         openSegment_.empty()
             ? soundEnd
             : std::int64_t((openSegment_.front().startTime - preRollSeconds) * double(config().sampleRate));
-    openSegmentStart_ = std::clamp(next, openSegmentStart_, soundEnd);
-    if (settled == original) return;
+    openSegmentStart_ = std::clamp(nextStart, openSegmentStart_, soundEnd);
+    if (corrected == original) return;
     setTranscript(text());
     publishTranscript();
 }
@@ -164,7 +168,7 @@ void StreamingUnifiedAsrManager::settleSegment(std::size_t length, std::int64_t 
 void StreamingUnifiedAsrManager::resetStream() {
     if (engine_) decoderState_ = engine_->decoder().initialState();
     windower_ = {config()};
-    settledText_.clear();
+    closedText_.clear();
     openSegment_.clear();
     openSegmentStart_ = 0;
     std::lock_guard lock(resultsMutex_);

@@ -10,8 +10,8 @@
 namespace vantor {
 
 UnifiedAsrManager::UnifiedAsrManager(const UnifiedConfig& config, UnifiedEncoderPrecision precision,
-                                     const std::optional<platform::MLModelConfiguration>& configuration)
-    : UnifiedRecognizer(config, precision, configuration, true) {}
+                                     const std::optional<platform::MLModelConfiguration>& modelConfiguration)
+    : UnifiedRecognizer(config, precision, modelConfiguration, /*isOffline=*/true) {}
 
 std::string UnifiedAsrManager::displayName() const {
     return config().family.displayName() + " (offline 15s batch)";
@@ -54,7 +54,7 @@ UnifiedAsrManager::transcribeWithTimings(std::span<const float> samples) {
 }
 
 ASRResult UnifiedAsrManager::transcribeAll(std::span<const float> samples) {
-    const double startSeconds = platform::clocks::steadySeconds();
+    const double startedAt = platform::clocks::steadySeconds();
     const UnifiedConfig& config = this->config();
     const RecognizedTokens tokens = recognizeTokens(samples);
 
@@ -77,9 +77,10 @@ ASRResult UnifiedAsrManager::transcribeAll(std::span<const float> samples) {
     if (!platform::text::trimmed(result.text, platform::text::Space::blanksAndBreaks).empty())
         result.confidence = std::clamp(float(confidence / double(tokens.size())), ASRConstants::minConfidence,
                                        ASRConstants::maxConfidence);
-    result.processingTime = platform::clocks::steadySeconds() - startSeconds;
-    if (!boosting_) return result;
-    const auto boosted = boosting_(result, samples);
+    result.processingTime = platform::clocks::steadySeconds() - startedAt;
+    if (!vocabularyBoosting_) return result;
+    // The user's vocabulary corrects only the text. The tokens keep their times and confidence.
+    const auto boosted = vocabularyBoosting_(result, samples);
     return boosted ? result.withRescoring(boosted->text, boosted->ctcDetectedTerms, boosted->ctcAppliedTerms,
                                           boosted->ctcReplacements)
                    : result;
@@ -89,12 +90,13 @@ ASRResult UnifiedAsrManager::transcribeAll(std::span<const float> samples) {
 RecognizedTokens UnifiedAsrManager::recognizeTokens(std::span<const float> samples) {
     const UnifiedBatchLayout layout{config()};
     const UnifiedConfig& config = layout.config;
+    // The text may be cut only where a word begins. Tokens such as "The" and "the" count as the same.
     const TokenMerge::Rules rules{.spliceSafeTokenIds = TokenMerge::spliceSafeTokenIds(engine_->vocabulary()),
                                   .caseVariantIds =
                                       TokenMerge::caseVariantCanonicalIds(engine_->vocabulary())};
     const std::int64_t total = std::int64_t(samples.size());
     RecognizedTokens all;
-    std::optional<WindowFrames> before;
+    std::optional<WindowFrames> previousFrames;
     for (const std::int64_t start : layout.chunkStarts(total)) {
         platform::checkCancellation();
         const std::int64_t end = std::min(total, start + layout.windowSamples());
@@ -104,13 +106,14 @@ RecognizedTokens UnifiedAsrManager::recognizeTokens(std::span<const float> sampl
         RecognizedTokens decoded;
         for (const RnntDecoder::Emission& emission :
              decoder.decode(encoded.frames, 0, encoded.validFrames, decoder.initialState()).emissions)
-            decoded.push_back(
-                {emission.token, frames.decodeStart + int(emission.frame), emission.probability, 0});
+            decoded.push_back({.token = emission.token,
+                               .timestamp = frames.decodeStart + int(emission.frame),
+                               .confidence = emission.probability});
 
         std::optional<TokenMerge::SeamWindows> seam;
-        if (before && config.seamTimingRealignment) seam = {*before, frames};
+        if (previousFrames && config.seamTimingRealignment) seam = {*previousFrames, frames};
         all = all.empty() ? std::move(decoded) : TokenMerge::mergeChunks(all, decoded, rules, seam);
-        before = frames;
+        previousFrames = frames;
     }
     std::ranges::stable_sort(all, {}, &RecognizedToken::timestamp);
     return TokenMerge::collapseSeamWordDuplicates(all, engine_->vocabulary());

@@ -10,19 +10,19 @@
 
 namespace vantor {
 
-/// Transcribes whole recordings in windows of 15 s. As a live recogniser, it only collects sound and
-/// transcribes all of it in `finish`:
+/// Transcribes whole recordings in windows of 15 s:
 ///
 ///     UnifiedAsrManager recognizer;
 ///     recognizer.loadModels();
 ///     const std::string text = recognizer.transcribe(AudioConverter().resampleAudioFile(file));
 ///
-/// For the other calls, see StreamingAsrManager. Transcriptions wait for each other.
+/// Can also be used like any StreamingAsrManager, but then only collects sound and transcribes all of it in
+/// `finish`. Transcriptions wait for each other.
 class UnifiedAsrManager : public UnifiedRecognizer {
 public:
     explicit UnifiedAsrManager(const UnifiedConfig& config = {},
                                UnifiedEncoderPrecision precision = UnifiedEncoderPrecision::int8,
-                               const std::optional<platform::MLModelConfiguration>& configuration = {});
+                               const std::optional<platform::MLModelConfiguration>& modelConfiguration = {});
 
     std::string displayName() const override;
 
@@ -39,9 +39,11 @@ public:
         std::string text;
         std::vector<TokenTiming> tokenTimings;
     };
+    /// Returns these two results of `transcribeDetailed`.
     TranscriptionWithTimings transcribeWithTimings(std::span<const float> samples);
 
 private:
+    // Nothing is decoded before `finish`.
     std::optional<Window> nextWindow(std::int64_t, bool) override { return std::nullopt; }
     Notification decode(const Window&, std::vector<float>) override { return {}; }
     void resetStream() override {}

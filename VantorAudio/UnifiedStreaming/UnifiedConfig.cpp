@@ -8,6 +8,7 @@
 namespace vantor {
 
 std::span<const NemotronUnifiedLanguage> NemotronUnifiedLanguage::all() {
+    // Each language's code and its `promptId`, a number that the encoder has learnt.
     static constexpr std::array<NemotronUnifiedLanguage, 26> languages{
         {{"auto", 127}, {"bg", 30}, {"cs", 22},  {"da", 25}, {"de", 9},  {"el", 21}, {"en", 0},
          {"es", 3},     {"et", 60}, {"fi", 26},  {"fr", 8},  {"hr", 29}, {"hu", 23}, {"it", 15},
@@ -22,14 +23,14 @@ std::optional<NemotronUnifiedLanguage> NemotronUnifiedLanguage::of(std::string_v
 }
 
 std::string UnifiedModelFamily::displayName() const {
-    return language ? fmt::format("Nemotron Unified ASR 0.6B ({})", language->rawValue)
-                    : "Parakeet Unified 0.6B";
+    return isMultilingual() ? fmt::format("Nemotron Unified ASR 0.6B ({})", language->rawValue)
+                            : "Parakeet Unified 0.6B";
 }
 
 namespace {
 
 std::string fileName(const UnifiedModelFamily& family, std::string_view role) {
-    return fmt::format("{}_unified_{}.mlmodelc", family.language ? "nemotron" : "parakeet", role);
+    return fmt::format("{}_unified_{}.mlmodelc", family.isMultilingual() ? "nemotron" : "parakeet", role);
 }
 const char* suffixOf(UnifiedEncoderPrecision precision) {
     return precision == UnifiedEncoderPrecision::int8 ? "_int8" : "";
@@ -70,19 +71,24 @@ std::vector<std::int64_t> UnifiedBatchLayout::chunkStarts(std::int64_t totalSamp
 std::optional<UnifiedStreamingWindower::Plan> UnifiedStreamingWindower::nextWindow(std::int64_t totalSamples,
                                                                                    bool isFinal) {
     if (finalFlushEmitted) return std::nullopt;
-    // The first window has to wait for its right context, too. The next ones move on by one chunk.
+    // The first window ends with its right context, and each later one a chunk after the previous one.
     std::int64_t end =
         consumedSamples + config.chunkSamples() + (consumedSamples == 0 ? config.rightSamples() : 0);
     if (totalSamples < end) {
         if (!isFinal || consumedSamples > totalSamples || totalSamples <= 0) return std::nullopt;
-        end = totalSamples; // even without new sound, as frames were held back
+        // The final window also decodes the frames that the previous one has held back. So it is needed even
+        // if there is no new sound.
+        end = totalSamples;
     }
     finalFlushEmitted = isFinal && end >= totalSamples;
-    const std::int64_t frame = config.frameSamples;
-    const std::int64_t startFrame =
-        (std::max<std::int64_t>(0, end - config.windowSamples()) + frame - 1) / frame;
+    const std::int64_t frameSamples = config.frameSamples;
+    const std::int64_t earliestStart = std::max<std::int64_t>(0, end - config.windowSamples());
+    const std::int64_t startFrame = (earliestStart + frameSamples - 1) / frameSamples; // rounded up
     consumedSamples = end;
-    return Plan{startFrame * frame, end, startFrame, finalFlushEmitted ? 0 : config.rightFrames};
+    return Plan{.startSample = startFrame * frameSamples,
+                .endSample = end,
+                .startFrame = startFrame,
+                .heldBackFrames = finalFlushEmitted ? 0 : config.rightFrames};
 }
 
 } // namespace vantor

@@ -15,7 +15,7 @@ namespace vantor {
 /// A language that the multilingual models can be set to expect.
 struct NemotronUnifiedLanguage {
     std::string_view rawValue = "auto"; ///< the language's code
-    int promptId = 127;                 ///< tells the encoder which language to expect
+    int promptId = 127;                 ///< the encoder's number for the language; 127 stands for "auto"
 
     static std::span<const NemotronUnifiedLanguage> all();
     static std::optional<NemotronUnifiedLanguage> of(std::string_view rawValue);
@@ -26,9 +26,10 @@ struct NemotronUnifiedLanguage {
 struct UnifiedModelFamily {
     std::optional<NemotronUnifiedLanguage> language = {}; ///< unset: the English models
 
+    bool isMultilingual() const { return language.has_value(); }
     std::string displayName() const;
-    Repo repo() const { return language ? Repo::nemotronUnified : Repo::parakeetUnified; }
-    int blankIdx() const { return language ? 4095 : 1024; } ///< the token that stands for no text
+    Repo repo() const { return isMultilingual() ? Repo::nemotronUnified : Repo::parakeetUnified; }
+    int blankIdx() const { return isMultilingual() ? 4095 : 1024; } ///< the token that stands for no text
     /// The encoder's input for the language.
     std::optional<int> promptId() const {
         return language ? std::optional(language->promptId) : std::nullopt;
@@ -42,7 +43,7 @@ struct UnifiedModelFamily {
     bool operator==(const UnifiedModelFamily&) const = default;
 };
 
-/// The sizes of the unified models and their streaming windows. A frame lasts 80 ms.
+/// The sizes of the unified models and their windows of live sound. A frame lasts 80 ms.
 struct UnifiedConfig {
     std::int64_t leftFrames = 70;  ///< context before the frames to decode
     std::int64_t chunkFrames = 13; ///< frames to decode in each window
@@ -54,7 +55,7 @@ struct UnifiedConfig {
     std::int64_t decoderHidden = 640;
     std::optional<int> blankIdx = {}; ///< default: the family's
     int maxSymbolsPerFrame = 10;
-    /// Whether a token from two windows can get its time from the later one.
+    /// Whether a token that two overlapping windows contain may get its time from the later one.
     bool seamTimingRealignment = true;
     UnifiedModelFamily family = {};
 
@@ -69,22 +70,24 @@ struct UnifiedConfig {
 
 /// The windows of a whole recording: 15 s long, with an overlap of 2 s.
 struct UnifiedBatchLayout {
+    static constexpr std::int64_t windowSeconds = 15; ///< the input length of the offline encoder
     UnifiedConfig config;
 
     std::int64_t windowSamples() const {
-        return config.sampleRate * 15 / config.frameSamples * config.frameSamples;
+        const std::int64_t wholeFrames = config.sampleRate * windowSeconds / config.frameSamples;
+        return wholeFrames * config.frameSamples;
     }
     std::int64_t overlapSamples() const;
-    /// Returns where each window starts. The last one may extend beyond the end.
+    /// Returns where each window (here called a chunk) starts. The last one may extend beyond the end.
     std::vector<std::int64_t> chunkStarts(std::int64_t totalSamples) const;
 };
 
 /// Determines when the next streaming window is ready, and its range. Positions are samples of the stream.
 struct UnifiedStreamingWindower {
     UnifiedConfig config;
-    std::int64_t consumedSamples = 0; ///< end of the last window
+    std::int64_t consumedSamples = 0; ///< end of the latest window
     std::int64_t decodedFrames = 0;   ///< not used here, only stored for the recogniser
-    bool finalFlushEmitted = false;   ///< whether the last window has been returned
+    bool finalFlushEmitted = false;   ///< whether the stream's final window has been returned
 
     struct Plan {
         std::int64_t startSample = 0, endSample = 0;

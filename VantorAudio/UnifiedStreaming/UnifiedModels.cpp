@@ -23,11 +23,15 @@ namespace {
 constexpr int hopLength = 160; ///< samples from one mel frame to the next: 10 ms
 constexpr auto vocabularyFile = ModelNames::ParakeetUnified::vocab;
 
-RnntDecoder::Settings decoderSettings(const UnifiedConfig& config) {
-    // Windows that don't advance would never end.
+/// Throws for window settings with which the windows couldn't advance.
+void requireUsableWindow(const UnifiedConfig& config) {
     if (config.chunkFrames < 1 || config.leftFrames < 0 || config.rightFrames < 0 || config.sampleRate < 1 ||
         config.frameSamples < hopLength || config.frameSamples > config.sampleRate)
         throw ASRError::processingFailed("Unusable window of " + config.contextSuffix() + " frames");
+}
+
+RnntDecoder::Settings decoderSettings(const UnifiedConfig& config) {
+    requireUsableWindow(config);
     return {.blankId = config.blankIdx.value_or(config.family.blankIdx()),
             .maxSymbolsPerFrame = config.maxSymbolsPerFrame,
             .layers = config.decoderLayers,
@@ -37,29 +41,28 @@ RnntDecoder::Settings decoderSettings(const UnifiedConfig& config) {
 
 } // namespace
 
-std::string UnifiedModels::Source::encoderFile() const {
+std::string UnifiedModels::LoadSettings::encoderFile() const {
     return isOffline ? config.family.offlineEncoderFile(precision)
                      : config.family.streamingEncoderFile(precision, config.contextSuffix());
 }
 
-std::int64_t UnifiedModels::Source::windowSamples() const {
-    return isOffline ? config.sampleRate * 15 : config.windowSamples();
+std::int64_t UnifiedModels::LoadSettings::windowSamples() const {
+    return isOffline ? config.sampleRate * UnifiedBatchLayout::windowSeconds : config.windowSamples();
 }
 
-UnifiedModels UnifiedModels::load(const Path& folder, const Source& source, const AppLogger& logger) {
-    const UnifiedModelFamily& family = source.config.family;
-    const bool isInt8 = source.precision == UnifiedEncoderPrecision::int8;
-    logger.info("Loading " + family.displayName() + (source.isOffline ? " offline" : "") +
+UnifiedModels UnifiedModels::load(const Path& folder, const LoadSettings& settings, const AppLogger& logger) {
+    const UnifiedModelFamily& family = settings.config.family;
+    const bool isInt8 = settings.precision == UnifiedEncoderPrecision::int8;
+    logger.info("Loading " + family.displayName() + (settings.isOffline ? " offline" : "") +
                 " CoreML models from " + folder.string() + "...");
-    platform::MLModelConfiguration cpuConfiguration, encoderConfiguration = source.configuration;
+    platform::MLModelConfiguration cpuConfiguration, encoderConfiguration = settings.configuration;
     cpuConfiguration.computeUnits = MLComputeUnits::cpuOnly;
-    if (isInt8 && encoderConfiguration.computeUnits == MLComputeUnits::all) {
-        encoderConfiguration = {};
-        encoderConfiguration.computeUnits = MLComputeUnits::cpuAndNeuralEngine;
-    }
+    // If the caller accepts all units, an 8-bit encoder gets a configuration of its own, without the GPU.
+    if (isInt8 && encoderConfiguration.computeUnits == MLComputeUnits::all)
+        encoderConfiguration = {.computeUnits = MLComputeUnits::cpuAndNeuralEngine};
     const auto encoder = [&] {
         try {
-            return MLModel(folder / source.encoderFile(), encoderConfiguration);
+            return MLModel(folder / settings.encoderFile(), encoderConfiguration);
         } catch (const platform::MLModelError& error) {
             if (isInt8)
                 logger.error(
@@ -75,29 +78,32 @@ UnifiedModels UnifiedModels::load(const Path& folder, const Source& source, cons
                          {MLModel(folder / family.decoderFile(), cpuConfiguration),
                           MLModel(folder / family.jointDecisionFile(), cpuConfiguration)},
                          Tokenizer(folder / vocabularyFile).vocabulary()};
-    requireInput(encoder, source.encoderFile(), "mel",
-                 {1, source.config.melFeatures, source.windowSamples() / hopLength + 1});
-    if (family.language) requireInput(encoder, source.encoderFile(), "prompt_id", {1});
-    RnntDecoder::requireCompatible(models.decoder, decoderSettings(source.config),
-                                   {family.decoderFile(), family.jointDecisionFile()}, encoder, "encoder");
+    requireInput(encoder, settings.encoderFile(), "mel",
+                 {1, settings.config.melFeatures, settings.windowSamples() / hopLength + 1});
+    if (family.language) requireInput(encoder, settings.encoderFile(), "prompt_id", {1});
+    RnntDecoder::requireCompatible(models.decoder, decoderSettings(settings.config),
+                                   {family.decoderFile(), family.jointDecisionFile()}, encoder,
+                                   /*frames=*/"encoder"); // the output's name
     return models;
 }
 
-UnifiedModels UnifiedModels::downloadAndLoad(const std::optional<Path>& directory, const Source& source,
+UnifiedModels UnifiedModels::downloadAndLoad(const std::optional<Path>& directory,
+                                             const LoadSettings& settings,
                                              const ProgressHandler& progressHandler,
                                              const AppLogger& logger) {
-    decoderSettings(source.config); // throws for impossible settings, which other files can't fix
-    const UnifiedModelFamily& family = source.config.family;
+    // Check this first: `loadWithRecovery` would take the error for damaged files, and replace them.
+    requireUsableWindow(settings.config);
+    const UnifiedModelFamily& family = settings.config.family;
     ModelHub::Request request{.repo = family.repo(),
                               .directory =
                                   directory.value_or(MLModelConfigurationUtils::defaultModelsDirectory()),
                               .progressHandler = progressHandler};
-    if (source.isOffline) request.variant = "offline";
-    if (source.precision == UnifiedEncoderPrecision::fp16)
-        request.variant = source.isOffline ? "offline-fp16" : "fp16";
+    if (settings.isOffline) request.variant = "offline";
+    if (settings.precision == UnifiedEncoderPrecision::fp16)
+        request.variant = settings.isOffline ? "offline-fp16" : "fp16";
     return ModelHub::loadWithRecovery(
-        request, {source.encoderFile(), family.decoderFile(), family.jointDecisionFile(), vocabularyFile},
-        [&](const Path& folder) { return load(folder, source, logger); });
+        request, {settings.encoderFile(), family.decoderFile(), family.jointDecisionFile(), vocabularyFile},
+        [&](const Path& folder) { return load(folder, settings, logger); });
 }
 
 UnifiedMelExtractor::UnifiedMelExtractor(int melFeatures, std::int64_t windowSamples)
@@ -105,16 +111,17 @@ UnifiedMelExtractor::UnifiedMelExtractor(int melFeatures, std::int64_t windowSam
 
 UnifiedMelExtractor::Features UnifiedMelExtractor::features(std::span<const float> sound) {
     const std::int64_t frames = windowSamples_ / hopLength + 1, bands = mel_.settings().nMels;
-    const std::int64_t valid = std::min<std::int64_t>(frames, std::int64_t(sound.size()) / hopLength);
+    const std::int64_t soundFrames = std::min<std::int64_t>(frames, std::int64_t(sound.size()) / hopLength);
     std::vector<float> window(sound.begin(), sound.end());
     window.resize(std::size_t(windowSamples_));
-    const std::vector<float> mel =
-        mel_.computeFlatTransposed(window, 0, AudioMelSpectrogram::PaddingMode::center, frames).mel;
+    constexpr auto padding = AudioMelSpectrogram::PaddingMode::center;
+    constexpr float previousSample = 0; // the one before the sound
+    const std::vector<float> mel = mel_.computeFlatTransposed(window, previousSample, padding, frames).mel;
 
     Features features{MLMultiArray({1, bands, frames}, MLMultiArrayDataType::float32),
-                      MLMultiArray::ofInts({1}, {std::int32_t(valid)})};
+                      MLMultiArray::ofInts({1}, {std::int32_t(soundFrames)})};
     for (std::int64_t band = 0; band < bands; ++band) {
-        const std::span row(features.mel.data<float>() + band * frames, std::size_t(valid));
+        const std::span row(features.mel.data<float>() + band * frames, std::size_t(soundFrames));
         for (std::size_t t = 0; t < row.size(); ++t) row[t] = mel[t * std::size_t(bands) + std::size_t(band)];
         VDSPOperations::standardize(row, 1e-5);
     }

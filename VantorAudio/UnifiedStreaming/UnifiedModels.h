@@ -18,14 +18,15 @@ namespace vantor {
 
 class AppLogger;
 
-/// The networks of a unified recogniser: an encoder, and two small ones that decode its output.
+/// The networks of a unified recogniser: an encoder, and two small ones that decode its output. "Unified"
+/// means that live sound and whole recordings have the same models, except for the encoder.
 struct UnifiedModels {
     platform::MLModel encoder;
     RnntDecoder::Networks decoder;
     TokenPieces vocabulary;
 
     /// Which models to load, and how to run them.
-    struct Source {
+    struct LoadSettings {
         UnifiedConfig config;
         UnifiedEncoderPrecision precision = UnifiedEncoderPrecision::int8;
         platform::MLModelConfiguration configuration = {};
@@ -34,13 +35,15 @@ struct UnifiedModels {
         std::string encoderFile() const;
         std::int64_t windowSamples() const; ///< the encoder's input length
     };
-    /// Throws AsrModelsError for networks of other sizes, ASRError `processingFailed` for impossible window
-    /// settings, platform::MLModelError, platform::FileError and platform::JsonError.
-    static UnifiedModels load(const platform::Path& folder, const Source& source, const AppLogger& logger);
-    /// Downloads the models first if necessary. `directory` is a models root, by default the toolkit's own.
-    /// Also throws like ModelHub.
-    static UnifiedModels downloadAndLoad(const std::optional<platform::Path>& directory, const Source& source,
-                                         const ProgressHandler& progressHandler, const AppLogger& logger);
+    /// Throws AsrModelsError if the networks don't have the sizes in `settings`, ASRError `processingFailed`
+    /// for impossible window settings, platform::MLModelError, platform::FileError and platform::JsonError.
+    static UnifiedModels load(const platform::Path& folder, const LoadSettings& settings,
+                              const AppLogger& logger);
+    /// Downloads the models first if necessary. Their folder is in `directory`, by default VantorAudio's own
+    /// folder for models. Also throws like ModelHub.
+    static UnifiedModels downloadAndLoad(const std::optional<platform::Path>& directory,
+                                         const LoadSettings& settings, const ProgressHandler& progressHandler,
+                                         const AppLogger& logger);
 };
 
 /// Computes the encoders' input: a mel spectrogram, normalised per band over the window. Not thread-safe.
@@ -87,7 +90,7 @@ private:
     UnifiedModels models_;
     RnntDecoder decoder_;
     UnifiedMelExtractor melExtractor_;
-    std::optional<platform::MLMultiArray> promptId_;
+    std::optional<platform::MLMultiArray> promptId_; ///< the encoder's input for the language to expect
 };
 
 } // namespace vantor

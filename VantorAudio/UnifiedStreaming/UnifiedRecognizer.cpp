@@ -10,25 +10,27 @@
 namespace vantor {
 
 UnifiedRecognizer::UnifiedRecognizer(const UnifiedConfig& config, UnifiedEncoderPrecision precision,
-                                     const std::optional<platform::MLModelConfiguration>& configuration,
+                                     const std::optional<platform::MLModelConfiguration>& modelConfiguration,
                                      bool isOffline)
     : logger_(isOffline ? "UnifiedOffline" : "UnifiedStreaming"),
-      source_{config, precision,
-              configuration.value_or(MLModelConfigurationUtils::defaultConfiguration(
-                  platform::MLComputeUnits::cpuAndNeuralEngine)),
-              isOffline} {}
+      loadSettings_{
+          .config = config,
+          .precision = precision,
+          .configuration = modelConfiguration.value_or(
+              MLModelConfigurationUtils::defaultConfiguration(platform::MLComputeUnits::cpuAndNeuralEngine)),
+          .isOffline = isOffline} {}
 
 void UnifiedRecognizer::loadModels(const std::optional<platform::Path>& directory,
-                                   const std::optional<platform::MLModelConfiguration>& configuration,
+                                   const std::optional<platform::MLModelConfiguration>& modelConfiguration,
                                    const ProgressHandler& progressHandler) {
     replaceModels([&] {
-        if (configuration) source_.configuration = *configuration;
-        return UnifiedModels::downloadAndLoad(directory, source_, progressHandler, logger_);
+        if (modelConfiguration) loadSettings_.configuration = *modelConfiguration;
+        return UnifiedModels::downloadAndLoad(directory, loadSettings_, progressHandler, logger_);
     });
 }
 
 void UnifiedRecognizer::loadModelsFrom(const platform::Path& folder) {
-    replaceModels([&] { return UnifiedModels::load(folder, source_, logger_); });
+    replaceModels([&] { return UnifiedModels::load(folder, loadSettings_, logger_); });
 }
 
 void UnifiedRecognizer::loadModels(UnifiedModels models) {
@@ -37,7 +39,7 @@ void UnifiedRecognizer::loadModels(UnifiedModels models) {
 
 void UnifiedRecognizer::replaceModels(const std::function<UnifiedModels()>& load) {
     const auto prepare = [&] {
-        return std::make_unique<UnifiedEngine>(load(), config(), source_.windowSamples());
+        return std::make_unique<UnifiedEngine>(load(), config(), loadSettings_.windowSamples());
     };
     loadAndReplace(engine_, prepare, [this](const UnifiedEngine& engine) { onModelsLoaded(engine); });
 }
@@ -55,14 +57,14 @@ void UnifiedRecognizer::configureVocabularyBoosting(VocabularyBoosting boosting)
     const platform::OperationGate::Turn turn(gate_);
     {
         std::lock_guard lock(boostingMutex_);
-        boosting_.swap(boosting);
+        vocabularyBoosting_.swap(boosting);
     }
     onBoostingChanged();
 }
 
 VocabularyBoosting UnifiedRecognizer::vocabularyBoosting() const {
     std::lock_guard lock(boostingMutex_);
-    return boosting_;
+    return vocabularyBoosting_;
 }
 
 void UnifiedRecognizer::requireLoaded() const {

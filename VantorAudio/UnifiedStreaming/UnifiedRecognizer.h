@@ -12,17 +12,19 @@
 
 namespace vantor {
 
-/// The base class of recognisers with unified models. Loads the models, and keeps the user's vocabulary.
+/// The base class of recognisers with UnifiedModels. Loads the models, and keeps the user's vocabulary.
 class UnifiedRecognizer : public LiveRecognizer {
 public:
-    const UnifiedConfig& config() const { return source_.config; }
-    UnifiedEncoderPrecision encoderPrecision() const { return source_.precision; }
+    const UnifiedConfig& config() const { return loadSettings_.config; }
+    UnifiedEncoderPrecision encoderPrecision() const { return loadSettings_.precision; }
 
-    /// Loads the models from a models root, by default the toolkit's own. Throws like UnifiedModels.
+    /// Loads the models, downloading them first if necessary. Their folder is in `directory`, by default
+    /// VantorAudio's own folder for models. Throws like UnifiedModels.
     void loadModels() override { loadModels(std::nullopt); }
     void loadModels(const std::optional<platform::Path>& directory,
-                    const std::optional<platform::MLModelConfiguration>& configuration = {},
+                    const std::optional<platform::MLModelConfiguration>& modelConfiguration = {},
                     const ProgressHandler& progressHandler = {});
+    /// Loads the models from exactly this folder, without using the network.
     void loadModelsFrom(const platform::Path& folder);
     void loadModels(UnifiedModels models);
     /// From now on, replaces misheard words with terms of the user's vocabulary. Throws like
@@ -37,7 +39,8 @@ public:
 protected:
     /// `isOffline` selects the encoder for whole recordings.
     UnifiedRecognizer(const UnifiedConfig& config, UnifiedEncoderPrecision precision,
-                      const std::optional<platform::MLModelConfiguration>& configuration, bool isOffline);
+                      const std::optional<platform::MLModelConfiguration>& modelConfiguration,
+                      bool isOffline);
 
     void requireLoaded() const override;
     /// Called while `gate_` is held, just before `engine` replaces the previous one.
@@ -47,15 +50,15 @@ protected:
 
     const AppLogger logger_;
 
-    // Only for calls that hold `gate_`.
+    // Only for calls that hold `gate_`. Other calls get the boosting from `vocabularyBoosting()`.
     std::unique_ptr<UnifiedEngine> engine_;
-    VocabularyBoosting boosting_;
+    VocabularyBoosting vocabularyBoosting_;
 
 private:
     void replaceModels(const std::function<UnifiedModels()>& load);
 
-    mutable std::mutex boostingMutex_; ///< for `boosting_` if `gate_` isn't held
-    UnifiedModels::Source source_;     ///< only its `configuration` changes, while models are loaded
+    mutable std::mutex boostingMutex_; ///< held to set `vocabularyBoosting_`, and to read it without `gate_`
+    UnifiedModels::LoadSettings loadSettings_; ///< constant, except that `loadModels` may set `configuration`
 };
 
 } // namespace vantor

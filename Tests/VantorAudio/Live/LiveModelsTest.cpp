@@ -10,6 +10,7 @@
 #include "VantorAudio/Recognition/AsrModelsError.h"
 #include "VantorAudio/UnifiedStreaming/UnifiedAsrManager.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 using namespace vantor;
@@ -21,6 +22,7 @@ namespace {
 
 using Contents = std::map<std::string, std::string>;
 using Port = ConstantNetwork::Port;
+constexpr bool integer = true; // for `Port::isInteger`
 
 /// The models of a live recogniser, which recognise the same word in every frame.
 class Release {
@@ -28,75 +30,85 @@ public:
     /// `misfit` names an input that is longer by one than it should be.
     Release(const StreamingModelVariant& variant, const std::string& word, const std::string& misfit = "")
         : misfit_(misfit) {
-        const UnifiedModelFamily family;
-        if (variant.eouChunkSize) {
-            const StreamingChunkGeometry size = geometry(*variant.eouChunkSize);
-            add("streaming_encoder.mlmodelc", {{{"audio_signal", {1, 128, size.melFrames}},
-                                                {"audio_length", {1}, true},
-                                                {"pre_cache", {1, 128, size.preCacheSize}},
-                                                {"cache_last_channel", {17, 1, 70, 512}},
-                                                {"cache_last_time", {17, 1, 512, 8}},
-                                                {"cache_last_channel_len", {1}, true}},
-                                               {{"encoded_output", {1, 512, size.validOutputLen}}}});
-            addDecoder("decoder.mlmodelc", "joint_decision.mlmodelc", 1, 512);
-            files["vocab.json"] = R"({"1": "▁)" + word + R"("})";
-        } else if (variant.nemotronChunkSize) {
-            add("encoder/encoder_int8.mlmodelc", {{{"mel", {1, 128, 65}},
-                                                   {"mel_length", {1}, true},
-                                                   {"cache_channel", {1, 2}},
-                                                   {"cache_time", {1, 3}},
-                                                   {"cache_len", {1}, true}},
-                                                  {{"encoded", {1, 8, 7}}}});
-            add("decoder.mlmodelc",
-                {{{"token", {1, 1}, true},
-                  {"token_length", {1}, true},
-                  {"h_in", {2, 1, 640}},
-                  {"c_in", {2, 1, 640}}},
-                 {{"decoder_out", {1, 640, 1}}, {"h_out", {2, 1, 640}}, {"c_out", {2, 1, 640}}}});
-            add("decoder_joint.mlmodelc",
-                {{{"token", {1, 1}, true},
-                  {"token_length", {1}, true},
-                  {"h_in", {2, 1, 640}},
-                  {"c_in", {2, 1, 640}},
-                  {"encoder", {1, 8, 1}}},
-                 {{"logits", {1, 1, 1, 1025}}, {"h_out", {2, 1, 640}}, {"c_out", {2, 1, 640}}}});
-            add("joint.mlmodelc",
-                {{{"encoder", {1, 8, 1}}, {"decoder", {1, 640, 1}}}, {{"logits", {1, 1, 1, 1025}}}});
-            files["preprocessor.mlmodelc/coremldata.bin"] = "not used, but published";
-            files["metadata.json"] = R"({"chunk_ms": 560, "chunk_mel_frames": 56, "total_mel_frames": 65,
-                                         "cache_channel_shape": [1, 2], "cache_time_shape": [1, 3]})";
-            files["tokenizer.json"] = R"({"0": "▁)" + word + R"("})";
-        } else {
-            const bool isOffline = !variant.unifiedConfig;
-            const UnifiedConfig config = variant.unifiedConfig.value_or(UnifiedConfig());
-            constexpr auto precision = UnifiedEncoderPrecision::int8;
-            add(isOffline ? family.offlineEncoderFile(precision)
-                          : family.streamingEncoderFile(precision, config.contextSuffix()),
-                {{{"mel", {1, 128, (isOffline ? 240'000 : config.windowSamples()) / 160 + 1}},
-                  {"mel_length", {1}, true}},
-                 {{"encoder", {1, 8, 20}}, {"encoder_length", {1}, true, {20}}}});
-            addDecoder(family.decoderFile(), family.jointDecisionFile(), 2, 8);
-            files["vocab.json"] = R"({"1": "▁)" + word + R"("})";
-            files["metadata.json"] = "{}";
-        }
+        if (variant.eouChunkSize)
+            addEouModels(*variant.eouChunkSize, word);
+        else if (variant.nemotronChunkSize)
+            addNemotronModels(word);
+        else
+            addUnifiedModels(variant.unifiedConfig, word);
     }
 
     Contents files;
 
 private:
+    void addEouModels(StreamingChunkSize chunkSize, const std::string& word) {
+        const StreamingChunkGeometry size = geometry(chunkSize);
+        add("streaming_encoder.mlmodelc", {.inputs = {{"audio_signal", {1, 128, size.melFrames}},
+                                                      {"audio_length", {1}, integer},
+                                                      {"pre_cache", {1, 128, size.preCacheSize}},
+                                                      {"cache_last_channel", {17, 1, 70, 512}},
+                                                      {"cache_last_time", {17, 1, 512, 8}},
+                                                      {"cache_last_channel_len", {1}, integer}},
+                                           .outputs = {{"encoded_output", {1, 512, size.validOutputLen}}}});
+        addDecoder("decoder.mlmodelc", "joint_decision.mlmodelc", /*layers=*/1, /*encoderWidth=*/512);
+        files["vocab.json"] = R"({"1": "▁)" + word + R"("})";
+    }
+    void addNemotronModels(const std::string& word) {
+        add("encoder/encoder_int8.mlmodelc", {.inputs = {{"mel", {1, 128, 65}},
+                                                         {"mel_length", {1}, integer},
+                                                         {"cache_channel", {1, 2}},
+                                                         {"cache_time", {1, 3}},
+                                                         {"cache_len", {1}, integer}},
+                                              .outputs = {{"encoded", {1, 8, 7}}}});
+        add("decoder.mlmodelc",
+            {.inputs = {{"token", {1, 1}, integer},
+                        {"token_length", {1}, integer},
+                        {"h_in", {2, 1, 640}},
+                        {"c_in", {2, 1, 640}}},
+             .outputs = {{"decoder_out", {1, 640, 1}}, {"h_out", {2, 1, 640}}, {"c_out", {2, 1, 640}}}});
+        add("decoder_joint.mlmodelc",
+            {.inputs = {{"token", {1, 1}, integer},
+                        {"token_length", {1}, integer},
+                        {"h_in", {2, 1, 640}},
+                        {"c_in", {2, 1, 640}},
+                        {"encoder", {1, 8, 1}}},
+             .outputs = {{"logits", {1, 1, 1, 1025}}, {"h_out", {2, 1, 640}}, {"c_out", {2, 1, 640}}}});
+        add("joint.mlmodelc", {.inputs = {{"encoder", {1, 8, 1}}, {"decoder", {1, 640, 1}}},
+                               .outputs = {{"logits", {1, 1, 1, 1025}}}});
+        files["preprocessor.mlmodelc/coremldata.bin"] = "not used, but published";
+        files["metadata.json"] = R"({"chunk_ms": 560, "chunk_mel_frames": 56, "total_mel_frames": 65,
+                                     "cache_channel_shape": [1, 2], "cache_time_shape": [1, 3]})";
+        files["tokenizer.json"] = R"({"0": "▁)" + word + R"("})";
+    }
+    void addUnifiedModels(const std::optional<UnifiedConfig>& liveConfig, const std::string& word) {
+        const UnifiedModelFamily family;
+        const bool isOffline = !liveConfig;
+        const UnifiedConfig config = liveConfig.value_or(UnifiedConfig());
+        constexpr auto precision = UnifiedEncoderPrecision::int8;
+        add(isOffline ? family.offlineEncoderFile(precision)
+                      : family.streamingEncoderFile(precision, config.contextSuffix()),
+            {.inputs = {{"mel", {1, 128, (isOffline ? 240'000 : config.windowSamples()) / 160 + 1}},
+                        {"mel_length", {1}, integer}},
+             .outputs = {{"encoder", {1, 8, 20}}, {"encoder_length", {1}, integer, /*values=*/{20}}}});
+        addDecoder(family.decoderFile(), family.jointDecisionFile(), /*layers=*/2, /*encoderWidth=*/8);
+        files["vocab.json"] = R"({"1": "▁)" + word + R"("})";
+        files["metadata.json"] = "{}";
+    }
+
     void add(const std::string& name, ConstantNetwork network) {
         for (Port& input : network.inputs)
             if (input.name == misfit_) ++input.shape.back();
         files.merge(network.contents(name));
     }
-    void addDecoder(const std::string& decoder, const std::string& joint, int layers, int width) {
-        add(decoder, {{{"targets", {1, 1}, true},
-                       {"target_length", {1}, true},
-                       {"h_in", {layers, 1, 640}},
-                       {"c_in", {layers, 1, 640}}},
-                      {{"decoder", {1, 640, 1}}, {"h_out", {layers, 1, 640}}, {"c_out", {layers, 1, 640}}}});
-        add(joint, {{{"encoder_step", {1, width, 1}}, {"decoder_step", {1, 640, 1}}},
-                    {{"token_id", {1, 1, 1}, true}}});
+    void addDecoder(const std::string& decoder, const std::string& joint, int layers, int encoderWidth) {
+        const platform::MLMultiArray::Shape state{layers, 1, 640};
+        add(decoder, {.inputs = {{"targets", {1, 1}, integer},
+                                 {"target_length", {1}, integer},
+                                 {"h_in", state},
+                                 {"c_in", state}},
+                      .outputs = {{"decoder", {1, 640, 1}}, {"h_out", state}, {"c_out", state}}});
+        add(joint, {.inputs = {{"encoder_step", {1, encoderWidth, 1}}, {"decoder_step", {1, 640, 1}}},
+                    .outputs = {{"token_id", {1, 1, 1}, integer}}});
     }
 
     const std::string misfit_;
@@ -113,8 +125,11 @@ const std::vector<Case> cases{
     {"parakeet-unified-640ms", {"mel", "h_in", "encoder_step", "decoder_step"}},
     {"parakeet-unified-offline-15s", {"mel", "h_in", "encoder_step"}}};
 
-std::string recognise(StreamingAsrManager& recognizer) {
-    recognizer.appendAudio(bufferOf(std::vector<float>(32000)));
+const auto twoSeconds = std::vector<float>(2 * 16000);
+
+/// Returns the first of the words that the recogniser hears. They are all the same.
+std::string heardWord(StreamingAsrManager& recognizer) {
+    recognizer.appendAudio(bufferOf(twoSeconds));
     const std::string text = recognizer.finish();
     recognizer.reset();
     return text.substr(0, text.find(' '));
@@ -124,15 +139,16 @@ std::string recognise(StreamingAsrManager& recognizer) {
 
 class LiveModels : public HubTest {
 protected:
-    /// Makes this folder the toolkit's models root.
-    void useRoot(const std::string& name) { data_.emplace("XDG_DATA_HOME", (root / name).string()); }
+    /// From now on, models are kept in this folder.
+    void useRoot(const std::string& name) { dataHome_.emplace("XDG_DATA_HOME", (root / name).string()); }
 
-    void publish(Repo repo, const Contents& models, char commit = 'a') {
+    void publish(Repo repo, const Contents& models) {
         const RepoInfo& info = repoInfo(repo);
         Contents published;
         for (const auto& [name, content] : models)
             published[(info.subPath ? *info.subPath + "/" : "") + name] = content;
-        server.add(info.remotePath, published, std::string(40, commit), info.revision);
+        const std::string commit = fmt::format("{:040}", ++commits_);
+        server.add(info.remotePath, published, commit, info.revision);
     }
     /// From now on the hub accepts connections, but never answers.
     void stallHub() {
@@ -141,7 +157,8 @@ protected:
     }
 
 private:
-    std::optional<test::ScopedEnvironment> data_;
+    std::optional<test::ScopedEnvironment> dataHome_;
+    int commits_ = 0;
 };
 
 TEST_F(LiveModels, WrongSizesAreRejectedAndOldModelsKept) {
@@ -152,19 +169,17 @@ TEST_F(LiveModels, WrongSizesAreRejectedAndOldModelsKept) {
         useRoot(name);
         publish(variant.repo, Release(variant, "old").files);
         recognizer->loadModels();
-        EXPECT_EQ(recognise(*recognizer), "old");
-        char commit = 'b';
+        EXPECT_EQ(heardWord(*recognizer), "old");
         for (const std::string& input : inputs) {
             useRoot(name + input);
-            publish(variant.repo, Release(variant, "bad", input).files, commit++);
+            publish(variant.repo, Release(variant, "bad", /*misfit=*/input).files);
             EXPECT_THAT(test::failure<AsrModelsError>([&] { recognizer->loadModels(); }),
                         HasSubstr(".mlmodelc has no input " + input + " of shape ["));
-            EXPECT_EQ(recognise(*recognizer), "old") << input;
+            EXPECT_EQ(heardWord(*recognizer), "old") << input;
         }
-        // A release that fits replaces the present one.
-        publish(variant.repo, Release(variant, "new").files, commit);
+        publish(variant.repo, Release(variant, "new").files);
         recognizer->loadModels();
-        EXPECT_EQ(recognise(*recognizer), "new");
+        EXPECT_EQ(heardWord(*recognizer), "new");
     }
 }
 
@@ -183,7 +198,7 @@ TEST_F(LiveModels, AreRepairedWhicheverFileIsDamaged) {
     const Path folder = MLModelConfigurationUtils::defaultModelsDirectory(variant.repo);
     files::remove(folder / "metadata.json");
     EXPECT_NO_THROW(variant.createManager()->loadModels());
-    // Optional models aren't requested.
+    // This network only combines two others. If it's missing, nothing is downloaded.
     files::remove(folder / "decoder_joint.mlmodelc");
     ModelHub::setOfflineMode(true);
     EXPECT_NO_THROW(recognizer->loadModels());
@@ -201,20 +216,20 @@ TEST_F(LiveModels, DownloadsDoNotBlockRecognition) {
         recognizer->loadModels();
         useRoot(std::string(name) + "-other");
         stallHub();
-        const std::size_t asked = server.hub.requests().size();
+        const std::size_t requestsBefore = server.hub.requests().size();
         const platform::Task<> loading([&] { recognizer->loadModels(); });
-        ASSERT_TRUE(server.hub.waitForRequests(asked + 1));
-        EXPECT_EQ(recognise(*recognizer), "old");
+        ASSERT_TRUE(server.hub.waitForRequests(requestsBefore + 1));
+        EXPECT_EQ(heardWord(*recognizer), "old");
         EXPECT_FALSE(loading.isFinished());
         recognizer->cleanup();
         EXPECT_THROW(loading.value(), platform::CancellationError);
-        recognizer->appendAudio(bufferOf(std::vector<float>(32000)));
-        EXPECT_THROW(recognizer->finish(), std::exception) << "models came after the end";
+        recognizer->appendAudio(bufferOf(twoSeconds));
+        EXPECT_THROW(recognizer->finish(), std::exception) << "has models after the cleanup";
     }
-    const std::size_t asked = server.hub.requests().size();
+    const std::size_t requestsBefore = server.hub.requests().size();
     SlidingWindowAsrManager recognizer({});
     const platform::Task<> loading([&] { recognizer.loadModels(); });
-    ASSERT_TRUE(server.hub.waitForRequests(asked + 1));
+    ASSERT_TRUE(server.hub.waitForRequests(requestsBefore + 1));
     recognizer.cleanup();
     EXPECT_THROW(loading.value(), platform::CancellationError);
 }
@@ -223,11 +238,12 @@ TEST_F(LiveModels, SourcesDoNotBlockEachOther) {
     useRoot("data");
     stallHub();
     SlidingWindowAsrSession session;
-    const platform::Task<> engine([&] {
+    // For the microphone, two recognisers wait for their models.
+    const platform::Task<> creatingEngine([&] {
         session.createEngine(*StreamingModelVariant::of("parakeet-eou-320ms"), AudioSource::microphone);
     });
     ASSERT_TRUE(server.hub.waitForRequests(1));
-    const platform::Task<> waiting([&] { session.createStream(AudioSource::microphone, {}); });
+    const platform::Task<> creatingStream([&] { session.createStream(AudioSource::microphone, {}); });
     ASSERT_TRUE(server.hub.waitForRequests(2));
     session.loadModels(trainedSpeech::models());
     const auto system = session.createStream(AudioSource::system, {});
@@ -235,14 +251,15 @@ TEST_F(LiveModels, SourcesDoNotBlockEachOther) {
     EXPECT_EQ(system->finish(), trainedSpeech::spoken("en-four.wav"));
 
     session.cleanup();
-    for (const auto& task : {engine, waiting}) EXPECT_THROW(task.value(), platform::CancellationError);
+    for (const auto& task : {creatingEngine, creatingStream})
+        EXPECT_THROW(task.value(), platform::CancellationError);
     EXPECT_EQ(session.getEngine(AudioSource::microphone), nullptr);
     EXPECT_TRUE(session.activeStreams().empty());
     // The session can be used again.
     server.hub.interceptAnswers({});
     const StreamingModelVariant& variant = *StreamingModelVariant::of("parakeet-eou-320ms");
     publish(variant.repo, Release(variant, "word").files);
-    EXPECT_EQ(recognise(*session.createEngine(variant, AudioSource::microphone)), "word");
+    EXPECT_EQ(heardWord(*session.createEngine(variant, AudioSource::microphone)), "word");
 }
 
 TEST_F(LiveModels, RecogniseWordsWithNetworksOfAnotherKind) {
@@ -257,7 +274,7 @@ TEST_F(LiveModels, RecogniseWordsWithNetworksOfAnotherKind) {
         files::read(trainedSpeech::folder() / "parakeet-tdt-0.6b-v2" / "parakeet_vocab.json");
     models["metadata.json"] = "{}";
     publish(Repo::parakeetUnified, models);
-    // These networks were trained on other features, and to skip frames.
+    // These networks were trained on other features, and to skip frames. So only a part of the text is right.
     UnifiedAsrManager recognizer;
     recognizer.loadModels(root.path());
     EXPECT_THAT(recognizer.transcribe(trainedSpeech::recording("en-four.wav")), HasSubstr("the plan"));

@@ -9,7 +9,7 @@
 
 #include <gmock/gmock.h>
 
-#include <thread>
+#include <cmath>
 
 using namespace vantor;
 using scripted::Array;
@@ -17,9 +17,14 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Clicks at both ends, at the borders of windows, and in neighbouring frames.
+constexpr std::int64_t frameSamples = 1280; // 80 ms
+
+/// Clicks at both ends, at the borders of windows, and in neighbouring frames. The last frame is incomplete.
 const std::vector<int> clickFrames{0, 1, 6, 7, 27, 28, 29, 55, 56, 60, 61, 90, 111, 112, 140, 153};
-const std::vector<float> sound = ScriptedLiveNetworks::clicks(clickFrames, 154 * 1280 - 500);
+const std::vector<float> sound = ScriptedLiveNetworks::clicks(clickFrames, 154 * frameSamples - 500);
+
+// The caches of the encoders below only hold how many windows there have been. So the encoders can check that
+// they always get the last caches back.
 
 StreamingEouModels eouModels(ScriptedLiveNetworks& networks, StreamingChunkSize size) {
     const StreamingChunkGeometry shape = geometry(size);
@@ -28,25 +33,27 @@ StreamingEouModels eouModels(ScriptedLiveNetworks& networks, StreamingChunkSize 
          [&networks, shape](const auto& input, const auto*, const auto&) {
              networks.failRandomly();
              ++networks.encoderRuns;
-             const Array mel = *input.multiArray("audio_signal"),
-                         length = *input.multiArray("cache_last_channel_len");
+             const Array mel = *input.multiArray("audio_signal");
+             const int windowsBefore = int((*input.multiArray("cache_last_channel_len"))[0]);
              EXPECT_EQ(mel.shape(), (Array::Shape{1, 128, shape.melFrames}));
              EXPECT_EQ((*input.multiArray("audio_length"))[0], shape.melFrames);
              EXPECT_EQ(input.multiArray("pre_cache")->shape(), (Array::Shape{1, 128, shape.preCacheSize}));
-             EXPECT_EQ((*input.multiArray("cache_last_channel"))[0], length[0]);
-             EXPECT_EQ((*input.multiArray("cache_last_time"))[0], length[0]);
+             EXPECT_EQ((*input.multiArray("cache_last_channel"))[0], windowsBefore);
+             EXPECT_EQ((*input.multiArray("cache_last_time"))[0], windowsBefore);
              const Array channel({17, 1, 70, 512}, scripted::float32);
              const Array time({17, 1, 512, 8}, scripted::float32);
-             channel.set(0, length[0] + 1);
-             time.set(0, length[0] + 1);
-             const int columns = int(shape.shiftSamples) / 160 / shape.validOutputLen;
+             channel.set(0, windowsBefore + 1);
+             time.set(0, windowsBefore + 1);
+             const Array frames = networks.frames(
+                 mel, {.frameCount = shape.validOutputLen + 1, // the last one must be ignored
+                       .melFramesPerFrame = int(shape.shiftSamples) / 160 / shape.validOutputLen});
              return scripted::features(
-                 {{"encoded_output", networks.frames(mel, 0, columns, shape.validOutputLen + 1, -8)},
+                 {{"encoded_output", frames},
                   {"new_cache_last_channel", channel},
                   {"new_cache_last_time", time},
-                  {"new_cache_last_channel_len", Array::ofInts({1}, {int(length[0]) + 1})}});
+                  {"new_cache_last_channel_len", Array::ofInts({1}, {windowsBefore + 1})}});
          }},
-        networks.decoder({}, 1026),
+        networks.decoder({}, /*blankId=*/1026),
         ScriptedLiveNetworks::vocabulary()};
 }
 
@@ -57,16 +64,18 @@ StreamingNemotronModels nemotronModels(ScriptedLiveNetworks& networks,
              [&networks, config](const auto& input, const auto*, const auto&) {
                  networks.failRandomly();
                  ++networks.encoderRuns;
-                 const Array mel = *input.multiArray("mel"), length = *input.multiArray("cache_len");
+                 const Array mel = *input.multiArray("mel");
+                 const int windowsBefore = int((*input.multiArray("cache_len"))[0]) - 1; // it begins with 1
                  EXPECT_EQ(mel.shape(), (Array::Shape{1, 128, config.totalMelFrames}));
                  EXPECT_EQ((*input.multiArray("mel_length"))[0], config.totalMelFrames);
-                 EXPECT_EQ((*input.multiArray("cache_channel"))[0], length[0] - 1);
+                 EXPECT_EQ((*input.multiArray("cache_channel"))[0], windowsBefore);
                  const Array channel(config.cacheChannelShape, scripted::float32);
-                 channel.set(0, length[0]);
-                 return scripted::features({{"encoded", networks.frames(mel, int(config.preEncodeCache), 8,
-                                                                        int(config.chunkMelFrames) / 8, -8)},
+                 channel.set(0, windowsBefore + 1);
+                 const Array frames = networks.frames(mel, {.frameCount = int(config.chunkMelFrames) / 8,
+                                                            .firstMelFrame = int(config.preEncodeCache)});
+                 return scripted::features({{"encoded", frames},
                                             {"cache_channel_out", channel},
-                                            {"cache_len_out", Array::ofInts({1}, {int(length[0]) + 1})}});
+                                            {"cache_len_out", Array::ofInts({1}, {windowsBefore + 2})}});
              }},
             networks.decoder({.token = "token",
                               .tokenLength = "token_length",
@@ -74,7 +83,7 @@ StreamingNemotronModels nemotronModels(ScriptedLiveNetworks& networks,
                               .decoderStep = "decoder",
                               .decoderOutput = "decoder_out",
                               .jointOutput = "logits"},
-                             1024, 1025),
+                             /*blankId=*/1024, /*scoreCount=*/1025),
             ScriptedLiveNetworks::vocabulary()};
 }
 
@@ -86,19 +95,19 @@ UnifiedModels unifiedModels(ScriptedLiveNetworks& networks, std::int64_t windowS
                  const Array mel = *input.multiArray("mel");
                  const int length = int((*input.multiArray("mel_length"))[0]);
                  EXPECT_EQ(mel.shape(), (Array::Shape{1, 128, windowSamples / 160 + 1}));
-                 EXPECT_FALSE(input.multiArray("prompt_id"));
+                 EXPECT_FALSE(input.multiArray("prompt_id")) << "only multilingual models get a language";
                  return scripted::features(
-                     {{"encoder", networks.frames(mel, 0, 8, int(windowSamples / 1280), 1)},
+                     {{"encoder", networks.frames(mel, {.frameCount = int(windowSamples / frameSamples)})},
                       {"encoder_length", Array::ofInts({1}, {(length + 7) / 8})}});
              }},
-            networks.decoder({}, 1024),
+            networks.decoder({}, /*blankId=*/1024),
             ScriptedLiveNetworks::vocabulary()};
 }
 
 NemotronStreamingConfig nemotronConfig() {
     NemotronStreamingConfig config;
     config.chunkMelFrames = 56;
-    config.totalMelFrames = 65;
+    config.totalMelFrames = config.preEncodeCache + config.chunkMelFrames;
     config.cacheChannelShape = config.cacheTimeShape = {1, 2};
     return config;
 }
@@ -115,20 +124,24 @@ std::string recognise(StreamingAsrManager& recognizer, std::span<const float> sa
         } catch (const std::runtime_error&) {
         }
     }
-    while (true) try {
+    for (;;) {
+        try {
             return recognizer.finish();
         } catch (const std::runtime_error&) {
         }
+    }
 }
 
-/// A recogniser of each kind, with the times of its tokens in frames of 80 ms.
+int frameOf(const TokenTiming& token) { return int(std::lround(token.startTime / 0.08)); }
+
+/// A recogniser to test.
 struct Subject {
     std::string name;
     std::shared_ptr<StreamingAsrManager> recognizer;
-    std::function<std::vector<int>()> frames;
+    std::function<std::vector<int>()> tokenFrames; ///< when the words were said; unset for some recognisers
 };
+/// Returns recognisers of each kind and window length.
 std::vector<Subject> subjects(ScriptedLiveNetworks& networks) {
-    const auto frameOf = [](double seconds) { return int(seconds / 0.08 + 0.5); };
     std::vector<Subject> all;
     for (const StreamingChunkSize size :
          {StreamingChunkSize::ms160, StreamingChunkSize::ms320, StreamingChunkSize::ms1280}) {
@@ -140,14 +153,14 @@ std::vector<Subject> subjects(ScriptedLiveNetworks& networks) {
     auto nemotron = std::make_shared<StreamingNemotronAsrManager>();
     nemotron->loadModels(nemotronModels(networks, nemotronConfig()));
     all.push_back({nemotron->displayName(), nemotron, {}});
-    for (const auto& [chunk, right] : {std::pair(13, 13), {7, 1}, {2, 2}}) {
-        const UnifiedConfig config{.chunkFrames = chunk, .rightFrames = right};
+    for (const auto& [chunkFrames, rightFrames] : {std::pair(13, 13), {7, 1}, {2, 2}}) {
+        const UnifiedConfig config{.chunkFrames = chunkFrames, .rightFrames = rightFrames};
         auto unified = std::make_shared<StreamingUnifiedAsrManager>(config);
         unified->loadModels(unifiedModels(networks, config.windowSamples()));
-        all.push_back({unified->displayName(), unified, [unified, frameOf] {
+        all.push_back({unified->displayName(), unified, [unified] {
                            std::vector<int> frames;
-                           for (const auto& token : unified->consumeTokenTimings())
-                               frames.push_back(frameOf(token.startTime));
+                           for (const TokenTiming& token : unified->consumeTokenTimings())
+                               frames.push_back(frameOf(token));
                            return frames;
                        }});
     }
@@ -165,12 +178,13 @@ TEST(LiveRecognizers, RecogniseEachWordExactlyOnce) {
     for (const Subject& subject : subjects(networks)) {
         SCOPED_TRACE(subject.name);
         // All at once, with no processing before the end; then in pieces; then with failures.
-        for (const auto& [piece, failureRate] : {std::pair(10'000'000, 0.0), {30'000, 0.0}, {9000, 0.02}}) {
+        for (const auto& [longestPiece, failureRate] :
+             {std::pair(10'000'000, 0.0), {30'000, 0.0}, {9000, 0.02}}) {
             networks.failureRate = failureRate;
-            EXPECT_EQ(recognise(*subject.recognizer, sound, piece), expected) << piece;
+            EXPECT_EQ(recognise(*subject.recognizer, sound, longestPiece), expected) << longestPiece;
             networks.failureRate = 0;
-            if (subject.frames) {
-                EXPECT_EQ(subject.frames(), clickFrames);
+            if (subject.tokenFrames) {
+                EXPECT_EQ(subject.tokenFrames(), clickFrames);
             }
             subject.recognizer->reset();
             EXPECT_EQ(subject.recognizer->getPartialTranscript(), "");
@@ -190,7 +204,8 @@ TEST(LiveRecognizers, AcceptSoundWhileDecoding) {
         std::vector<std::string> texts;
         recognizer.setPartialTranscriptCallback([&](const std::string& text) {
             EXPECT_EQ(recognizer.getPartialTranscript(), text);
-            if (texts.empty()) recognizer.appendAudio(bufferOf(std::vector<float>(100)));
+            const bool isFirst = texts.empty();
+            if (isFirst) recognizer.appendAudio(bufferOf(std::vector<float>(100)));
             texts.push_back(text);
         });
         recognizer.appendAudio(bufferOf(sound));
@@ -213,52 +228,68 @@ TEST(LiveRecognizers, KeepTheSoundOfACancelledCall) {
         EXPECT_EQ(subject.recognizer->finish(), ScriptedLiveNetworks::words(clickFrames.size()))
             << subject.name;
     }
+    // Without models, it isn't kept.
     StreamingNemotronAsrManager recognizer;
     processCancelled(recognizer);
     recognizer.loadModels(nemotronModels(networks, nemotronConfig()));
-    EXPECT_EQ(recognizer.finish(), "") << "kept sound without models";
+    EXPECT_EQ(recognizer.finish(), "");
 }
 
-TEST(StreamingEouAsrManager, ReportsTimesOfTokensAndEndsOfUtterances) {
-    for (const auto& [size, confirmedAt] : {std::pair(StreamingChunkSize::ms160, 1360),
-                                            {StreamingChunkSize::ms320, 1600},
-                                            {StreamingChunkSize::ms1280, 2560}}) {
+TEST(StreamingEouAsrManager, ReportsTheEndOfAnUtterance) {
+    // From one window to the next, there are 80, 320 or 1280 ms of new sound.
+    for (const auto& [size, newMilliseconds] : {std::pair(StreamingChunkSize::ms160, 80),
+                                                {StreamingChunkSize::ms320, 320},
+                                                {StreamingChunkSize::ms1280, 1280}}) {
         ScriptedLiveNetworks networks;
+        networks.silenceEndsUtterance = true;
         StreamingEouAsrManager recognizer({.chunkSize = size});
         recognizer.loadModels(eouModels(networks, size));
-        std::vector<std::string> ends;
-        recognizer.setEouCallback([&](const std::string& text) { ends.push_back(text); });
-        networks.endsUtterance = true;
-        for (const double seconds : {-1.0, double(NAN), double(INFINITY), 1e300})
-            recognizer.injectSilence(seconds);
+        std::vector<std::string> utterances;
+        recognizer.setEouCallback([&](const std::string& text) { utterances.push_back(text); });
+        for (const double impossible : {-1.0, double(NAN), double(INFINITY), 1e300})
+            recognizer.injectSilence(impossible); // has no effect
         recognizer.injectSilence(6);
         recognizer.processBufferedAudio();
         EXPECT_TRUE(recognizer.eouDetected());
-        EXPECT_THAT(recognizer.getEouTimestampsMs(), ElementsAre(confirmedAt));
-        EXPECT_THAT(ends, ElementsAre(""));
-
-        networks.endsUtterance = false;
+        // The first window detects the end, and 1280 ms more of silence confirm it.
+        EXPECT_THAT(recognizer.getEouTimestampsMs(), ElementsAre(newMilliseconds + 1280));
+        EXPECT_THAT(utterances, ElementsAre(""));
         recognizer.reset();
-        recognizer.appendAudio(bufferOf(ScriptedLiveNetworks::clicks({2, 5}, 60000)));
-        recognizer.processBufferedAudio();
         EXPECT_FALSE(recognizer.eouDetected());
-        EXPECT_THAT(recognizer.getTokenTimestampsMs(), ElementsAre(160, 400));
+    }
+}
+
+TEST(StreamingEouAsrManager, ReportsTimesOfTokens) {
+    for (const StreamingChunkSize size :
+         {StreamingChunkSize::ms160, StreamingChunkSize::ms320, StreamingChunkSize::ms1280}) {
+        ScriptedLiveNetworks networks;
+        StreamingEouAsrManager recognizer({.chunkSize = size});
+        recognizer.loadModels(eouModels(networks, size));
+        recognizer.injectSilence(6);
+        recognizer.processBufferedAudio();
+        recognizer.reset(); // the times begin at 0 again
+        recognizer.appendAudio(bufferOf(ScriptedLiveNetworks::clicks({2, 5}, 40 * frameSamples)));
+        recognizer.processBufferedAudio();
+        EXPECT_THAT(recognizer.getTokenTimestampsMs(), ElementsAre(2 * 80, 5 * 80));
         EXPECT_THAT(recognizer.getRawTokenStrings(), ElementsAre("▁w1", "▁w2"));
     }
-    // 5120 samples fill three windows, and 1280 samples are left over.
+}
+
+TEST(StreamingEouAsrManager, DecodesOnlyFullWindowsBeforeTheEnd) {
     ScriptedLiveNetworks networks;
     StreamingEouAsrManager recognizer({});
     recognizer.appendAudio(bufferOf(std::vector<float>(2000)));
-    recognizer.processBufferedAudio(); // works without models if there is nothing to decode
-    recognizer.loadModels(eouModels(networks, StreamingChunkSize::ms160));
-    recognizer.appendAudio(bufferOf(std::vector<float>(5120)));
+    recognizer.processBufferedAudio(); // needs no models, because this doesn't fill a window
+    recognizer.loadModels(eouModels(networks, StreamingChunkSize::ms160)); // discards the sound
+    // A window has two frames, and shares the second one with the next window.
+    recognizer.appendAudio(bufferOf(std::vector<float>(4 * frameSamples)));
     recognizer.processBufferedAudio();
     EXPECT_EQ(networks.encoderRuns, 3);
     recognizer.finish();
     EXPECT_EQ(networks.encoderRuns, 4);
 }
 
-TEST(StreamingNemotronAsrManager, ReportsTokenTimesAndEncoderOutput) {
+TEST(StreamingNemotronAsrManager, DecodesAWindowAsSoonAsItIsFull) {
     ScriptedLiveNetworks networks;
     StreamingNemotronAsrManager recognizer;
     EXPECT_EQ(recognizer.displayName(), "Nemotron 0.6B (2240ms)");
@@ -267,41 +298,54 @@ TEST(StreamingNemotronAsrManager, ReportsTokenTimesAndEncoderOutput) {
     config.cacheChannelShape = config.cacheTimeShape = {1, 2};
     recognizer.loadModels(nemotronModels(networks, config));
     EXPECT_EQ(recognizer.config(), config);
-    networks.encoderRuns = 0;
-    std::vector<std::int64_t> offsets;
-    recognizer.setEncoderOutputCallback([&](const LiveRecognizer::EncoderOutput& output) {
-        EXPECT_EQ(output.arrays.size(), 1u);
-        EXPECT_EQ(output.arrays.at("encoded").shape()[2], output.endFrame);
-        offsets.push_back(output.frameOffset);
-    });
-    recognizer.appendAudio(bufferOf(ScriptedLiveNetworks::clicks({20}, 35839)));
+    networks.encoderRuns = 0;                        // loading has run it, too
+    constexpr int windowSamples = 28 * frameSamples; // 2240 ms
+    recognizer.appendAudio(bufferOf(std::vector<float>(windowSamples - 1)));
     recognizer.processBufferedAudio();
     EXPECT_EQ(networks.encoderRuns, 0);
     recognizer.appendAudio(bufferOf(std::vector<float>(1)));
     recognizer.processBufferedAudio();
     EXPECT_EQ(networks.encoderRuns, 1);
-    recognizer.appendAudio(bufferOf(ScriptedLiveNetworks::clicks({3}, 10000)));
+}
+
+TEST(StreamingNemotronAsrManager, ReportsTokenTimesAndEncoderOutput) {
+    ScriptedLiveNetworks networks;
+    StreamingNemotronAsrManager recognizer;
+    recognizer.loadModels(nemotronModels(networks, nemotronConfig()));
+    constexpr int windowFrames = 7;
+    std::vector<std::int64_t> windowStarts;
+    recognizer.setEncoderOutputCallback([&](const LiveRecognizer::EncoderOutput& output) {
+        EXPECT_EQ(output.arrays.size(), 1u);
+        EXPECT_EQ(output.arrays.at("encoded").shape()[2], output.endFrame); // an index into this array
+        windowStarts.push_back(output.frameOffset);
+    });
+    recognizer.appendAudio(bufferOf(ScriptedLiveNetworks::clicks({2, windowFrames + 3}, 12 * frameSamples)));
     const auto [text, timings] = recognizer.finishWithTokenTimings();
     EXPECT_EQ(text, "w1 w2");
     ASSERT_EQ(timings.size(), 2u);
-    EXPECT_NEAR(timings[1].startTime, 2.48, 1e-9);
-    EXPECT_NEAR(timings[1].endTime, 2.56, 1e-9);
+    EXPECT_NEAR(timings[1].startTime, (windowFrames + 3) * 0.08, 1e-9);
+    EXPECT_NEAR(timings[1].endTime, (windowFrames + 4) * 0.08, 1e-9);
     // If models are loaded in between, the times continue.
-    recognizer.loadModels(nemotronModels(networks, config));
-    recognizer.appendAudio(bufferOf(std::vector<float>(35840)));
+    recognizer.loadModels(nemotronModels(networks, nemotronConfig()));
+    recognizer.appendAudio(bufferOf(std::vector<float>(windowFrames * frameSamples)));
     recognizer.processBufferedAudio();
-    EXPECT_THAT(offsets, ElementsAre(0, 28, 56));
+    EXPECT_THAT(windowStarts, ElementsAre(0, windowFrames, 2 * windowFrames));
+}
 
-    // Sizes that no chunk can have, and an encoder that computes nothing.
+TEST(StreamingNemotronAsrManager, RefusesUnusableModels) {
+    ScriptedLiveNetworks networks;
+    StreamingNemotronAsrManager recognizer;
+    NemotronStreamingConfig config;
     config.chunkMelFrames = 0;
     EXPECT_THROW(recognizer.loadModels(nemotronModels(networks, config)), ASRError);
-    StreamingNemotronModels dead = nemotronModels(networks, nemotronConfig());
-    dead.encoder = {{}, [](const auto&, const auto*, const auto&) {
-                        return scripted::features({{"encoded", Array({1, 1024, 1}, scripted::float32)}});
-                    }};
+    StreamingNemotronModels returningZeros = nemotronModels(networks, nemotronConfig());
+    returningZeros.encoder = {
+        {}, [](const auto&, const auto*, const auto&) {
+            return scripted::features({{"encoded", Array({1, 1024, 1}, scripted::float32)}});
+        }};
     try {
-        recognizer.loadModels(dead);
-        ADD_FAILURE() << "took a dead encoder";
+        recognizer.loadModels(returningZeros);
+        ADD_FAILURE() << "accepted the encoder";
     } catch (const ASRError& error) {
         EXPECT_EQ(error.kind, ASRError::Case::encoderInstantiationFailed);
     }
@@ -312,12 +356,16 @@ TEST(StreamingUnifiedAsrManager, RecoversAfterManyFailures) {
     const UnifiedConfig config;
     StreamingUnifiedAsrManager recognizer(config);
     recognizer.loadModels(unifiedModels(networks, config.windowSamples()));
-    const std::vector<float> clicks = ScriptedLiveNetworks::clicks({5, 140}, 200 * 1280);
+    const std::vector<float> clicks = ScriptedLiveNetworks::clicks({5, 140}, 200 * frameSamples);
+    std::span<const float> rest(clicks);
     for (int window = 0; window < 14; ++window) {
-        networks.failureRate = window >= 3 && window < 9 ? 1 : 0;
-        const std::size_t start = window == 0 ? 0 : std::size_t((13 + 13 * window) * 1280);
-        recognizer.appendAudio(bufferOf(std::span(clicks).subspan(start, (window == 0 ? 26 : 13) * 1280)));
-        if (networks.failureRate > 0)
+        const bool fails = window >= 3 && window < 9;
+        networks.failureRate = fails ? 1 : 0;
+        // Each window needs 13 frames of new sound, and the first one also 13 frames of later context.
+        const std::size_t count = (window == 0 ? 13 + 13 : 13) * frameSamples;
+        recognizer.appendAudio(bufferOf(rest.first(count)));
+        rest = rest.subspan(count);
+        if (fails)
             EXPECT_THROW(recognizer.processBufferedAudio(), std::runtime_error);
         else
             recognizer.processBufferedAudio();
@@ -325,25 +373,27 @@ TEST(StreamingUnifiedAsrManager, RecoversAfterManyFailures) {
     EXPECT_EQ(recognizer.finish(), "w1 w2");
 }
 
-TEST(StreamingUnifiedAsrManager, PassesFinishedSegmentsToTheVocabulary) {
+TEST(StreamingUnifiedAsrManager, LetsTheVocabularyCorrectFinishedSegments) {
     ScriptedLiveNetworks networks;
     const UnifiedConfig config;
     StreamingUnifiedAsrManager recognizer(config);
     recognizer.loadModels(unifiedModels(networks, config.windowSamples()));
-    const std::vector<float> samples = ScriptedLiveNetworks::clicks({5, 100, 200, 300}, 320 * 1280);
+    const std::vector<float> samples = ScriptedLiveNetworks::clicks({5, 100, 200, 300}, 320 * frameSamples);
     std::vector<std::string> segments;
     recognizer.configureVocabularyBoosting([&](const ASRResult& heard, std::span<const float> audio) {
         segments.push_back(heard.text);
         // Each token's time matches its click in the sound that comes with it.
+        constexpr int withinClick = 300; // samples after the start of its frame
         for (const TokenTiming& token : *heard.tokenTimings)
-            EXPECT_NE(audio[std::size_t(token.startTime * 16000 + 300.5)], 0);
-        std::string text = heard.text.substr(1);
+            EXPECT_NE(audio[std::size_t(std::lround(token.startTime * 16000) + withinClick)], 0);
+        std::string text = heard.text.substr(1); // without the leading space
         std::ranges::replace(text, 'w', 'W');
-        return std::optional(
-            heard.withRescoring(text, {}, {}, std::vector<RescoringResult>{{.originalWord = "w"}}));
+        return std::optional(heard.withRescoring(text, /*detected=*/{}, /*applied=*/{},
+                                                 std::vector<RescoringResult>{{.originalWord = "w"}}));
     });
-    for (std::size_t i = 0; i < samples.size(); i += 12800) {
-        recognizer.appendAudio(bufferOf(std::span(samples).subspan(i, 12800)));
+    constexpr std::size_t pieceSamples = 10 * frameSamples;
+    for (std::size_t i = 0; i < samples.size(); i += pieceSamples) {
+        recognizer.appendAudio(bufferOf(std::span(samples).subspan(i, pieceSamples)));
         recognizer.processBufferedAudio();
     }
     EXPECT_THAT(recognizer.getPartialTranscript(), testing::StartsWith("W1 W2"));
@@ -361,50 +411,71 @@ TEST(UnifiedAsrManager, JoinsTheWindowsOfALongRecording) {
     for (const int shared : {164, 170, 180, 185}) {
         const std::vector<int> frames{0, 100, shared, 250, 299};
         const ASRResult result =
-            recognizer.transcribeDetailed(ScriptedLiveNetworks::clicks(frames, 300 * 1280));
+            recognizer.transcribeDetailed(ScriptedLiveNetworks::clicks(frames, 300 * frameSamples));
         std::vector<int> heard;
-        for (const TokenTiming& token : *result.tokenTimings)
-            heard.push_back(int(token.startTime / 0.08 + 0.5));
+        for (const TokenTiming& token : *result.tokenTimings) heard.push_back(frameOf(token));
         EXPECT_EQ(heard, frames);
-        EXPECT_EQ(result.confidence, 0.75f);
-        EXPECT_EQ(result.duration, 24);
+        EXPECT_EQ(result.confidence, 0.75f); // that of each token
+        EXPECT_EQ(result.duration, 300 * 0.08);
     }
-    EXPECT_EQ(networks.encoderRuns, 8);
-    EXPECT_EQ(recognizer.transcribeDetailed({}).confidence, 0.1f);
+    EXPECT_EQ(networks.encoderRuns, 4 * 2);
+    EXPECT_EQ(recognizer.transcribeDetailed({}).confidence, 0.1f) << "for an empty text";
     const auto [text, timings] =
-        recognizer.transcribeWithTimings(ScriptedLiveNetworks::clicks({1, 9}, 20 * 1280));
+        recognizer.transcribeWithTimings(ScriptedLiveNetworks::clicks({1, 9}, 20 * frameSamples));
     EXPECT_EQ(text, "w1 w2");
     EXPECT_EQ(timings.size(), 2u);
 }
 
-TEST(UnifiedConfig, PlansItsWindows) {
+TEST(UnifiedStreamingWindower, ReturnsWindowsAsSoundArrives) {
     using Plan = UnifiedStreamingWindower::Plan;
     UnifiedStreamingWindower windower{UnifiedConfig{}};
-    EXPECT_EQ(windower.nextWindow(33279, false), std::nullopt);
-    EXPECT_EQ(windower.nextWindow(1'000'000, false), (Plan{0, 33280, 0, 13}));
-    EXPECT_EQ(windower.nextWindow(1'000'000, false), (Plan{0, 49920, 0, 13}));
-    for (int i = 0; i < 4; ++i) windower.nextWindow(1'000'000, false);
-    EXPECT_EQ(windower.nextWindow(1'000'000, false), (Plan{10240, 133120, 8, 13}));
+    // Each window decodes 13 frames, with up to 70 frames of context before and 13 after them.
+    constexpr int earlier = 70, decoded = 13, later = 13;
+    constexpr std::int64_t plenty = 1'000'000;
+    const auto next = [&](std::int64_t samples) { return windower.nextWindow(samples, /*isFinal=*/false); };
+    EXPECT_EQ(next((decoded + later) * frameSamples - 1), std::nullopt);
+    EXPECT_EQ(next(plenty), (Plan{.endSample = (decoded + later) * frameSamples, .heldBackFrames = later}));
+    EXPECT_EQ(next(plenty),
+              (Plan{.endSample = (2 * decoded + later) * frameSamples, .heldBackFrames = later}));
+    for (int window = 3; window < 7; ++window) next(plenty);
+    // The seventh window is the first one with all of its context.
+    constexpr int start = 6 * decoded - earlier;
+    EXPECT_EQ(next(plenty), (Plan{.startSample = start * frameSamples,
+                                  .endSample = (7 * decoded + later) * frameSamples,
+                                  .startFrame = start,
+                                  .heldBackFrames = later}));
+}
 
-    windower = {{.chunkFrames = 7, .rightFrames = 1}};
-    EXPECT_EQ(windower.nextWindow(0, true), std::nullopt);
-    EXPECT_EQ(windower.nextWindow(20000, true), (Plan{0, 10240, 0, 1}));
-    EXPECT_EQ(windower.nextWindow(20000, true), (Plan{0, 19200, 0, 1}));
-    EXPECT_EQ(windower.nextWindow(20000, true), (Plan{0, 20000, 0, 0}));
-    EXPECT_EQ(windower.nextWindow(90000, true), std::nullopt);
+TEST(UnifiedStreamingWindower, EndsWithTheStream) {
+    using Plan = UnifiedStreamingWindower::Plan;
+    constexpr int decoded = 7, later = 1;
+    UnifiedStreamingWindower windower{{.chunkFrames = decoded, .rightFrames = later}};
+    const auto nextAtEnd = [&](std::int64_t samples) {
+        return windower.nextWindow(samples, /*isFinal=*/true);
+    };
+    EXPECT_EQ(nextAtEnd(0), std::nullopt);
+    constexpr std::int64_t end = 20'000; // in frame 15
+    EXPECT_EQ(nextAtEnd(end), (Plan{.endSample = (decoded + later) * frameSamples, .heldBackFrames = later}));
+    EXPECT_EQ(nextAtEnd(end),
+              (Plan{.endSample = (2 * decoded + later) * frameSamples, .heldBackFrames = later}));
+    EXPECT_EQ(nextAtEnd(end), (Plan{.endSample = end, .heldBackFrames = 0}));
+    EXPECT_EQ(nextAtEnd(90'000), std::nullopt) << "the final window was returned before";
+}
 
+TEST(UnifiedBatchLayout, WindowsOverlapByTwoSeconds) {
     const UnifiedBatchLayout layout{UnifiedConfig{}};
+    constexpr std::int64_t window = 187 * frameSamples, stride = window - 25 * frameSamples;
     EXPECT_THAT(layout.chunkStarts(0), testing::IsEmpty());
-    EXPECT_THAT(layout.chunkStarts(239360), ElementsAre(0));
-    EXPECT_THAT(layout.chunkStarts(239361), ElementsAre(0, 207360));
-    EXPECT_THAT(layout.chunkStarts(960000), ElementsAre(0, 207360, 414720, 622080, 829440));
+    EXPECT_THAT(layout.chunkStarts(window), ElementsAre(0));
+    EXPECT_THAT(layout.chunkStarts(window + 1), ElementsAre(0, stride));
+    EXPECT_THAT(layout.chunkStarts(60 * 16000), ElementsAre(0, stride, 2 * stride, 3 * stride, 4 * stride));
 }
 
 TEST(StreamingModelVariant, OffersElevenRecognizers) {
     EXPECT_EQ(StreamingModelVariant::allCases().size(), 11u);
     for (const StreamingModelVariant& variant : StreamingModelVariant::allCases()) {
         const auto recognizer = variant.createManager();
-        // These two name the length of the window, and that of the loaded models.
+        // The 320 ms recogniser is named after its windows of 630 ms, and Nemotron after the loaded models.
         if (variant.eouChunkSize != StreamingChunkSize::ms320 && !variant.nemotronChunkSize) {
             EXPECT_EQ(recognizer->displayName(), variant.displayName);
         }
@@ -412,10 +483,13 @@ TEST(StreamingModelVariant, OffersElevenRecognizers) {
         EXPECT_EQ(engineFamily(rawValue(variant.engineFamily)), variant.engineFamily);
     }
     EXPECT_EQ(StreamingModelVariant::of("parakeet-unified-640ms")->unifiedConfig->rightFrames, 1);
-    EXPECT_EQ(StreamingModelVariant::of("Parakeet-EOU-160ms"), nullptr);
-    EXPECT_EQ(engineFamily("Nemotron"), std::nullopt);
+    EXPECT_EQ(StreamingModelVariant::of("Parakeet-EOU-160ms"), nullptr) << "ignores case";
+    EXPECT_EQ(engineFamily("Nemotron"), std::nullopt) << "ignores case";
     const auto offline = StreamingModelVariant::of("parakeet-unified-offline-15s")->createManager();
     EXPECT_EQ(dynamic_cast<const UnifiedAsrManager&>(*offline).config(), UnifiedConfig{});
+}
+
+TEST(UnifiedModelFamily, NamesItsFiles) {
     const UnifiedModelFamily german{*NemotronUnifiedLanguage::of("de")};
     EXPECT_EQ(german.displayName(), "Nemotron Unified ASR 0.6B (de)");
     EXPECT_EQ(german.offlineEncoderFile(UnifiedEncoderPrecision::fp16), "nemotron_unified_encoder.mlmodelc");

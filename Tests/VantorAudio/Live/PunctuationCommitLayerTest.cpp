@@ -14,7 +14,7 @@ using Kind = CommitReason::Kind;
 TEST(PunctuationCommitLayer, CommitsFinishedSentences) {
     struct Case {
         std::vector<const char*> partials; ///< null is an end of utterance
-        const char *committed, *ghost, *total;
+        const char *committed, *uncommitted, *total;
     };
     for (const Case& c :
          {Case{{"Hello world. How are"}, "Hello world. ", "How are", "Hello world. How are"},
@@ -33,7 +33,7 @@ TEST(PunctuationCommitLayer, CommitsFinishedSentences) {
         for (const char* partial : c.partials)
             update = partial ? layer.processPartialText(partial) : layer.processEOU();
         EXPECT_EQ(update.committedText, c.committed);
-        EXPECT_EQ(update.ghostText, c.ghost);
+        EXPECT_EQ(update.ghostText, c.uncommitted);
         EXPECT_EQ(update.totalText, c.total);
     }
 }
@@ -45,7 +45,10 @@ TEST(PunctuationCommitLayer, CommitsAfterAPause) {
     layer.processPartialText("one two");
     std::vector<std::optional<CommitReason>> reasons;
     CommitLayerUpdate last;
-    for (int i = 0; i < 2; ++i) reasons.push_back((last = *updates.next()).lastCommitReason);
+    for (int i = 0; i < 2; ++i) {
+        last = *updates.next();
+        reasons.push_back(last.lastCommitReason);
+    }
     EXPECT_THAT(reasons, testing::ElementsAre(std::nullopt, CommitReason{Kind::debounceTimeout}));
     EXPECT_EQ(last.committedText, "one two");
 

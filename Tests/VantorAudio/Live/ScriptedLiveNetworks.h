@@ -10,46 +10,56 @@
 #include <string>
 #include <vector>
 
-/// Networks that hear a numbered word in every encoder frame that contains a click. They only count correctly
-/// if the state that they returned is passed back. Any of them may fail at any time.
+/// Networks that hear a word in every encoder frame that contains a click: w1, w2 and so on. They only count
+/// correctly if the state that they returned is passed back. Any of them may fail at any time.
 class ScriptedLiveNetworks {
 public:
     using Array = scripted::Array;
 
     double failureRate = 0;
     int encoderRuns = 0, failures = 0;
-    bool endsUtterance = false; ///< during silence
+    bool silenceEndsUtterance = false; ///< whether silent frames yield the token `endOfUtterance`
+    static constexpr int endOfUtterance = 1024;
 
     void failRandomly() {
-        if (std::uniform_real_distribution(0.0, 1.0)(random_) < failureRate && ++failures)
-            throw std::runtime_error("broken");
+        if (std::uniform_real_distribution(0.0, 1.0)(random_) >= failureRate) return;
+        ++failures;
+        throw std::runtime_error("broken");
     }
 
-    /// Returns frames of `columns` mel frames each, beginning with column `first`. Each holds whether it is
-    /// louder than `threshold`, and a unique number.
-    Array frames(const Array& mel, int first, int columns, int count, float threshold) {
-        Array frames({1, 2, count}, scripted::float32);
-        for (int t = 0; t < count; ++t) {
-            float loudest = -100;
-            for (int column = first + t * columns; column < first + (t + 1) * columns; ++column)
-                if (column < mel.shape()[2])
-                    loudest = std::max(loudest, mel.data<float>()[60 * mel.shape()[2] + column]);
-            frames.set({0, 0, t}, loudest > threshold ? 1 : 0);
+    struct FrameOptions {
+        int frameCount;
+        int melFramesPerFrame = 8;
+        int firstMelFrame = 0; ///< those before it are only context
+    };
+    /// Returns an encoder's output. Each frame holds whether there is a click in it, and a unique number.
+    Array frames(const Array& mel, const FrameOptions& options) {
+        const int melFrameCount = int(mel.shape()[2]);
+        constexpr int band = 60; // contains the pitch of clicks
+        const float* const loudness = mel.data<float>() + band * melFrameCount;
+        const float silence = *std::min_element(loudness, loudness + melFrameCount);
+        Array frames({1, 2, options.frameCount}, scripted::float32);
+        for (int t = 0; t < options.frameCount; ++t) {
+            const int start = options.firstMelFrame + t * options.melFramesPerFrame,
+                      end = std::min(start + options.melFramesPerFrame, melFrameCount);
+            const float loudest = *std::max_element(loudness + start, loudness + end);
+            frames.set({0, 0, t}, loudest > silence + 1 ? 1 : 0);
             frames.set({0, 1, t}, ++frameCount_);
         }
         return frames;
     }
 
-    /// With `tokens`, the network returns that many scores rather than its choice.
+    /// Returns the small networks, which turn clicks into tokens. A word's token is its number. With
+    /// `scoreCount`, the joint network returns the scores of that many tokens instead of the best token.
     vantor::RnntDecoder::Networks decoder(const vantor::RnntDecoder::Names& names, int blankId,
-                                          int tokens = 0) {
+                                          int scoreCount = 0) {
         const auto features = scripted::features;
         return {
             {{},
              [this, names, features, blankId](const auto& input, const auto*, const auto&) {
                  failRandomly();
                  const Array hidden = *input.multiArray("h_in"), cell = *input.multiArray("c_in");
-                 const int wordCount = int(hidden[0]);
+                 const int wordCount = int(hidden[0]); // both states count the words, one of them downwards
                  EXPECT_EQ((*input.multiArray(names.tokenLength))[0], 1);
                  EXPECT_EQ((*input.multiArray(names.token))[0], wordCount == 0 ? blankId : wordCount);
                  EXPECT_EQ(cell[0], -wordCount);
@@ -60,22 +70,24 @@ public:
                  nextCell.set(0, -wordCount - 1);
                  return features({{names.decoderOutput, step}, {"h_out", nextHidden}, {"c_out", nextCell}});
              }},
-            {{}, [this, names, features, blankId, tokens](const auto& input, const auto*, const auto&) {
+            {{}, [this, names, features, blankId, scoreCount](const auto& input, const auto*, const auto&) {
                  failRandomly();
                  const Array frame = *input.multiArray(names.encoderStep);
+                 const bool hasClick = frame[0] == 1;
+                 const int frameNumber = int(frame[1]);
                  const int wordCount = int((*input.multiArray(names.decoderStep))[0]);
-                 int choice = blankId;
-                 if (frame[0] == 1 && frame[1] != lastFrame_) {
-                     lastFrame_ = int(frame[1]);
-                     choice = wordCount + 1;
-                 } else if (frame[0] == 0 && endsUtterance) {
-                     choice = 1024;
+                 int token = blankId;
+                 if (hasClick && frameNumber != lastClick_) {
+                     lastClick_ = frameNumber;
+                     token = wordCount + 1;
+                 } else if (!hasClick && silenceEndsUtterance) {
+                     token = endOfUtterance;
                  }
-                 if (tokens == 0)
-                     return features({{names.jointOutput, Array::ofInts({1}, {choice})},
+                 if (scoreCount == 0)
+                     return features({{names.jointOutput, Array::ofInts({1}, {token})},
                                       {"token_prob", Array::ofFloats({1}, {0.75f})}});
-                 Array scores({1, 1, 1, tokens}, scripted::float32);
-                 scores.set(choice, 3);
+                 Array scores({1, 1, 1, scoreCount}, scripted::float32);
+                 scores.set(token, 3);
                  return features({{names.jointOutput, scores}});
              }}};
     }
@@ -94,12 +106,15 @@ public:
     /// Returns silence with a click in each of these frames of 80 ms.
     static std::vector<float> clicks(const std::vector<int>& frames, std::size_t samples) {
         std::vector<float> sound(samples);
+        constexpr int start = 240, end = 400; // far enough from the neighbouring frames
         for (const int frame : frames)
-            for (int i = 240; i < 400; ++i) sound[std::size_t(frame * 1280 + i)] = i % 3 == 0 ? 0.5f : -0.5f;
+            for (int i = start; i < end; ++i)
+                sound[std::size_t(frame * 1280 + i)] = i % 3 == 0 ? 0.5f : -0.5f;
         return sound;
     }
 
 private:
     std::mt19937 random_{11};
-    int frameCount_ = 0, lastFrame_ = 0;
+    int frameCount_ = 0;
+    int lastClick_ = 0; ///< number of the last frame in which a word was heard
 };

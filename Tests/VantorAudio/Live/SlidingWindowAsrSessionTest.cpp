@@ -68,7 +68,7 @@ TEST(SlidingWindowAsrManager, AppliesTheVocabularyToTheLiveText) {
         recognizer.startStreaming(AudioSource::system);
         recognizer.streamAudio(recording(name));
         EXPECT_EQ(recognizer.finish(), spoken(name));
-        recognizer.configureVocabularyBoosting(VocabularyBoosting());
+        recognizer.configureVocabularyBoosting(VocabularyBoosting()); // the next one has no vocabulary
     }
     EXPECT_EQ(recognizer.volatileTranscript(), spoken("en-report.wav"));
 }

@@ -14,6 +14,7 @@ using namespace vantor;
 
 namespace {
 
+/// Feeds the sound in pieces of random length.
 void stream(SlidingWindowAsrManager& recognizer, std::span<const float> samples) {
     std::mt19937 random(3);
     while (!samples.empty()) {
@@ -24,16 +25,19 @@ void stream(SlidingWindowAsrManager& recognizer, std::span<const float> samples)
 }
 
 template<class T>
-std::vector<T> all(platform::Stream<T> values) {
+std::vector<T> remaining(platform::Stream<T> values) {
     std::vector<T> list;
     while (auto value = values.next()) list.push_back(std::move(*value));
     return list;
 }
 
-/// Networks that hear nothing, or fail.
-struct SilentNetworks {
+constexpr int yes = 5, no = 6, blank = 1024;
+
+/// Networks that hear only what the test puts into `transducer.answers`: tokens and their durations in
+/// frames.
+struct ScriptedNetworks {
     ScriptedTransducer transducer;
-    std::function<void()> onWindow = [] {};
+    std::function<void()> onWindow = [] {}; ///< called before each window is decoded
 
     AsrModels models() {
         return {.encoder = platform::MLModel(
@@ -52,7 +56,7 @@ struct SilentNetworks {
                                       }),
                 .decoder = transducer.decoder(),
                 .joint = transducer.joint(),
-                .vocabulary = {{5, "▁yes"}, {6, "▁no"}},
+                .vocabulary = {{yes, "▁yes"}, {no, "▁no"}},
                 .version = AsrModelVersion::v2};
     }
 };
@@ -75,11 +79,11 @@ TEST(SlidingWindowAsrManager, TranscribesLongRecordingsLive) {
         // In the end, the text on a display and the text from the token updates are the same.
         EXPECT_EQ(recognizer.confirmedTranscript() + " " + recognizer.volatileTranscript(), text);
         updates.finish();
-        const auto texts = all(updates);
+        const auto texts = remaining(updates);
         EXPECT_EQ(texts.back().volatileTranscript, recognizer.volatileTranscript());
         EXPECT_TRUE(texts.back().isConfirmed);
         std::vector<TokenTiming> tokens;
-        const auto revisions = all(tokenUpdates);
+        const auto revisions = remaining(tokenUpdates);
         for (const SlidingWindowTokenUpdate& update : revisions) {
             ASSERT_EQ(int(tokens.size()), update.revision.previousTokenCount);
             tokens.resize(std::size_t(update.revision.retainedTokenCount));
@@ -93,15 +97,17 @@ TEST(SlidingWindowAsrManager, TranscribesLongRecordingsLive) {
 }
 
 TEST(SlidingWindowAsrManager, CutsTheStreamIntoWindows) {
+    // A window has 11 s of new sound, and 2 s of context before and after it. Without enough sound for the
+    // later context, it has none. If the last window has less new sound, it gets more earlier sound instead.
     struct Case {
         double seconds;
         std::vector<std::pair<double, double>> windows;
     };
-    for (const Case& c : {Case{5, {{0, 5}}},
-                          {13, {{0, 13}, {0, 13}}},
-                          {23.5, {{0, 13}, {9, 22}, {10.5, 23.5}}},
-                          {45.3, {{0, 13}, {9, 24}, {20, 35}, {31, 44}, {32.3, 45.3}}}}) {
-        SilentNetworks networks;
+    for (const Case& c : {Case{35, {{0, 13}, {9, 24}, {20, 35}, {22, 35}}}, // new sound until 11, 22, 33, 35
+                          {23.5, {{0, 13}, {9, 22}, {10.5, 23.5}}},         // until 11, 22, 23.5
+                          {13, {{0, 13}, {0, 13}}},                         // until 11, 13
+                          {5, {{0, 5}}}}) {
+        ScriptedNetworks networks;
         SlidingWindowAsrManager recognizer({});
         recognizer.loadModels(networks.models());
         const auto updates = recognizer.tokenUpdates();
@@ -109,7 +115,7 @@ TEST(SlidingWindowAsrManager, CutsTheStreamIntoWindows) {
         stream(recognizer, std::vector<float>(std::size_t(c.seconds * 16000)));
         EXPECT_EQ(recognizer.finish(), "");
         std::vector<std::pair<double, double>> windows;
-        for (const SlidingWindowTokenUpdate& update : all(updates))
+        for (const SlidingWindowTokenUpdate& update : remaining(updates))
             if (const SampleRange window = update.revision.window; !update.revision.isTerminal)
                 windows.emplace_back(double(window.begin) / 16000, double(window.end) / 16000);
         EXPECT_EQ(windows, c.windows) << c.seconds;
@@ -117,30 +123,39 @@ TEST(SlidingWindowAsrManager, CutsTheStreamIntoWindows) {
 }
 
 TEST(SlidingWindowAsrManager, ContinuesAfterAFailure) {
-    SilentNetworks networks;
+    ScriptedNetworks networks;
     std::atomic<int> windows = 0;
     networks.onWindow = [&] {
-        if (++windows == 2) throw std::runtime_error("broken");
-        if (windows != 4) networks.transducer.answers = {{windows == 1 ? 5 : 6, 4}};
+        ++windows;
+        if (windows == 1) networks.transducer.answers = {{yes, 4}};
+        if (windows == 2) throw std::runtime_error("broken");
+        if (windows == 3) networks.transducer.answers = {{no, 4}};
     };
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(networks.models());
     auto tokens = recognizer.tokenUpdates();
-    auto replaced = recognizer.transcriptionUpdates();
+    auto replacedUpdates = recognizer.transcriptionUpdates();
     const auto updates = recognizer.transcriptionUpdates();
-    EXPECT_EQ(replaced.next(), std::nullopt);
+    EXPECT_EQ(replacedUpdates.next(), std::nullopt) << "only the latest subscriber gets updates";
     recognizer.startStreaming(AudioSource::microphone);
     stream(recognizer, std::vector<float>(40 * 16000));
     EXPECT_EQ(recognizer.finish(), "yes no");
-    EXPECT_EQ(updates.pendingCount(), std::size_t(windows - 1));
+    EXPECT_EQ(updates.pendingCount(), std::size_t(windows - 1)); // none for the failed window
     EXPECT_NE(tokens.next(), std::nullopt);
     EXPECT_THROW(tokens.next(), std::runtime_error);
+}
 
-    // If every window fails, so does the stream.
-    networks.onWindow = [] { throw std::runtime_error("broken"); };
-    recognizer.reset();
+TEST(SlidingWindowAsrManager, FailsIfEveryWindowFails) {
+    ScriptedNetworks networks;
+    SlidingWindowAsrManager recognizer({});
+    recognizer.loadModels(networks.models());
+    const std::vector<float> sound(20 * 16000);
     recognizer.startStreaming(AudioSource::microphone);
-    stream(recognizer, std::vector<float>(20 * 16000));
+    stream(recognizer, sound);
+    EXPECT_EQ(recognizer.finish(), ""); // the windows of an earlier stream don't count
+    networks.onWindow = [] { throw std::runtime_error("broken"); };
+    recognizer.startStreaming(AudioSource::microphone);
+    stream(recognizer, sound);
     try {
         recognizer.finish();
         ADD_FAILURE() << "finished without a text";
@@ -151,40 +166,43 @@ TEST(SlidingWindowAsrManager, ContinuesAfterAFailure) {
 }
 
 TEST(SlidingWindowAsrManager, TranscribesOneStreamAfterAnother) {
-    SilentNetworks networks;
-    networks.onWindow = [&] { networks.transducer.answers = {{5, 4}}; };
+    ScriptedNetworks networks;
+    networks.onWindow = [&] { networks.transducer.answers = {{yes, 4}}; };
     SlidingWindowAsrManager recognizer({});
     const std::vector<float> sound(5 * 16000);
     EXPECT_THROW(recognizer.startStreaming(AudioSource::microphone), ASRError);
     recognizer.loadModels(networks.models());
     for (int i = 0; i < 3; ++i) {
-        stream(recognizer, sound); // even before the start
+        stream(recognizer, sound); // may arrive before the start
         recognizer.startStreaming(AudioSource::microphone);
         EXPECT_EQ(recognizer.finish(), "yes") << i;
         recognizer.reset();
         EXPECT_EQ(recognizer.volatileTranscript(), "");
     }
-    // A new start replaces the running stream. Sound that was pushed before is still heard.
+    // A new stream replaces the running one, and continues with its sound.
     recognizer.startStreaming(AudioSource::microphone);
     stream(recognizer, sound);
     recognizer.startStreaming(AudioSource::system);
     EXPECT_EQ(recognizer.finish(), "yes");
+}
 
-    // Cancelling ends a stream without a text, and also ends the wait for it.
-    recognizer.reset();
+TEST(SlidingWindowAsrManager, CancellingEndsAStreamWithoutAText) {
+    ScriptedNetworks networks;
+    SlidingWindowAsrManager recognizer({});
+    recognizer.loadModels(networks.models());
     recognizer.startStreaming(AudioSource::system);
     std::atomic<bool> isWorking = false;
     networks.onWindow = [&] {
         isWorking = true;
         platform::sleepSeconds(60);
     };
-    stream(recognizer, sound);
+    stream(recognizer, std::vector<float>(5 * 16000));
     const platform::Task<std::string> finishing([&] { return recognizer.finish(); });
     while (!isWorking) platform::sleepSeconds(0.001);
     recognizer.cancel();
     EXPECT_THROW(finishing.value(), platform::CancellationError);
 
-    // Sound that it hasn't decoded isn't left for the next stream.
+    // The next stream doesn't get the sound that the cancelled one had left.
     std::atomic<int> windows = 0;
     networks.onWindow = [&] { ++windows; };
     recognizer.startStreaming(AudioSource::system);
@@ -194,6 +212,7 @@ TEST(SlidingWindowAsrManager, TranscribesOneStreamAfterAnother) {
 
 TEST(SlidingWindowAsrManager, TranscribesSpeechAfterSilence) {
     const std::vector<float> speech = trainedSpeech::recording("pl-four.wav");
+    // The first window ends after 11.5 s, so it hears only the beginning of the speech.
     for (const double silence : {11.0, 11.2, 11.4}) {
         SlidingWindowAsrManager recognizer({.leftContextSeconds = 0.5, .rightContextSeconds = 0.5});
         recognizer.loadModels(trainedSpeech::models());
@@ -205,8 +224,9 @@ TEST(SlidingWindowAsrManager, TranscribesSpeechAfterSilence) {
 }
 
 TEST(SlidingWindowAsrManager, ResetTakesEffectBetweenTwoWindows) {
-    SilentNetworks networks;
-    for (const std::size_t buffers : {1, 100}) {
+    ScriptedNetworks networks;
+    constexpr int windowCount = 100, windowSamples = 11 * 16000;
+    for (const int buffers : {1, windowCount}) {
         SlidingWindowAsrManager recognizer({});
         recognizer.loadModels(networks.models());
         std::atomic<int> windows = 0;
@@ -215,25 +235,27 @@ TEST(SlidingWindowAsrManager, ResetTakesEffectBetweenTwoWindows) {
             platform::sleepSeconds(0.02);
         };
         recognizer.startStreaming(AudioSource::microphone);
-        const auto sound = bufferOf(std::vector<float>(100 / buffers * 11 * 16000));
-        for (std::size_t i = 0; i < buffers; ++i) recognizer.streamAudio(sound);
+        const auto sound = bufferOf(std::vector<float>(std::size_t(windowCount / buffers * windowSamples)));
+        for (int i = 0; i < buffers; ++i) recognizer.streamAudio(sound);
         while (windows == 0) platform::sleepSeconds(0.001);
         recognizer.reset();
         EXPECT_EQ(recognizer.finish(), "");
-        EXPECT_LT(windows, 99);
+        EXPECT_LT(windows, windowCount - 1);
     }
 }
 
 TEST(SlidingWindowAsrManager, TokenTimesNeverDecrease) {
-    SilentNetworks networks;
+    ScriptedNetworks networks;
     int windows = 0;
-    // The second window hears "yes" six frames earlier, and "no" right after it.
+    // The first window hears "yes" in frame 147 of the stream. The second one, which begins after 9 s, hears
+    // it in frame 141, and "no" right after it.
     networks.onWindow = [&] {
+        constexpr int secondWindowStart = 9 * 16000 / 1280;
+        const int framesBefore = ++windows == 1 ? 147 : 141 - secondWindowStart;
         auto& answers = networks.transducer.answers;
-        const int frame = ++windows == 1 ? 147 : 141 - 9 * 16000 / 1280;
-        answers.assign(std::size_t(frame), {1024, 1});
-        answers.push_back({5, 4});
-        if (windows == 2) answers.push_back({6, 0});
+        answers.assign(std::size_t(framesBefore), {blank, 1});
+        answers.push_back({yes, 4});
+        if (windows == 2) answers.push_back({no, 0});
     };
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(networks.models());
@@ -242,32 +264,35 @@ TEST(SlidingWindowAsrManager, TokenTimesNeverDecrease) {
     stream(recognizer, std::vector<float>(22 * 16000));
     EXPECT_EQ(recognizer.finish(), "yes no");
     std::vector<double> times;
-    for (const SlidingWindowTokenUpdate& update : all(updates))
+    for (const SlidingWindowTokenUpdate& update : remaining(updates))
         for (const TokenTiming& token : update.tokens) times.push_back(token.startTime);
     EXPECT_TRUE(std::ranges::is_sorted(times)) << times.front() << " " << times.back();
 }
 
 TEST(SlidingWindowAsrManager, KeepsItsModelsThroughAStream) {
-    SilentNetworks networks;
+    ScriptedNetworks networks;
     std::atomic<int> windows = 0;
-    networks.onWindow = [&] { networks.transducer.answers = {{++windows % 2 == 1 ? 5 : 6, 4}}; };
+    networks.onWindow = [&] {
+        const bool isFirstOfStream = ++windows % 2 == 1; // each stream has two
+        networks.transducer.answers = {{isFirstOfStream ? yes : no, 4}};
+    };
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(networks.models());
     AsrModels others = networks.models();
-    others.vocabulary = {{5, "▁tak"}, {6, "▁nie"}};
+    others.vocabulary = {{yes, "▁tak"}, {no, "▁nie"}};
     for (const char* text : {"yes no", "tak nie"}) {
         auto updates = recognizer.transcriptionUpdates();
         recognizer.startStreaming(AudioSource::microphone);
         stream(recognizer, std::vector<float>(15 * 16000));
-        updates.next();
+        updates.next(); // after the first window
         recognizer.loadModels(others);
         EXPECT_EQ(recognizer.finish(), text);
         recognizer.reset();
     }
 }
 
-TEST(SlidingWindowAsrManager, RejectsCallsThatWouldDeadlock) {
-    SilentNetworks networks;
+TEST(SlidingWindowAsrManager, RejectsCallsThatWouldDeadlockInItsCallback) {
+    ScriptedNetworks networks;
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(networks.models());
     int calls = 0;
@@ -286,7 +311,7 @@ TEST(SlidingWindowAsrManager, RejectsCallsThatWouldDeadlock) {
 }
 
 TEST(SlidingWindowAsrManager, RejectsImpossibleWindows) {
-    SilentNetworks networks;
+    ScriptedNetworks networks;
     const auto refusal = [&](const SlidingWindowAsrConfig& config) -> std::string {
         SlidingWindowAsrManager recognizer(config);
         recognizer.loadModels(networks.models());
@@ -301,7 +326,7 @@ TEST(SlidingWindowAsrManager, RejectsImpossibleWindows) {
         refusal({.chunkSeconds = 12}),
         "Invalid configuration: leftContextSeconds + chunkSeconds + rightContextSeconds = 16.0s (256000 "
         "samples) exceeds the model's maximum input of 15.0s (240000 samples at 16 kHz)");
-    EXPECT_EQ(refusal({.leftContextSeconds = 2.00004}), "");
+    EXPECT_EQ(refusal({.leftContextSeconds = 2.00004}), "") << "a part of a sample doesn't count";
     for (const SlidingWindowAsrConfig& config : {SlidingWindowAsrConfig{.chunkSeconds = 0},
                                                  {.chunkSeconds = 0.00005},
                                                  {.chunkSeconds = NAN},
@@ -311,35 +336,43 @@ TEST(SlidingWindowAsrManager, RejectsImpossibleWindows) {
 }
 
 TEST(SlidingWindowTokenCursor, RejectsInvalidRevisions) {
+    using Revision = SlidingWindowTokenRevision;
     SlidingWindowTokenCursor cursor;
     const auto token = [](double start, float confidence = 1) {
-        return TokenTiming{"a", 1, start, start + 0.08, confidence};
+        return TokenTiming{"a", /*tokenId=*/1, start, /*endTime=*/start + 0.08, confidence};
     };
-    const SlidingWindowTokenRevision first{.stableTokenCount = 1, .window = {0, 200}, .center = {0, 100}};
-    EXPECT_EQ(cursor.advance({token(0), token(1)}, first, true).revision.ordinal, 1);
-    const SlidingWindowTokenRevision next{.previousTokenCount = 2,
-                                          .retainedTokenCount = 1,
-                                          .stableTokenCount = 1,
-                                          .window = {50, 300},
-                                          .center = {100, 200}};
-    const auto with = [&](const std::function<void(SlidingWindowTokenRevision&)>& change) {
-        SlidingWindowTokenRevision revision = next;
-        change(revision);
-        return revision;
+    /// Returns the number of the revision.
+    const auto advance = [&](const std::vector<TokenTiming>& tokens, const Revision& revision) {
+        return cursor.advance(tokens, revision, /*isConfirmed=*/false).revision.ordinal;
     };
-    for (const SlidingWindowTokenRevision& wrong :
-         {with([](auto& r) { r.previousTokenCount = 3; }), with([](auto& r) { r.retainedTokenCount = 0; }),
-          with([](auto& r) { r.stableTokenCount = 0; }), with([](auto& r) { r.stableTokenCount = 3; }),
-          with([](auto& r) {
-              r.center = {0, 90};
-          }),
-          with([](auto& r) {
-              r.window = {101, 300};
-          })})
-        EXPECT_THROW(cursor.advance({token(2)}, wrong, false), SlidingWindowTokenStreamError);
-    EXPECT_THROW(cursor.advance({token(2, 1.5f)}, next, false), SlidingWindowTokenStreamError);
-    EXPECT_THROW(cursor.advance({token(3), token(2)}, next, false), SlidingWindowTokenStreamError);
-    EXPECT_EQ(cursor.advance({token(2)}, next, false).revision.ordinal, 2);
+    // `window` is all sound of a window, and `center` the new sound in it.
+    const Revision first{.stableTokenCount = 1, .window = {0, 200}, .center = {0, 100}};
+    EXPECT_EQ(advance({token(0), token(1)}, first), 1);
+    const Revision next{.previousTokenCount = 2,
+                        .retainedTokenCount = 1,
+                        .stableTokenCount = 1,
+                        .window = {50, 300},
+                        .center = {100, 200}};
+    const struct {
+        const char* fault;
+        std::function<void(Revision&)> apply;
+    } cases[] = {
+        {"there were only 2 tokens before", [](Revision& r) { r.previousTokenCount = 3; }},
+        {"replaces a stable token", [](Revision& r) { r.retainedTokenCount = 0; }},
+        {"the stable token isn't stable any more", [](Revision& r) { r.stableTokenCount = 0; }},
+        {"there are only 2 tokens now", [](Revision& r) { r.stableTokenCount = 3; }},
+        {"the new sound ends before the last window's", [](Revision& r) { r.center.end = 90; }},
+        {"the new sound begins before the window", [](Revision& r) { r.window.begin = 101; }},
+    };
+    for (const auto& c : cases) {
+        Revision wrong = next;
+        c.apply(wrong);
+        EXPECT_THROW(advance({token(2)}, wrong), SlidingWindowTokenStreamError) << c.fault;
+    }
+    EXPECT_THROW(advance({token(2, /*confidence=*/1.5f)}, next), SlidingWindowTokenStreamError);
+    EXPECT_THROW(advance({token(3), token(2)}, next), SlidingWindowTokenStreamError)
+        << "isn't sorted by time";
+    EXPECT_EQ(advance({token(2)}, next), 2);
     EXPECT_EQ(cursor.finish().revision.stableTokenCount, 2);
     EXPECT_THROW(cursor.finish(), SlidingWindowTokenStreamError);
 }

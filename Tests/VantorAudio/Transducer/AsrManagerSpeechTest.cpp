@@ -21,26 +21,27 @@ const AsrManager& recognizer() {
     return instance;
 }
 
-/// Returns the same networks as the European set, whose windows begin in pauses. Its blank token differs.
-AsrModels european(bool hasLadder) {
+/// Returns the English networks disguised as the European ones, for which long recordings are cut at pauses.
+/// Only the blank token has another number there.
+AsrModels europeanModels() {
     AsrModels models = *recognizer().asrModels();
-    const int blank = versionInfo(models.version).blankId, otherBlank = 8192;
+    const int englishBlank = versionInfo(models.version).blankId,
+              europeanBlank = versionInfo(AsrModelVersion::v3).blankId;
     const auto replace = [](const platform::MLMultiArray& token, int from, int to) {
         if (token[0] == from) token.set(0, to);
     };
     models.decoder = {models.decoder.modelDescription(),
                       [=, network = models.decoder](const auto& input, const auto*, const auto&) {
-                          replace(*input.multiArray("targets"), otherBlank, blank);
+                          replace(*input.multiArray("targets"), europeanBlank, englishBlank);
                           return network.prediction(input);
                       }};
     models.joint = {models.joint.modelDescription(),
                     [=, network = models.joint](const auto& input, const auto*, const auto&) {
                         auto output = network.prediction(input);
-                        replace(*output->multiArray("token_id"), blank, otherBlank);
+                        replace(*output->multiArray("token_id"), englishBlank, europeanBlank);
                         return output;
                     }};
     models.version = AsrModelVersion::v3;
-    if (hasLadder) models.encoderLadder = {{15, 1501, *models.encoder}};
     return models;
 }
 
@@ -68,9 +69,10 @@ TEST(AsrManager, TranscribesSpeech) {
         ASSERT_EQ(result.tokenTimings->size(), ids.size());
         for (std::size_t i = 0; i < ids.size(); ++i) {
             const TokenTiming& token = result.tokenTimings->at(i);
+            const int firstFrame = frames[i] - 1; // the network reports a token one frame late
             EXPECT_EQ(token.tokenId, ids[i]);
-            EXPECT_NEAR(token.startTime, (frames[i] - 1) * 0.08, 1e-9);
-            EXPECT_NEAR(token.endTime, (frames[i] - 1 + durations[i]) * 0.08, 1e-9);
+            EXPECT_NEAR(token.startTime, firstFrame * 0.08, 1e-9);
+            EXPECT_NEAR(token.endTime, (firstFrame + durations[i]) * 0.08, 1e-9);
             EXPECT_NEAR(token.confidence, probabilities[i], 0.002);
         }
     }
@@ -84,7 +86,7 @@ TEST(AsrManager, TranscribesLongRecordings) {
         const ASRResult result = recognizer().transcribe(folder / "speech" / name, state);
         EXPECT_EQ(result.text, trainedSpeech::spoken(name));
         EXPECT_EQ(oneByOne.transcribeDiskBacked(folder / "speech" / name).tokenTimings, result.tokenTimings);
-        EXPECT_EQ(state.lastToken, std::nullopt);
+        EXPECT_EQ(state.lastToken, std::nullopt) << "used for a long recording";
     }
     // A file may also be shorter than a window.
     EXPECT_EQ(recognizer().transcribeDiskBacked(folder / "speech/pl-four.wav").text,
@@ -106,13 +108,16 @@ TEST(AsrManager, TranscribesRecordingsOfUnknownLength) {
 }
 
 TEST(AsrManager, CutsLongRecordingsAtPauses) {
-    for (const auto& [hasLadder, arbitrates] : {std::pair(false, false), {true, false}, {false, true}}) {
-        const AsrManager pausing({.dualDecodeArbitration = arbitrates}, european(hasLadder));
+    const AsrModels models = europeanModels();
+    // If there are encoders to choose from, each window ends in its last pause, so that a fast one may do.
+    AsrModels withChoice = models;
+    withChoice.encoderLadder = {{.seconds = 15, .melFrames = 1501, .model = *models.encoder}};
+    const AsrManager standard({}, models), endingInPauses({}, withChoice),
+        comparingWaysToCut({.dualDecodeArbitration = true}, models);
+    for (const AsrManager* european : {&standard, &endingInPauses, &comparingWaysToCut})
         for (const char* name : {"en-long.flac", "pl-long.flac"})
-            EXPECT_EQ(pausing.transcribeDiskBacked(folder / "speech" / name).text,
-                      trainedSpeech::spoken(name))
-                << hasLadder << arbitrates;
-    }
+            EXPECT_EQ(european->transcribeDiskBacked(folder / "speech" / name).text,
+                      trainedSpeech::spoken(name));
 }
 
 TEST(AsrManager, TranscribesInParallel) {
@@ -132,32 +137,33 @@ TEST(AsrManager, LiveWindowsBecomeOneTranscript) {
     const Json expected = Json::parse(platform::files::read(folder / "speech/expected.json"));
     for (const char* name : {"en-long.flac", "pl-long.flac"}) {
         const std::vector<float> samples = trainedSpeech::recording(name);
-        for (const int step : {3, 8, 11}) { // seconds
+        for (const int strideSeconds : {3, 8, 11}) { // between the starts of two windows
             std::vector<int> tokens, frames;
             TdtDecoderState state(recognizer().decoderLayerCount());
-            int lastWindow = 0;
-            for (std::size_t start = 0;; start += std::size_t(step) * 16000) {
-                const std::size_t count = std::min<std::size_t>(samples.size() - start, 240'000);
+            int previousWindowStart = 0; // index of its first token
+            for (std::size_t start = 0;; start += std::size_t(strideSeconds) * 16000) {
+                const std::size_t count =
+                    std::min<std::size_t>(samples.size() - start, ASRConstants::maxModelSamples);
                 const bool isLast = start + count == samples.size();
-                const int offset = int(start / 1280);
+                const int firstFrame = int(start / ASRConstants::samplesPerEncoderFrame);
                 const auto chunk =
                     recognizer().transcribeChunk({.samples = std::span(samples).subspan(start, count),
                                                   .previousTokens = tokens,
                                                   .previousTokenTimestamps = frames,
-                                                  .globalFrameOffset = offset,
+                                                  .globalFrameOffset = firstFrame,
                                                   .isLastChunk = isLast,
-                                                  .previousWindowTokenStart = lastWindow},
+                                                  .previousWindowTokenStart = previousWindowStart},
                                                  state);
                 tokens.resize(tokens.size() - std::size_t(chunk.droppedPreviousTokens));
                 frames.resize(tokens.size());
-                lastWindow = int(tokens.size());
+                previousWindowStart = int(tokens.size());
                 tokens.insert(tokens.end(), chunk.tokens.begin(), chunk.tokens.end());
-                for (const int frame : chunk.timestamps) frames.push_back(frame + offset);
+                for (const int frame : chunk.timestamps) frames.push_back(firstFrame + frame);
                 if (isLast) break;
             }
             EXPECT_EQ(recognizer().convertTokensToText(tokens),
                       *expected.find(name)->find("decoded")->find("text")->string())
-                << name << " every " << step << " s";
+                << name << " every " << strideSeconds << " s";
         }
     }
 }

@@ -13,13 +13,24 @@ using namespace vantor;
 using testing::ElementsAre;
 using Array = platform::MLMultiArray;
 
-/// A recogniser whose networks only count: the preprocessor returns one feature frame per 160 declared
-/// samples, and the encoder one frame per 8 of those.
+/// Has networks that only count: the preprocessor returns mel frames, and the encoder a frame for every 8 of
+/// them.
 class AsrManagerTest : public testing::Test {
 protected:
+    static constexpr int unknown = 0, yes = 5, no = 6, fullStop = 7;
+    static constexpr int frameSamples = 1280;
+    static constexpr int minSamples = 4800, maxSamples = 15 * 16000; ///< 0.3 and 15 s
+    /// Like the real preprocessor, returns a mel frame for every 160 samples, and one more.
+    static constexpr int melFramesOf(int samples) { return samples / 160 + 1; }
+    static constexpr int maxMelFrames = 1501;
+
     ScriptedTransducer networks;
+    /// What the networks got when all of them ran once.
     struct Pass {
-        int audioLength, melLength, melFrames, loudSamples;
+        int audioLength;              ///< samples that count as sound, as the preprocessor is told
+        int melLength = 0;            ///< mel frames that count as sound, as the encoder is told
+        int melFrames = maxMelFrames; ///< all mel frames, with padding; usually 15 s
+        int loudSamples;              ///< samples other than 0
         bool operator==(const Pass&) const = default;
     };
     std::vector<Pass> passes;
@@ -32,12 +43,12 @@ protected:
                     const int length = int((*input.multiArray("audio_length"))[0]);
                     const Array signal = *input.multiArray("audio_signal");
                     const float* samples = signal.data<float>();
-                    passes.push_back({length, 0, 0,
-                                      int(std::count_if(samples, samples + signal.count(),
-                                                        [](float sample) { return sample != 0; }))});
+                    const auto silentSamples = std::count(samples, samples + signal.count(), 0.0f);
+                    passes.push_back(
+                        {.audioLength = length, .loudSamples = int(signal.count() - silentSamples)});
                     onPass();
-                    return scripted::features({{"mel", Array({1, 128, 1501}, scripted::float32)},
-                                               {"mel_length", number(length / 160 + 1)}});
+                    return scripted::features({{"mel", Array({1, 128, maxMelFrames}, scripted::float32)},
+                                               {"mel_length", number(melFramesOf(length))}});
                 }};
     }
     platform::MLModel encoder(int melFrames) {
@@ -52,11 +63,11 @@ protected:
     }
     AsrModels models(AsrModelVersion version) {
         networks.blankId = versionInfo(version).blankId;
-        return {.encoder = encoder(1501),
+        return {.encoder = encoder(maxMelFrames),
                 .preprocessor = preprocessor(),
                 .decoder = networks.decoder(),
                 .joint = networks.joint(),
-                .vocabulary = {{0, "<unk>"}, {5, "▁yes"}, {6, "▁no"}, {7, "."}},
+                .vocabulary = {{unknown, "<unk>"}, {yes, "▁yes"}, {no, "▁no"}, {fullStop, "."}},
                 .version = version};
     }
     static std::vector<float> noise(std::size_t count, float level = 0.1f) {
@@ -64,50 +75,65 @@ protected:
         for (std::size_t i = 0; i < count; ++i) samples[i] = i % 2 ? level : -level;
         return samples;
     }
+    void hearOnlyInPass(std::size_t pass, const std::deque<ScriptedTransducer::Answer>& answers) {
+        onPass = [this, pass, answers] {
+            if (passes.size() == pass) networks.answers = answers;
+        };
+    }
 };
 
 TEST_F(AsrManagerTest, RetriesIfSpeechDecodesToNothing) {
     const AsrManager recognizer({}, models(AsrModelVersion::v3));
     std::string log;
     const platform::LogCapture capture([&](const auto& entry) { log += entry.message + "\n"; });
-    onPass = [&] {
-        if (passes.size() == 4) networks.answers = {{5, 4, 0.6f}, {6, 4, 0.8f}};
-    };
+    hearOnlyInPass(4, {{yes, 4, 0.6f}, {no, 4, 0.8f}});
     TdtDecoderState state(2);
-    EXPECT_EQ(recognizer.transcribe(noise(48000), state).text, "yes no");
-    EXPECT_THAT(passes, ElementsAre(Pass{48640, 305, 1501, 48000}, Pass{48640, 1501, 1501, 48000},
-                                    Pass{240000, 1501, 1501, 48000}, Pass{44800, 281, 1501, 44800}));
+    constexpr int samples = 3 * 16000;
+    EXPECT_EQ(recognizer.transcribe(noise(samples), state).text, "yes no");
+
+    // The first retry makes the encoder take the padding for sound, and the second one also the preprocessor.
+    // The third one silences the last 200 ms. All lengths are in whole frames.
+    constexpr int length = 38 * frameSamples, trimmed = 35 * frameSamples;
+    EXPECT_THAT(
+        passes,
+        ElementsAre(Pass{.audioLength = length, .melLength = melFramesOf(length), .loudSamples = samples},
+                    Pass{.audioLength = length, .melLength = maxMelFrames, .loudSamples = samples},
+                    Pass{.audioLength = maxSamples, .melLength = maxMelFrames, .loudSamples = samples},
+                    Pass{.audioLength = trimmed, .melLength = melFramesOf(trimmed), .loudSamples = trimmed}));
     EXPECT_THAT(log,
                 testing::HasSubstr("Empty decode of 3.0 s of speech recovered with the trimmedTail length "
                                    "policy: 2 tokens"));
-    // The state only reflects the last pass: the blank and both tokens.
-    EXPECT_EQ(state.lastToken, 6);
-    EXPECT_EQ(state.hiddenState[0], 3);
+    EXPECT_EQ(state.lastToken, no);
+    EXPECT_EQ(state.hiddenState[0], 3) << "should count only the last pass: a blank and both tokens";
+}
 
-    // A single token isn't speech, however certain it is.
-    passes.clear();
-    onPass = [&] {
-        if (passes.size() == 4) networks.answers = {{5, 4, 0.99f}};
-    };
-    state = TdtDecoderState(2);
+TEST_F(AsrManagerTest, IgnoresASingleTokenFromARetry) {
+    const AsrManager recognizer({}, models(AsrModelVersion::v3));
+    hearOnlyInPass(4, {{yes, 4, /*probability=*/0.99f}});
+    TdtDecoderState state(2);
     const ASRResult nothing = recognizer.transcribe(noise(48000), state);
     EXPECT_EQ(nothing.text, "");
-    EXPECT_EQ(nothing.confidence, 0.1f);
-    EXPECT_EQ(passes.size(), 6u);
+    EXPECT_EQ(nothing.confidence, 0.1f) << "the lowest possible one";
+    EXPECT_EQ(passes.size(), 6u) << "with all five retries";
     EXPECT_EQ(state.lastToken, std::nullopt);
+}
 
-    // If an attempt fails, so does the call.
+TEST_F(AsrManagerTest, FailsIfARetryFails) {
+    const AsrManager recognizer({}, models(AsrModelVersion::v3));
     onPass = [&] {
-        if (passes.size() % 6 == 2) throw std::runtime_error("broken");
+        if (passes.size() == 2) throw std::runtime_error("broken");
     };
+    TdtDecoderState state(2);
     EXPECT_THROW(recognizer.transcribe(noise(48000), state), std::runtime_error);
 }
 
-TEST_F(AsrManagerTest, SilenceAndShortSoundMayBeEmpty) {
-    for (const auto& [count, level, version] : {std::tuple(48000, 0.002f, AsrModelVersion::v3),
-                                                {30000, 0.5f, AsrModelVersion::v3},
-                                                {48000, 0.5f, AsrModelVersion::v2},
-                                                {48000, 0.5f, AsrModelVersion::tdtJa}}) {
+TEST_F(AsrManagerTest, OnlyTheEuropeanModelRetriesAndOnlyForLongLoudSound) {
+    constexpr int longEnough = 3 * 16000, tooShort = 30'000; // less than 2 s
+    constexpr float loud = 0.5f, nearlySilent = 0.002f;
+    for (const auto& [count, level, version] : {std::tuple(longEnough, nearlySilent, AsrModelVersion::v3),
+                                                {tooShort, loud, AsrModelVersion::v3},
+                                                {longEnough, loud, AsrModelVersion::v2},
+                                                {longEnough, loud, AsrModelVersion::tdtJa}}) {
         passes.clear();
         TdtDecoderState state(2);
         AsrManager({}, models(version)).transcribe(noise(std::size_t(count), level), state);
@@ -117,57 +143,69 @@ TEST_F(AsrManagerTest, SilenceAndShortSoundMayBeEmpty) {
 
 TEST_F(AsrManagerTest, DeclaresTheLengthOfTheSound) {
     const AsrManager recognizer({}, models(AsrModelVersion::v2));
-    for (const auto& [count, declared] :
-         {std::pair(4800, 5120), {239'360, 239'360}, {239'500, 239'500}, {240'000, 240'000}}) {
+    // The length is rounded up to whole frames, unless that would be more than 15 s.
+    for (const auto& [count, declared] : {std::pair(minSamples, 4 * frameSamples),
+                                          {187 * frameSamples, 187 * frameSamples},
+                                          {maxSamples - 1, maxSamples - 1},
+                                          {maxSamples, maxSamples}}) {
         TdtDecoderState state(2);
         EXPECT_EQ(recognizer.transcribe(noise(std::size_t(count)), state).duration, count / 16000.0);
         EXPECT_EQ(passes.back().audioLength, declared);
         EXPECT_EQ(passes.back().loudSamples, count);
     }
+}
+
+TEST_F(AsrManagerTest, RejectsSoundThatIsTooShort) {
+    const std::vector<float> tooShort = noise(minSamples - 1);
     TdtDecoderState state(2);
     try {
-        recognizer.transcribe(noise(4799), state);
+        AsrManager({}, models(AsrModelVersion::v2)).transcribe(tooShort, state);
         FAIL();
     } catch (const ASRError& error) {
         EXPECT_EQ(error.kind, ASRError::Case::invalidAudioData);
     }
     // The same limit applies to a file that is read piece by piece.
     const platform::TemporaryFolder folder;
-    test::writeWave(folder / "short.wav", noise(4799), 16000);
-    const AsrManager frugal({.streamingThreshold = 0}, models(AsrModelVersion::v2));
-    EXPECT_THROW(frugal.transcribe(folder / "short.wav", state), ASRError);
+    test::writeWave(folder / "short.wav", tooShort, 16000);
+    const AsrManager readingPieces({.streamingThreshold = 0}, models(AsrModelVersion::v2));
+    EXPECT_THROW(readingPieces.transcribe(folder / "short.wav", state), ASRError);
 }
 
-TEST_F(AsrManagerTest, TheTailIsTrimmedToWholeFrames) {
+TEST_F(AsrManagerTest, ThirdRetrySilencesTheLast200MillisecondsButLeaves2Seconds) {
     const AsrManager recognizer({}, models(AsrModelVersion::v3));
-    for (const auto& [count, declared, frames] : {std::tuple(240'000, 236'800, 185), {33'000, 32'000, 25}}) {
+    constexpr int tail = 16000 / 5, twoSeconds = 2 * 16000;
+    for (const auto& [count, kept] :
+         {std::pair(maxSamples, maxSamples - tail), {twoSeconds + 1000, twoSeconds}}) {
         passes.clear();
-        networks.framesRead.clear();
         onPass = [&] {
             networks.framesRead.clear();
-            if (passes.size() == 4) networks.answers = {{5, 4}, {6, 4}};
+            const bool isThirdRetry = passes.size() == 4;
+            if (isThirdRetry) networks.answers = {{yes, 4}, {no, 4}};
         };
         const std::vector<float> samples = noise(std::size_t(count));
         TdtDecoderState state(2);
         recognizer.executeMLInferenceWithTimings({.samples = samples}, state);
         ASSERT_EQ(passes.size(), 4u);
-        EXPECT_EQ(passes[3].audioLength, declared);
-        EXPECT_EQ(passes[3].loudSamples, declared);
-        EXPECT_EQ(*std::ranges::max_element(networks.framesRead), frames - 1);
+        const int keptFrames = kept / frameSamples; // only whole ones
+        EXPECT_EQ(passes[3].audioLength, keptFrames * frameSamples);
+        EXPECT_EQ(passes[3].loudSamples, keptFrames * frameSamples);
+        EXPECT_EQ(*std::ranges::max_element(networks.framesRead), keptFrames - 1);
     }
 }
 
 TEST_F(AsrManagerTest, TakesTheShortestEncoderThatFits) {
     AsrModels set = models(AsrModelVersion::v3);
-    for (const int frames : {201, 501, 1001})
-        set.encoderLadder.push_back({frames / 100.0, frames, encoder(frames)});
+    for (const int melFrames : {201, 501, 1001})
+        set.encoderLadder.push_back(
+            {.seconds = melFrames / 100.0, .melFrames = melFrames, .model = encoder(melFrames)});
     const AsrManager recognizer({}, set);
     EXPECT_THAT(recognizer.encoderLadderSeconds(), testing::ElementsAre(2.01, 5.01, 10.01));
-    for (const auto& [count, melLength, melFrames] :
-         {std::tuple(32'000, 201, 201), {39'680, 249, 501}, {200'000, 1257, 1501}}) {
+    // Each frame of sound has 8 mel frames, and the last one has one more. So 25 frames just fit into 201.
+    for (const auto& [soundFrames, melFrames] : {std::pair(25, 201), {31, 501}, {157, maxMelFrames}}) {
         TdtDecoderState state(2);
-        recognizer.transcribe(noise(std::size_t(count), 0.001f), state);
-        EXPECT_EQ(passes.back().melLength, melLength);
+        const int samples = soundFrames * frameSamples;
+        recognizer.transcribe(noise(std::size_t(samples), /*level=*/0.001f), state); // too quiet for retries
+        EXPECT_EQ(passes.back().melLength, melFramesOf(samples));
         EXPECT_EQ(passes.back().melFrames, melFrames);
     }
 }
@@ -198,16 +236,20 @@ TEST_F(AsrManagerTest, PreprocessorMayIncludeTheEncoder) {
     const AsrManager recognizer({}, set);
     EXPECT_TRUE(recognizer.isAvailable());
     TdtDecoderState state(recognizer.decoderLayerCount());
-    networks.answers = {{5, 1}, {0, 1}, {7, 1}};
+    networks.answers = {{yes, 1}, {unknown, 1}, {fullStop, 1}};
     const ASRResult result = recognizer.transcribe(noise(5000), state);
     EXPECT_EQ(result.text, "yes.");
     EXPECT_EQ(result.tokenTimings->size(), 2u);
 }
 
-TEST_F(AsrManagerTest, KeepsOnlyTheVocabularyWithoutModels) {
-    AsrManager recognizer({.parallelChunkConcurrency = 0, .seamGapRepairMinGapSeconds = NAN});
+TEST_F(AsrManagerTest, CorrectsInvalidSettings) {
+    const AsrManager recognizer({.parallelChunkConcurrency = 0, .seamGapRepairMinGapSeconds = NAN});
     EXPECT_EQ(recognizer.config(),
               ASRConfig({.parallelChunkConcurrency = 1, .seamGapRepairMinGapSeconds = 0.5}));
+}
+
+TEST_F(AsrManagerTest, KeepsOnlyTheVocabularyAfterCleanup) {
+    AsrManager recognizer;
     TdtDecoderState state(recognizer.decoderLayerCount());
     const auto isInitialized = [&] {
         try {
@@ -221,11 +263,12 @@ TEST_F(AsrManagerTest, KeepsOnlyTheVocabularyWithoutModels) {
     EXPECT_FALSE(isInitialized());
     EXPECT_TRUE(recognizer.melChunkContext());
     recognizer.loadModels(models(AsrModelVersion::tdtJa));
-    EXPECT_FALSE(recognizer.melChunkContext());
+    EXPECT_FALSE(recognizer.melChunkContext()) << "the Japanese models use none";
     EXPECT_TRUE(isInitialized());
     recognizer.cleanup();
     EXPECT_FALSE(isInitialized());
-    EXPECT_EQ(recognizer.convertTokensToText(std::vector{5, 99, 0, 6}), "yes no");
+    constexpr int notInVocabulary = 99;
+    EXPECT_EQ(recognizer.convertTokensToText(std::vector{yes, notInVocabulary, unknown, no}), "yes no");
     AsrModels incomplete = models(AsrModelVersion::v3);
     incomplete.encoder.reset();
     recognizer.loadModels(incomplete);
@@ -233,17 +276,18 @@ TEST_F(AsrManagerTest, KeepsOnlyTheVocabularyWithoutModels) {
 }
 
 TEST_F(AsrManagerTest, ProgressStreamEndsWithTheFailure) {
+    const std::vector<float> longRecording = noise(maxSamples + 1); // only these have progress
     const AsrManager recognizer({}, models(AsrModelVersion::v2));
     auto progress = recognizer.transcriptionProgressStream();
     onPass = [] { throw std::runtime_error("broken"); };
     TdtDecoderState state(2);
-    EXPECT_ANY_THROW(recognizer.transcribe(noise(240'001), state));
+    EXPECT_ANY_THROW(recognizer.transcribe(longRecording, state));
     EXPECT_EQ(progress.next(), 0);
     EXPECT_ANY_THROW(while (progress.next()){});
 
     const AsrManager withoutModels;
     progress = withoutModels.transcriptionProgressStream();
-    EXPECT_THROW(withoutModels.transcribe(noise(240'001), state), ASRError);
+    EXPECT_THROW(withoutModels.transcribe(longRecording, state), ASRError);
     EXPECT_EQ(progress.next(), 0);
     EXPECT_THROW(progress.next(), ASRError);
 }

@@ -25,6 +25,12 @@ Path original() { return test::resources() / "tdt-mini" / folderName; }
 
 std::map<std::string, std::string> hubFiles() { return test::contentsOf(original()); }
 
+/// Returns the files of a network with these inputs.
+std::map<std::string, std::string> networkWith(const std::vector<ConstantNetwork::Port>& inputs,
+                                               const std::string& name) {
+    return ConstantNetwork{.inputs = inputs, .outputs = {{"result", {1}}}}.contents(name);
+}
+
 constexpr auto failure = test::failure<AsrModelsError>;
 
 } // namespace
@@ -46,64 +52,67 @@ TEST_F(AsrModelsTest, DownloadsModelsAndTranscribes) {
               "The meeting starts at eleven.");
     EXPECT_TRUE(AsrModels::modelsExist(folder));
 
-    const std::size_t asked = server.hub.requests().size(), before = transfers();
+    const std::size_t requestsBefore = server.hub.requests().size(), transfersBefore = transfers();
     EXPECT_EQ(AsrModels::download(v2, folder), folder);
     EXPECT_TRUE(logged("ASR models already present at: " + folder.string()));
-    EXPECT_EQ(server.hub.requests().size(), asked);
+    EXPECT_EQ(server.hub.requests().size(), requestsBefore);
 
+    // A missing or damaged file is downloaded again.
     files::remove(folder / "parakeet_vocab.json");
     EXPECT_FALSE(AsrModels::modelsExist(folder));
     EXPECT_EQ(AsrModels::load(v2, folder).vocabulary.size(), 1024u);
     files::write(folder / "parakeet_vocab.json", "{");
     EXPECT_EQ(AsrModels::load(v2, folder).vocabulary.size(), 1024u);
-    EXPECT_EQ(transfers(), before + 2);
+    EXPECT_EQ(transfers(), transfersBefore + 2);
 }
 
 TEST_F(AsrModelsTest, ForcedDownloadLeavesOtherFoldersAlone) {
     server.add(repository, hubFiles());
     install();
-    // The caller's folder isn't named like the repository, so only its parent counts.
+    // `documents` isn't named after the repository, so the models get a folder beside it.
     const Path documents = root / "documents";
     files::createFolder(documents);
     files::write(documents / "letter.txt", "mine");
     files::write(folder / "Encoder.mlmodelc/model.mil", "damaged");
-    const Path fetched = AsrModels::download(v2, documents, true);
+    const Path downloaded = AsrModels::download(v2, documents, /*force=*/true);
     EXPECT_EQ(transfers(), hubFiles().size());
-    EXPECT_EQ(AsrModels::download(v2, documents), fetched);
+    EXPECT_EQ(AsrModels::download(v2, documents), downloaded);
     EXPECT_EQ(files::read(documents / "letter.txt"), "mine");
-    EXPECT_EQ(files::read(fetched / "Encoder.mlmodelc/model.mil"),
+    EXPECT_EQ(files::read(downloaded / "Encoder.mlmodelc/model.mil"),
               hubFiles().at("Encoder.mlmodelc/model.mil"));
 }
 
-TEST_F(AsrModelsTest, LoadsALocalFolderAsItIs) {
+TEST_F(AsrModelsTest, LoadsALocalFolderOfAnyName) {
     const Path local = root / "any name";
     const auto load = [&] { return AsrModels::loadLocal(local, v2); };
     EXPECT_THAT(failure(load), testing::StartsWith("ASR model 'parakeet_vocab.json' not found at: "));
     files::copy(original(), local);
     EXPECT_FALSE(load().ctcHead);
     EXPECT_TRUE(load().encoderLadder.empty());
-
-    const std::string joint = files::read(local / "JointDecision.mlmodelc/model.mil");
-    files::remove(local / "JointDecision.mlmodelc");
-    EXPECT_THAT(failure(load), testing::StartsWith("ASR model 'JointDecision.mlmodelc' not found at: "));
-    files::copy(local / "Decoder.mlmodelc", local / "JointDecision.mlmodelc");
-    EXPECT_EQ(failure(load), "Failed to load ASR models: JointDecision.mlmodelc has no input encoder_step of "
-                             "shape [1, 1024, 1]");
-    files::remove(local / "JointDecision.mlmodelc");
-    files::copy(original() / "JointDecision.mlmodelc", local / "JointDecision.mlmodelc");
-    files::remove(local / "Encoder.mlmodelc");
-    files::createFolder(local / "Encoder.mlmodelc");
-    for (const auto& [name, content] :
-         ConstantNetwork{{{"mel", {1, 80, 1501}}}, {{"encoder", {1, 1024, 188}}}}.contents(
-             "Encoder.mlmodelc"))
-        files::write(local / name, content);
-    EXPECT_EQ(failure(load),
-              "Failed to load ASR models: Encoder.mlmodelc has no input mel of shape [1, 128, 1501]");
-    files::remove(local / "Encoder.mlmodelc");
-    files::copy(original() / "Encoder.mlmodelc", local / "Encoder.mlmodelc");
-    files::createFolder(local / "CtcHead.mlmodelc");
+    files::createFolder(local / "CtcHead.mlmodelc"); // optional, but must not be empty
     EXPECT_THROW(load(), platform::MLModelError);
+}
 
+TEST_F(AsrModelsTest, RejectsALocalFolderWithAnUnsuitableNetwork) {
+    const auto failureWith = [&](const std::string& name, const std::map<std::string, std::string>& network) {
+        files::remove(folder);
+        install();
+        files::remove(folder / name);
+        if (!network.empty()) files::createFolder(folder / name);
+        for (const auto& [file, content] : network) files::write(folder / file, content);
+        return failure([&] { AsrModels::loadLocal(folder, v2); });
+    };
+    EXPECT_THAT(failureWith("JointDecision.mlmodelc", {}),
+                testing::StartsWith("ASR model 'JointDecision.mlmodelc' not found at: "));
+    EXPECT_EQ(
+        failureWith("JointDecision.mlmodelc", networkWith({{"other", {1}}}, "JointDecision.mlmodelc")),
+        "Failed to load ASR models: JointDecision.mlmodelc has no input encoder_step of shape [1, 1024, 1]");
+    EXPECT_EQ(failureWith("Encoder.mlmodelc", networkWith({{"mel", {1, 80, 1501}}}, "Encoder.mlmodelc")),
+              "Failed to load ASR models: Encoder.mlmodelc has no input mel of shape [1, 128, 1501]");
+}
+
+TEST_F(AsrModelsTest, RejectsALocalFolderWithAnInvalidVocabulary) {
+    install();
     const std::string format = "Failed to load ASR models: Vocabulary file has unexpected format",
                       syntax = "Failed to load ASR models: Vocabulary parsing failed",
                       gap = "Failed to load ASR models: Local vocabulary must contain every token before the "
@@ -115,15 +124,16 @@ TEST_F(AsrModelsTest, LoadsALocalFolderAsItIs) {
                                                           {"{", syntax},
                                                           {R"(["a"])", gap},
                                                           {R"({"0": "a"})", gap}}) {
-        files::write(local / "parakeet_vocab.json", content);
-        EXPECT_EQ(failure(load), error) << content;
+        files::write(folder / "parakeet_vocab.json", content);
+        EXPECT_EQ(failure([&] { AsrModels::loadLocal(folder, v2); }), error) << content;
     }
 }
 
-TEST_F(AsrModelsTest, LoadsTheEncoderLadder) {
+TEST_F(AsrModelsTest, LoadsEncodersForShorterSound) {
     install();
     std::string program = files::read(folder / "Encoder.mlmodelc/model.mil");
-    program.resize(program.rfind('}'));
+    program.resize(program.rfind('}')); // more functions follow
+    // Such an encoder is a function whose name tells its length. The last two functions are something else.
     for (const auto& [name, frames] :
          std::vector<std::pair<std::string, std::string>>{{"enc_10000ms", "1001"},
                                                           {"enc_15000ms", "1501"},
@@ -135,39 +145,30 @@ TEST_F(AsrModelsTest, LoadsTheEncoderLadder) {
                    "]> encoder = relu(x = mel)[name = string(\"encoder\")];\n} -> (encoder);\n";
     files::write(folder / "Encoder.mlmodelc/model.mil", program + "}\n");
     const AsrModels models = AsrModels::load(v2, folder);
-    std::vector<std::pair<double, int>> ladder;
-    for (const EncoderLadderFunction& function : models.encoderLadder)
-        ladder.emplace_back(function.seconds, function.melFrames);
-    EXPECT_THAT(ladder, ElementsAre(std::pair(5.0, 501), std::pair(10.0, 1001), std::pair(15.0, 1501)));
+    std::vector<std::pair<double, int>> secondsAndFrames;
+    for (const EncoderLadderFunction& encoder : models.encoderLadder)
+        secondsAndFrames.emplace_back(encoder.seconds, encoder.melFrames);
+    EXPECT_THAT(secondsAndFrames,
+                ElementsAre(std::pair(5.0, 501), std::pair(10.0, 1001), std::pair(15.0, 1501)));
     EXPECT_TRUE(logged("Encoder ladder: 5.0 s, 10.0 s, 15.0 s"));
 }
 
 TEST_F(AsrModelsTest, FusedModelLoadsItsCtcHeadFromAnotherRepository) {
-    const auto tensor = [](const std::string& name, const std::string& shape) {
-        return "tensor<fp32, [" + shape + "]> " + name;
-    };
-    const auto network = [&](const std::string& name, const std::string& inputs) {
-        const std::string result = tensor("result", "1, 640, 1");
-        return std::map<std::string, std::string>{
-            {name + "/coremldata.bin", "x"},
-            {name + "/model.mil",
-             "program(1.3)\n[buildInfo = dict<string, string>({})]\n{\nfunc main<ios17>(" + inputs + ") {\n" +
-                 result + " = relu(x = decoder_step)[name = string(\"result\")];\n} -> (result);\n}\n"}};
-    };
-    const std::string step = tensor("decoder_step", "1, 640, 1");
     std::map<std::string, std::string> models{{"parakeet_vocab.json", R"(["a"])"}};
-    models.merge(network("Preprocessor.mlmodelc", tensor("audio_signal", "1, 240000") + ", " + step));
-    models.merge(network("Decoder.mlmodelc", tensor("h_in", "1, 1, 640") + ", " + step));
-    models.merge(network("JointDecision.mlmodelc", tensor("encoder_step", "1, 512, 1") + ", " + step));
+    models.merge(networkWith({{"audio_signal", {1, 240'000}}}, "Preprocessor.mlmodelc"));
+    models.merge(networkWith({{"h_in", {1, 1, 640}}}, "Decoder.mlmodelc"));
+    models.merge(networkWith({{"encoder_step", {1, 512, 1}}, {"decoder_step", {1, 640, 1}}},
+                             "JointDecision.mlmodelc"));
     server.add("VantorInference/parakeet-tdt-ctc-110m-coreml", models);
     const AsrModels::Options options{.version = AsrModelVersion::tdtCtc110m};
     const Path fused = root / "parakeet-tdt-ctc-110m";
-    EXPECT_FALSE(AsrModels::load(options, fused).ctcHead); // the other repository isn't there
+    EXPECT_FALSE(AsrModels::load(options, fused).ctcHead) << "the other repository doesn't exist yet";
     EXPECT_TRUE(logged("CTC head model not available: "));
 
-    std::map<std::string, std::string> others = network("CtcHead.mlmodelc", step);
-    others.merge(network("AudioEncoder.mlmodelc", step));
-    server.add("VantorInference/parakeet-ctc-110m-coreml", others);
+    // Only the head is downloaded from it.
+    std::map<std::string, std::string> ctcModels = networkWith({{"x", {1}}}, "CtcHead.mlmodelc");
+    ctcModels.merge(networkWith({{"x", {1}}}, "AudioEncoder.mlmodelc"));
+    server.add("VantorInference/parakeet-ctc-110m-coreml", ctcModels);
     const AsrModels loaded = AsrModels::load(options, fused);
     EXPECT_TRUE(loaded.ctcHead);
     EXPECT_FALSE(loaded.encoder);
@@ -207,7 +208,11 @@ TEST(AsrModelVersion, IsInferredFromTheFolder) {
                  {"/parakeet-tdt-ctc-110m/parakeet-tdt-0.6b-v2/", v2},
                  {"/a/models", std::nullopt}};
     for (const auto& c : cases) EXPECT_EQ(AsrModels::inferredVersion(c.folder), c.version) << c.folder;
-    const test::ScopedEnvironment testing("CI", "");
+}
+
+TEST(AsrModels, UseOnlyTheCpuOnBuildServers) {
+    // There, this variable is always set, even if only to an empty text.
+    const test::ScopedEnvironment buildServer("CI", "");
     EXPECT_EQ(AsrModels::optimizedConfiguration().computeUnits, platform::MLComputeUnits::cpuOnly);
     EXPECT_EQ(AsrModels::defaultConfiguration().computeUnits, platform::MLComputeUnits::cpuAndNeuralEngine);
 }

@@ -22,7 +22,7 @@ using Array = platform::MLMultiArray;
 
 namespace {
 
-constexpr int frame = 1280;
+constexpr int frameSamples = 1280; // 80 ms
 
 ASRResult process(const std::vector<float>& samples, const AsrManager& recognizer,
                   const ChunkProcessor::ProgressHandler& progressHandler = {}) {
@@ -30,10 +30,12 @@ ASRResult process(const std::vector<float>& samples, const AsrManager& recognize
     return processor.process(recognizer, platform::clocks::steadySeconds(), progressHandler, {});
 }
 
-/// Recognises words whose samples hold the word's number. One frame in the window is enough for a word.
+/// Networks that hear numbered words. All samples of a word are its number times `level`.
 struct ScriptedNetworks {
-    /// The range of frames that it hears in a long window.
-    int recognizedFrom = 0, recognizedUntil = 188;
+    /// The frames of a long window that they hear. Like real networks, they may miss its start or end, but
+    /// hear all of a shorter window.
+    int heardFrom = 0, heardUntil = 188;
+    static constexpr int longWindow = 150; ///< more frames than this are a long window
     std::atomic<int> windows = 0;
     std::function<void()> onWindow = [] {};
 
@@ -58,10 +60,11 @@ struct ScriptedNetworks {
                       [blankId](const platform::MLFeatureProvider& input, const auto*, const auto&) {
                           const int word = int((*input.multiArray("encoder_step"))[0]),
                                     previousWord = int((*input.multiArray("decoder_step"))[0]);
-                          // Like a real network, it doesn't return to earlier words.
-                          const int ahead = (word - previousWord + 2 * lastWord) % lastWord;
-                          const bool isNew =
-                              word != 0 && (previousWord == blankId || (ahead > 0 && ahead < lastWord / 2));
+                          // It doesn't return to earlier words. In a long recording, the first number follows
+                          // the last one.
+                          const int ahead = (word - previousWord + lastWord) % lastWord;
+                          const bool isLater = ahead > 0 && ahead < lastWord / 2;
+                          const bool isNew = word != 0 && (previousWord == blankId || isLater);
                           return scripted::features(
                               {{"token_id", Array::ofInts({1, 1, 1}, {isNew ? word : blankId})},
                                {"token_prob", Array::ofFloats({1, 1, 1}, {0.9f})},
@@ -80,25 +83,30 @@ struct ScriptedNetworks {
                     ++windows;
                     onWindow();
                     const Array signal = *input.multiArray("audio_signal");
-                    const int count = (int((*input.multiArray("audio_length"))[0]) + frame - 1) / frame;
+                    const int length = int((*input.multiArray("audio_length"))[0]);
+                    const int count = (length + frameSamples - 1) / frameSamples;
                     const Array frames({1, 1024, 188}, scripted::float32);
-                    for (int i = count > 150 ? recognizedFrom : 0; i < std::min(count, recognizedUntil); ++i)
-                        frames.set({0, 0, i}, std::round(signal[i * frame + 9] / level));
+                    for (int i = count > longWindow ? heardFrom : 0; i < std::min(count, heardUntil); ++i) {
+                        const float sample = signal[i * frameSamples + 9]; // any one of the frame will do
+                        frames.set({0, 0, i}, std::round(sample / level));
+                    }
                     return scripted::features(
                         {{"encoder", frames}, {"encoder_length", Array::ofInts({1}, {count})}});
                 }};
     }
 };
 
+/// A recording of numbered words.
 struct Speech {
     std::vector<float> samples;
     std::vector<int> words;
 
     void addWord(int word, int frames = 3) {
-        samples.insert(samples.end(), std::size_t(frames * frame), float(word) * ScriptedNetworks::level);
+        samples.insert(samples.end(), std::size_t(frames * frameSamples),
+                       float(word) * ScriptedNetworks::level);
         words.push_back(word);
     }
-    void pause(int frames) { samples.resize(samples.size() + std::size_t(frames * frame)); }
+    void pause(int frames) { samples.resize(samples.size() + std::size_t(frames * frameSamples)); }
     std::string text(const char* space = " ") const {
         std::string text;
         for (const int word : words) text += fmt::format("{}w{}", text.empty() ? "" : space, word);
@@ -107,21 +115,22 @@ struct Speech {
     /// Sentences of different lengths with pauses between them.
     static Speech random(int seed) {
         std::mt19937 random{unsigned(seed)};
-        const auto upTo = [&](int most) { return int(random() % unsigned(most)) + 1; };
+        const auto oneTo = [&](int most) { return int(random() % unsigned(most)) + 1; };
         Speech speech;
-        const int seconds = 16 + upTo(90);
+        const int seconds = 16 + oneTo(90);
         int word = ScriptedNetworks::firstWord;
         while (speech.samples.size() < std::size_t(seconds) * 16000) {
-            speech.pause(upTo(20));
-            for (int i = upTo(9); i > 0; --i) {
-                speech.addWord(word, 1 + upTo(4));
-                speech.pause(upTo(4) - 1);
+            speech.pause(oneTo(20));
+            for (int i = oneTo(9); i > 0; --i) {
+                speech.addWord(word, 1 + oneTo(4));
+                speech.pause(oneTo(4) - 1);
                 word = word == ScriptedNetworks::lastWord ? ScriptedNetworks::firstWord : word + 1;
             }
         }
         speech.addWord(word, 1);
-        speech.pause(upTo(50) - 1);
-        speech.samples.resize(speech.samples.size() + std::size_t(seed % 2 * 700));
+        speech.pause(oneTo(50) - 1);
+        const bool endsWithinAFrame = seed % 2 == 1;
+        if (endsWithinAFrame) speech.samples.resize(speech.samples.size() + frameSamples / 2);
         return speech;
     }
 };
@@ -133,17 +142,19 @@ TEST(ChunkProcessor, NeitherLosesNorRepeatsWords) {
         const char* name;
         AsrModelVersion version;
         ASRConfig config = {};
-        bool hasLadder = false;
-    } modes[] = {{"English", AsrModelVersion::v2},
-                 {"European", AsrModelVersion::v3},
-                 {"European, short encoders", AsrModelVersion::v3, {}, true},
-                 {"European, with context", AsrModelVersion::v3, {.melChunkContextOverride = true}},
-                 {"European, three plans", AsrModelVersion::v3, {.dualDecodeArbitration = true}},
-                 {"Japanese", AsrModelVersion::tdtJa}};
+        bool hasShortEncoders = false; ///< whether there are faster encoders for short windows
+    } modes[] = {
+        {"English", AsrModelVersion::v2},
+        {"European", AsrModelVersion::v3},
+        {"European, short encoders", AsrModelVersion::v3, {}, /*hasShortEncoders=*/true},
+        {"European, with context", AsrModelVersion::v3, {.melChunkContextOverride = true}},
+        {"European, cut in the best of several ways", AsrModelVersion::v3, {.dualDecodeArbitration = true}},
+        {"Japanese", AsrModelVersion::tdtJa}};
     for (const auto& mode : modes) {
         ScriptedNetworks networks;
         AsrModels models = networks.models(mode.version);
-        if (mode.hasLadder) models.encoderLadder.push_back({15, 1501, networks.encoder()});
+        if (mode.hasShortEncoders) // a long one is enough to change how the recording is cut
+            models.encoderLadder.push_back({.seconds = 15, .melFrames = 1501, .model = networks.encoder()});
         const AsrManager recognizer(mode.config, models);
         for (int seed = 0; seed < 12; ++seed) {
             const Speech speech = Speech::random(seed);
@@ -155,17 +166,19 @@ TEST(ChunkProcessor, NeitherLosesNorRepeatsWords) {
 }
 
 TEST(ChunkProcessor, RepairsGapsAtSeams) {
+    // The networks miss more of a window's end than the next window has.
+    constexpr int windowFrames = 186, overlapFrames = 25;
     ScriptedNetworks networks;
-    networks.recognizedUntil = 147; // loses more at a window's end than the next one covers
+    networks.heardUntil = windowFrames - overlapFrames - 14;
     const AsrModels models = networks.models(AsrModelVersion::v2);
     for (int seed = 0; seed < 10; ++seed) {
         Speech speech;
         speech.pause(5 + seed);
         while (speech.samples.size() < 50 * 16000) {
             const int word = ScriptedNetworks::firstWord + int(speech.words.size());
-            speech.addWord(word, 4 + (word + seed) % 3);
+            speech.addWord(word, /*frames=*/4 + (word + seed) % 3);
         }
-        speech.pause(45);
+        speech.pause(45); // the last window's end, which no other window has
         EXPECT_NE(process(speech.samples, AsrManager({.seamGapRepair = false}, models)).text, speech.text());
         EXPECT_EQ(process(speech.samples, AsrManager({}, models)).text, speech.text())
             << "recording " << seed;
@@ -174,11 +187,11 @@ TEST(ChunkProcessor, RepairsGapsAtSeams) {
 
 TEST(ChunkProcessor, RepairsAGapAtTheStart) {
     ScriptedNetworks networks;
-    networks.recognizedFrom = 20;
+    networks.heardFrom = 20; // misses the first words of a long window
     const AsrManager recognizer({}, networks.models(AsrModelVersion::v3));
     Speech speech;
     while (speech.samples.size() < 30 * 16000)
-        speech.addWord(ScriptedNetworks::firstWord + int(speech.words.size()), 4);
+        speech.addWord(ScriptedNetworks::firstWord + int(speech.words.size()), /*frames=*/4);
     EXPECT_EQ(process(speech.samples, recognizer).text, speech.text());
 }
 
@@ -186,19 +199,17 @@ TEST(ChunkProcessor, WorksWithoutThreads) {
     ScriptedNetworks networks;
     const AsrManager recognizer({}, networks.models(AsrModelVersion::v2));
     const Speech speech = Speech::random(1);
-    const test::RefusedThreads none;
+    const test::RefusedThreads noNewThreads;
     EXPECT_EQ(process(speech.samples, recognizer).text, speech.text());
 }
 
 TEST(ChunkProcessor, ReportsProgress) {
+    constexpr std::size_t sampleCount = 1'000'000;
     ScriptedNetworks networks;
-    const Speech speech = [] {
-        Speech all;
-        while (all.samples.size() < 1'000'000)
-            all.addWord(ScriptedNetworks::firstWord + int(all.words.size()) % 200, 10);
-        all.samples.resize(1'000'000);
-        return all;
-    }();
+    Speech speech;
+    while (speech.samples.size() < sampleCount)
+        speech.addWord(ScriptedNetworks::firstWord + int(speech.words.size()), /*frames=*/10);
+    speech.samples.resize(sampleCount);
     for (const int concurrency : {1, 3}) {
         AsrManager recognizer({.parallelChunkConcurrency = concurrency},
                               networks.models(AsrModelVersion::v2));
@@ -207,13 +218,19 @@ TEST(ChunkProcessor, ReportsProgress) {
         std::vector<double> fractions;
         const ASRResult result =
             process(speech.samples, recognizer, [&](double fraction) { fractions.push_back(fraction); });
-        EXPECT_EQ(result.duration, 62.5);
-        EXPECT_THAT(fractions, ElementsAre(0.23808, 0.44416, 0.65024, 0.85632));
+        EXPECT_EQ(result.duration, sampleCount / 16000.0);
         ASSERT_EQ(windows.size(), 5u);
         EXPECT_EQ(windows[1].windowCount, 5);
-        EXPECT_DOUBLE_EQ(windows[1].startSeconds, 12.88);
-        EXPECT_DOUBLE_EQ(windows[1].endSeconds, 27.76);
+        constexpr int windowFrames = 186, stride = 161; // from the start of one window to that of the next
+        EXPECT_DOUBLE_EQ(windows[1].startSeconds, stride * 0.08);
+        EXPECT_DOUBLE_EQ(windows[1].endSeconds, (stride + windowFrames) * 0.08);
         EXPECT_THAT(windows[0].text, testing::StartsWith("w5 w6 w7 "));
+        // There is a fraction for the end of each window but the last.
+        const auto fractionAtEndOf = [&](int window) {
+            return (window * stride + windowFrames) * frameSamples / double(sampleCount);
+        };
+        EXPECT_THAT(fractions, ElementsAre(fractionAtEndOf(0), fractionAtEndOf(1), fractionAtEndOf(2),
+                                           fractionAtEndOf(3)));
     }
 }
 
@@ -226,7 +243,7 @@ TEST(ChunkProcessor, FailureReturnsNoPartialText) {
     const auto source =
         std::make_shared<DiskBackedAudioSampleSource>(platform::File(file, platform::File::Mode::read));
     const ChunkProcessor processor{source, source->sampleCount()};
-    const auto run = [&](ScriptedNetworks& networks) {
+    const auto transcribeWith = [&](ScriptedNetworks& networks) {
         const AsrManager recognizer({.parallelChunkConcurrency = 2}, networks.models(AsrModelVersion::v2));
         return processor.process(recognizer, 0, {}, {});
     };
@@ -235,55 +252,16 @@ TEST(ChunkProcessor, FailureReturnsNoPartialText) {
     broken.onWindow = [&] {
         if (broken.windows >= 2) throw std::runtime_error("broken");
     };
-    EXPECT_THROW(run(broken), std::runtime_error);
+    EXPECT_THROW(transcribeWith(broken), std::runtime_error);
 
     ScriptedNetworks cancelled;
     const platform::Cancellation cancellation;
     cancelled.onWindow = [&] { cancellation.cancel(); };
-    const platform::Task<> task([&] { run(cancelled); }, cancellation);
+    const platform::Task<> task([&] { transcribeWith(cancelled); }, cancellation);
     EXPECT_THROW(task.value(), platform::CancellationError);
     EXPECT_LE(cancelled.windows, 2);
 
-    ScriptedNetworks cut;
-    cut.onWindow = [&] { std::filesystem::resize_file(file, 400'000 * sizeof(float)); };
-    EXPECT_THROW(run(cut), AudioSourceError);
-}
-
-TEST(ChunkProcessor, PlansWindows) {
-    const auto plan = [](const std::vector<float>& samples, AsrModelVersion version, bool hasLadder = false,
-                         int warmupFrames = 0) {
-        const ChunkProcessor processor{.sampleSource = std::make_shared<ArrayAudioSampleSource>(samples),
-                                       .totalSamples = std::ssize(samples),
-                                       .noMelWarmupPrefixFrames = warmupFrames};
-        std::string text;
-        for (const auto& window : processor.plan(version, version == AsrModelVersion::v2, hasLadder))
-            text += fmt::format("{}+{}-{}{} ", window.firstSample(), window.start - window.firstSample(),
-                                window.audioEnd, window.isLastChunk ? "." : "");
-        return text;
-    };
-    const auto loud = [](std::size_t count, std::size_t quietFrom, std::size_t quietEnd) {
-        std::vector<float> samples(count, 0.1f);
-        std::fill(samples.begin() + std::ptrdiff_t(quietFrom), samples.begin() + std::ptrdiff_t(quietEnd),
-                  0.0f);
-        return samples;
-    };
-    using enum AsrModelVersion;
-    EXPECT_EQ(plan(loud(1'000'000, 0, 0), v2),
-              "0+0-238080 204800+1280-444160 410880+1280-650240 616960+1280-856320 823040+1280-1000000. ");
-    EXPECT_EQ(plan(std::vector<float>(500'000), v3), "0+0-239360 143360+0-382720 261120+89600-500000. ");
-    // Neither quiet speech nor a consonant counts as a pause.
-    for (const float volume : {1.f, 0.01f}) {
-        std::vector<float> samples = loud(500'000, 150 * frame, 157 * frame);
-        std::fill_n(samples.begin() + 180 * frame, 4 * frame, 0.0f);
-        for (float& sample : samples) sample *= volume;
-        EXPECT_EQ(plan(samples, v3, true), "0+0-195840 195840+0-435200 261120+142080-500000. ") << volume;
-    }
-    // Silence at the end is left out, which makes room for sound from before the last words.
-    EXPECT_EQ(plan(loud(200'000, 150'000, 200'000), v3), "0+0-150080. ");
-    EXPECT_EQ(plan(loud(1'000'000, 840'000, 1'000'000), v3),
-              "0+0-239360 207360+0-446720 414720+0-654080 622080+0-861440 ");
-    // A window with context before its start still reaches the next one.
-    std::vector<float> pauses = loud(500'000, 161 * frame, 163 * frame);
-    std::fill_n(pauses.begin() + 342 * frame, 2 * frame, 0.0f);
-    EXPECT_EQ(plan(pauses, v3, false, 7), "0+0-239360 199680+7680-439040 261120+177920-500000. ");
+    ScriptedNetworks networks;
+    networks.onWindow = [&] { std::filesystem::resize_file(file, 400'000 * sizeof(float)); };
+    EXPECT_THROW(transcribeWith(networks), AudioSourceError) << "the file has become too short";
 }

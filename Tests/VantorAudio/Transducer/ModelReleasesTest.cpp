@@ -14,6 +14,7 @@
 
 using namespace vantor;
 using platform::Path;
+using platform::text::replacing;
 namespace files = platform::files;
 
 namespace {
@@ -21,53 +22,54 @@ namespace {
 constexpr auto repository = "VantorInference/parakeet-tdt-0.6b-v2-coreml";
 constexpr auto recording = "en-meeting.wav";
 const AsrModels::Options v2{.version = AsrModelVersion::v2};
-const std::string sentence = "The meeting starts at eleven.";
+const std::string sentence = "The meeting starts at eleven."; // what is said in the recording
+const std::string encoder = "Encoder.mlmodelc/model.mil", vocabulary = "parakeet_vocab.json";
 
 using Files = std::map<std::string, std::string>;
 
-/// Returns one of four releases of the trained recogniser. All of them produce the same text, but their files
-/// can't be mixed: `mirrored` ones number the tokens in reverse, `negated` ones negate the encoder's output.
-Files release(bool mirrored, bool negated) {
-    Files published = test::contentsOf(trainedSpeech::folder() / "parakeet-tdt-0.6b-v2");
-    const auto edit = [&](const char* network, const std::string& from, const std::string& to) {
-        std::string& program = published.at(std::string(network) + ".mlmodelc/model.mil");
-        EXPECT_NE(program.find(from), program.npos) << from;
-        program = platform::text::replacing(program, from, to);
-    };
-    if (mirrored) {
-        const std::string last = R"(int32 last = const()[name = string("last"), val = int32(1023)];)";
-        edit("JointDecision", "token_id = reduce_argmax", "heard_id = reduce_argmax");
-        edit("JointDecision", "string(\"token_id\")", "string(\"heard_id\")");
-        edit("JointDecision", "equal(x = token_id", "equal(x = heard_id");
-        edit("JointDecision", "} -> (token_id", last + R"(
-            tensor<int32, [1, 1, 1]> other_id = sub(x = last, y = heard_id)[name = string("other_id")];
-            tensor<int32, [1, 1, 1]> token_id = select(a = heard_id, b = other_id, cond = is_blank)[name = string("token_id")];
-        } -> (token_id)");
-        edit("Decoder", "indices = token", "indices = own");
-        edit("Decoder", "tensor<fp16, [1025, 96]> table_half", last + R"(
-            int32 blank = const()[name = string("blank"), val = int32(1024)];
-            tensor<bool, [1]> is_blank = equal(x = token, y = blank)[name = string("is_blank")];
-            tensor<int32, [1]> other = sub(x = last, y = token)[name = string("other")];
-            tensor<int32, [1]> own = select(a = token, b = other, cond = is_blank)[name = string("own")];
-            tensor<fp16, [1025, 96]> table_half)");
-        platform::Json vocabulary = platform::Json::object({});
-        const TokenPieces pieces = parseTokenPieces(published.at("parakeet_vocab.json")).value();
-        for (const auto& [id, piece] : pieces) vocabulary.set(std::to_string(1023 - id), piece);
-        published["parakeet_vocab.json"] = vocabulary.write();
+/// Adds steps to a network's program that change a value as soon as it is calculated. In a step, "$" is the
+/// value so far.
+void changeValue(std::string& program, const std::string& value, const std::vector<std::string>& steps) {
+    const std::size_t name = program.find(" " + value + " = "), end = program.find('\n', name);
+    EXPECT_NE(name, program.npos) << value;
+    const std::size_t start = program.rfind("tensor<", name);
+    const std::string type = program.substr(start, name - start), line = program.substr(start, end - start);
+    std::string previous = "original_" + value, lines = replacing(line, value, previous);
+    for (const std::string& step : steps) {
+        const std::string next = &step == &steps.back() ? value : "changed_" + value;
+        lines += "\n" + type + " " + next + " = " + replacing(step, "$", previous) + ";";
+        previous = next;
     }
-    if (negated) {
-        const auto negate = [](const std::string& shape, const std::string& from, const std::string& to) {
-            return R"(fp32 minus = const()[name = string("minus"), val = fp32(-1)];
-            tensor<fp32, [)" +
-                   shape + "]> " + to + " = mul(x = " + from + ", y = minus)[name = string(\"" + to +
-                   "\")];\n";
-        };
-        edit("Encoder", "encoder = pad(", "straight = pad(");
-        edit("Encoder", "string(\"encoder\")", "string(\"straight\")");
-        edit("Encoder", "} -> (encoder,", negate("1, 1024, 188", "straight", "encoder") + "} -> (encoder,");
-        edit("JointDecision", "x = encoder_step", "x = heard_step");
-        edit("JointDecision", "tensor<int32, [3]> begin_0",
-             negate("1, 1024, 1", "encoder_step", "heard_step") + "tensor<int32, [3]> begin_0");
+    program.replace(start, end - start, lines);
+}
+
+/// What the files of a release agree on. Together, they always produce the same text, but they don't work
+/// with those of another release.
+struct Conventions {
+    bool numbersTokensBackwards = false;
+    bool negatesFrames = false; ///< those that the encoder passes to the joint network
+};
+constexpr Conventions allOthers{.numbersTokensBackwards = true, .negatesFrames = true};
+
+Files release(const Conventions& conventions = {}) {
+    Files published = test::contentsOf(trainedSpeech::folder() / "parakeet-tdt-0.6b-v2");
+    std::string &encoderProgram = published.at(encoder),
+                &decoderProgram = published.at("Decoder.mlmodelc/model.mil"),
+                &jointProgram = published.at("JointDecision.mlmodelc/model.mil");
+    if (conventions.numbersTokensBackwards) {
+        // Token 0 becomes 1023 and so on. Only the blank token, 1024, keeps its number.
+        const std::vector<std::string> backwards{"sub(x = int32(2048), y = $)",
+                                                 "mod(x = $, y = int32(1025))"};
+        changeValue(jointProgram, "token_id", backwards);
+        changeValue(decoderProgram, "token", backwards);
+        platform::Json renumbered = platform::Json::object({});
+        const TokenPieces pieces = parseTokenPieces(published.at(vocabulary)).value();
+        for (const auto& [id, piece] : pieces) renumbered.set(std::to_string(1023 - id), piece);
+        published[vocabulary] = renumbered.write();
+    }
+    if (conventions.negatesFrames) {
+        changeValue(encoderProgram, "vectors", {"mul(x = $, y = fp32(-1))"});
+        changeValue(jointProgram, "heard_part", {"mul(x = $, y = fp32(-1))"});
     }
     return published;
 }
@@ -78,6 +80,9 @@ std::string transcribeWith(const AsrModels& models) {
     return recognizer.transcribe(trainedSpeech::folder() / "speech" / recording, state).text;
 }
 
+/// Downloads the newest release, even if there are complete models.
+Path forceDownload(const Path& folder) { return AsrModels::download(v2, folder, /*force=*/true); }
+
 } // namespace
 
 class ModelReleasesTest : public HubTest {
@@ -85,7 +90,8 @@ protected:
     const Path folder = root / "parakeet-tdt-0.6b-v2";
     int releases = 0;
 
-    void publish(const Files& files) { server.add(repository, files, FaultInjector::commit(++releases)); }
+    static std::string commitOf(int release) { return FaultInjector::commit(release); }
+    void publish(const Files& files) { server.add(repository, files, commitOf(++releases)); }
     /// Returns the text from the models that are present, without the hub.
     std::string transcribeOffline() const {
         ModelHub::setOfflineMode(true);
@@ -101,31 +107,41 @@ protected:
 };
 
 TEST_F(ModelReleasesTest, ReleasesCannotBeMixed) {
-    const auto transcript = [&](const Files& models, const Files& others, const std::string& name) {
-        const platform::TemporaryFolder mixed;
+    const auto transcriptOf = [](const Files& models) {
+        const platform::TemporaryFolder installed;
         for (const auto& [file, content] : models) {
-            files::createFolder((mixed / file).parent_path());
-            files::write(mixed / file, file.starts_with(name) ? others.at(file) : content);
+            files::createFolder((installed / file).parent_path());
+            files::write(installed / file, content);
         }
-        return transcribeWith(AsrModels::loadLocal(mixed.path(), v2));
+        return transcribeWith(AsrModels::loadLocal(installed.path(), v2));
     };
-    for (const auto& [mirrored, negated] : {std::pair(false, true), {true, false}, {true, true}})
-        EXPECT_EQ(transcript(release(mirrored, negated), {}, "none"), sentence);
+    const Files numberedBackwards = release({.numbersTokensBackwards = true}),
+                negated = release({.negatesFrames = true});
+    for (const Files& models : {numberedBackwards, negated, release(allOthers)})
+        EXPECT_EQ(transcriptOf(models), sentence);
+
+    // Returns the usual release, but with one part of another one.
+    const auto mixedWith = [](const Files& other, const std::string& part) {
+        Files mixed = release();
+        for (auto& [file, content] : mixed)
+            if (file.starts_with(part)) content = other.at(file);
+        return mixed;
+    };
     for (const char* part : {"Decoder", "Joint", "parakeet_vocab"})
-        EXPECT_NE(transcript(release(false, false), release(true, false), part), sentence) << part;
-    EXPECT_NE(transcript(release(false, false), release(false, true), "Encoder"), sentence);
+        EXPECT_NE(transcriptOf(mixedWith(numberedBackwards, part)), sentence) << part;
+    EXPECT_NE(transcriptOf(mixedWith(negated, "Encoder")), sentence);
 }
 
 TEST_F(ModelReleasesTest, RepairsFromTheInstalledRelease) {
-    publish(release(false, false));
+    publish(release());
     EXPECT_EQ(transcribeWith(AsrModels::load(v2, folder)), sentence);
-    publish(release(true, true));
+    publish(release(allOthers)); // has no files that would work with the installed ones
     for (const char* name : {"Encoder.mlmodelc/model.mil", "JointDecision.mlmodelc/weights/weight.bin",
                              "Preprocessor.mlmodelc/model.mil", "parakeet_vocab.json"}) {
         files::write(folder / name, "damaged");
-        const std::size_t before = transfers();
+        const std::size_t transfersBefore = transfers();
         EXPECT_EQ(transcribeWith(AsrModels::load(v2, folder)), sentence) << name;
-        EXPECT_EQ(transfers() - before, 1u) << name;
+        EXPECT_EQ(transfers() - transfersBefore, 1u) << name;
     }
 
     // The folder was copied by hand, without its hidden files and one of the models.
@@ -135,64 +151,66 @@ TEST_F(ModelReleasesTest, RepairsFromTheInstalledRelease) {
     EXPECT_EQ(transcribeOffline(), sentence);
 }
 
-TEST_F(ModelReleasesTest, KeepsWorkingModelsWhateverTheHubDoes) {
-    const Files first = release(false, false);
-    publish(first);
+TEST_F(ModelReleasesTest, KeepsDamagedModelsThatCannotBeRepaired) {
+    const Files installed = release();
+    publish(installed);
     AsrModels::load(v2, folder);
-    const auto lostCommit = [&](const auto& asked, auto& answer) {
-        if (asked.path.find(FaultInjector::commit(1)) != asked.path.npos)
-            answer = {.status = 404, .body = "{}"};
-    };
-    const std::string damaged = "Encoder.mlmodelc/model.mil";
-
-    // The new release has its files elsewhere, or none at all, and the old one is gone.
-    Files elsewhere;
-    for (const auto& [name, content] : first) elsewhere["v2/" + name] = content;
-    files::write(folder / damaged, "damaged");
+    files::write(folder / encoder, "damaged");
     const Files before = test::contentsOf(folder);
-    server.hub.interceptAnswers(lostCommit);
+
+    // Their release is gone from the hub, and the next ones have their files elsewhere, or none at all.
+    server.hub.interceptAnswers([&](const auto& request, auto& answer) {
+        if (request.path.find(commitOf(1)) != request.path.npos) answer = {.status = 404, .body = "{}"};
+    });
+    Files elsewhere;
+    for (const auto& [name, content] : installed) elsewhere["v2/" + name] = content;
     for (const Files& next : {elsewhere, Files()}) {
         publish(next);
         EXPECT_THROW(AsrModels::load(v2, folder), platform::Error);
-        EXPECT_THROW(AsrModels::download(v2, folder, true), platform::Error);
+        EXPECT_THROW(forceDownload(folder), platform::Error);
         EXPECT_EQ(test::contentsOf(folder), before);
     }
-    files::write(folder / damaged, first.at(damaged));
+    files::write(folder / encoder, installed.at(encoder)); // repaired by hand
     EXPECT_EQ(transcribeOffline(), sentence);
-
-    // An update is interrupted, and completed later.
-    const Files last = release(true, false);
-    publish(last);
-    const std::string lost =
-        "/" + std::string(repository) + "/resolve/" + FaultInjector::commit(4) + "/" + damaged;
-    server.hub.interceptAnswers([&](const auto& asked, auto& answer) {
-        if (asked.path == lost) answer = {.status = 404};
-    });
-    EXPECT_THROW(AsrModels::download(v2, folder, true), platform::Error);
-    EXPECT_EQ(transcribeOffline(), sentence);
-    server.hub.interceptAnswers({});
-    const Path updated = AsrModels::download(v2, folder, true);
-    EXPECT_EQ(files::read(updated / "parakeet_vocab.json"), last.at("parakeet_vocab.json"));
-    EXPECT_EQ(transcribeOffline(), sentence);
-
-    // If a release can't be loaded, the previous one remains in use.
-    for (const std::string& file : {damaged, std::string("parakeet_vocab.json")}) {
-        Files broken = last;
-        broken.at(file) = "broken";
-        publish(broken);
-        EXPECT_EQ(files::read(AsrModels::download(v2, folder, true) / file), last.at(file));
-        EXPECT_EQ(transcribeOffline(), sentence);
-    }
-    const std::size_t asked = server.hub.requests().size();
-    EXPECT_EQ(transcribeWith(AsrModels::load(v2, folder)), sentence);
-    EXPECT_EQ(server.hub.requests().size(), asked) << "that is known by now";
 }
 
-/// The test below runs this one in separate programs that share its models.
+TEST_F(ModelReleasesTest, KeepsTheOldReleaseUntilTheNewOneIsCompleteAndLoads) {
+    publish(release());
+    AsrModels::load(v2, folder);
+
+    // The first attempt to update fails, because a file can't be downloaded.
+    const Files update = release({.numbersTokensBackwards = true});
+    publish(update);
+    const std::string missing =
+        "/" + std::string(repository) + "/resolve/" + commitOf(releases) + "/" + encoder;
+    server.hub.interceptAnswers([&](const auto& request, auto& answer) {
+        if (request.path == missing) answer = {.status = 404};
+    });
+    EXPECT_THROW(forceDownload(folder), platform::Error);
+    EXPECT_EQ(transcribeOffline(), sentence);
+    server.hub.interceptAnswers({});
+    const Path updated = forceDownload(folder);
+    EXPECT_EQ(files::read(updated / vocabulary), update.at(vocabulary));
+    EXPECT_EQ(transcribeOffline(), sentence);
+
+    // The next releases are broken.
+    for (const std::string& file : {encoder, vocabulary}) {
+        Files broken = update;
+        broken.at(file) = "broken";
+        publish(broken);
+        EXPECT_EQ(files::read(forceDownload(folder) / file), update.at(file));
+        EXPECT_EQ(transcribeOffline(), sentence);
+    }
+    const std::size_t requestsBefore = server.hub.requests().size();
+    EXPECT_EQ(transcribeWith(AsrModels::load(v2, folder)), sentence);
+    EXPECT_EQ(server.hub.requests().size(), requestsBefore) << "tried the broken release again";
+}
+
+/// SurvivesRandomMishaps runs this test in several programs at once, which share one folder of models.
 TEST(ModelReleasesProgram, PrintsTheTranscript) {
     const auto given = platform::environment::get("MODELS");
     const Path folder = given ? Path(*given) : trainedSpeech::folder() / "parakeet-tdt-0.6b-v2";
-    if (platform::environment::get("UPDATES")) AsrModels::download(v2, folder, true);
+    if (platform::environment::get("UPDATES")) forceDownload(folder);
     const std::string transcript = transcribeWith(AsrModels::load(v2, folder));
     std::cout << "said: " << transcript << std::endl;
     EXPECT_EQ(transcript, sentence);
@@ -200,23 +218,23 @@ TEST(ModelReleasesProgram, PrintsTheTranscript) {
 
 /// Models that worked before still work afterwards, without the hub, and no program ever mixes two releases.
 TEST_F(ModelReleasesTest, SurvivesRandomMishaps) {
-    FaultInjector faults(12);
-    const std::vector<Files> contents{release(false, false), release(true, false), release(false, true),
-                                      release(true, true)};
-    std::vector<std::string> names;
-    for (const auto& [name, content] : contents[0]) names.push_back(name);
-    publish(contents[0]);
+    FaultInjector faults(/*rounds=*/12);
+    const std::vector<Files> variants{release(), release({.numbersTokensBackwards = true}),
+                                      release({.negatesFrames = true}), release(allOthers)};
+    std::vector<std::string> fileNames;
+    for (const auto& [name, content] : variants[0]) fileNames.push_back(name);
+    publish(variants[0]);
     AsrModels::load(v2, folder);
     for (unsigned round = 1; round <= faults.rounds && !HasFailure(); ++round) {
         faults.log("round " + std::to_string(round));
         if (faults.chance(50)) {
-            Files next = faults.pick(contents);
-            if (faults.chance(20)) next.erase(faults.pick(names));
-            if (faults.chance(10)) next[faults.pick(names)] = "broken";
+            Files next = faults.pick(variants);
+            if (faults.chance(20)) next.erase(faults.pick(fileNames));
+            if (faults.chance(10)) next[faults.pick(fileNames)] = "broken";
             publish(next);
             faults.log("release " + std::to_string(releases));
         }
-        faults.inject(server, releases, names);
+        faults.inject(server, releases, fileNames);
         faults.inject(root.path());
         const std::string before = transcribeOffline();
         faults.log("before: " + before);
@@ -239,11 +257,14 @@ TEST_F(ModelReleasesTest, SurvivesRandomMishaps) {
             while (const std::size_t size = program->readOutput(bytes, sizeof bytes))
                 output.append(bytes, size);
             faults.log(output);
-            EXPECT_EQ(output.find("said: ") == output.npos,
-                      output.find("said: " + sentence + "\n") == output.npos);
+            const bool hasPrinted = output.find("said: ") != output.npos; // it may have been killed before
+            if (hasPrinted) {
+                EXPECT_THAT(output, testing::HasSubstr("said: " + sentence + "\n"));
+            }
         }
         const std::string after = transcribeOffline();
         faults.log("after: " + after);
+        // Only models that failed before may fail now, and none may produce another text.
         if (before == sentence || !after.starts_with("failed")) {
             EXPECT_EQ(after, sentence);
         }
@@ -251,6 +272,6 @@ TEST_F(ModelReleasesTest, SurvivesRandomMishaps) {
 
     // In the end, the hub is back and everything works again.
     server.hub.interceptAnswers({});
-    publish(contents[3]);
-    EXPECT_EQ(transcribeWith(AsrModels::load(v2, AsrModels::download(v2, folder, true))), sentence);
+    publish(variants[3]);
+    EXPECT_EQ(transcribeWith(AsrModels::load(v2, forceDownload(folder))), sentence);
 }

@@ -7,7 +7,7 @@
 #include <vector>
 
 /// The two small networks of a transducer. They answer from a list, and are as strict about their inputs as
-/// the real ones. Encoder frames hold their own number.
+/// the real ones.
 class ScriptedTransducer {
 public:
     using Array = scripted::Array;
@@ -26,6 +26,7 @@ public:
     int layers = 2;
     int width = 1024;
 
+    /// Returns an encoder's output. Each frame holds its own number.
     static Array frames(int count, int width = 1024) {
         Array array({1, width, count}, scripted::float32);
         for (int i = 0; i < count; ++i) array.set({0, 0, i}, i);
@@ -44,17 +45,17 @@ public:
                 const Array token = *input.multiArray("targets");
                 EXPECT_EQ((*input.multiArray("target_length"))[0], 1);
                 tokensFed.push_back(int(token[0]));
-                // The state counts the tokens; the projection holds the last one.
-                const auto next = [&](const char* name) {
+                // The state counts the tokens that were fed. The prediction is just this token's id.
+                const auto nextState = [&](const char* name) {
                     const Array state = input.multiArray(name)->copy();
                     EXPECT_EQ(state.shape(), (Array::Shape{layers, 1, 640}));
                     state.set(0, state[0] + 1);
                     return state;
                 };
-                const Array projection({1, 640, 1}, scripted::float32);
-                projection.set(0, token[0]);
+                const Array prediction({1, 640, 1}, scripted::float32);
+                prediction.set(0, token[0]);
                 return scripted::features(
-                    {{"decoder", projection}, {"h_out", next("h_in")}, {"c_out", next("c_in")}});
+                    {{"decoder", prediction}, {"h_out", nextState("h_in")}, {"c_out", nextState("c_in")}});
             }};
     }
 
@@ -67,7 +68,8 @@ public:
                     const Array frame = *input.multiArray("encoder_step");
                     EXPECT_EQ(frame.shape(), (Array::Shape{1, width, 1}));
                     framesRead.push_back(int(frame[0]));
-                    EXPECT_EQ((*input.multiArray("decoder_step"))[0], tokensFed.back());
+                    const Array prediction = *input.multiArray("decoder_step");
+                    EXPECT_EQ(prediction[0], tokensFed.back()) << "not from the last token";
                     Answer answer{blankId, 1};
                     if (!answers.empty()) {
                         answer = answers.front();

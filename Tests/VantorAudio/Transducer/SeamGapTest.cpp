@@ -6,62 +6,95 @@ using namespace vantor;
 
 namespace {
 
-const TokenPieces vocabulary{{1, "▁Hello"}, {2, "▁hello"}, {3, "▁big"},   {4, "ger"},
-                             {5, "▁world"}, {6, "."},      {7, "▁Héllo"}, {8, ","}};
-const std::optional<std::set<int>> wordStarts{{1, 2, 3, 5, 6, 7, 8}};
+enum Token { capitalHello = 1, hello, accentedHello, big, ger, world, fullStop, comma };
+const TokenPieces vocabulary{{capitalHello, "▁Hello"},
+                             {hello, "▁hello"},
+                             {accentedHello, "▁Héllo"},
+                             {big, "▁big"},
+                             {ger, "ger"},
+                             {world, "▁world"},
+                             {fullStop, "."},
+                             {comma, ","}};
+/// All but "ger", which continues a word.
+const std::optional<std::set<int>> wordStartsAndPunctuation{
+    {capitalHello, hello, accentedHello, big, world, fullStop, comma}};
 
 RecognizedTokens tokens(const std::vector<std::pair<int, int>>& idsAndFrames) {
     RecognizedTokens all;
-    for (const auto& [id, frame] : idsAndFrames) all.push_back({id, frame, 0.9f, 1});
+    for (const auto& [id, frame] : idsAndFrames)
+        all.push_back({.token = id, .timestamp = frame, .confidence = 0.9f, .duration = 1});
     return all;
 }
 
 } // namespace
 
 TEST(SeamGap, InsertsOnlyWholeNewWords) {
-    const SeamGap gap{100, 130, NeighborWord{"hello", 97}, {"world", 130}}, first{0, 130, {}, {"world", 130}};
+    // The text so far is "hello world", with a gap between the words.
+    constexpr int helloFrame = 97, gapStart = 100, gapEnd = 130;
+    SeamGap gap{.startFrame = gapStart,
+                .endFrame = gapEnd,
+                .leadWord = NeighborWord{"hello", helloFrame},
+                .tailWord = {"world", gapEnd}};
     const struct {
         const char* name;
-        const SeamGap& gap;
-        std::vector<std::pair<int, int>> heard, candidate;
+        std::vector<std::pair<int, int>> heard, inserted; ///< tokens with their frames
     } cases[] = {
-        {"repeated neighbours go",
-         gap,
-         {{1, 99}, {2, 102}, {3, 106}, {4, 108}, {2, 127}, {4, 131}},
-         {{3, 106}, {4, 108}}},
-        {"all outside", gap, {{3, 90}, {3, 129}, {3, 140}}, {}},
-        {"a neighbour's accents don't matter", gap, {{7, 103}, {3, 110}}, {{3, 110}}},
-        {"the same word again, later", gap, {{2, 104}, {3, 110}}, {{2, 104}, {3, 110}}},
-        {"the start of the recording", first, {{3, 0}, {4, 2}}, {{3, 0}, {4, 2}}},
-        {"the rest of a word", gap, {{4, 101}, {3, 110}}, {{3, 110}}},
-        {"a word's end behind the gap's", gap, {{3, 120}, {4, 129}, {5, 131}}, {{3, 120}, {4, 129}}},
-        {"one sign at the end", gap, {{3, 110}, {6, 112}, {8, 113}}, {{3, 110}, {6, 112}}},
+        {"drops words outside the gap", {{big, gapStart - 10}, {big, gapEnd + 10}}, {}},
+        {"drops a word that begins in the gap's last frame", {{big, gapEnd - 1}}, {}},
+        {"drops a word that ends after the gap", {{big, 110}, {big, 127}, {ger, gapEnd + 1}}, {{big, 110}}},
+        {"keeps a word that ends in the gap's last frame",
+         {{big, 120}, {ger, gapEnd - 1}, {world, gapEnd + 1}},
+         {{big, 120}, {ger, gapEnd - 1}}},
+        {"drops the rest of a word", {{ger, 101}, {big, 110}}, {{big, 110}}},
+        {"drops the word before the gap, even with an accent",
+         {{accentedHello, helloFrame + 6}, {big, 110}},
+         {{big, 110}}},
+        {"keeps the same word if it comes later, because it was said again",
+         {{hello, helloFrame + 7}, {big, 110}},
+         {{hello, helloFrame + 7}, {big, 110}}},
+        {"keeps only one punctuation mark at the end",
+         {{big, 110}, {fullStop, 112}, {comma, 113}},
+         {{big, 110}, {fullStop, 112}}},
     };
+    const WordRules rules{wordStartsAndPunctuation, vocabulary};
     for (const auto& c : cases)
-        EXPECT_EQ(spliceCandidate(tokens(c.heard), c.gap, {wordStarts, vocabulary}), tokens(c.candidate))
-            << c.name;
-    // If word beginnings aren't marked, each token is a word.
-    EXPECT_EQ(spliceCandidate(tokens({{4, 110}, {6, 112}}), gap, {std::nullopt, vocabulary}),
-              tokens({{4, 110}, {6, 112}}));
+        EXPECT_EQ(spliceCandidate(tokens(c.heard), gap, rules), tokens(c.inserted)) << c.name;
+
+    // If the vocabulary doesn't mark where words begin, each token is a word.
+    const std::optional<std::set<int>> unmarked;
+    const RecognizedTokens twoWords = tokens({{ger, 110}, {fullStop, 112}});
+    EXPECT_EQ(spliceCandidate(twoWords, gap, {unmarked, vocabulary}), twoWords);
+
+    // A gap at the start of the recording has no word before it.
+    gap.startFrame = 0;
+    gap.leadWord.reset();
+    const RecognizedTokens firstWord = tokens({{big, 0}, {ger, 2}});
+    EXPECT_EQ(spliceCandidate(firstWord, gap, rules), firstWord);
 }
 
 TEST(SeamGap, FindsWholeAdjacentWords) {
-    const WordRules rules{wordStarts, vocabulary};
-    const RecognizedTokens all = tokens({{1, 10}, {3, 20}, {4, 22}, {6, 24}, {8, 40}, {5, 44}});
-    const NeighborWord before = neighborWord(all, 3, -1, rules), after = neighborWord(all, 4, 1, rules);
-    EXPECT_EQ(before.text, "bigger");
-    EXPECT_EQ(before.timestamp, 20);
-    EXPECT_EQ(after.text, "world");
-    EXPECT_EQ(comparableWord(tokens({{7, 1}, {8, 2}, {99, 3}}), vocabulary), "hello#99");
+    const WordRules rules{wordStartsAndPunctuation, vocabulary};
+    const RecognizedTokens text =
+        tokens({{capitalHello, 10}, {big, 20}, {ger, 22}, {fullStop, 24}, {comma, 40}, {world, 44}});
+    const NeighborWord beforeFullStop = neighborWord(text, /*index=*/3, Direction::backwards, rules),
+                       afterComma = neighborWord(text, /*index=*/4, Direction::forwards, rules);
+    EXPECT_EQ(beforeFullStop.text, "bigger");
+    EXPECT_EQ(beforeFullStop.timestamp, 20);
+    EXPECT_EQ(afterComma.text, "world");
 }
 
-TEST(SeamGap, RequiresHighConfidence) {
+TEST(SeamGap, ComparesWordsWithoutAccentsAndPunctuation) {
+    constexpr int unknown = 99; // not in the vocabulary
+    EXPECT_EQ(comparableWord(tokens({{accentedHello, 1}, {comma, 2}, {unknown, 3}}), vocabulary), "hello#99");
+}
+
+TEST(SeamGap, RequiresAMedianConfidenceOf70Percent) {
     const auto isConfident = [](const std::vector<float>& confidences) {
         RecognizedTokens all;
-        for (const float confidence : confidences) all.push_back({1, 1, confidence, 1});
+        for (const float confidence : confidences) all.push_back({.token = big, .confidence = confidence});
         return isConfidentSplice(all);
     };
-    EXPECT_TRUE(isConfident({0.9f, 0.6f, 0.8f, 0.5f}));
+    EXPECT_TRUE(isConfident({0.9f, 0.6f, 0.8f, 0.5f})); // of the middle two, the higher one counts
     EXPECT_FALSE(isConfident({0.9f, 0.6f, 0.65f}));
     EXPECT_FALSE(isConfident({}));
 }

@@ -3,12 +3,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <limits>
 
 using namespace vantor;
 using namespace vantor::TokenLanguageFilter;
 
 TEST(TokenLanguageFilter, RecognisesScripts) {
+    // Digits and currency symbols fit every script, the accent U+0301 only Latin and Greek, and long dashes
+    // and line breaks none. The last letter of "домa" is Latin, so the word fits no script either.
     const struct {
         const char* piece;
         bool latin, cyrillic, greek;
@@ -23,6 +26,9 @@ TEST(TokenLanguageFilter, RecognisesScripts) {
         EXPECT_EQ(matches(c.piece, Script::cyrillic), c.cyrillic) << c.piece;
         EXPECT_EQ(matches(c.piece, Script::greek), c.greek) << c.piece;
     }
+}
+
+TEST(TokenLanguageFilter, FindsLanguagesByTheirCode) {
     for (const LanguageInfo& info : allLanguages()) {
         EXPECT_EQ(languageFromRawValue(info.rawValue), info.language);
         EXPECT_EQ(languageInfo(info.language).rawValue, info.rawValue);
@@ -31,15 +37,17 @@ TEST(TokenLanguageFilter, RecognisesScripts) {
 }
 
 TEST(TokenLanguageFilter, ChoosesTheBestCandidateOfTheScript) {
-    const TokenPieces vocabulary{{5, "a"}, {9, "b"}, {12, "д"}};
-    const auto choose = [&](const std::vector<int>& ids, const std::vector<float>& logits) {
-        return filterTopK(ids, logits, vocabulary, Script::latin);
+    constexpr int a = 5, b = 9, cyrillic = 12, notInVocabulary = 77;
+    const TokenPieces vocabulary{{a, "a"}, {b, "b"}, {cyrillic, "д"}};
+    const auto chooseLatin = [&](const std::vector<int>& ids, const std::vector<float>& scores) {
+        return filterTopK(ids, scores, vocabulary, Script::latin);
     };
-    const auto best = choose({5, 9, 12}, {2, 1, 3});
-    EXPECT_EQ(best->tokenId, 5);
-    EXPECT_NEAR(best->probability, 0.2447, 1e-4); // the sum includes the foreign one
-    EXPECT_EQ(choose({9, 5}, {1, 1})->tokenId, 9);
-    EXPECT_EQ(choose({12, 77}, {1, 1}), std::nullopt);
-    EXPECT_EQ(choose({}, {}), std::nullopt);
-    EXPECT_EQ(choose({5, 12}, {1, std::numeric_limits<float>::infinity()}), (Choice{5, 0}));
+    const auto best = chooseLatin({a, b, cyrillic}, {2, 1, 3});
+    EXPECT_EQ(best->tokenId, a);
+    // The probability takes all candidates into account, even the Cyrillic one.
+    EXPECT_NEAR(best->probability, std::exp(2) / (std::exp(2) + std::exp(1) + std::exp(3)), 1e-4);
+    EXPECT_EQ(chooseLatin({b, a}, {1, 1})->tokenId, b) << "the first of two equal candidates should win";
+    EXPECT_EQ(chooseLatin({cyrillic, notInVocabulary}, {1, 1}), std::nullopt);
+    EXPECT_EQ(chooseLatin({}, {}), std::nullopt);
+    EXPECT_EQ(chooseLatin({a, cyrillic}, {1, std::numeric_limits<float>::infinity()}), (Choice{a, 0}));
 }

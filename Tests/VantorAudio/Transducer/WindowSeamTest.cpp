@@ -1,162 +1,137 @@
 #include "VantorAudio/Transducer/WindowSeam.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <map>
+#include <algorithm>
+#include <functional>
 
 using namespace vantor;
 using namespace vantor::WindowSeam;
+namespace text = platform::text;
 
 namespace {
 
-/// Pieces with their frames. Equal pieces are equal tokens.
-struct Line {
-    std::vector<std::pair<std::string, int>> pieces;
-};
+/// The tokens that a window has heard, written as a text. Each word or punctuation mark is a token, which
+/// begins in the frame with the number of its column. A hyphen continues a word from before the window.
+struct Heard {
+    std::vector<int> tokens, frames;
+    std::vector<std::string> pieces;
 
-class Reconciliation {
-public:
-    Dropped operator()(const Line& previous, int trailingWordStart, const Line& current,
-                       const Line& suppressed = {}, int stableTokenFloor = 0) {
-        const Lists a = listsOf(previous), b = listsOf(current), c = listsOf(suppressed);
-        return reconcileFinalWindowSeam({a.tokens, a.frames, a.pieces}, trailingWordStart,
-                                        {b.tokens, b.frames, b.pieces}, {c.tokens, c.frames, c.pieces},
-                                        stableTokenFloor);
-    }
-
-private:
-    struct Lists {
-        std::vector<int> tokens, frames;
-        Pieces pieces;
-    };
-    Lists listsOf(const Line& line) {
-        Lists lists;
-        for (const auto& [piece, frame] : line.pieces) {
-            lists.tokens.push_back(ids_.try_emplace(piece, int(ids_.size())).first->second);
-            lists.frames.push_back(frame);
-            lists.pieces.push_back(piece);
+    explicit Heard(const std::string& text) {
+        const auto isLetter = [](char32_t c) { return c >= 'A' && c <= 'z'; };
+        char32_t previous = ' ';
+        for (int column = 0; const char32_t c : platform::utf8::codePoints(text)) {
+            if (c != ' ' && c != '-') {
+                if (!isLetter(previous) || !isLetter(c)) {
+                    pieces.emplace_back(previous == ' ' && c != U'▁' ? "▁" : "");
+                    frames.push_back(column);
+                }
+                platform::utf8::append(pieces.back(), c);
+            }
+            previous = c;
+            ++column;
         }
-        return lists;
+        for (const std::string& piece : pieces) tokens.push_back(int(std::hash<std::string>()(piece)));
     }
-    std::map<std::string, int> ids_;
+    /// Returns the tokens that begin in these frames.
+    TokenLists between(int firstFrame, int endFrame = 1000) const {
+        const auto indexOf = [&](int frame) {
+            return std::ranges::lower_bound(frames, frame) - frames.begin();
+        };
+        const auto first = indexOf(firstFrame), end = indexOf(endFrame);
+        return {{tokens.begin() + first, tokens.begin() + end},
+                {frames.begin() + first, frames.begin() + end},
+                {pieces.begin() + first, pieces.begin() + end}};
+    }
 };
+
+/// Joins the texts of two windows. A bar marks where the new text begins.
+std::string join(const Heard& oldText, const Heard& newText, int finalTokens) {
+    const TokenLists old = oldText.between(0);
+    const int lastWord = trailingWordStartIndex(old.pieces).value_or(0);
+    // As in a live stream, what the new window has heard well before the last word is only compared.
+    const int seam = old.timestamps[std::size_t(lastWord)] - jitterFrames;
+    const TokenLists beforeSeam = newText.between(0, seam), afterSeam = newText.between(seam);
+    const DropCounts dropped = reconcileFinalWindowSeam(old, lastWord, afterSeam, beforeSeam, finalTokens);
+    const Pieces kept(old.pieces.begin(), old.pieces.end() - dropped.fromOld),
+        added(afterSeam.pieces.begin() + dropped.fromNew, afterSeam.pieces.end());
+    const std::string joined = text::joined(kept, "") + "|" + text::joined(added, "");
+    return text::replacing(joined, "▁", " ").substr(1); // without the leading space
+}
 
 } // namespace
 
 TEST(WindowSeam, JoinsWords) {
-    const Line bro{{{"▁the", 100}, {"▁quick", 110}, {"▁bro", 120}}},
-        brown{{{"▁the", 100}, {"▁quick", 110}, {"▁brown", 120}}},
-        stop{{{"▁the", 100}, {"▁end", 110}, {".", 114}}};
     const struct {
-        const char* what;
-        Line previous;
-        int trailingWordStart;
-        Line current;
-        Dropped dropped;
-        Line suppressed = {};
-        int stableTokenFloor = 0;
+        const char *oldText, *newText; ///< what two windows have heard; a letter's column is its time
+        const char* joined;            ///< a bar marks where the new text begins
+        int finalTokens = 0;           ///< old tokens that must stay
     } cases[] = {
-        {"the new window hears the last word whole", bro, 2, {{{"▁brown", 120}, {"▁fox", 130}}}, {1, 0}},
-        {"it hears the last word again", brown, 2, {{{"▁brown", 121}, {"▁fox", 130}}}, {0, 1}},
-        {"it hears an earlier word otherwise",
-         brown,
-         2,
-         {{{"▁quack", 110}, {"▁brown", 121}, {"▁fox", 130}}},
-         {2, 0}},
-        {"which can't be taken back",
-         brown,
-         2,
-         {{{"▁quack", 110}, {"▁brown", 121}, {"▁fox", 130}}},
-         {0, 2},
-         {},
-         2},
-        {"it begins within a word", brown, 2, {{{"ick", 112}, {"▁brown", 121}, {"▁fox", 130}}}, {0, 2}},
-        {"it hears the last word whole, and nothing after it",
-         bro,
-         2,
-         {{{"▁brown", 121}, {".", 124}}},
-         {1, 0}},
-        {"it goes no further, and has misheard what its start has cut",
-         stop,
-         1,
-         {{{"▁hand", 110}, {".", 115}}},
-         {0, 2}},
-        {"it hears the last word otherwise, and nothing after it",
-         bro,
-         2,
-         {{{"▁fox", 119}, {".", 123}}},
-         {1, 0},
-         {{{"▁quick", 110}}}},
-        {"it goes no further, and hears a word more",
-         stop,
-         1,
-         {{{"▁end", 110}, {"▁it", 114}, {".", 118}}},
-         {0, 1},
-         {{{"▁the", 100}}}},
-        {"the last word was suppressed already: the same one was said again",
-         brown,
-         2,
-         {{{"▁brown", 127}, {"▁fox", 140}}},
-         {0, 0},
-         {{{"▁brown", 120}}}},
-        {"the sentence's end is heard again too",
-         stop,
-         1,
-         {{{"▁end", 111}, {".", 115}, {"▁Now", 130}}},
-         {0, 2}},
-        {"the last word was said twice",
-         {{{"▁eleven", 399}, {"▁five", 404}, {"▁eleven", 408}}},
-         2,
-         {{{"▁five", 404}, {"▁eleven", 408}, {"▁three", 413}}},
-         {0, 2}},
-        {"a word before it is said again after it",
-         {{{"▁one", 101}, {"▁two", 107}, {"▁six", 110}}},
-         2,
-         {{{"▁two", 107}, {"▁six", 110}, {"▁two", 115}}},
-         {0, 2}},
-        {"the last word was said twice, and the first time suppressed",
-         {{{"▁two", 100}, {"▁six", 104}, {"▁six", 110}}},
-         2,
-         {{{"▁six", 110}, {"▁two", 125}}},
-         {0, 1},
-         {{{"▁two", 100}, {"▁six", 104}}}},
-        {"signs within a word belong to it",
-         {{{"▁I", 100}, {"▁don", 110}, {"'", 111}, {"t", 112}}},
-         1,
-         {{{"▁don", 111}, {"’", 112}, {"t", 113}, {"▁know", 130}}},
-         {0, 3}},
-        {"the last word was cut behind the mark of its start",
-         {{{"▁at", 100}, {"▁eleven", 110}, {"▁", 121}}},
-         2,
-         {{{"▁days", 121}, {"▁ago", 130}}},
-         {1, 0}},
-        {"the new window begins with the rest of it",
-         {{{"▁at", 100}, {"▁eleven", 110}, {"▁", 121}}},
-         2,
-         {{{"days", 122}, {"▁ago", 130}}},
-         {0, 0}},
-        {"nothing to compare", bro, 0, {{{"▁brown", 120}}}, {0, 0}},
-        {"nothing new", bro, 2, {}, {0, 0}},
+        {"the quick bro", // the last word was cut off
+         "          brown fox", "the quick| brown fox"},
+        {"the quick brown", // the last word is repeated
+         "           brown fox", "the quick brown| fox"},
+        {"one two three", // the new window has heard "two" differently, and is believed
+         "    too three ten", "one| too three ten"},
+        {"one two three", // unless "two" is final
+         "    too three ten", "one two three| ten", /*finalTokens=*/2},
+        {"the quick brown", // the new window begins within a word
+         "     -ick brown fox", "the quick brown| fox"},
+        {"the quick bro", // the last word was cut off, and no other follows
+         "          brown.", "the quick| brown."},
+        {"the end.", // the new window has misheard the last word, because it begins there
+         "    hand.", "the end.|"},
+        {"the quick bro", // the new window began before the last word, so its version is believed
+         "    quick fox.", "the quick| fox."},
+        {"please do.", // the old window has missed a word at its end, but its full stop stays
+         "please do it.", "please do.| it."},
+        {"he said no", // "no" was said twice, and the new window has heard the first one earlier
+         "  no          no way", "he said no| no way"},
+        {"the end.", // the last word is repeated with its full stop
+         "     end. Now then", "the end.| Now then"},
+        {"ten two ten", // two words are repeated; "ten" was also said before them
+         "    two ten six", "ten two ten| six"},
+        {"one two six", // two words are repeated; "two" is also said after them
+         "    two six two", "one two six| two"},
+        {"two six   six", // "six" was said twice, and both are repeated
+         "two six   six      two", "two six six| two"},
+        {"I don't", // a word with an apostrophe is repeated
+         "  don’t know that", "I don't| know that"},
+        {"at ten ▁", // the last word was cut off right after the mark with which words begin
+         "       weeks ago", "at ten| weeks ago"},
+        {"at ten ▁", // the new window begins right after that mark
+         "       -weeks ago", "at ten |weeks ago"},
+        {"bro", // the old text's first word always stays
+         "brown", "bro| brown"},
+        {"the quick bro", // the new window has heard nothing
+         "", "the quick bro|"},
     };
-    for (const auto& c : cases)
-        EXPECT_EQ(
-            Reconciliation()(c.previous, c.trailingWordStart, c.current, c.suppressed, c.stableTokenFloor),
-            c.dropped)
-            << c.what;
+    for (const auto& c : cases) EXPECT_EQ(join(Heard(c.oldText), Heard(c.newText), c.finalTokens), c.joined);
 }
 
-TEST(WindowSeam, FindsFinalTokens) {
-    using enum AsrModelVersion;
-    EXPECT_EQ(trailingWordStartIndex({"▁hello"}), std::nullopt);
+TEST(WindowSeam, FindsTheStartOfTheLastWord) {
     EXPECT_EQ(trailingWordStartIndex({"▁hel", "lo", "▁wor", "ld"}), 2);
-    EXPECT_EQ(stableTokenCount({"▁hel", "lo", " wor", "ld"}, {}, v3), 2);
-    EXPECT_EQ(stableTokenCount({"▁hello"}, {}, std::nullopt), 0);
-    const Pieces japanese{"a", "b", "c", "d"};
+    EXPECT_EQ(trailingWordStartIndex({"▁hello"}), std::nullopt) << "the only word isn't the last of several";
+}
+
+TEST(WindowSeam, CountsFinalTokens) {
+    using enum AsrModelVersion;
+    // The last word isn't final.
+    EXPECT_EQ(stableTokenCount({"▁hel", "lo", " wor", "ld"}, /*timestamps=*/{}, v3), 2);
+    EXPECT_EQ(stableTokenCount({"▁hello"}, /*timestamps=*/{}, std::nullopt), 0);
+    // Japanese words have no marks. There, the tokens of the last 12 frames aren't final.
+    const Pieces japanese{"今", "日", "は", "雨"};
     EXPECT_EQ(stableTokenCount(japanese, std::vector{0, 5, 20, 30}, tdtJa), 2);
-    EXPECT_EQ(stableTokenCount(japanese, std::vector{0, 5}, tdtJa), 0);
-    EXPECT_TRUE(opensMidWord({"<unk>", "ing", "▁now"}, v3));
+    EXPECT_EQ(stableTokenCount(japanese, std::vector{0, 5}, tdtJa), 0) << "without a frame for each token";
+}
+
+TEST(WindowSeam, TellsWhetherAWindowBeginsWithinAWord) {
+    using enum AsrModelVersion;
+    EXPECT_TRUE(opensMidWord({"<unk>", "ing", "▁now"}, v3)); // unknown tokens don't count
     EXPECT_FALSE(opensMidWord({"", "▁now"}, v3));
     EXPECT_FALSE(opensMidWord({"<unk>"}, std::nullopt));
-    EXPECT_FALSE(opensMidWord({"ing"}, tdtJa));
+    EXPECT_FALSE(opensMidWord({"ing"}, tdtJa)) << "Japanese words have no marks";
 }

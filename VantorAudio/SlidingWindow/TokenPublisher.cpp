@@ -1,4 +1,4 @@
-#include "VantorAudio/SlidingWindow/TokenRevisions.h"
+#include "VantorAudio/SlidingWindow/TokenPublisher.h"
 
 #include "Platform/System/Random.h"
 
@@ -27,8 +27,9 @@ const char* textOf(Case kind) {
     return "The tokens don't follow from those before.";
 }
 
-void require(bool condition) {
-    if (!condition) throw SlidingWindowTokenStreamError(Case::invalidLineage);
+/// Throws if a revision can't follow the last one.
+void requirePlausible(bool canFollow) {
+    if (!canFollow) throw SlidingWindowTokenStreamError(Case::invalidLineage);
 }
 
 bool isValid(const TokenTiming& token) {
@@ -44,14 +45,15 @@ SlidingWindowTokenUpdate SlidingWindowTokenCursor::advance(std::vector<TokenTimi
                                                            SlidingWindowTokenRevision next,
                                                            bool isConfirmed) {
     const int newCount = next.retainedTokenCount + int(tokens.size());
-    require(!isTerminal && ordinal < std::numeric_limits<int>::max());
-    require(next.previousTokenCount == count);
-    require(next.retainedTokenCount >= stable && next.retainedTokenCount <= next.previousTokenCount);
-    require(next.stableTokenCount >= stable && next.stableTokenCount <= newCount);
-    require(next.window.begin >= 0 && next.center.begin >= next.window.begin);
-    require(next.center.begin >= center.begin && next.center.end >= center.end);
-    require(std::ranges::all_of(tokens, isValid) &&
-            std::ranges::is_sorted(tokens, {}, &TokenTiming::startTime));
+    requirePlausible(!isTerminal && ordinal < std::numeric_limits<int>::max());
+    requirePlausible(next.previousTokenCount == count);
+    requirePlausible(next.retainedTokenCount >= stable && next.retainedTokenCount <= next.previousTokenCount);
+    requirePlausible(next.stableTokenCount >= stable && next.stableTokenCount <= newCount);
+    // `center` is the window's new sound, which moves on with each window.
+    requirePlausible(next.window.begin >= 0 && next.center.begin >= next.window.begin);
+    requirePlausible(next.center.begin >= center.begin && next.center.end >= center.end);
+    requirePlausible(std::ranges::all_of(tokens, isValid) &&
+                     std::ranges::is_sorted(tokens, {}, &TokenTiming::startTime));
 
     next.jobID = jobID;
     next.ordinal = ++ordinal;
@@ -64,14 +66,22 @@ SlidingWindowTokenUpdate SlidingWindowTokenCursor::advance(std::vector<TokenTimi
 }
 
 SlidingWindowTokenUpdate SlidingWindowTokenCursor::finish() {
-    require(!isTerminal && ordinal < std::numeric_limits<int>::max() && count >= stable);
-    require(window.begin >= 0 && center.begin >= window.begin && center.end <= window.end);
+    requirePlausible(!isTerminal && ordinal < std::numeric_limits<int>::max() && count >= stable);
+    requirePlausible(window.begin >= 0 && center.begin >= window.begin && center.end <= window.end);
     stable = count;
     isTerminal = true;
-    return {{}, {jobID, ++ordinal, count, count, count, window, center, true}, false};
+    return {.tokens = {},
+            .revision = {.jobID = jobID,
+                         .ordinal = ++ordinal,
+                         .previousTokenCount = count,
+                         .retainedTokenCount = count,
+                         .stableTokenCount = count,
+                         .window = window,
+                         .center = center,
+                         .isTerminal = true}};
 }
 
-TokenRevisions::Updates TokenRevisions::subscribe() {
+TokenPublisher::Updates TokenPublisher::subscribe() {
     std::lock_guard lock(mutex_);
     Updates updates;
     if (hadSubscriber_ || isClosed_) {
@@ -84,28 +94,28 @@ TokenRevisions::Updates TokenRevisions::subscribe() {
     return updates;
 }
 
-void TokenRevisions::rejectLateSubscribers() {
+void TokenPublisher::rejectLateSubscribers() {
     std::lock_guard lock(mutex_);
     if (!hadSubscriber_) isClosed_ = true;
 }
 
-bool TokenRevisions::hasSubscriber() const {
+bool TokenPublisher::hasSubscriber() const {
     std::lock_guard lock(mutex_);
     return subscriber_.has_value();
 }
 
-int TokenRevisions::stableTokenCount() const {
+int TokenPublisher::stableTokenCount() const {
     std::lock_guard lock(mutex_);
     return subscriber_ ? cursor_.stable : 0;
 }
 
-void TokenRevisions::beginJob() {
+void TokenPublisher::beginStream() {
     std::lock_guard lock(mutex_);
     cursor_ = {};
     cursor_.jobID = platform::uuid();
 }
 
-void TokenRevisions::publish(std::vector<TokenTiming> tokens, const SlidingWindowTokenRevision& revision,
+void TokenPublisher::publish(std::vector<TokenTiming> tokens, const SlidingWindowTokenRevision& revision,
                              bool isConfirmed) {
     std::lock_guard lock(mutex_);
     if (!subscriber_) return;
@@ -116,7 +126,7 @@ void TokenRevisions::publish(std::vector<TokenTiming> tokens, const SlidingWindo
     }
 }
 
-void TokenRevisions::finish() {
+void TokenPublisher::finish() {
     std::lock_guard lock(mutex_);
     isClosed_ = true;
     const auto subscriber = std::exchange(subscriber_, std::nullopt);
@@ -131,7 +141,7 @@ void TokenRevisions::finish() {
     }
 }
 
-void TokenRevisions::fail(std::exception_ptr error) {
+void TokenPublisher::fail(std::exception_ptr error) {
     std::lock_guard lock(mutex_);
     isClosed_ = true;
     if (subscriber_) subscriber_->finish(error);

@@ -20,72 +20,77 @@ struct SampleRange {
 };
 
 /// A change to a stream's list of tokens. Each window adds tokens, and may replace some at the end of the
-/// list.
+/// list. Tokens that no later window can replace are stable.
 ///
-/// The first `retainedTokenCount` tokens stay. All others are removed, and the update's tokens are appended.
+/// The first `retainedTokenCount` tokens stay. All others are removed, and those of the
+/// SlidingWindowTokenUpdate are appended.
 struct SlidingWindowTokenRevision {
-    std::string jobID;
+    std::string jobID;          ///< identifies the stream
     int ordinal = 0;            ///< number of the revision in its stream, from 1
     int previousTokenCount = 0; ///< length of the list before the change
     int retainedTokenCount = 0;
-    int stableTokenCount = 0; ///< number of tokens from the front that won't change any more
-    SampleRange window;       ///< the window's range
-    SampleRange center;       ///< the part of the window that was new
+    int stableTokenCount = 0; ///< how many tokens are stable, from the first on
+    SampleRange window;       ///< all sound in the window
+    SampleRange center;       ///< the new sound in it, without the context on both sides
     bool isTerminal = false;  ///< whether this is the stream's last revision
     bool operator==(const SlidingWindowTokenRevision&) const = default;
 };
 
-/// A revision with the tokens to append.
+/// A SlidingWindowTokenRevision, with the tokens that it appends to the list.
 struct SlidingWindowTokenUpdate {
     std::vector<TokenTiming> tokens; ///< with times since the recogniser's last reset
     SlidingWindowTokenRevision revision;
-    bool isConfirmed = false;
+    bool isConfirmed = false; ///< whether the window has confirmed the text before it, not these tokens
     bool operator==(const SlidingWindowTokenUpdate&) const = default;
 };
 
 /// The stream of token updates can't begin or continue.
 class SlidingWindowTokenStreamError : public platform::Error {
 public:
-    /// `multipleSubscribers`: there has been a subscriber already. `unavailableJob`: it is too late to
-    /// subscribe, or a new stream has begun. `invalidNativeUpdate`: the recogniser returned unusable tokens.
-    /// `invalidLineage`: a revision doesn't fit the one before it.
-    enum class Case { multipleSubscribers, unavailableJob, invalidNativeUpdate, invalidLineage };
+    enum class Case {
+        multipleSubscribers, ///< there has been a subscriber already
+        unavailableJob,      ///< subscribed too late, or another stream (job) was started
+        invalidNativeUpdate, ///< the underlying AsrManager is missing, or has returned unusable tokens
+        invalidLineage,      ///< a revision can't follow the one before it
+    };
     explicit SlidingWindowTokenStreamError(Case kind);
     Case kind;
 };
 
-/// The list's state after the last revision. It is used to number and check the next one.
+/// What is remembered of a stream's last revision, to number and check the next one. For the fields, see
+/// SlidingWindowTokenRevision.
 struct SlidingWindowTokenCursor {
     std::string jobID;
     int ordinal = 0;
-    int count = 0, stable = 0; ///< length of the list, and how many of its tokens are final
+    int count = 0;  ///< number of tokens in the list
+    int stable = 0; ///< how many of them are stable
     bool isTerminal = false;
-    SampleRange window, center; ///< those of the last revision
+    SampleRange window, center;
 
-    /// Returns the next update, with `jobID`, `ordinal` and `isTerminal` filled in. Throws
+    /// Fills in the revision's `jobID`, `ordinal` and `isTerminal`, and returns it with its tokens. Throws
     /// SlidingWindowTokenStreamError `invalidLineage` and changes nothing if the revision can't follow the
-    /// last one: for example, if it replaces final tokens.
+    /// last one: for example, if it replaces stable tokens.
     SlidingWindowTokenUpdate advance(std::vector<TokenTiming> tokens, SlidingWindowTokenRevision revision,
                                      bool isConfirmed);
-    /// Returns the stream's last update, which makes all tokens final. Throws like `advance`.
+    /// Returns the stream's last update, which makes all tokens stable. Throws like `advance`.
     SlidingWindowTokenUpdate finish();
 };
 
-/// Passes a recogniser's tokens to its only subscriber. Thread-safe.
-class TokenRevisions {
+/// Passes the tokens of a recogniser's streams to its only subscriber. Thread-safe.
+class TokenPublisher {
 public:
     using Updates = platform::Stream<SlidingWindowTokenUpdate>;
 
-    /// Returns the stream of updates. For a second subscriber, or after the first sound or failure, the
-    /// stream ends at once with an error.
+    /// Returns the updates. For a second subscriber, or after the first sound or failure, there are none: the
+    /// returned object ends at once with an error.
     Updates subscribe();
     /// Call this when sound arrives. A later subscriber would miss tokens.
     void rejectLateSubscribers();
 
     bool hasSubscriber() const;
-    int stableTokenCount() const; ///< number of final tokens; 0 without a subscriber
-    /// Starts a new list of tokens.
-    void beginJob();
+    int stableTokenCount() const; ///< how many tokens can't be replaced any more; 0 without a subscriber
+    /// Begins a stream of sound, with a new list of tokens.
+    void beginStream();
     /// Sends an update to the subscriber, if there is one. Throws like SlidingWindowTokenCursor.
     void publish(std::vector<TokenTiming> tokens, const SlidingWindowTokenRevision& revision,
                  bool isConfirmed);

@@ -1,0 +1,75 @@
+#include "VantorAudio/Foundation/AudioSampleSource.h"
+#include "VantorAudio/Transducer/ChunkProcessor.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+using namespace vantor;
+using enum AsrModelVersion;
+
+namespace {
+
+constexpr int frameSamples = 1280; // 80 ms
+
+/// A stretch of sound in which all samples have the same level.
+struct Stretch {
+    float level;
+    double frames;
+};
+constexpr float loud = 0.1f, silent = 0;
+
+/// Returns the frames of each window into which the recording is cut, such as "0-187, 162-349 (from 160)".
+/// The second one also gets two earlier frames. "last" means that the recording ends in the window.
+std::string windowsOf(const std::vector<Stretch>& recording, AsrModelVersion version,
+                      bool hasShortEncoders = false, int warmupFrames = 0) {
+    std::vector<float> samples;
+    for (const auto& [level, frames] : recording)
+        samples.insert(samples.end(), std::size_t(frames * frameSamples), level);
+    const ChunkProcessor processor{.sampleSource = std::make_shared<ArrayAudioSampleSource>(samples),
+                                   .totalSamples = std::ssize(samples),
+                                   .noMelWarmupPrefixFrames = warmupFrames};
+    const auto frame = [](std::int64_t position) { return double(position) / frameSamples; };
+    std::string text;
+    for (const auto& window : processor.plan(version, /*melChunkContext=*/version == v2, hasShortEncoders)) {
+        text += fmt::format("{}{}-{}", text.empty() ? "" : ", ", frame(window.start), frame(window.audioEnd));
+        if (window.firstSample() < window.start)
+            text += fmt::format(" (from {})", frame(window.firstSample()));
+        if (window.isLastChunk) text += " last";
+    }
+    return text;
+}
+
+} // namespace
+
+TEST(ChunkProcessorPlan, WindowsOverlap) {
+    // The next window begins 25 frames before the end of this one. The English models also get the frame
+    // before a window.
+    EXPECT_EQ(windowsOf({{loud, 400.25}}, v2), "0-186, 161-347 (from 160), 322-400.25 (from 321) last");
+}
+
+TEST(ChunkProcessorPlan, WindowsStartInPauses) {
+    // The pause is 50 frames before the usual start, 162. The last window is filled up with earlier sound.
+    EXPECT_EQ(windowsOf({{loud, 111}, {silent, 2}, {loud, 177}}, v3), "0-187, 112-290 (from 103) last");
+}
+
+TEST(ChunkProcessorPlan, WindowsForShortEncodersEndInTheirLastPause) {
+    // The second silence is shorter than 5 frames, so it may be a consonant. After it, there is no pause.
+    for (const float level : {0.1f, 0.001f})
+        EXPECT_EQ(windowsOf({{level, 150}, {silent, 7}, {level, 23}, {silent, 4}, {level, 206}}, v3,
+                            /*hasShortEncoders=*/true),
+                  "0-153, 153-340, 315-390 (from 203) last")
+            << level;
+}
+
+TEST(ChunkProcessorPlan, LeavesOutSilenceAtTheEnd) {
+    EXPECT_EQ(windowsOf({{loud, 100}, {silent, 50}}, v3), "0-100 last");
+    EXPECT_EQ(windowsOf({{loud, 330}, {silent, 100}}, v3), "0-187, 162-349") << "ends with silence";
+    EXPECT_EQ(windowsOf({{silent, 100}}, v3), "0-100 last") << "leaves out the whole recording";
+}
+
+TEST(ChunkProcessorPlan, ShortensAWarmupIfTheWindowIsFull) {
+    // The second window must reach the third one. Of its 187 frames, only 6 are left for the warm-up.
+    const std::vector<Stretch> recording{{loud, 161}, {silent, 2}, {loud, 179}, {silent, 2}, {loud, 46}};
+    EXPECT_EQ(windowsOf(recording, v3, /*hasShortEncoders=*/false, /*warmupFrames=*/7),
+              "0-187, 162-343 (from 156), 343-390 (from 203) last");
+}
